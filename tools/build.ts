@@ -1,0 +1,3 @@
+import { buildWeb } from "./webBuild";
+
+console.log(`The pages to serve: ${await buildWeb()}`);

@@ -1,0 +1,20 @@
+// Runs one of the project's TypeScript tools, after installing what it needs.
+import { spawn } from "node:child_process";
+import { join } from "node:path";
+import { ensureAll, stop } from "./ensure.mjs";
+
+const [tool, ...args] = process.argv.slice(2);
+if (!tool) stop("usage: node tools/run.mjs TOOL.ts [ARGUMENTS]");
+
+ensureAll({ forTests: !/\/(start|desktop|build)\.ts$/.test(tool) });
+
+const root = join(import.meta.dirname, "..");
+const child = spawn(process.execPath, ["--import", "tsx", join(root, tool), ...args], {
+  cwd: root,
+  stdio: "inherit",
+});
+// The terminal sends Ctrl+C to both; the tool cleans up and this process reports how it ended.
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) {
+  process.on(signal, () => signal !== "SIGINT" && child.kill(signal));
+}
+child.on("exit", (code, signal) => process.exit(code ?? (signal ? 1 : 0)));

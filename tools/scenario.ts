@@ -1,0 +1,58 @@
+import { existsSync } from "node:fs";
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
+import type { Scenario } from "../scenarios/support/scenario";
+import { Stage } from "../scenarios/support/stage";
+import { projectRoot } from "./webBuild";
+
+const scenariosFolder = join(projectRoot, "scenarios");
+
+export async function scenarioNames(): Promise<string[]> {
+  const names = await readdir(scenariosFolder);
+  return names
+    .filter((name) => name.endsWith(".ts"))
+    .map((name) => name.slice(0, -3))
+    .sort();
+}
+
+function stuckAfter(limitMs: number): { stuck: Promise<never>; cancel: () => void } {
+  let timer: NodeJS.Timeout;
+  const stuck = new Promise<never>((_resolve, reject) => {
+    timer = setTimeout(() => reject(new Error(`stuck: not done within ${limitMs / 1000} s`)), limitMs);
+  });
+  return { stuck, cancel: () => clearTimeout(timer) };
+}
+
+export async function playScenario(name: string): Promise<boolean> {
+  const file = join(scenariosFolder, `${name}.ts`);
+  if (!existsSync(file)) {
+    console.log(`No scenario "${name}". There are: ${(await scenarioNames()).join(", ")}`);
+    return false;
+  }
+  const { default: story } = (await import(file)) as { default: Scenario };
+  const stage = new Stage(name);
+  const startedAt = Date.now();
+  const { stuck, cancel } = stuckAfter(story.limitMs);
+  console.log(`${name}`);
+  try {
+    await Promise.race([stage.open().then(() => story.play(stage)), stuck]);
+    console.log(`  passed in ${((Date.now() - startedAt) / 1000).toFixed(1)} s`);
+    return true;
+  } catch (error) {
+    console.log(`  FAILED: ${error instanceof Error ? (error.stack ?? error.message) : String(error)}`);
+    await stage.describeFailure();
+    return false;
+  } finally {
+    cancel();
+    await stage.close();
+  }
+}
+
+if (import.meta.filename === process.argv[1]) {
+  const names = process.argv.slice(2);
+  let failed = 0;
+  for (const name of names.length > 0 ? names : await scenarioNames()) {
+    if (!(await playScenario(name))) failed += 1;
+  }
+  process.exit(failed > 0 ? 1 : 0);
+}
