@@ -1,0 +1,61 @@
+import { join } from "node:path";
+import { startService } from "../local/service/startService";
+import { launchDesktop } from "../local/shell/launchDesktop";
+import { buildWeb, projectRoot } from "./webBuild";
+
+const DEFAULT_PORT = 4400;
+
+function hasDisplay(): boolean {
+  return process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+}
+
+/** One line that says what to do, in place of a stack trace, for what a user can mend. */
+function explain(error: unknown, port: number): string {
+  const code = error instanceof Error && "code" in error ? error.code : undefined;
+  if (code === "EADDRINUSE") {
+    return `Port ${port} is taken. Stop the program that uses it, or choose another: PORT=${port + 100} npm start`;
+  }
+  if (code === "EACCES") {
+    return port < 1024
+      ? `Port ${port} needs more rights. Choose one above 1023: PORT=${DEFAULT_PORT} npm start`
+      : `No right to write here: ${error instanceof Error ? error.message : String(error)}`;
+  }
+  return error instanceof Error ? error.message : String(error);
+}
+
+const port = Number(process.env.PORT ?? DEFAULT_PORT);
+const closers: (() => Promise<unknown>)[] = [];
+let ending = false;
+
+async function end(code: number): Promise<void> {
+  if (ending) return;
+  ending = true;
+  for (const close of closers.reverse()) await close().catch((error) => console.error(String(error)));
+  process.exit(code);
+}
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void end(0));
+
+try {
+  const webRoot = await buildWeb();
+  const service = await startService({ port, dataDir: join(projectRoot, "data"), webRoot });
+  closers.push(() => service.stop());
+
+  console.log(`
+  Present    ${service.origin}/
+  Watch      ${service.origin}/web/login?redirect=/web/meeting/demo
+  Mail box   ${service.origin}/mail     sign-in codes arrive here
+`);
+
+  if (hasDisplay()) {
+    const desktop = await launchDesktop({ startUrl: service.origin, headless: false });
+    closers.push(() => desktop.stop());
+    console.log("  The desktop window is open. Ctrl+C here ends everything.\n");
+  } else {
+    console.log(
+      "  No display here, so no desktop window: open the addresses in a browser. Ctrl+C ends everything.\n",
+    );
+  }
+} catch (error) {
+  console.error(explain(error, port));
+  await end(1);
+}
