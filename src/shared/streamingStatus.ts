@@ -1,0 +1,90 @@
+export type EngineSourceType = "none" | "screen" | "window" | "file" | "premiere";
+
+export type ConnectionStatus =
+  "uninitialized" | "disconnected" | "connecting" | "connected" | "publishing" | "error";
+
+/** Position and frame facts of a file source, in seconds. */
+export interface EnginePlayback {
+  currentTime?: number;
+  duration?: number;
+  startTime?: number;
+  isPlaying?: boolean;
+  isLooping?: boolean;
+  frameDurationNext?: number;
+  frameDurationPrev?: number;
+  frameDurationExact?: boolean;
+  frameDurationNextExact?: boolean;
+  frameDurationPrevExact?: boolean;
+}
+
+export interface EngineSourceVideo {
+  type?: EngineSourceType;
+  displayId?: number;
+  windowId?: number;
+  filePath?: string;
+  width?: number;
+  height?: number;
+  fps?: number;
+  bitrate?: number;
+  codec?: string;
+  profile?: string;
+  /** The demuxer's comma-separated format names. */
+  container?: string;
+  bitDepth?: number;
+  pixelFormat?: string;
+  colorSpace?: string;
+  colorRange?: string;
+  /** "arib-std-b67" for HLG, "smpte2084" for PQ, anything else for SDR. */
+  colorTransfer?: string;
+  hdr?: boolean;
+  hdrPeakNits?: number;
+  sourceWidth?: number;
+  sourceHeight?: number;
+  sourceFps?: number;
+  recommendedBitrate?: number;
+  playback?: EnginePlayback;
+}
+
+export interface EnginePublisherStats {
+  actualFps?: number;
+  frameWidth?: number;
+  frameHeight?: number;
+  targetBitrateBps?: number;
+  actualBitrateBps?: number;
+  framesEncoded?: number;
+  keyFramesEncoded?: number;
+  avgQp?: number;
+  qualityLimitationReason?: string;
+  cpuLimitedPct?: number;
+  bwLimitedPct?: number;
+  encodeTimeMs?: number;
+  encoderImplementation?: string;
+  hardwareEncoder?: boolean;
+  nackCount?: number;
+  pliCount?: number;
+  firCount?: number;
+  retransmittedBytes?: number;
+}
+
+/** The capture engine's status. Any field may be missing; readers treat a missing one as absent. */
+export interface StreamingStatus {
+  initialized?: boolean;
+  source?: {
+    video?: EngineSourceVideo;
+    audio?: { active?: boolean; codec?: string; channels?: number; sampleRate?: number };
+  } | null;
+  output?: {
+    video?: {
+      codec?: string;
+      width?: number;
+      height?: number;
+      fps?: number;
+      bitrate?: number;
+      hardwareAccelerated?: boolean;
+    };
+    audio?: { enabled?: boolean; codec?: string };
+  };
+  preview?: { enabled?: boolean };
+  publishers?: { janus?: ConnectionStatus; local?: ConnectionStatus };
+  publisherStats?: EnginePublisherStats;
+}
