@@ -1,0 +1,216 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { createWriteStream } from "node:fs";
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { type AddressInfo, createServer } from "node:net";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { askVideoRoom } from "./askVideoRoom";
+import { findProgram } from "./findProgram";
+import { gatewayConfig } from "./gatewayConfig";
+import { newSecret, signGatewayToken } from "./gatewayToken";
+
+export interface GatewayOptions {
+  /** A free port is taken when none is given. */
+  wsPort?: number;
+  /** Where the gateway writes its configuration and log; a temporary folder when none is given. */
+  dir?: string;
+  /** Seconds without a keep-alive after which a session is dropped. */
+  sessionTimeoutSeconds?: number;
+}
+
+export interface GatewayRoom {
+  /** A free number is taken when none is given. */
+  room?: number;
+  pin?: string;
+  /** Seats for publishers; 10 when not given. */
+  publishers?: number;
+  /** In order of preference; "vp9,av1" when not given. */
+  videoCodec?: string;
+  description?: string;
+}
+
+export interface GatewayPublisher {
+  id: number;
+  display: string;
+  isPublishing: boolean;
+}
+
+export interface Gateway {
+  /** What clients connect to, with the subprotocol "janus-protocol". */
+  readonly wsUrl: string;
+  /** Of the running gateway; another one after a restart. */
+  readonly process: ChildProcess;
+  /** Answers the room's number. A room that exists already is an error. */
+  createRoom(settings: GatewayRoom): Promise<number>;
+  /** Throws everybody out. True when the room existed. */
+  destroyRoom(room: number): Promise<boolean>;
+  listParticipants(room: number): Promise<GatewayPublisher[]>;
+  /** A token for every message of a client; 3600 s when no lifetime is given. */
+  signToken(lifetimeSeconds?: number): string;
+  /** Stops answering, with every connection left open. */
+  freeze(): void;
+  thaw(): void;
+  /** Drops every connection and comes back at the same address, with the same rooms unless told to forget them. */
+  restart(options?: { downMs?: number; forgetRooms?: boolean }): Promise<void>;
+  stop(): Promise<void>;
+}
+
+const START_TIMEOUT_MS = 10_000;
+const STOP_TIMEOUT_MS = 3_000;
+
+export async function startGateway(options: GatewayOptions = {}): Promise<Gateway> {
+  const program = findProgram("janus");
+  if (!program) throw new Error('The program "janus" is missing. On Debian: apt-get install janus');
+
+  const dir = options.dir ?? (await mkdtemp(path.join(tmpdir(), "gateway-")));
+  await mkdir(dir, { recursive: true });
+  const tokenSecret = newSecret();
+  const adminKey = newSecret();
+  const rooms = new Map<number, GatewayRoom>();
+  let wsPort = options.wsPort ?? (await freePort());
+  let child = await launch();
+
+  async function launch(): Promise<ChildProcess> {
+    for (let attempt = 1; ; attempt++) {
+      const files = gatewayConfig({
+        dir,
+        wsPort,
+        tokenSecret,
+        adminKey,
+        sessionTimeoutSeconds: options.sessionTimeoutSeconds ?? 60,
+      });
+      for (const [name, text] of Object.entries(files)) {
+        await writeFile(path.join(dir, name), text, { mode: 0o600 });
+      }
+      try {
+        return await launchJanus(program as string, dir, wsPort);
+      } catch (error) {
+        // Between picking the free port and Janus taking it, another program can have been faster.
+        if (options.wsPort !== undefined || rooms.size > 0 || attempt === 3) throw error;
+        wsPort = await freePort();
+      }
+    }
+  }
+
+  const signToken = (lifetimeSeconds = 3600) => signGatewayToken(tokenSecret, lifetimeSeconds);
+  const wsUrl = `ws://127.0.0.1:${wsPort}/janus`;
+  const ask = (body: Record<string, unknown>) =>
+    askVideoRoom(wsUrl, signToken(60), { ...body, admin_key: adminKey });
+
+  const makeRoom = async (settings: GatewayRoom): Promise<number> => {
+    const created = await ask({
+      request: "create",
+      ...(settings.room === undefined ? {} : { room: settings.room }),
+      ...(settings.pin ? { pin: settings.pin } : {}),
+      description: settings.description ?? "Room",
+      permanent: false,
+      is_private: false,
+      publishers: settings.publishers ?? 10,
+      bitrate: 0,
+      fir_freq: 0,
+      audiocodec: "opus",
+      videocodec: settings.videoCodec ?? "vp9,av1",
+    });
+    const room = Number(created.room);
+    rooms.set(room, { ...settings, room });
+    return room;
+  };
+
+  const dropOnExit = () => child.kill("SIGKILL");
+  process.once("exit", dropOnExit);
+
+  return {
+    wsUrl,
+    get process() {
+      return child;
+    },
+    createRoom: makeRoom,
+    async destroyRoom(room) {
+      rooms.delete(room);
+      try {
+        await ask({ request: "destroy", room });
+        return true;
+      } catch (error) {
+        if (error instanceof Error && /\(code: 426\)$/.test(error.message)) return false;
+        throw error;
+      }
+    },
+    async listParticipants(room) {
+      const { participants } = await ask({ request: "listparticipants", room });
+      return (participants as Array<{ id: number; display?: string; publisher?: boolean }>).map((one) => ({
+        id: one.id,
+        display: one.display ?? "",
+        isPublishing: one.publisher === true,
+      }));
+    },
+    signToken,
+    freeze: () => void child.kill("SIGSTOP"),
+    thaw: () => void child.kill("SIGCONT"),
+    async restart({ downMs = 0, forgetRooms = false } = {}) {
+      const known = [...rooms.values()];
+      if (forgetRooms) rooms.clear();
+      await endJanus(child);
+      await sleep(downMs);
+      child = await launch();
+      if (!forgetRooms) for (const room of known) await makeRoom(room);
+    },
+    async stop() {
+      process.off("exit", dropOnExit);
+      await endJanus(child);
+      if (!options.dir) await rm(dir, { recursive: true, force: true });
+    },
+  };
+}
+
+async function launchJanus(program: string, dir: string, wsPort: number): Promise<ChildProcess> {
+  const args = ["--configs-folder", dir, "--config", path.join(dir, "janus.jcfg")];
+  // The kernel ends Janus with this process even when this process is killed and can clean up nothing.
+  const setpriv = findProgram("setpriv");
+  const [command, ...rest] = setpriv
+    ? [setpriv, "--pdeathsig", "KILL", "--", program, ...args]
+    : [program, ...args];
+  const child = spawn(command as string, rest, { stdio: ["ignore", "pipe", "pipe"] });
+  const log = createWriteStream(path.join(dir, "janus.log"));
+  const lastLines: string[] = [];
+
+  const timer = setTimeout(() => child.kill("SIGKILL"), START_TIMEOUT_MS);
+  const started = await new Promise<boolean>((resolve) => {
+    const read = (chunk: Buffer) => {
+      log.write(chunk);
+      lastLines.push(...String(chunk).split("\n").filter(Boolean));
+      lastLines.splice(0, lastLines.length - 8);
+      if (String(chunk).includes("WebSockets thread started")) resolve(true);
+    };
+    child.stdout.on("data", read);
+    child.stderr.on("data", read);
+    child.once("error", () => resolve(false));
+    child.once("close", () => {
+      log.end();
+      resolve(false);
+    });
+  });
+  clearTimeout(timer);
+  if (!started) throw new Error(`Janus did not start on port ${wsPort}:\n${lastLines.join("\n")}`);
+  return child;
+}
+
+async function endJanus(child: ChildProcess): Promise<void> {
+  if (child.exitCode !== null || child.signalCode !== null) return;
+  const gone = once(child, "exit");
+  child.kill("SIGTERM");
+  child.kill("SIGCONT"); // a frozen process sees the other signal only then
+  const kill = setTimeout(() => child.kill("SIGKILL"), STOP_TIMEOUT_MS);
+  await gone;
+  clearTimeout(kill);
+}
+
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const { port } = server.address() as AddressInfo;
+  server.close();
+  await once(server, "close");
+  return port;
+}
