@@ -1,0 +1,22 @@
+import { apiClient } from "./client";
+import type { GaConfig } from "./types";
+
+let config: Promise<GaConfig> | null = null;
+
+async function fetchGaConfig(): Promise<GaConfig> {
+  try {
+    const { data } = await apiClient.get<{ gaAnycastIp?: unknown }>("/janus/ga-config");
+    const address = typeof data?.gaAnycastIp === "string" ? data.gaAnycastIp.trim() : "";
+    return { gaAnycastIp: address || null };
+  } catch {
+    return { gaAnycastIp: null };
+  }
+}
+
+export const gaConfigApi = {
+  /** Never fails. One answer serves the page for its whole life, so that all its connections take one route. */
+  getGaConfig(): Promise<GaConfig> {
+    config ??= fetchGaConfig();
+    return config;
+  },
+};

@@ -1,0 +1,16 @@
+import { apiPath } from "./apiPath";
+import { apiClient } from "./client";
+import type { MirisAsset, MirisAssetPage, MirisOAuthPoll, MirisOAuthStart, MirisViewerKey } from "./types";
+
+export const mirisApi = {
+  startOAuth: async () => (await apiClient.post<MirisOAuthStart>("/miris/oauth/start")).data,
+  pollOAuth: async () => (await apiClient.post<MirisOAuthPoll>("/miris/oauth/poll")).data,
+  getStatus: async () => (await apiClient.get<{ connected: boolean }>("/miris/status")).data,
+  disconnect: async () => (await apiClient.delete<unknown>("/miris/connect")).data,
+  listAssets: async (params: { cursor?: string; search?: string } = {}) =>
+    (await apiClient.get<MirisAssetPage>("/miris/assets", { params })).data,
+  getAsset: async (assetId: string) =>
+    (await apiClient.get<MirisAsset>(apiPath`/miris/assets/${assetId}`)).data,
+  getViewerKey: async (roomId: string) =>
+    (await apiClient.get<MirisViewerKey>(apiPath`/miris/streams/${roomId}/viewer-key`)).data,
+};

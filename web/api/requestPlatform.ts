@@ -1,0 +1,11 @@
+import { detectPlatform, isSafari } from "../platform/platform";
+
+/** The host that the page's address names, else the one that the page finds itself in. */
+export function requestPlatform(): string {
+  return new URLSearchParams(window.location.search).get("platform") || detectPlatform();
+}
+
+/** Google Meet on Safari frames the page without its cookies, so tokens have to travel instead. */
+export function isMeetOnSafari(): boolean {
+  return isSafari() && detectPlatform() === "meet";
+}
