@@ -1,0 +1,14 @@
+import { BUILD_ID } from "./buildInfo";
+import { desktopBridge } from "./desktopBridge";
+
+/** How every request of the page names itself, also those sent outside the API client. */
+export function clientHeaders(): Record<string, string> {
+  const bridge = desktopBridge();
+  const headers: Record<string, string> = {
+    "x-tessavon-client": bridge ? "desktop" : "web",
+    "x-tessavon-build": BUILD_ID,
+  };
+  const version: unknown = bridge?.appVersion;
+  if (typeof version === "string" && version) headers["x-tessavon-desktop-version"] = version;
+  return headers;
+}

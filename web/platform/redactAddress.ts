@@ -1,0 +1,23 @@
+/** Parameters that sign somebody in or open a stream for as long as they are good. */
+const SECRET_PARAMETERS =
+  "code|authCode|authcode|damSession|token|t|ticket|nonce|whip_token|state|challenge|sessionId";
+
+const SECRET_IN_ADDRESS = new RegExp(`([?&#](?:${SECRET_PARAMETERS})=)[^&#\\s"']*`, "gi");
+const SECRET_IN_NESTED_ADDRESS = new RegExp(
+  `((?:%3F|%26|%23)(?:${SECRET_PARAMETERS})%3D)(?:(?!%26|%23)[^&#\\s"'])*`,
+  "gi",
+);
+const INVITATION = /(\/workspaces\/invitations\/)[^/?#\s"']+/g;
+
+/** Blanks secrets in every address that the text holds, also in a return address carried as a parameter. */
+export function redactAddress(text: string): string {
+  return text
+    .replace(SECRET_IN_ADDRESS, "$1[hidden]")
+    .replace(SECRET_IN_NESTED_ADDRESS, "$1[hidden]")
+    .replace(INVITATION, "$1[hidden]");
+}
+
+/** A request's path for a report's tag: no query, no fragment, no invitation token. */
+export function reportedPath(address: string): string {
+  return redactAddress(address.replace(/[?#].*$/s, ""));
+}

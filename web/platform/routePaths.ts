@@ -1,0 +1,53 @@
+export const AppRoute = {
+  HOME: "/",
+  LOGIN: "/login",
+  OPEN_DESKTOP: "/open-desktop",
+  ACCEPT_INVITATION: "/invitations/accept",
+  AUTH_GOOGLEMEET_SUCCESS: "/auth/google-meet/success",
+  AUTH_DAM_SUCCESS: "/auth/dam/success",
+  AUTH_DAM_CONNECT: "/auth/dam/connect",
+  ZOOM: "/zoom",
+  ZOOM_LOGIN: "/zoom/login",
+  ZOOM_WAITING_ROOM: "/zoom/waiting-room",
+  TEAMS_MEETING: "/teams/meeting/:id",
+  TEAMS_SIDE_PANEL: "/teams/side-panel",
+  TEAMS_LOGIN: "/teams/login",
+  TEAMS_AUTH_CALLBACK: "/teams/auth/callback",
+  GOOGLE_MEET: "/google-meet",
+  MEET_LOGIN: "/google-meet/login",
+  WEB_LOGIN: "/web/login",
+} as const;
+export type AppRoute = (typeof AppRoute)[keyof typeof AppRoute];
+
+export const AUTH_ROUTES_CONFIG = {
+  defaultRedirect: AppRoute.HOME,
+  loginRoute: AppRoute.LOGIN,
+} as const;
+
+export const LOGIN_ROUTES: readonly string[] = [
+  AppRoute.LOGIN,
+  AppRoute.ZOOM_LOGIN,
+  AppRoute.TEAMS_LOGIN,
+  AppRoute.MEET_LOGIN,
+  AppRoute.WEB_LOGIN,
+];
+
+/** Where a signed-out user is sent so that signing in leads back to `target` (path and query). */
+export function loginPathFor(target: string): string {
+  return `${AppRoute.LOGIN}?redirectUrl=${encodeURIComponent(target)}`;
+}
+
+/**
+ * A return address comes from the page's own address, so anyone can write it: only a path of this
+ * origin passes. Browsers read "/\host" and "//host" as other hosts, and the router throws on them.
+ */
+export function safeReturnPath(target: string | null | undefined): string | undefined {
+  if (!target?.startsWith("/")) return undefined;
+  try {
+    const url = new URL(target, window.location.origin);
+    if (url.origin !== window.location.origin || url.pathname.startsWith("//")) return undefined;
+    return url.pathname + url.search + url.hash;
+  } catch {
+    return undefined;
+  }
+}

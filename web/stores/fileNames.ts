@@ -1,0 +1,25 @@
+const VIDEO_EXTENSION = /\.(mp4|mov|avi|mkv|webm|m4v)$/i;
+
+/** The name a file streams under. Only "/" separates: a Windows path stays whole, as stored names rely on it. */
+export function streamNameFromFile(path: string): string {
+  const name = path.slice(path.lastIndexOf("/") + 1);
+  return name.replace(VIDEO_EXTENSION, "").replace(/\s+/g, "_") || path;
+}
+
+export function normalizeName(text: string): string {
+  return text.replace(/\s+/g, " ").trim().toLowerCase();
+}
+
+export interface TruncatableName {
+  truncatable: string;
+  suffix: string;
+}
+
+/** Lets a list shorten the middle of a long name and still show its last four characters and extension. */
+export function splitFileNameForTruncation(fileName: string): TruncatableName {
+  const dot = fileName.lastIndexOf(".");
+  if (dot < 0) return { truncatable: fileName, suffix: "" };
+  const base = fileName.slice(0, dot);
+  if (base.length <= 4) return { truncatable: "", suffix: fileName };
+  return { truncatable: base.slice(0, -4), suffix: base.slice(-4) + fileName.slice(dot) };
+}

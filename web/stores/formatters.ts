@@ -1,0 +1,92 @@
+/** Exact ties go upward, which toFixed does not promise for binary fractions. */
+function fixed(value: number, digits: number): string {
+  const scale = 10 ** digits;
+  return (Math.round(value * scale) / scale).toFixed(digits);
+}
+
+const twoDigits = (value: number) => String(value).padStart(2, "0");
+
+export function formatDuration(seconds: number, padMinutes = false): string {
+  const total = Number.isFinite(seconds) && seconds > 0 ? Math.floor(seconds) : 0;
+  const hours = Math.floor(total / 3600);
+  const minutes = Math.floor((total % 3600) / 60);
+  const rest = twoDigits(total % 60);
+  if (hours > 0) return `${hours}:${twoDigits(minutes)}:${rest}`;
+  return `${padMinutes ? twoDigits(minutes) : minutes}:${rest}`;
+}
+
+export function formatDurationPadded(seconds: number): string {
+  return formatDuration(seconds, true);
+}
+
+export function formatDurationOrEmpty(seconds?: number | null): string {
+  return seconds ? formatDuration(seconds) : "";
+}
+
+export function formatBytes(bytes?: number | null): string {
+  if (!bytes) return "";
+  if (bytes < 1024) return `${bytes} B`;
+  if (bytes < 1024 ** 2) return `${fixed(bytes / 1024, 1)} KB`;
+  if (bytes < 1024 ** 3) return `${fixed(bytes / 1024 ** 2, 1)} MB`;
+  return `${fixed(bytes / 1024 ** 3, 1)} GB`;
+}
+
+export function formatGigabytes(gigabytes: number): string {
+  if (gigabytes < 0.01) return "0 MB";
+  if (gigabytes < 1) return `${Math.round(gigabytes * 1024)} MB`;
+  return `${fixed(gigabytes, 2)} GB`;
+}
+
+export function formatMbps(bitsPerSecond?: number | null): string | undefined {
+  if (!bitsPerSecond) return undefined;
+  const megabits = bitsPerSecond / 1_000_000;
+  return `${fixed(megabits, megabits >= 1 ? 1 : 2)}Mbps`;
+}
+
+export function resolutionLabel(width?: number | null): "4K" | "FHD" | "HD" {
+  if (width === 3840) return "4K";
+  return width === 1920 ? "FHD" : "HD";
+}
+
+export function formatMinutes(minutes?: number | null): string {
+  // Rounded before it is split, or 119.7 would read "1h 60m".
+  const total = Math.round(minutes || 0);
+  if (total < 60) return `${total}m`;
+  const hours = Math.floor(total / 60);
+  const rest = total % 60;
+  return rest > 0 ? `${hours}h ${rest}m` : `${hours}h`;
+}
+
+type DateValue = string | number | null | undefined;
+
+function parseDate(value: DateValue): Date | undefined {
+  if (value === null || value === undefined || value === "") return undefined;
+  const date = new Date(value);
+  return Number.isNaN(date.getTime()) ? undefined : date;
+}
+
+export function formatDateSlashed(value: DateValue): string {
+  const date = parseDate(value);
+  if (!date) return "";
+  return `${date.getFullYear()}/${twoDigits(date.getMonth() + 1)}/${twoDigits(date.getDate())}`;
+}
+
+export function formatUtcDateTime(value: DateValue): string {
+  const date = parseDate(value);
+  if (!date) return "—";
+  const day = date.toLocaleDateString("en-US", {
+    month: "short",
+    day: "numeric",
+    year: "numeric",
+    timeZone: "UTC",
+  });
+  return `${day} at ${twoDigits(date.getUTCHours())}:${twoDigits(date.getUTCMinutes())} UTC`;
+}
+
+export function initials(text?: string | null, count = 1): string {
+  const words = text?.trim().split(/\s+/).filter(Boolean) ?? [];
+  return words
+    .slice(0, count)
+    .map((word) => (Array.from(word)[0] ?? "").toUpperCase())
+    .join("");
+}

@@ -1,0 +1,43 @@
+import { atom, sharedStore } from "./sharedStore";
+
+export const PERSONAL_WORKSPACE_SLUG = "me";
+export const LAST_WORKSPACE_KEY = "lastWorkspace";
+export const PER_USER_WORKSPACE_KEY_PREFIX = `${LAST_WORKSPACE_KEY}:user:`;
+
+function readLocal(key: string): string | null {
+  if (typeof window === "undefined") return null;
+  try {
+    return window.localStorage.getItem(key);
+  } catch {
+    return null;
+  }
+}
+
+/** The remembered choice of this browser. */
+export const storedWorkspaceSlugAtom = atom<string | null>(readLocal(LAST_WORKSPACE_KEY));
+
+/** The workspace in effect, known once the list of workspaces has loaded. */
+export const currentWorkspaceSlugAtom = atom<string | null>(null);
+
+/** Null in the personal workspace and while the record loads. */
+export const currentOrganizationIdAtom = atom<string | null>(null);
+
+export const workspaceSwitchingAtom = atom(false);
+
+export function storeUserWorkspace(userId: string, slug: string): void {
+  if (typeof window === "undefined" || !userId || !slug) return;
+  try {
+    window.localStorage.setItem(PER_USER_WORKSPACE_KEY_PREFIX + userId, slug);
+  } catch (error) {
+    console.warn("[workspaceStore] Could not persist workspace selection:", error);
+  }
+}
+
+export function readUserWorkspace(userId: string): string | null {
+  return userId ? readLocal(PER_USER_WORKSPACE_KEY_PREFIX + userId) : null;
+}
+
+export function organizationHeader(): Record<string, string> {
+  const id = sharedStore.get(currentOrganizationIdAtom);
+  return id ? { "x-organization-id": id } : {};
+}
