@@ -1,0 +1,89 @@
+import {
+  createIceFilterConfig,
+  decideTrickleCandidate,
+  filterSdpCandidates,
+  type IceFilterConfig,
+  type PcRole,
+  parseIceCandidateAddress,
+  partitionCandidates,
+} from "../../src/shared/iceCandidateFilter";
+import { gaConfigApi } from "../api/gaConfigApi";
+import { addBreadcrumb } from "../platform/crashReports";
+import { atom, useAtom } from "../stores/sharedStore";
+
+export type { IceFilterConfig, PcRole };
+export {
+  decideTrickleCandidate as gaFilterCandidate,
+  filterSdpCandidates as filterGaSdpCandidates,
+  parseIceCandidateAddress as candidateAddress,
+  partitionCandidates as filterCandidates,
+};
+
+export const GA_FILTER_STORAGE_KEY = "tessavon.gaFilter";
+
+export const PublishRoute = { DIRECT: "direct", GA: "ga" } as const;
+export type PublishRoute = (typeof PublishRoute)[keyof typeof PublishRoute];
+
+export const PUBLISH_ROUTE_OPTIONS = [
+  {
+    value: PublishRoute.DIRECT,
+    label: "Direct (default)",
+    description: "Publish straight to the media server over the public internet",
+    isDefault: true,
+  },
+  {
+    value: PublishRoute.GA,
+    label: "Global Accelerator",
+    description: "Publish via the AWS edge network (dev trial)",
+    isDefault: false,
+  },
+] as const;
+
+export function isGaFilterEnabled(): boolean {
+  try {
+    return localStorage.getItem(GA_FILTER_STORAGE_KEY) === "on";
+  } catch {
+    return false;
+  }
+}
+
+export function setGaFilterEnabled(on: boolean): void {
+  try {
+    if (on) localStorage.setItem(GA_FILTER_STORAGE_KEY, "on");
+    else localStorage.removeItem(GA_FILTER_STORAGE_KEY);
+  } catch {
+    // Without storage the route stays direct.
+  }
+}
+
+export const publishRouteAtom = atom<PublishRoute>(
+  isGaFilterEnabled() ? PublishRoute.GA : PublishRoute.DIRECT,
+);
+
+export function usePublishRoute(): { route: PublishRoute; setRoute: (route: PublishRoute) => void } {
+  const [route, storeRoute] = useAtom(publishRouteAtom);
+  const setRoute = (next: PublishRoute) => {
+    storeRoute(next);
+    setGaFilterEnabled(next === PublishRoute.GA);
+  };
+  return { route, setRoute };
+}
+
+export async function getGaFilterConfig(role: PcRole): Promise<IceFilterConfig> {
+  const answer = await gaConfigApi.getGaConfig().catch(() => null);
+  return createIceFilterConfig(role, { gaIp: answer?.gaAnycastIp, enabled: isGaFilterEnabled() });
+}
+
+export function logGaIceFilterActivated(config: IceFilterConfig, extra: Record<string, unknown> = {}): void {
+  if (!config.enabled) return;
+  try {
+    addBreadcrumb({
+      category: "janus.ice-filter",
+      level: "info",
+      message: `GA ICE filter activated (${config.role})`,
+      data: { gaIp: config.gaIp, role: config.role, ...extra },
+    });
+  } catch {
+    // A crash reporter that fails must not end a connection.
+  }
+}

@@ -1,0 +1,31 @@
+import type { JanusSession } from "./janusSession";
+
+export async function attachVideoRoomPlugin(
+  session: Pick<JanusSession, "sendTransaction">,
+  sessionId: number,
+  opaqueId?: string,
+): Promise<number> {
+  const answer = await session.sendTransaction({
+    janus: "attach",
+    plugin: "janus.plugin.videoroom",
+    session_id: sessionId,
+    opaque_id: opaqueId,
+  });
+  const handleId = answer.data?.id;
+  if (handleId === undefined) throw new Error("The gateway attached the plugin without a handle");
+  return handleId;
+}
+
+export interface JanusFailure {
+  janusError?: { code: number; message: string };
+  signalingError?: { code: string; message: string };
+}
+
+/** The gateway's refusals carry their code (4xx) in the text; everything else broke on the way. */
+export function classifyJanusError(error: unknown): JanusFailure {
+  const message = error instanceof Error ? error.message : String(error);
+  const code = /\b4\d\d\b/.exec(message)?.[0];
+  return code
+    ? { janusError: { code: Number(code), message } }
+    : { signalingError: { code: "signaling_error", message } };
+}
