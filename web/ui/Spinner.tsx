@@ -1,0 +1,29 @@
+import type { ComponentProps } from "react";
+import { mergeClassNames } from "./mergeClassNames";
+
+interface SpinnerProps extends Omit<ComponentProps<"svg">, "color"> {
+  size?: number;
+  color?: string;
+}
+
+const RING = "origin-center animate-ring";
+
+export function Spinner({ size = 24, color = "currentColor", className, ...rest }: SpinnerProps) {
+  return (
+    <svg
+      role="img"
+      viewBox="0 0 44 44"
+      width={size}
+      height={size}
+      fill="none"
+      stroke={color}
+      strokeWidth={size < 32 ? 4 : 3}
+      className={mergeClassNames("shrink-0", className)}
+      {...rest}
+    >
+      <title>Loading...</title>
+      <circle cx="22" cy="22" r="20" className={RING} />
+      <circle cx="22" cy="22" r="20" className={RING} style={{ animationDelay: "-0.9s" }} />
+    </svg>
+  );
+}
