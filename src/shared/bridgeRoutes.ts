@@ -98,8 +98,8 @@ export const bridgeNotices = {
   cleanupDone: "cleanup-done",
 } as const;
 
-/** Sent by the bridge script itself when the page first listens for sign-in codes. */
-export const SIGN_IN_LISTENER_READY = "sign-in-listener-ready";
+/** Sent by the bridge script itself: whether the page listens for sign-in codes. */
+export const SIGN_IN_LISTENING = "sign-in-listening";
 
 /** What the desktop process sends to the page. */
 export const bridgeEvents = {

@@ -1,0 +1,30 @@
+import { contextBridge, ipcRenderer, webUtils } from "electron";
+import { appVersionOf } from "../shared/appVersionFlag";
+import { LISTENABLE_CHANNELS, SIGN_IN_LISTENING } from "../shared/bridgeRoutes";
+import type { Unsubscribe } from "../shared/desktopApi";
+import { createDesktopApi, publishDesktopApi } from "./createDesktopApi";
+
+ipcRenderer.setMaxListeners(0);
+// The earlier page of this window is gone, and with it any listener for sign-in codes.
+ipcRenderer.send(SIGN_IN_LISTENING, false);
+
+function listen(route: string, listener: (...values: unknown[]) => void): Unsubscribe {
+  const wrapper = (_delivery: unknown, ...values: unknown[]): void => listener(...values);
+  ipcRenderer.on(route, wrapper);
+  return () => {
+    ipcRenderer.removeListener(route, wrapper);
+  };
+}
+
+const members = createDesktopApi({
+  invoke: (route, ...values) => ipcRenderer.invoke(route, ...values),
+  send: (route, ...values) => ipcRenderer.send(route, ...values),
+  listen,
+  getPathForFile: (file) => webUtils.getPathForFile(file),
+  appVersion: appVersionOf(process.argv),
+});
+
+contextBridge.executeInMainWorld({
+  func: publishDesktopApi,
+  args: [members, [...LISTENABLE_CHANNELS], listen],
+});
