@@ -1,0 +1,76 @@
+import { once } from "node:events";
+import WebSocket from "ws";
+
+export interface Description {
+  type: "offer" | "answer";
+  sdp: string;
+}
+
+export interface RoomEvent {
+  janus: string;
+  plugindata?: { data: Record<string, unknown> };
+  jsep?: Description;
+  error?: { code: number; reason: string };
+}
+
+export interface Candidate {
+  candidate: string;
+  sdpMid: string | null;
+  sdpMLineIndex: number | null;
+}
+
+const ANSWER_TIMEOUT_MS = 8_000;
+
+/** One plugin handle in the gateway's video rooms, for tests that take part from outside the product. */
+export interface RoomClient {
+  /** Answers the event that follows the acknowledgement; refusals of the plugin are events too. */
+  ask(body: Record<string, unknown>, jsep?: Description): Promise<RoomEvent>;
+  trickle(candidate: Candidate | null): void;
+  leave(): void;
+}
+
+export async function joinGateway(wsUrl: string, token: string | undefined): Promise<RoomClient> {
+  const socket = new WebSocket(wsUrl, "janus-protocol");
+  await once(socket, "open");
+  const waiting: Array<{ wants: string[]; resolve(event: RoomEvent): void }> = [];
+  socket.on("message", (text) => {
+    const event = JSON.parse(String(text)) as RoomEvent;
+    const index = waiting.findIndex(({ wants }) => wants.includes(event.janus));
+    if (index >= 0) waiting.splice(index, 1)[0]?.resolve(event);
+  });
+
+  let address: Record<string, unknown> = {};
+  const send = (message: Record<string, unknown>) =>
+    socket.send(
+      JSON.stringify({ ...message, ...address, transaction: "client", ...(token ? { token } : {}) }),
+    );
+  const request = (message: Record<string, unknown>, wants: string[]) =>
+    new Promise<RoomEvent>((resolve, reject) => {
+      const timer = setTimeout(() => reject(new Error("The gateway does not answer")), ANSWER_TIMEOUT_MS);
+      waiting.push({
+        wants: [...wants, "error"],
+        resolve: (event) => {
+          clearTimeout(timer);
+          if (event.error) reject(new Error(`${event.error.reason} (code: ${event.error.code})`));
+          else resolve(event);
+        },
+      });
+      send(message);
+    });
+  const identify = async (message: Record<string, unknown>) =>
+    ((await request(message, ["success"])) as unknown as { data: { id: number } }).data.id;
+
+  try {
+    address = { session_id: await identify({ janus: "create" }) };
+    const plugin = { janus: "attach", plugin: "janus.plugin.videoroom" };
+    address = { ...address, handle_id: await identify(plugin) };
+  } catch (error) {
+    socket.terminate();
+    throw error;
+  }
+  return {
+    ask: (body, jsep) => request({ janus: "message", body, ...(jsep ? { jsep } : {}) }, ["event"]),
+    trickle: (candidate) => send({ janus: "trickle", candidate: candidate ?? { completed: true } }),
+    leave: () => socket.terminate(),
+  };
+}

@@ -1,0 +1,37 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { joinGateway } from "./roomClient";
+import { type Gateway, startGateway } from "./startGateway";
+
+let gateway: Gateway;
+let room: number;
+
+beforeAll(async () => {
+  gateway = await startGateway();
+  room = await gateway.createRoom({ pin: "4242" });
+});
+afterAll(() => gateway.stop());
+
+test("only a token that the gateway's owner signed, and that still holds, lets a client in", async () => {
+  const unauthorized = "Unauthorized request (wrong or missing secret/token) (code: 403)";
+  const forged = gateway.signToken().replace(/^\d/, "2");
+  for (const token of [undefined, "anything", forged, gateway.signToken(-1)]) {
+    await expect(joinGateway(gateway.wsUrl, token)).rejects.toThrow(unauthorized);
+  }
+});
+
+test("the room opens with its PIN alone, and a client can make no room of its own", async () => {
+  const client = await joinGateway(gateway.wsUrl, gateway.signToken());
+  const join = { request: "join", room, ptype: "publisher" };
+  const outcome = async (body: Record<string, unknown>) => (await client.ask(body)).plugindata?.data;
+  expect(await outcome(join)).toMatchObject({ error_code: 429 });
+  expect(await outcome({ ...join, pin: "4243" })).toMatchObject({ error_code: 433 });
+  expect(await outcome({ ...join, pin: "4242" })).toMatchObject({ videoroom: "joined", room });
+  client.leave();
+});
+
+test("a restarted gateway is back at the same address with the same rooms", async () => {
+  await gateway.restart();
+  expect(await gateway.listParticipants(room)).toEqual([]);
+  expect(await gateway.destroyRoom(room)).toBe(true);
+  expect(await gateway.destroyRoom(room)).toBe(false);
+});
