@@ -1,0 +1,120 @@
+import type { GuestIdentity, SessionUser } from "../stores/identityState";
+import type { AuthConnection } from "../stores/vocabulary";
+import { apiClient, getSessionBearer, sessionBearerHeaders, setSessionBearer } from "./client";
+import { apiErrorStatus } from "./errors";
+
+/** Where a sign-in code was asked for; the service sends its answer there. */
+export type SignInOrigin = "desktop" | "web" | "teams" | "google-meet";
+
+export interface GuestLogin {
+  name: string;
+  email?: string;
+  guestId: GuestIdentity["id"];
+}
+
+export interface SsoLookup {
+  /** "sso" when the address's domain signs in by a connection of its own. */
+  method: string;
+  connection?: string | null;
+}
+
+export interface ZoomMeetingInfo {
+  hasAuthCode: boolean;
+  hasDamSession: boolean;
+  userId?: string | null;
+}
+
+export async function trackCodeExchangeFailure(error: unknown, from?: string): Promise<void> {
+  try {
+    const [{ mixpanelService }, { MixpanelEvent }] = await Promise.all([
+      import("../analytics/service"),
+      import("../analytics/events"),
+    ]);
+    const status = apiErrorStatus(error);
+    mixpanelService.track(MixpanelEvent.MeetingRoomLoginFailure, {
+      stage: "code_exchange",
+      error: "Auth code exchange failed",
+      ...(status !== undefined && { status }),
+      ...(from && { from }),
+    });
+  } catch {
+    // The caller still gets the exchange's own failure.
+  }
+}
+
+let guestBearer: string | null = null;
+
+/** The account that has just signed in must not go on being answered as the guest from before. */
+function dropGuestBearer(): void {
+  if (guestBearer && getSessionBearer() === guestBearer) setSessionBearer(null);
+  guestBearer = null;
+}
+
+async function post<Answer>(path: string, body?: unknown, params?: object): Promise<Answer> {
+  return (await apiClient.post<Answer>(path, body, { params })).data;
+}
+
+export const authApi = {
+  async getMe(signal?: AbortSignal): Promise<SessionUser> {
+    return (await apiClient.get<SessionUser>("/users/me", { signal })).data;
+  },
+
+  /** Sign-out forgets the bearer before it tells the service, which needs it to know whose session ends. */
+  async logout(credentials: Record<string, string> = sessionBearerHeaders()): Promise<void> {
+    await apiClient.post("/auth/logout", undefined, { headers: credentials });
+  },
+
+  async loginAsGuest(guest: GuestLogin): Promise<{ token?: string }> {
+    const answer = await post<{ token?: string }>("/auth/guest", guest);
+    if (answer.token) {
+      guestBearer = answer.token;
+      setSessionBearer(answer.token);
+    }
+    return answer;
+  },
+
+  async clearGuestSession(): Promise<void> {
+    await apiClient.delete("/auth/guest");
+  },
+
+  zoomExchangeCode: (context: string) => post<Record<string, unknown>>("/auth/zoom/exchange", { context }),
+
+  async getZoomMeetingInfo(context: string): Promise<ZoomMeetingInfo> {
+    return (await apiClient.get<ZoomMeetingInfo>("/auth/zoom/meeting-info", { params: { context } })).data;
+  },
+
+  getJanusToken: () => apiClient.get<{ token: string }>("/auth/janus").then(({ data }) => data),
+
+  teamsExchangeCode: (code: string) => post<Record<string, unknown>>("/auth/exchange", undefined, { code }),
+
+  teamsSsoExchange: (token: string) => post<Record<string, unknown>>("/auth/teams/sso-exchange", { token }),
+
+  async exchangeAuthCode(code: string, from?: SignInOrigin): Promise<{ token?: string }> {
+    try {
+      const answer = await post<{ token?: string }>("/auth/exchange", undefined, { code, from });
+      dropGuestBearer();
+      return answer;
+    } catch (error) {
+      void trackCodeExchangeFailure(error, from);
+      throw error;
+    }
+  },
+
+  generateAuthSession: (connection: AuthConnection | string, context: string) =>
+    post<{ state: string; challenge: string }>("/auth/zoom/auth-session", { connection, context }),
+
+  /** A one-time code with which a window that this page opens acts as the same user. */
+  generateAuthCode: () => post<{ code: string }>("/auth/authcode"),
+
+  async sendOtp(request: { email: string; from?: SignInOrigin }): Promise<void> {
+    await post("/auth/passwordless/start", request);
+  },
+
+  resolveSso: (request: { email: string }) => post<SsoLookup>("/auth/sso/resolve", request),
+
+  async verifyOtp(request: { email: string; otp: string }): Promise<{ code?: string }> {
+    const answer = await post<{ code?: string }>("/auth/passwordless/verify", request);
+    dropGuestBearer();
+    return answer;
+  },
+};

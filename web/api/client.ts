@@ -1,0 +1,146 @@
+import axios, { type AxiosError, type AxiosInstance, type InternalAxiosRequestConfig, isCancel } from "axios";
+import { clientHeaders } from "../platform/clientHeaders";
+import { captureException } from "../platform/crashReports";
+import { detectPlatform } from "../platform/platform";
+import { reportedPath } from "../platform/redactAddress";
+import { loginPathFor } from "../platform/routePaths";
+import { organizationHeader } from "../stores/workspaceState";
+import { toast } from "../ui/toast";
+import { apiErrorCode, apiErrorStatus } from "./errors";
+import { mayBeSignedOut } from "./sessionProbe";
+
+const REQUEST_TIMEOUT_MS = 30_000;
+const SESSION_BEARER_KEY = "tsv-bearer";
+const SESSION_TOKEN_HEADER = "x-session-token";
+
+let sessionBearer = readStoredBearer();
+/** Counts the sign-outs: an answer to a request from before one must not bring its bearer back. */
+let bearerEpoch = 0;
+const epochOfRequest = new WeakMap<object, number>();
+
+function readStoredBearer(): string | null {
+  try {
+    return window.sessionStorage.getItem(SESSION_BEARER_KEY) || null;
+  } catch {
+    return null;
+  }
+}
+
+export function getSessionBearer(): string | null {
+  return sessionBearer;
+}
+
+export function setSessionBearer(token: string | null | undefined): void {
+  sessionBearer = token || null;
+  if (!sessionBearer) bearerEpoch += 1;
+  try {
+    if (sessionBearer) window.sessionStorage.setItem(SESSION_BEARER_KEY, sessionBearer);
+    else window.sessionStorage.removeItem(SESSION_BEARER_KEY);
+  } catch {
+    // Without storage the bearer holds for the life of the page.
+  }
+}
+
+export function sessionBearerHeaders(): Record<string, string> {
+  return sessionBearer ? { Authorization: `Bearer ${sessionBearer}` } : {};
+}
+
+export function apiBaseUrl(): string {
+  const { hostname, protocol, host } = window.location;
+  return hostname === "localhost" ? "/api/v1" : `${protocol}//${host}/api/v1`;
+}
+
+export function isWafBlock(error: unknown): boolean {
+  const response = (error as AxiosError | null | undefined)?.response;
+  if (!response) return false;
+  if (response.headers["x-blocked-by"]) return true;
+  return response.status === 403 && String(response.headers["content-type"] ?? "").includes("text/html");
+}
+
+function adoptRotatedBearer(answer: { headers: object; config: object } | undefined): void {
+  if (!answer || epochOfRequest.get(answer.config) !== bearerEpoch) return;
+  const token = (answer.headers as Record<string, unknown>)[SESSION_TOKEN_HEADER];
+  if (typeof token === "string" && token) setSessionBearer(token);
+}
+
+function identifyRequest(config: InternalAxiosRequestConfig): InternalAxiosRequestConfig {
+  config.headers.set({ ...sessionBearerHeaders(), ...clientHeaders(), ...organizationHeader() });
+  epochOfRequest.set(config, bearerEpoch);
+  return config;
+}
+
+/** Set while a probe runs, and for good once it sends the page away. */
+let probing = false;
+
+async function probeSession(client: AxiosInstance): Promise<void> {
+  probing = true;
+  try {
+    await client.get("/users/me");
+  } catch (error) {
+    const status = apiErrorStatus(error);
+    if (!isWafBlock(error) && (status === 401 || status === 403)) {
+      window.location.assign(loginPathFor(window.location.pathname + window.location.search));
+      return;
+    }
+  }
+  probing = false;
+}
+
+function handleFailure(client: AxiosInstance, error: AxiosError): Promise<never> {
+  // The order matters: a refusal can still rotate the bearer, and a firewall's page says nothing about the session.
+  if (!isCancel(error)) {
+    adoptRotatedBearer(error.response);
+    const status = error.response?.status;
+    const requestPath = error.config?.url ?? "";
+    if (status === undefined || status >= 500) {
+      captureException(error, {
+        level: "error",
+        tags: {
+          source: "api-client",
+          status: String(status ?? "network"),
+          url: reportedPath(requestPath),
+          method: error.config?.method,
+        },
+      });
+    }
+    const refusal = {
+      status,
+      code: apiErrorCode(error),
+      requestPath,
+      pagePath: window.location.pathname,
+      hasBearer: sessionBearer !== null,
+      platform: detectPlatform(),
+    };
+    if (isWafBlock(error)) {
+      toast.warning("Sorry, there was a server error. Please try again.", { group: "waf-block" });
+    } else if (!probing && mayBeSignedOut(refusal)) {
+      void probeSession(client);
+    }
+  }
+  return Promise.reject(error);
+}
+
+function createApiClient(): AxiosInstance {
+  const client = axios.create({
+    baseURL: apiBaseUrl(),
+    timeout: REQUEST_TIMEOUT_MS,
+    withCredentials: true,
+    headers: {
+      "Content-Type": "application/json",
+      "Cache-Control": "no-cache, no-store, must-revalidate",
+      Pragma: "no-cache",
+      Expires: "0",
+    },
+  });
+  client.interceptors.request.use(identifyRequest);
+  client.interceptors.response.use(
+    (response) => {
+      adoptRotatedBearer(response);
+      return response;
+    },
+    (error: AxiosError) => handleFailure(client, error),
+  );
+  return client;
+}
+
+export const apiClient = createApiClient();

@@ -1,0 +1,36 @@
+import { type AxiosError, isAxiosError, isCancel } from "axios";
+
+/** What the service answers with a refusal. */
+export interface ApiErrorBody {
+  code?: string;
+  message?: string | string[];
+  [field: string]: unknown;
+}
+
+export type ApiError = AxiosError<ApiErrorBody>;
+
+export function isApiError(error: unknown): error is ApiError {
+  return isAxiosError(error) && !isCancel(error);
+}
+
+/** The status that the service answered; undefined when no answer came. */
+export function apiErrorStatus(error: unknown): number | undefined {
+  return isApiError(error) ? error.response?.status : undefined;
+}
+
+export function apiErrorCode(error: unknown): string | undefined {
+  const code = isApiError(error) ? error.response?.data?.code : undefined;
+  return typeof code === "string" ? code : undefined;
+}
+
+/** The refusal's own text, the first one when the service lists several. */
+export function apiErrorMessage(error: unknown): string | undefined {
+  const message = isApiError(error) ? error.response?.data?.message : undefined;
+  const text = Array.isArray(message) ? message.find((part) => typeof part === "string") : message;
+  return typeof text === "string" && text ? text : undefined;
+}
+
+export function isForbiddenOrNotFound(error: unknown): boolean {
+  const status = apiErrorStatus(error);
+  return status === 403 || status === 404;
+}
