@@ -1,0 +1,122 @@
+import { mixpanelService } from "../analytics/service";
+import { authApi } from "../api/authApi";
+import { setViewerIdParam } from "../api/viewerParams";
+import { setReportContext, setReportUser } from "../platform/crashReports";
+import { desktopBridge } from "../platform/desktopBridge";
+import { type GuestIdentity, guestCell, type SessionUser, userCell } from "../stores/identityState";
+import { sharedStore } from "../stores/sharedStore";
+
+export const GUEST_INFO_KEY = "guest-info";
+export const VIEWER_ID_COOKIE = "x-viewer-id";
+
+const VIEWER_COOKIE_SECONDS = 86_400;
+
+/** The service reads the cookie on media requests, which carry no headers of ours. */
+function setViewer(id: string | null): void {
+  const lifetime = id === null ? 0 : VIEWER_COOKIE_SECONDS;
+  // biome-ignore lint/suspicious/noDocumentCookie: the Cookie Store API is missing in Safari and Firefox
+  document.cookie = `${VIEWER_ID_COOKIE}=${id ?? ""}; path=/; secure; samesite=strict; max-age=${lifetime}`;
+  setViewerIdParam(id);
+}
+
+export function readStoredGuest(): GuestIdentity | null {
+  if (typeof window === "undefined") return null;
+  try {
+    const stored: unknown = JSON.parse(window.sessionStorage.getItem(GUEST_INFO_KEY) ?? "null");
+    const id = (stored as GuestIdentity | null)?.id;
+    return typeof id === "string" && id ? (stored as GuestIdentity) : null;
+  } catch {
+    return null;
+  }
+}
+
+function storeGuest(guest: GuestIdentity | null): void {
+  try {
+    if (guest) window.sessionStorage.setItem(GUEST_INFO_KEY, JSON.stringify(guest));
+    else window.sessionStorage.removeItem(GUEST_INFO_KEY);
+  } catch {
+    // Without storage the guest ends with this page.
+  }
+}
+
+export function setCrashReportUser(user: SessionUser | null): void {
+  const identity = user && { id: user.id, email: user.email, username: user.name };
+  setReportUser(identity);
+  setReportContext("user_details", user && { created_at: user.created_at, updated_at: user.updated_at });
+  // An older desktop app may lack the call, and its failure is nothing to this page.
+  void desktopBridge()
+    ?.sentry?.setUser?.(identity)
+    .catch(() => undefined);
+}
+
+/** The only writers of the identity: each keeps reports, analytics, media access and storage in step. */
+export const authActions = {
+  setUser(user: SessionUser | null): void {
+    sharedStore.set(userCell, user);
+    if (!user) {
+      setCrashReportUser(null);
+      mixpanelService.clearIdentity("user");
+      setViewer(null);
+      return;
+    }
+    const { id, email, name, account_type: accountType } = user;
+    mixpanelService.identify(id, { email, name, $email: email, accountType, isGuest: false });
+    const formerGuest = readStoredGuest();
+    if (formerGuest) {
+      mixpanelService.setUserProperties({ previous_guest_id: formerGuest.id, wasGuest: true });
+    }
+    setCrashReportUser(user);
+    setViewer(id);
+    sharedStore.set(guestCell, null);
+  },
+
+  setGuest(guest: GuestIdentity | null): void {
+    sharedStore.set(guestCell, guest);
+    storeGuest(guest);
+    if (!guest) {
+      mixpanelService.clearIdentity("guest");
+      setViewer(null);
+      return;
+    }
+    const { id, name, email } = guest;
+    sharedStore.set(userCell, null);
+    setViewer(id);
+    mixpanelService.identify(id, { name, email, $email: email, isGuest: true, guest_id: id });
+    authApi.loginAsGuest({ name, email, guestId: id }).catch((error: unknown) => {
+      console.error("[guest] failed to mint guest session", error);
+    });
+  },
+
+  clearAllAuth(): void {
+    sharedStore.set(userCell, null);
+    sharedStore.set(guestCell, null);
+    setCrashReportUser(null);
+    mixpanelService.clearIdentity();
+    storeGuest(null);
+    setViewer(null);
+  },
+
+  /** Media that the former guest has open goes on under their id. */
+  clearGuest(): void {
+    sharedStore.set(guestCell, null);
+    storeGuest(null);
+    mixpanelService.clearIdentity("guest");
+  },
+
+  clearUser(): void {
+    sharedStore.set(userCell, null);
+    setCrashReportUser(null);
+    mixpanelService.clearIdentity("user");
+  },
+
+  /** A guest lasts as long as the tab; their session at the service is made anew. */
+  loadGuestFromStorage(): GuestIdentity | null {
+    const guest = readStoredGuest();
+    if (guest) authActions.setGuest(guest);
+    return guest;
+  },
+} as const;
+
+export function useAuthActions(): typeof authActions {
+  return authActions;
+}
