@@ -12,8 +12,9 @@ import type {
 } from "./types";
 
 export const meetingApi = {
-  async disconnect(roomId?: string | null): Promise<void> {
-    await apiClient.post("/meeting/disconnect", roomId ? { roomId } : {});
+  /** Sign-out forgets the bearer first and hands it over here, so that the service knows who leaves. */
+  async disconnect(roomId?: string | null, credentials?: Record<string, string>): Promise<void> {
+    await apiClient.post("/meeting/disconnect", roomId ? { roomId } : {}, { headers: credentials });
   },
 
   async lockPublisherSeat(lock: PublisherSeatLock): Promise<PublisherSeat> {

@@ -1,0 +1,42 @@
+import {
+  rememberPlaybackMode,
+  rememberSourceMedia,
+  rememberStorageOwners,
+} from "../analytics/damPublishProps";
+import { currentSocketId } from "../stores/socketIdentity";
+import { apiClient } from "./client";
+import { isApiError } from "./errors";
+import type { HlsUploadCompletion, HlsUploadResult } from "./types";
+
+const PATH = "/dam/hls/complete";
+
+/** A service that does not know some fields of a body refuses it and names them. */
+export function isUnknownFieldRejection(error: unknown, fieldNames: readonly string[]): boolean {
+  if (!isApiError(error) || error.response?.status !== 400) return false;
+  const { message } = error.response.data ?? {};
+  const texts = (Array.isArray(message) ? message : [message]).filter((text) => typeof text === "string");
+  return texts.some((text) => ["should not exist", ...fieldNames].some((part) => text.includes(part)));
+}
+
+export async function completeHLSUpload(request: HlsUploadCompletion): Promise<HlsUploadResult> {
+  const { sourceMedia, ...upload } = request;
+  const body = { ...upload, socketId: upload.socketId ?? currentSocketId() };
+  const mediaFields = Object.keys(sourceMedia ?? {});
+  const { videoTranscoded: _, ...media } = sourceMedia ?? {};
+  rememberSourceMedia(upload.assetId, media);
+
+  const send = async (fields: object) => (await apiClient.post<HlsUploadResult>(PATH, fields)).data;
+  let answer: HlsUploadResult;
+  try {
+    answer = await send({ ...body, ...sourceMedia });
+  } catch (error) {
+    if (mediaFields.length === 0 || !isUnknownFieldRejection(error, mediaFields)) throw error;
+    answer = await send(body);
+  }
+
+  const keys = [upload.assetId, answer?.s3Key];
+  rememberStorageOwners(keys.map((s3Key) => ({ s3Key, isCustomerBucket: answer?.isCustomerBucket })));
+  rememberPlaybackMode(keys, answer?.playbackMode);
+  rememberSourceMedia(answer?.s3Key, media);
+  return answer;
+}

@@ -1,0 +1,281 @@
+import { isFramed } from "../platform/platform";
+import { isApiError } from "./errors";
+import { requestPlaybackCookie } from "./playbackCookieRequest";
+import { type PlaybackScope, scopeFromPath, scopeKey, withoutBucketPrefix } from "./playbackScope";
+import { type PlaybackTokenEntry, PlaybackTokens } from "./playbackTokens";
+import type { PlaybackCookieGrant } from "./types";
+
+const REFRESH_WINDOW_MS = 10 * 60_000;
+const RECENTLY_USED_MS = 2 * 60_000;
+const FIRST_WAIT_MS = 5_000;
+const LONGEST_WAIT_MS = 30_000;
+/** After this long without a refusal the next one starts the waits anew. */
+const FORGET_WAIT_MS = 30_000;
+/** The cookie came with a list of files, not from a mint for one scope. */
+const SERVER_OWNED = "server";
+
+export interface PlaybackCookieTarget {
+  targetUrl?: string;
+  force?: boolean;
+  /** Sends the request also while the scope waits after a refusal. */
+  oneShot?: boolean;
+}
+
+export interface PlaybackAuthOptions {
+  requestCookie: (scope: PlaybackScope, priorToken: string | null) => Promise<PlaybackCookieGrant>;
+  pageOrigin: string;
+  /** Safari keeps cookies from a page framed by another site. */
+  isCookielessFrame: boolean;
+  now?: () => number;
+}
+
+interface MintUnderWay {
+  key: string;
+  promise: Promise<void>;
+}
+
+/**
+ * Keeps the page's one media cookie and its scoped tokens in order. Each mint replaces the cookie, so only
+ * one runs at a time; the generation makes answers harmless that arrive after a sign-out.
+ */
+export function createPlaybackAuth(options: PlaybackAuthOptions) {
+  const { requestCookie, pageOrigin, isCookielessFrame, now = Date.now } = options;
+  const tokens = new PlaybackTokens(now);
+  const liveScopes = new Map<string, PlaybackScope>();
+  const backOffs = new Map<string, { notBefore: number; waitMs: number }>();
+  let activeScope: PlaybackScope | null = null;
+  let cookieOwner: string | null = null;
+  let cookieExpiresAt = 0;
+  let cookiePrefixes: string[] = [];
+  let latestToken: string | null = null;
+  let underWay: MintUnderWay | null = null;
+  let generation = 0;
+  let onGuestRefused: (() => void) | null = null;
+
+  const addressOf = (url: string) => (URL.canParse(url, pageOrigin) ? new URL(url, pageOrigin) : null);
+
+  function mediaPath(url: string): string | null {
+    const address = addressOf(url);
+    return address?.origin === pageOrigin ? withoutBucketPrefix(address.pathname) : null;
+  }
+
+  function scopeFromUrl(url: string): PlaybackScope | null {
+    const address = addressOf(url);
+    const scope = address && scopeFromPath(address.pathname);
+    return scope && (liveScopes.get(scopeKey(scope)) ?? scope);
+  }
+
+  function activate(scope: PlaybackScope): void {
+    activeScope = scope;
+    if (scope.kind !== "preview" && scope.kind !== "viewer") liveScopes.set(scopeKey(scope), scope);
+  }
+
+  function adoptCookie(grant: PlaybackCookieGrant): void {
+    // Some answers carry the time as text.
+    cookieExpiresAt = Number(grant.expiresAt) || 0;
+    cookiePrefixes = grant.resourcePaths.map((path) => path.replace(/\*$/, ""));
+    if (grant.token) latestToken = grant.token;
+  }
+
+  function setActivePlaybackScope(scope: PlaybackScope, cookie?: PlaybackCookieGrant): void {
+    activate(scope);
+    if (!cookie?.expiresAt) return;
+    cookieOwner = scopeKey(scope);
+    if (cookie.token) tokens.store(cookie.token, scope);
+    adoptCookie(cookie);
+  }
+
+  function preferredScope(entry: PlaybackTokenEntry): PlaybackScope | null {
+    if (activeScope && entry.scopes.has(scopeKey(activeScope))) return activeScope;
+    return [...entry.scopes.values()].at(-1) ?? null;
+  }
+
+  function scopeOfRequest({ targetUrl, force }: PlaybackCookieTarget): PlaybackScope | null {
+    const named = targetUrl ? scopeFromUrl(targetUrl) : null;
+    if (named) {
+      if (!activeScope || scopeKey(activeScope) !== scopeKey(named)) activate(named);
+      return activeScope;
+    }
+    const path = force && targetUrl ? mediaPath(targetUrl) : null;
+    const entry = path && tokens.match(path, (candidate) => preferredScope(candidate) !== null);
+    return entry ? preferredScope(entry) : activeScope;
+  }
+
+  function cookieCovers(targetUrl: string | undefined): boolean {
+    if (!cookieExpiresAt || cookiePrefixes.length === 0) return false;
+    if (activeScope && cookieOwner && cookieOwner !== scopeKey(activeScope)) return false;
+    if (!targetUrl) return true;
+    const path = withoutBucketPrefix(addressOf(targetUrl)?.pathname ?? "");
+    return cookiePrefixes.some((prefix) => path.startsWith(prefix));
+  }
+
+  const expiresSoon = () => cookieExpiresAt - now() < REFRESH_WINDOW_MS;
+
+  function backOff(key: string): void {
+    for (const [other, { notBefore }] of backOffs) {
+      if (now() - notBefore > FORGET_WAIT_MS) backOffs.delete(other);
+    }
+    const last = backOffs.get(key);
+    const waitMs = last ? Math.min(last.waitMs * 2, LONGEST_WAIT_MS) : FIRST_WAIT_MS;
+    backOffs.set(key, { notBefore: now() + waitMs, waitMs });
+    if (!last) console.warn(`[playbackCookie] ${key} was refused; next try in ${waitMs} ms at the earliest`);
+  }
+
+  async function runMint(scope: PlaybackScope, background: boolean): Promise<void> {
+    const key = scopeKey(scope);
+    const begun = generation;
+    try {
+      const grant = await requestCookie(scope, latestToken);
+      if (generation !== begun) return;
+      backOffs.delete(key);
+      cookieOwner = key;
+      if (grant.token) tokens.store(grant.token, scope);
+      if (!activeScope || scopeKey(activeScope) === key) adoptCookie(grant);
+    } catch (error) {
+      const refusal = isApiError(error) ? error.response : undefined;
+      const status = refusal?.status ?? 0;
+      const current = generation === begun;
+      if (current) {
+        backOff(key);
+        if (status >= 400 && status < 500) tokens.forgetScope(key);
+      }
+      if (status === 403 && refusal?.data?.code === "guest_access_disabled") {
+        if (current && !background) onGuestRefused?.();
+      } else {
+        console.error("[playbackCookie] failed to issue playback cookie:", error);
+      }
+    } finally {
+      if (generation === begun) underWay = null;
+    }
+  }
+
+  async function mintPlaybackCookie(
+    scope: PlaybackScope | null,
+    oneShot = false,
+    background = false,
+  ): Promise<void> {
+    if (!scope) return;
+    const key = scopeKey(scope);
+    const asked = generation;
+    // Whoever waited through a sign-out must not mint for the person who left.
+    while (generation === asked) {
+      if (!oneShot && now() < (backOffs.get(key)?.notBefore ?? 0)) return;
+      if (!underWay) {
+        const mint: MintUnderWay = { key, promise: Promise.resolve() };
+        underWay = mint;
+        mint.promise = runMint(scope, background);
+        return mint.promise;
+      }
+      if (underWay.key === key) return underWay.promise;
+      await underWay.promise;
+    }
+  }
+
+  return {
+    scopeFromUrl,
+    setActivePlaybackScope,
+
+    /** Never rejects; resolves when the cookie should cover the target, or when nothing could be done. */
+    async ensurePlaybackCookie(target: PlaybackCookieTarget = {}): Promise<void> {
+      const scope = scopeOfRequest(target);
+      if (!scope) return;
+      if (target.force || expiresSoon() || !cookieCovers(target.targetUrl)) {
+        await mintPlaybackCookie(scope, target.oneShot);
+      }
+    },
+
+    async refreshExpiringPlaybackCookies(): Promise<void> {
+      const startedAt = now();
+      const done = new Set<string>();
+      for (const entry of tokens.all()) {
+        const scope = preferredScope(entry);
+        const key = scope && scopeKey(scope);
+        if (!key || done.has(key) || (activeScope && scopeKey(activeScope) === key)) continue;
+        const inUse = startedAt - entry.lastUsedAt <= RECENTLY_USED_MS;
+        if (!inUse || entry.expiresAtMs - startedAt >= REFRESH_WINDOW_MS) continue;
+        done.add(key);
+        await mintPlaybackCookie(scope, false, true);
+      }
+      // Each of these mints has replaced the cookie of what the page is playing.
+      if (activeScope && cookieExpiresAt && (expiresSoon() || done.size > 0)) {
+        await mintPlaybackCookie(activeScope);
+      }
+    },
+
+    playbackAuthHeaders(url: string): Record<string, string> {
+      const path = url.includes("/api/") ? null : mediaPath(url);
+      if (path === null) return {};
+      const token = tokens.use(path) ?? (isCookielessFrame ? latestToken : null);
+      return token ? { Authorization: `Bearer ${token}` } : {};
+    },
+
+    /** True for media that is to be loaded by script with `playbackAuthHeaders`. */
+    hasPlaybackTokenFor(url: string): boolean {
+      const path = mediaPath(url);
+      return path !== null && tokens.coversByHeader(path);
+    },
+
+    resetPlaybackAuth(): void {
+      generation += 1;
+      cookieExpiresAt = 0;
+      cookiePrefixes = [];
+      activeScope = null;
+      liveScopes.clear();
+      underWay = null;
+      latestToken = null;
+      tokens.clear();
+      cookieOwner = null;
+      backOffs.clear();
+    },
+
+    /** For a try that the user asked for. */
+    clearPlaybackCookieBackoff(url?: string): void {
+      const scope = url ? scopeFromUrl(url) : null;
+      if (scope) backOffs.delete(scopeKey(scope));
+      else backOffs.clear();
+    },
+
+    setGuestAccessRefusedHandler(handler: (() => void) | null): void {
+      onGuestRefused = handler;
+    },
+
+    recordListPlaybackToken(token: string, listedIn: number = generation): void {
+      if (listedIn !== generation) return;
+      tokens.store(token);
+      cookieOwner = SERVER_OWNED;
+      latestToken ??= token;
+    },
+
+    /** A list of files has replaced the cookie. */
+    markCookieSetByService(): void {
+      cookieOwner = SERVER_OWNED;
+    },
+
+    playbackAuthGeneration: () => generation,
+    latestPlaybackToken: () => latestToken,
+  };
+}
+
+const isSafariFrame = () => isFramed() && /^(?!.*(chrome|android)).*safari/i.test(navigator.userAgent);
+
+const isPage = typeof window !== "undefined";
+
+export const {
+  scopeFromUrl,
+  setActivePlaybackScope,
+  ensurePlaybackCookie,
+  refreshExpiringPlaybackCookies,
+  playbackAuthHeaders,
+  hasPlaybackTokenFor,
+  resetPlaybackAuth,
+  clearPlaybackCookieBackoff,
+  setGuestAccessRefusedHandler,
+  recordListPlaybackToken,
+  markCookieSetByService,
+  playbackAuthGeneration,
+  latestPlaybackToken,
+} = createPlaybackAuth({
+  requestCookie: requestPlaybackCookie,
+  pageOrigin: isPage ? window.location.origin : "http://localhost",
+  isCookielessFrame: isPage && isSafariFrame(),
+});

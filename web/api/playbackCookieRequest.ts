@@ -1,0 +1,51 @@
+import { getDeviceType, getOperatingSystem } from "../platform/platform";
+import { apiClient } from "./client";
+import type { PlaybackScope } from "./playbackScope";
+import { requestPlatform } from "./requestPlatform";
+import type { PlaybackCookieGrant } from "./types";
+
+function scopeBody(scope: PlaybackScope): Record<string, unknown> {
+  const device = () => ({
+    deviceType: getDeviceType(),
+    operatingSystem: getOperatingSystem(),
+    platform: requestPlatform(),
+  });
+  switch (scope.kind) {
+    case "preview":
+      return { damType: scope.damType, assetId: scope.assetId };
+    case "publisher":
+      return { roomId: scope.roomId, serverIp: scope.serverIp, isPublisher: true, region: scope.region };
+    case "screenshare":
+      return {
+        roomId: scope.roomId,
+        serverIp: scope.serverIp,
+        region: scope.region,
+        meetingId: scope.meetingId,
+        ...device(),
+      };
+    case "forensic-screenshare":
+      return { roomId: scope.roomId, forensicScreenshare: true, meetingId: scope.meetingId, ...device() };
+    case "viewer":
+      return { roomId: scope.roomId, meetingId: scope.meetingId, ...device() };
+  }
+}
+
+/** Has the service set the media cookie for one scope. */
+export async function requestPlaybackCookie(
+  scope: PlaybackScope,
+  priorToken: string | null,
+): Promise<PlaybackCookieGrant> {
+  const body = Object.fromEntries(
+    Object.entries({ ...scopeBody(scope), priorToken }).filter(([, value]) => value != null && value !== ""),
+  );
+  const { data } = await apiClient.post<PlaybackCookieGrant & { resourcePath?: string }>(
+    "/dam/playback-cookie",
+    body,
+  );
+  return { expiresAt: data.expiresAt, resourcePaths: grantedPaths(data), token: data.token };
+}
+
+export function grantedPaths(answer: { resourcePaths?: unknown; resourcePath?: unknown }): string[] {
+  const paths = Array.isArray(answer.resourcePaths) ? answer.resourcePaths : [answer.resourcePath];
+  return paths.filter((path): path is string => typeof path === "string" && path !== "");
+}

@@ -1,0 +1,44 @@
+const SIGNED_OR_CARRIED = [
+  "X-Amz-Signature",
+  "X-Amz-Credential",
+  "Signature",
+  "Key-Pair-Id",
+  "Policy",
+  "tsvv",
+  "tsvr",
+];
+
+let viewerId: string | null = null;
+let viewerRoomId: string | null = null;
+
+export function setViewerIdParam(id: string | null | undefined): void {
+  viewerId = id || null;
+}
+
+export function setViewerRoomParam(id: string | null | undefined): void {
+  viewerRoomId = id || null;
+}
+
+/** Media of the service, except addresses whose signature would break with another parameter. */
+export function acceptsViewerParams(url: string): boolean {
+  if (!url || url.startsWith("blob:") || url.startsWith("data:")) return false;
+  if (!URL.canParse(url, window.location.origin)) return false;
+  const address = new URL(url, window.location.origin);
+  if (!/^https?:$/.test(address.protocol)) return false;
+  const path = address.pathname;
+  if (!/^\/(dam|dam-byos3|mediamtx|out\/v1)(\/|$)/.test(path) || path.includes("/api/")) return false;
+  if (path.startsWith("/mediamtx/") && path.includes("/whip/")) return false;
+  return !SIGNED_OR_CARRIED.some((name) => address.searchParams.has(name));
+}
+
+/** Tells the service's media servers who watches, and in which room. */
+export function withViewerParams(url: string): string {
+  if ((!viewerId && !viewerRoomId) || !acceptsViewerParams(url)) return url;
+  const [address = "", ...fragment] = url.split("#");
+  const params = [
+    ...(viewerId ? [`tsvv=${encodeURIComponent(viewerId)}`] : []),
+    ...(viewerRoomId ? [`tsvr=${encodeURIComponent(viewerRoomId)}`] : []),
+  ].join("&");
+  const joint = !address.includes("?") ? "?" : /[?&]$/.test(address) ? "" : "&";
+  return [`${address}${joint}${params}`, ...fragment].join("#");
+}
