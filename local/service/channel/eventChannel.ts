@@ -1,0 +1,160 @@
+import type { Server as HttpServer } from "node:http";
+import { Server, type Socket } from "socket.io";
+import type { z } from "zod";
+import { bearerOf } from "../core/callerOf";
+import type { Recorder } from "../core/recorder";
+import { type Caller, GUEST_COOKIE, SESSION_COOKIE, type Sessions } from "../people/sessions";
+
+export interface Connection {
+  id: string;
+  caller: Caller;
+  isDesktop: boolean;
+  /** The handshake's query, such as `meetingId`. */
+  query: Record<string, string>;
+  send(event: string, payload?: unknown): void;
+  /** Breaks the line: the page comes back. */
+  drop(): void;
+  /** Says farewell: the page stays away until something else opens it again. */
+  dismiss(): void;
+}
+
+export type Acknowledge = (answer: unknown) => void;
+type Handler = (connection: Connection, payload: unknown, acknowledge: Acknowledge) => unknown;
+
+// A committed drawing travels with its picture, about a megabyte.
+const MAX_MESSAGE_BYTES = 4 * 1024 * 1024;
+
+export interface EventChannel {
+  /** A message that the schema refuses is dropped with a log line. */
+  on<Schema extends z.ZodType>(
+    event: string,
+    schema: Schema,
+    handler: (
+      connection: Connection,
+      payload: z.output<Schema>,
+      acknowledge: Acknowledge,
+    ) => void | Promise<void>,
+  ): void;
+  onOpen(listener: (connection: Connection) => void): void;
+  onClose(listener: (connection: Connection) => void): void;
+  connections(): Connection[];
+  /** To every page of a user or guest. */
+  sendTo(callerId: string, event: string, payload?: unknown): void;
+  /** While set, every new connection is refused. */
+  isRefusing: boolean;
+  stop(): Promise<void>;
+}
+
+export function openEventChannel(
+  http: HttpServer,
+  { sessions, recorder }: { sessions: Sessions; recorder: Recorder },
+): EventChannel {
+  const io = new Server(http, {
+    path: "/api/socket.io/",
+    transports: ["websocket"],
+    serveClient: false,
+    maxHttpBufferSize: MAX_MESSAGE_BYTES,
+    // Cookies go along from any page of this machine, whatever its port.
+    allowRequest: (request, answer) => {
+      const { origin, host } = request.headers;
+      answer(null, !origin || origin === `http://${host}` || origin === `https://${host}`);
+    },
+  });
+  const open = new Map<string, Connection>();
+  const handlers = new Map<string, Handler>();
+  const openListeners: ((connection: Connection) => void)[] = [];
+  const closeListeners: ((connection: Connection) => void)[] = [];
+
+  io.use((socket, next) => {
+    const caller = channel.isRefusing ? undefined : callerOfHandshake(sessions, socket);
+    if (!caller) return next(new Error("unauthorized"));
+    socket.data.caller = caller;
+    next();
+  });
+
+  io.on("connection", (socket) => {
+    const connection = connectionOf(socket);
+    const record = (direction: "received" | "sent") => (event: string, data: unknown) =>
+      recorder.addEvent({
+        at: Date.now(),
+        direction,
+        socketId: socket.id,
+        callerId: connection.caller.id,
+        event,
+        data: typeof data === "function" ? undefined : data,
+      });
+    socket.onAny(record("received"));
+    socket.onAnyOutgoing(record("sent"));
+    for (const [event, handler] of handlers) {
+      socket.on(event, (...values: unknown[]) => {
+        const last = values.at(-1);
+        const acknowledge = typeof last === "function" ? (last as Acknowledge) : () => {};
+        const payload = typeof values[0] === "function" ? undefined : values[0];
+        void handler(connection, payload, acknowledge);
+      });
+    }
+    open.set(socket.id, connection);
+    socket.on("disconnect", () => {
+      open.delete(socket.id);
+      for (const listener of closeListeners) listener(connection);
+    });
+    for (const listener of openListeners) listener(connection);
+  });
+
+  const channel: EventChannel = {
+    isRefusing: false,
+    on(event, schema, handler) {
+      handlers.set(event, async (connection, input, acknowledge) => {
+        const result = schema.safeParse(input ?? {});
+        if (!result.success) {
+          console.warn(`Dropped a broken "${event}": ${result.error.issues[0]?.message}`);
+          return acknowledge({ ok: false, reason: "invalid" });
+        }
+        try {
+          await handler(connection, result.data, acknowledge);
+        } catch (error) {
+          console.error(`"${event}" failed:`, error);
+          acknowledge({ ok: false, reason: "failed" });
+        }
+      });
+    },
+    onOpen: (listener) => void openListeners.push(listener),
+    onClose: (listener) => void closeListeners.push(listener),
+    connections: () => [...open.values()],
+    sendTo(callerId, event, payload) {
+      for (const connection of open.values()) {
+        if (connection.caller.id === callerId) connection.send(event, payload);
+      }
+    },
+    stop: () => io.close(),
+  };
+  return channel;
+}
+
+function connectionOf(socket: Socket): Connection {
+  const { EIO, transport, t, ...query } = socket.handshake.query as Record<string, string>;
+  return {
+    id: socket.id,
+    caller: socket.data.caller as Caller,
+    isDesktop: query.clientKind === "desktop",
+    query,
+    send: (event, payload) => void (payload === undefined ? socket.emit(event) : socket.emit(event, payload)),
+    drop: () => socket.conn.close(),
+    dismiss: () => void socket.disconnect(true),
+  };
+}
+
+function callerOfHandshake(sessions: Sessions, socket: Socket): Caller | undefined {
+  const { headers, auth } = socket.handshake;
+  const cookies = new Map(
+    (headers.cookie ?? "").split(/;\s*/).map((pair): [string, string] => {
+      const [name = "", ...value] = pair.split("=");
+      return [name, value.join("=")];
+    }),
+  );
+  return sessions.callerOf({
+    bearer: typeof auth.token === "string" ? auth.token : bearerOf(headers.authorization),
+    sessionCookie: cookies.get(SESSION_COOKIE),
+    guestCookie: cookies.get(GUEST_COOKIE),
+  });
+}

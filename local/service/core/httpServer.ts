@@ -1,0 +1,108 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import cookie from "@fastify/cookie";
+import fastify, { type FastifyInstance, type FastifyReply, type FastifyRequest } from "fastify";
+import type { Sessions } from "../people/sessions";
+import { bearerOf } from "./callerOf";
+import type { Faults } from "./faults";
+import type { Recorder } from "./recorder";
+import { Refusal } from "./refusal";
+
+interface HttpServerNeeds {
+  recorder: Recorder;
+  faults: Faults;
+  sessions: Sessions;
+}
+
+const BODY_LIMIT = 64 * 1024 * 1024;
+
+export async function createHttpServer({ recorder, faults, sessions }: HttpServerNeeds) {
+  const app = fastify({
+    bodyLimit: BODY_LIMIT,
+    forceCloseConnections: true,
+    routerOptions: { maxParamLength: 500 },
+  });
+  await app.register(cookie);
+  readBodies(app);
+
+  app.addHook("preHandler", async (request, reply) => {
+    const path = request.url.split("?")[0] ?? "";
+    if (path.startsWith("/__control/")) return;
+    const record = {
+      at: Date.now(),
+      method: request.method,
+      path,
+      query: request.query as Record<string, unknown>,
+      headers: request.headers,
+      body: Buffer.isBuffer(request.body) ? `${request.body.length} bytes` : request.body,
+      status: undefined as number | undefined,
+    };
+    if (path.startsWith("/api/") || request.method !== "GET") {
+      recorder.addRequest(record);
+      reply.raw.once("finish", () => {
+        record.status = reply.raw.statusCode;
+      });
+    }
+    const fault = faults.take(request.method, path);
+    if (!fault) return;
+    if (fault.delayMs) await sleep(fault.delayMs);
+    if (fault.cut) {
+      request.raw.socket.destroy();
+      return reply.hijack();
+    }
+    if (fault.firewall) {
+      return reply
+        .code(fault.status ?? 403)
+        .header("x-blocked-by", "firewall")
+        .type("text/html")
+        .send("<!doctype html><title>Blocked</title><p>This request was blocked.</p>");
+    }
+    if (fault.status) {
+      throw new Refusal(
+        fault.status,
+        fault.code ?? "fault",
+        fault.message ?? "The service is told to refuse this request.",
+        fault.extra,
+      );
+    }
+  });
+
+  app.addHook("onSend", async (request, reply) => {
+    const rotated = sessions.rotated(bearerOf(request.headers.authorization));
+    if (rotated) reply.header("x-session-token", rotated);
+    if (request.url.startsWith("/api/")) reply.header("cache-control", "no-store");
+  });
+
+  app.setErrorHandler(answerError);
+  return app;
+}
+
+/** Every request of the page says it carries JSON, also those without a body. */
+function readBodies(app: FastifyInstance) {
+  app.removeAllContentTypeParsers();
+  app.addContentTypeParser("application/json", { parseAs: "string" }, (_request, text, done) => {
+    if (text === "") return done(null, undefined);
+    try {
+      done(null, JSON.parse(text as string));
+    } catch {
+      done(new Refusal(400, "invalid_request", "The body is not JSON."));
+    }
+  });
+  app.addContentTypeParser(
+    "application/x-www-form-urlencoded",
+    { parseAs: "string" },
+    (_request, text, done) => done(null, Object.fromEntries(new URLSearchParams(text as string))),
+  );
+  app.addContentTypeParser("*", { parseAs: "buffer" }, (_request, bytes, done) => done(null, bytes));
+}
+
+function answerError(error: unknown, request: FastifyRequest, reply: FastifyReply) {
+  if (error instanceof Refusal) {
+    return reply
+      .code(error.status)
+      .send({ statusCode: error.status, code: error.code, message: error.message, ...error.extra });
+  }
+  const status = (error as { statusCode?: number }).statusCode ?? 500;
+  if (status >= 500) console.error(`${request.method} ${request.url.split("?")[0]} failed:`, error);
+  const message = status >= 500 ? "Internal error." : (error as Error).message;
+  return reply.code(status).send({ statusCode: status, code: "request_failed", message });
+}

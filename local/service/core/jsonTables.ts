@@ -1,0 +1,76 @@
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+
+/** A map that is on disk again as soon as the current turn ends. Change a record through `set`. */
+export interface Table<Record> {
+  get(key: string): Record | undefined;
+  set(key: string, record: Record): void;
+  delete(key: string): boolean;
+  values(): Record[];
+  entries(): [string, Record][];
+  readonly size: number;
+}
+
+export interface JsonTables {
+  table<Record>(name: string): Table<Record>;
+  /** Writes what is still waiting. */
+  flush(): void;
+}
+
+export function openJsonTables(folder: string): JsonTables {
+  mkdirSync(folder, { recursive: true });
+  const dirty = new Map<string, Map<string, unknown>>();
+  let isFlushPlanned = false;
+
+  const flush = () => {
+    isFlushPlanned = false;
+    for (const [name, records] of dirty) {
+      const file = join(folder, `${name}.json`);
+      // Renaming is atomic: a process killed in mid-write leaves the former file whole.
+      writeFileSync(`${file}.tmp`, JSON.stringify(Object.fromEntries(records), null, 1), { mode: 0o600 });
+      renameSync(`${file}.tmp`, file);
+    }
+    dirty.clear();
+  };
+
+  return {
+    flush,
+    table<Record>(name: string): Table<Record> {
+      const records = readRecords<Record>(join(folder, `${name}.json`));
+      const changed = () => {
+        dirty.set(name, records);
+        if (isFlushPlanned) return;
+        isFlushPlanned = true;
+        setImmediate(flush);
+      };
+      return {
+        get: (key) => records.get(key),
+        set(key, record) {
+          records.set(key, record);
+          changed();
+        },
+        delete(key) {
+          const existed = records.delete(key);
+          if (existed) changed();
+          return existed;
+        },
+        values: () => [...records.values()],
+        entries: () => [...records.entries()],
+        get size() {
+          return records.size;
+        },
+      };
+    },
+  };
+}
+
+function readRecords<Record>(file: string): Map<string, Record> {
+  let text: string;
+  try {
+    text = readFileSync(file, "utf8");
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return new Map();
+    throw error;
+  }
+  return new Map(Object.entries(JSON.parse(text) as { [key: string]: Record }));
+}

@@ -1,0 +1,12 @@
+import type { z } from "zod";
+import { Refusal } from "./refusal";
+
+/** Foreign data as the schema wants it, or a refusal that names the first fault. */
+export function readInput<Schema extends z.ZodType>(schema: Schema, input: unknown): z.output<Schema> {
+  const result = schema.safeParse(input ?? {});
+  if (result.success) return result.data;
+  const messages = result.error.issues.map((issue) =>
+    issue.path.length > 0 ? `${issue.path.join(".")}: ${issue.message}` : issue.message,
+  );
+  throw new Refusal(400, "invalid_request", messages[0] ?? "Invalid request.", { message: messages });
+}

@@ -1,0 +1,81 @@
+import { readFile, stat } from "node:fs/promises";
+import { join, normalize, sep } from "node:path";
+import fastifyStatic from "@fastify/static";
+import type { FastifyInstance, FastifyReply } from "fastify";
+import { notFound } from "../core/refusal";
+
+interface Pages {
+  /** The built application. */
+  webRoot: string;
+  /** Pages made for scenarios, under "/scenarios/". */
+  scenarioRoot?: string;
+  /** The build that the application is told is published, when it isn't the one served. */
+  publishedBuildId(): string | undefined;
+}
+
+const MEDIA_PATH = /^\/(dam|dam-byos3|out|mediamtx|forensic)\//;
+
+export async function servePages(app: FastifyInstance, { webRoot, scenarioRoot, publishedBuildId }: Pages) {
+  await app.register(fastifyStatic, { root: webRoot, serve: false });
+
+  app.get("/version.json", async (_request, reply) => {
+    const buildId = publishedBuildId() ?? (await builtId(webRoot));
+    return reply.header("cache-control", "no-store").send({ buildId });
+  });
+
+  app.setNotFoundHandler(async (request, reply) => {
+    const path = decodePath(request.url);
+    const isPageRequest = request.method === "GET" || request.method === "HEAD";
+    if (!isPageRequest || path === undefined || path.startsWith("/api/")) throw notFound();
+    if (scenarioRoot && path.startsWith("/scenarios/")) {
+      const file = await fileBelow(scenarioRoot, path.slice("/scenarios/".length));
+      if (file === undefined) throw notFound("There is no such scenario page.");
+      return sendFile(reply, scenarioRoot, file);
+    }
+    const file = await fileBelow(webRoot, path);
+    if (file !== undefined) return sendFile(reply, webRoot, file);
+    // A missing script answered with the page would fail later and far less clearly.
+    if (path.startsWith("/assets/") || MEDIA_PATH.test(path)) throw notFound();
+    if ((await fileBelow(webRoot, "index.html")) === undefined) {
+      const text = "The application isn't built yet: run <code>npm run build</code>.";
+      return reply.code(503).type("text/html").send(`<!doctype html><title>Not built</title><p>${text}</p>`);
+    }
+    return sendFile(reply, webRoot, "index.html");
+  });
+}
+
+async function builtId(webRoot: string): Promise<string> {
+  try {
+    const { buildId } = JSON.parse(await readFile(join(webRoot, "version.json"), "utf8"));
+    return String(buildId);
+  } catch {
+    return "dev";
+  }
+}
+
+function decodePath(url: string): string | undefined {
+  try {
+    return decodeURIComponent(url.split("?")[0] ?? "/");
+  } catch {
+    return undefined;
+  }
+}
+
+/** The path of the file below the folder; a folder stands for its index page. */
+export async function fileBelow(root: string, path: string): Promise<string | undefined> {
+  const folder = normalize(root + sep);
+  const file = normalize(join(folder, path));
+  if (!file.startsWith(folder)) return undefined;
+  for (const candidate of [file, join(file, "index.html")]) {
+    const info = await stat(candidate).catch(() => undefined);
+    if (info?.isFile()) return candidate.slice(folder.length);
+  }
+  return undefined;
+}
+
+export function sendFile(reply: FastifyReply, root: string, file: string) {
+  if (file.startsWith(`assets${sep}`)) {
+    return reply.sendFile(file, root, { maxAge: "365d", immutable: true });
+  }
+  return reply.header("cache-control", "no-cache").sendFile(file, root, { cacheControl: false });
+}

@@ -1,0 +1,82 @@
+import type { FastifyInstance, FastifyReply } from "fastify";
+import { z } from "zod";
+import { html, sendPage } from "../core/htmlPage";
+import { ownPath } from "../core/ownPath";
+import { readInput } from "../core/readInput";
+import type { Service } from "../service";
+import { setSessionCookie } from "./cookies";
+import { SESSION_COOKIE } from "./sessions";
+
+const PROVIDERS: Record<string, string> = {
+  "google-oauth2": "Google",
+  "microsoft-work": "Microsoft",
+  apple: "Apple",
+};
+
+const LoginRequest = z.object({
+  connection: z.string().min(1),
+  from: z.string().optional(),
+  redirect_url: z.string().optional(),
+});
+const Choice = LoginRequest.extend({ email: z.string().trim().toLowerCase().pipe(z.email()) });
+
+/** What an identity provider shows: who are you, and back to where you came from. */
+export function providerPages(app: FastifyInstance, { people, sessions, workspaces, origin }: Service) {
+  const domainOf = (connection: string) =>
+    workspaces
+      .all()
+      .flatMap((workspace) => workspace.domains)
+      .find((entry) => entry.connection === connection)?.domain;
+
+  const chooser = (reply: FastifyReply, input: z.output<typeof LoginRequest>, problem?: string) => {
+    const domain = domainOf(input.connection);
+    const provider = PROVIDERS[input.connection] ?? (domain && `Single sign-on for ${domain}`);
+    if (!provider) {
+      return sendPage(reply.code(404), "Sign in", html`<h1>Unknown provider</h1>`, { isNarrow: true });
+    }
+    const hidden = Object.entries(input).map(
+      ([name, value]) => value && html`<input type="hidden" name="${name}" value="${value}">`,
+    );
+    const accounts = people.all().filter((person) => !domain || person.email.endsWith(`@${domain}`));
+    return sendPage(
+      reply,
+      provider,
+      html`<h1>${provider}</h1><p>${problem ?? "Choose an account to continue."}</p>
+<form method="post" action="/api/v1/auth/provider/continue">${hidden}${accounts.map(
+        (person) =>
+          html`<button name="email" value="${person.email}">${person.name} <small>${person.email}</small></button>`,
+      )}</form><hr>
+<form method="post" action="/api/v1/auth/provider/continue">${hidden}<label>Another address
+<input name="email" type="email" required placeholder="${`name@${domain ?? "example.com"}`}"></label><button class="strong">Continue</button></form>`,
+      { isNarrow: true },
+    );
+  };
+
+  app.get("/api/v1/auth/auth0/login", async (request, reply) =>
+    chooser(reply, readInput(LoginRequest, request.query)),
+  );
+
+  app.post("/api/v1/auth/provider/continue", async (request, reply) => {
+    const { email, ...input } = readInput(Choice, request.body);
+    const domain = domainOf(input.connection);
+    const enforced = workspaces.ssoConnectionFor(email);
+    if (domain ? !email.endsWith(`@${domain}`) : enforced || !PROVIDERS[input.connection]) {
+      return chooser(reply.code(403), input, `${email} can't sign in here.`);
+    }
+    const person = people.byEmail(email) ?? people.add(email);
+    if (domain) workspaces.joinByDomain(person);
+
+    const code = () => encodeURIComponent(sessions.newCode(person.id));
+    switch (input.from) {
+      case "desktop":
+        return reply.redirect(`/open-desktop?code=${code()}`, 303);
+      case "google-meet":
+        return reply.redirect(`/auth/google-meet/success?code=${code()}`, 303);
+      case "teams":
+        return reply.redirect(`/teams/auth/callback?code=${code()}`, 303);
+      default:
+        setSessionCookie(reply, sessions.startForUser(person.id, request.cookies[SESSION_COOKIE]));
+        return reply.redirect(ownPath(input.redirect_url, origin()), 303);
+    }
+  });
+}

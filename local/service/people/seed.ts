@@ -1,0 +1,43 @@
+import type { Workspaces } from "../workspaces/workspaces";
+import type { People } from "./people";
+
+/** The people and workspaces of a fresh service, one for each kind of place a person can have. */
+export function seed(people: People, workspaces: Workspaces) {
+  if (people.all().length > 0) return;
+
+  const owner = people.add("noel@example.com", "Noel Akers", "user_noel");
+  const member = people.add("iris@example.com", "Iris Tamm", "user_iris");
+  people.add("mara@example.com", "Mara Lind", "user_mara");
+  people.add("tess@harbour.example", "Tess Okoro", "user_tess");
+
+  const northlight = workspaces.add(
+    owner,
+    { name: "Northlight Films", slug: "northlight" },
+    "org_northlight",
+  );
+  workspaces.addMember(northlight, member.id, "member");
+
+  const harbour = workspaces.add(
+    people.add("jonas@harbour.example", "Jonas Reef", "user_jonas"),
+    { name: "Harbour Post", slug: "harbour-post" },
+    "org_harbour",
+  );
+  workspaces.addMember(
+    workspaces.save({
+      ...harbour,
+      defaults: { ...harbour.defaults, drmDefault: "always" },
+      domains: [
+        {
+          id: "domain_harbour",
+          domain: "harbour.example",
+          status: "verified",
+          enforced: true,
+          autoJoin: true,
+          connection: "harbour-sso",
+        },
+      ],
+    }),
+    member.id,
+    "admin",
+  );
+}

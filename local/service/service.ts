@@ -1,0 +1,28 @@
+import type { EventChannel } from "./channel/eventChannel";
+import type { Faults } from "./core/faults";
+import type { Recorder } from "./core/recorder";
+import type { EmailCodes } from "./people/emailCodes";
+import type { MailBox } from "./people/mailBox";
+import type { People } from "./people/people";
+import type { Sessions } from "./people/sessions";
+import type { Invitations } from "./workspaces/invitations";
+import type { Workspace, Workspaces } from "./workspaces/workspaces";
+
+/** What the areas of the service share. Each keeps its own rules and offers them here. */
+export interface Service {
+  /** The page's address, without a slash at the end. */
+  origin(): string;
+  recorder: Recorder;
+  faults: Faults;
+  people: People;
+  sessions: Sessions;
+  mail: MailBox;
+  emailCodes: EmailCodes;
+  workspaces: Workspaces;
+  invitations: Invitations;
+  channel: EventChannel;
+  /** Tells the pages of everybody in it, and of those given, that a workspace changed. */
+  announceWorkspace(workspace: Workspace, others?: string[]): void;
+  /** Answered in place of the build's own id, to play a new deployment. */
+  publishedBuildId: string | undefined;
+}

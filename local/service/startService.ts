@@ -1,0 +1,100 @@
+import { existsSync } from "node:fs";
+import type { AddressInfo } from "node:net";
+import { join } from "node:path";
+import { openEventChannel } from "./channel/eventChannel";
+import { controlRoutes } from "./control/controlRoutes";
+import { Faults } from "./core/faults";
+import { createHttpServer } from "./core/httpServer";
+import { openJsonTables } from "./core/jsonTables";
+import { Recorder } from "./core/recorder";
+import { servePages } from "./pages/servePages";
+import { openEmailCodes } from "./people/emailCodes";
+import { openMailBox } from "./people/mailBox";
+import { mailPage } from "./people/mailPage";
+import { openPeople } from "./people/people";
+import { providerPages } from "./people/providerPages";
+import { seed } from "./people/seed";
+import { openSessions } from "./people/sessions";
+import { signInRoutes } from "./people/signInRoutes";
+import type { Service } from "./service";
+import { openInvitations } from "./workspaces/invitations";
+import { organizationGuard } from "./workspaces/organizationGuard";
+import { workspaceRoutes } from "./workspaces/workspaceRoutes";
+import { openWorkspaces } from "./workspaces/workspaces";
+
+const projectRoot = join(import.meta.dirname, "../..");
+
+export interface ServiceOptions {
+  /** 0 takes a free one. */
+  port: number;
+  /** People, sessions, workspaces and mail are kept here. */
+  dataDir: string;
+  /** The built application; "build/web" when not given. */
+  webRoot?: string;
+  /** Pages made for scenarios; "build/scenarios" when not given and there. */
+  scenarioRoot?: string;
+}
+
+export interface LocalService {
+  /** The address of the page, such as "http://localhost:4400". */
+  origin: string;
+  stop(): Promise<void>;
+}
+
+export async function startService(options: ServiceOptions): Promise<LocalService> {
+  const tables = openJsonTables(options.dataDir);
+  const recorder = new Recorder();
+  const faults = new Faults();
+  const people = openPeople(tables);
+  const sessions = openSessions(tables, people);
+  const mail = openMailBox(tables);
+  const workspaces = openWorkspaces(tables, people);
+  seed(people, workspaces);
+
+  const app = await createHttpServer({ recorder, faults, sessions });
+  const channel = openEventChannel(app.server, { sessions, recorder });
+  let origin = "";
+
+  const service: Service = {
+    origin: () => origin,
+    recorder,
+    faults,
+    people,
+    sessions,
+    mail,
+    emailCodes: openEmailCodes(tables, mail),
+    workspaces,
+    invitations: openInvitations(tables, { people, workspaces, mail, origin: () => origin }),
+    channel,
+    announceWorkspace(workspace, others = []) {
+      const concerned = new Set([...workspace.members.map((member) => member.userId), ...others]);
+      for (const userId of concerned) channel.sendTo(userId, "workspace-updated");
+    },
+    publishedBuildId: undefined,
+  };
+
+  organizationGuard(app, service);
+  signInRoutes(app, service);
+  providerPages(app, service);
+  mailPage(app, service);
+  workspaceRoutes(app, service);
+  controlRoutes(app, service);
+  const builtScenarios = join(projectRoot, "build/scenarios");
+  await servePages(app, {
+    webRoot: options.webRoot ?? join(projectRoot, "build/web"),
+    scenarioRoot: options.scenarioRoot ?? (existsSync(builtScenarios) ? builtScenarios : undefined),
+    publishedBuildId: () => service.publishedBuildId,
+  });
+
+  await app.listen({ port: options.port, host: "127.0.0.1" });
+  origin = `http://localhost:${(app.server.address() as AddressInfo).port}`;
+
+  return {
+    origin,
+    async stop() {
+      await channel.stop();
+      await app.close();
+      tables.flush();
+    },
+  };
+}

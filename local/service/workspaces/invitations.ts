@@ -1,0 +1,136 @@
+import type { InvitationPreview, PendingInvite } from "../../../web/api/types";
+import type { JsonTables } from "../core/jsonTables";
+import { forbidden, notFound, Refusal } from "../core/refusal";
+import { fingerprint, newId, newToken } from "../core/secrets";
+import type { MailBox } from "../people/mailBox";
+import type { People, Person } from "../people/people";
+import type { Workspace, Workspaces } from "./workspaces";
+
+const INVITATION_LIFE_MS = 7 * 24 * 60 * 60 * 1000;
+
+interface Invitation {
+  id: string;
+  /** Fingerprint of the token in the mailed link. */
+  token: string;
+  workspaceId: string;
+  email: string;
+  role: "admin" | "member";
+  portalRoles: string[];
+  inviterId: string;
+  createdAt: string;
+  expiresAt: number;
+  status: "pending" | "revoked" | "accepted";
+}
+
+interface InvitationNeeds {
+  people: People;
+  workspaces: Workspaces;
+  mail: MailBox;
+  origin(): string;
+  now?(): number;
+}
+
+export function openInvitations(
+  tables: JsonTables,
+  { people, workspaces, mail, origin, now = Date.now }: InvitationNeeds,
+) {
+  const table = tables.table<Invitation>("invitations");
+
+  const statusOf = (invitation: Invitation) =>
+    invitation.status === "pending" && invitation.expiresAt <= now() ? "expired" : invitation.status;
+
+  const byToken = (token: string) => {
+    const key = fingerprint(token);
+    const invitation = table.values().find((entry) => entry.token === key);
+    const workspace = invitation && workspaces.byId(invitation.workspaceId);
+    if (!invitation || !workspace) throw notFound("This invitation link is not valid.");
+    return { invitation, workspace };
+  };
+
+  const pendingIn = (workspace: Workspace, id: string) => {
+    const invitation = table.get(id);
+    if (invitation?.workspaceId !== workspace.id || invitation.status !== "pending") {
+      throw notFound("There is no such invitation.");
+    }
+    return invitation;
+  };
+
+  /** Each mail carries a link of its own; the former one stops working. */
+  const post = (invitation: Omit<Invitation, "token" | "expiresAt">, workspace: Workspace): Invitation => {
+    const token = newToken();
+    const sent = { ...invitation, token: fingerprint(token), expiresAt: now() + INVITATION_LIFE_MS };
+    table.set(sent.id, sent);
+    const link = `${origin()}/invitations/accept?token=${token}`;
+    const inviter = people.get(invitation.inviterId)?.name ?? "A colleague";
+    mail.send({
+      to: invitation.email,
+      subject: `${inviter} invited you to ${workspace.name}`,
+      text: `${inviter} invited you to join the workspace ${workspace.name}. Open the link to accept.`,
+      link,
+    });
+    return sent;
+  };
+
+  return {
+    invite(
+      workspace: Workspace,
+      inviter: Person,
+      invitation: { email: string; role: "admin" | "member"; portalRoles?: string[] },
+    ): Invitation {
+      const email = invitation.email.trim().toLowerCase();
+      const known = people.byEmail(email);
+      if (known && workspace.members.some((member) => member.userId === known.id)) {
+        throw new Refusal(409, "already_member", "This person is a member already.");
+      }
+      for (const earlier of table.values()) {
+        const isSame = earlier.workspaceId === workspace.id && earlier.email === email;
+        if (isSame && earlier.status === "pending") table.set(earlier.id, { ...earlier, status: "revoked" });
+      }
+      return post(
+        {
+          id: newId("invite"),
+          workspaceId: workspace.id,
+          email,
+          role: invitation.role,
+          portalRoles: invitation.portalRoles ?? [],
+          inviterId: inviter.id,
+          createdAt: new Date(now()).toISOString(),
+          status: "pending",
+        },
+        workspace,
+      );
+    },
+    resend: (workspace: Workspace, id: string) => void post(pendingIn(workspace, id), workspace),
+    revoke: (workspace: Workspace, id: string) =>
+      table.set(id, { ...pendingIn(workspace, id), status: "revoked" }),
+
+    pendingOf: (workspace: Workspace): PendingInvite[] =>
+      table
+        .values()
+        .filter((entry) => entry.workspaceId === workspace.id && entry.status === "pending")
+        .map(({ id, email, createdAt, portalRoles }) => ({ id, email, createdAt, portalRoles })),
+
+    preview(token: string): InvitationPreview {
+      const { invitation, workspace } = byToken(token);
+      return {
+        status: statusOf(invitation),
+        orgName: workspace.name,
+        invitedEmail: invitation.email,
+        inviterName: people.get(invitation.inviterId)?.name ?? null,
+      };
+    },
+
+    accept(token: string, person: Person): Workspace {
+      const { invitation, workspace } = byToken(token);
+      const status = statusOf(invitation);
+      if (status !== "pending") {
+        throw new Refusal(410, `invitation_${status}`, "This invitation can't be accepted any more.");
+      }
+      if (invitation.email !== person.email) throw forbidden("This invitation was sent to someone else.");
+      table.set(invitation.id, { ...invitation, status: "accepted" });
+      return workspaces.addMember(workspace, person.id, invitation.role, invitation.portalRoles);
+    },
+  };
+}
+
+export type Invitations = ReturnType<typeof openInvitations>;
