@@ -1,0 +1,58 @@
+import { z } from "zod";
+
+// Who is in a meeting and what each may do there.
+
+export const PermissionEntry = z.object({
+  id: z.string(),
+  permissionRole: z.enum(["admin", "viewer"]).optional(),
+  canPinStream: z.boolean().optional(),
+  canDraw: z.boolean().optional(),
+  canPresent: z.boolean().optional(),
+});
+
+export const JoinedParticipant = z.looseObject({
+  id: z.string(),
+  name: z.string().optional(),
+  permissionRole: z.enum(["admin", "viewer"]).optional(),
+  canPinStream: z.boolean().optional(),
+  canDraw: z.boolean().optional(),
+  canPresent: z.boolean().optional(),
+  isGuest: z.boolean().optional(),
+  region: z.string().nullish(),
+  operatingSystem: z.string().nullish(),
+  deviceType: z.string().nullish(),
+  streamType: z.string().nullish(),
+  /** In the host meeting, such as Zoom's; joins the record to the person who was awaited. */
+  platformUserId: z.string().nullish(),
+});
+
+/** From the service. */
+export const participantNotices = {
+  "meeting-joined": z.looseObject({}),
+  /** `seq` grows by one with each of a meeting's updates, so that a page notices a missing one. */
+  "permissions-update": z.object({
+    seq: z.number().optional(),
+    publishers: z.array(PermissionEntry).optional(),
+    viewers: z.array(PermissionEntry).optional(),
+  }),
+  /** Small meetings name who came and went; large ones only say how many there are. */
+  "participants-batch": z.object({
+    joined: z.array(JoinedParticipant).optional(),
+    left: z.array(z.object({ participantId: z.string() })).optional(),
+    count: z.number().optional(),
+    awaitingCount: z.number().optional(),
+    changed: z.boolean().optional(),
+  }),
+} as const;
+
+/** From a meeting's page. */
+export const participantRequests = {
+  "set-workspace": z.object({ workspaceSlug: z.string() }),
+  "update-platform-user-id": z.object({ platformUserId: z.string() }),
+} as const;
+
+export type PermissionEntry = z.infer<typeof PermissionEntry>;
+export type JoinedParticipant = z.infer<typeof JoinedParticipant>;
+export type ParticipantNotices = {
+  [Event in keyof typeof participantNotices]: z.infer<(typeof participantNotices)[Event]>;
+};

@@ -1,0 +1,9 @@
+import { z } from "zod";
+
+export const workspaceEvents = {
+  toService: {},
+  toPage: {
+    /** Says only that something changed: the page asks for the workspaces anew. */
+    "workspace-updated": z.unknown(),
+  },
+};
