@@ -26,33 +26,29 @@ export const JoinedParticipant = z.looseObject({
   platformUserId: z.string().nullish(),
 });
 
-/** From the service. */
-export const participantNotices = {
-  "meeting-joined": z.looseObject({}),
-  /** `seq` grows by one with each of a meeting's updates, so that a page notices a missing one. */
-  "permissions-update": z.object({
-    seq: z.number().optional(),
-    publishers: z.array(PermissionEntry).optional(),
-    viewers: z.array(PermissionEntry).optional(),
-  }),
-  /** Small meetings name who came and went; large ones only say how many there are. */
-  "participants-batch": z.object({
-    joined: z.array(JoinedParticipant).optional(),
-    left: z.array(z.object({ participantId: z.string() })).optional(),
-    count: z.number().optional(),
-    awaitingCount: z.number().optional(),
-    changed: z.boolean().optional(),
-  }),
-} as const;
-
-/** From a meeting's page. */
-export const participantRequests = {
-  "set-workspace": z.object({ workspaceSlug: z.string() }),
-  "update-platform-user-id": z.object({ platformUserId: z.string() }),
-} as const;
+export const participantEvents = {
+  toService: {
+    "set-workspace": z.object({ workspaceSlug: z.string() }),
+    "update-platform-user-id": z.object({ platformUserId: z.string() }),
+  },
+  toPage: {
+    "meeting-joined": z.looseObject({}),
+    /** `seq` grows by one with each of a meeting's updates, so that a page notices a missing one. */
+    "permissions-update": z.object({
+      seq: z.number().optional(),
+      publishers: z.array(PermissionEntry).optional(),
+      viewers: z.array(PermissionEntry).optional(),
+    }),
+    /** Small meetings name who came and went; large ones only say how many there are. */
+    "participants-batch": z.object({
+      joined: z.array(JoinedParticipant).optional(),
+      left: z.array(z.object({ participantId: z.string() })).optional(),
+      count: z.number().optional(),
+      awaitingCount: z.number().optional(),
+      changed: z.boolean().optional(),
+    }),
+  },
+};
 
 export type PermissionEntry = z.infer<typeof PermissionEntry>;
 export type JoinedParticipant = z.infer<typeof JoinedParticipant>;
-export type ParticipantNotices = {
-  [Event in keyof typeof participantNotices]: z.infer<(typeof participantNotices)[Event]>;
-};

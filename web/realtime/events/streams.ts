@@ -74,79 +74,95 @@ const ViewerEntry = ViewerReport.extend({
   participant: z.looseObject({ name: z.string().optional() }).optional(),
 });
 
-/** From the service. */
-export const streamNotices = {
-  "streams-sync": z.object({ type: z.string(), streams: z.array(StreamEntry).default([]) }),
-  "stream-started": StreamEntry,
-  "stream-stopped": z.object({
-    roomId,
-    publisherId: z.string().optional(),
-    reason: z.string().optional(),
-    cause: z.string().optional(),
-  }),
-  /** An absent `mediaInfo` leaves the known one in place; an empty one removes it. */
-  "stream-info-updated": z.object({
-    roomId,
-    colorTransfer: StreamEntry.shape.colorTransfer,
-    hdrPeakNits: z.number().nullish(),
-    mediaInfo: MediaInfo.nullish(),
-  }),
-  "watermark-updated": z.object({
-    roomId,
-    text: z.string(),
-    positionX: z.number(),
-    positionY: z.number(),
-    size: RoomWatermark.shape.size,
-  }),
-  "switch-source": z.object({ roomId, sourceType: z.string().optional() }),
-  "stream-ready": WatchAnswer,
-  "watch-stream-error": z.looseObject({
-    roomId: roomId.nullish(),
-    code: z.string().nullish(),
-    error: z.string().default(""),
-  }),
-  "stream-viewer-counts": z.object({
-    counts: z
-      .array(
-        z.object({
-          roomId,
-          active: z.number(),
-          total: z.number(),
-          viewers: z.array(ViewerEntry).optional(),
-        }),
-      )
-      .default([]),
-  }),
-  "stream-auto-linked": z.object({ userId: z.string() }),
-  "stream-blocked": z.object({
-    publisherId: z.string(),
-    code: z.string().nullish(),
-    reason: z.string().nullish(),
-    message: z.string().nullish(),
-  }),
-  "stream-superseded": z.object({ oldRoomId: roomId, reason: z.string().nullish() }),
-} as const;
+const Watermark = z.object({
+  roomId,
+  text: z.string(),
+  positionX: z.number(),
+  positionY: z.number(),
+  size: RoomWatermark.shape.size,
+});
 
-/** From a meeting's page. */
-export const streamRequests = {
-  "request-streams-sync": z.object({}),
-  "watch-stream": z.object({
-    roomId,
-    displayName: z.string().nullish(),
-    deviceType: z.string().nullish(),
-    operatingSystem: z.string().nullish(),
-  }),
-  "viewer-stream-state": z.union([ViewerReport.extend({ roomId }), z.object({ roomId: z.null() })]),
-  "get-stream-viewer-counts": z.object({}),
-  "report-no-publisher": z.object({ roomId }),
-} as const;
+/** The state of a file that is presented in real time, or word that there is none any more. */
+const WebrtcPlaybackState = z.looseObject({
+  roomId,
+  cleared: z.boolean().optional(),
+  currentTime: z.number().optional(),
+  duration: z.number().optional(),
+  isPlaying: z.boolean().optional(),
+  isLooping: z.boolean().optional(),
+  sourceType: z.string().optional(),
+  /** Milliseconds of the service's clock. */
+  updatedAt: z.number().optional(),
+  fileId: z.string().optional(),
+  persistOnly: z.boolean().optional(),
+});
+
+export const streamEvents = {
+  toService: {
+    "request-streams-sync": z.object({}),
+    "watch-stream": z.object({
+      roomId,
+      displayName: z.string().nullish(),
+      deviceType: z.string().nullish(),
+      operatingSystem: z.string().nullish(),
+    }),
+    "viewer-stream-state": z.union([ViewerReport.extend({ roomId }), z.object({ roomId: z.null() })]),
+    "get-stream-viewer-counts": z.object({}),
+    "report-no-publisher": z.object({ roomId }),
+    /** From the presenter only. A text of blanks takes the watermark away. */
+    "update-watermark": Watermark,
+    "webrtc-playback-state": WebrtcPlaybackState,
+  },
+  toPage: {
+    "streams-sync": z.object({ type: z.string(), streams: z.array(StreamEntry).default([]) }),
+    "stream-started": StreamEntry,
+    "stream-stopped": z.object({
+      roomId,
+      publisherId: z.string().optional(),
+      reason: z.string().optional(),
+      cause: z.string().optional(),
+    }),
+    /** An absent `mediaInfo` leaves the known one in place; an empty one removes it. */
+    "stream-info-updated": z.object({
+      roomId,
+      colorTransfer: StreamEntry.shape.colorTransfer,
+      hdrPeakNits: z.number().nullish(),
+      mediaInfo: MediaInfo.nullish(),
+    }),
+    "watermark-updated": Watermark,
+    "webrtc-playback-state": WebrtcPlaybackState,
+    "stream-ready": WatchAnswer,
+    "watch-stream-error": z.looseObject({
+      roomId: roomId.nullish(),
+      code: z.string().nullish(),
+      error: z.string().default(""),
+    }),
+    "stream-viewer-counts": z.object({
+      counts: z
+        .array(
+          z.object({
+            roomId,
+            active: z.number(),
+            total: z.number(),
+            viewers: z.array(ViewerEntry).optional(),
+          }),
+        )
+        .default([]),
+    }),
+    "stream-auto-linked": z.object({ userId: z.string() }),
+    "stream-blocked": z.object({
+      publisherId: z.string(),
+      code: z.string().nullish(),
+      reason: z.string().nullish(),
+      message: z.string().nullish(),
+    }),
+    "stream-superseded": z.object({ oldRoomId: roomId, reason: z.string().nullish() }),
+  },
+};
 
 export type StreamEntry = z.infer<typeof StreamEntry>;
 export type WatchAnswer = z.infer<typeof WatchAnswer>;
 export type RoomWatermark = z.infer<typeof RoomWatermark>;
+export type WebrtcPlaybackState = z.infer<typeof WebrtcPlaybackState>;
 export type ViewerReport = z.infer<typeof ViewerReport>;
 export type ViewerEntry = z.infer<typeof ViewerEntry>;
-export type StreamNotices = { [Event in keyof typeof streamNotices]: z.infer<(typeof streamNotices)[Event]> };
-export type StreamRequests = {
-  [Event in keyof typeof streamRequests]: z.infer<(typeof streamRequests)[Event]>;
-};
