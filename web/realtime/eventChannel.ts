@@ -1,0 +1,114 @@
+import type { Socket } from "socket.io-client";
+
+export type ChannelQuery = Record<string, string>;
+export type ChannelListener = (socket: Socket | null) => void;
+
+export interface EventChannelOptions {
+  /** Makes a configured socket that has not connected yet. */
+  createSocket: (query?: ChannelQuery) => Socket;
+  subscribeToTicks: (listener: () => void) => () => void;
+}
+
+/** Grows like the client's own waits between attempts. */
+export function refusedHandshakeDelayMs(refusals: number): number {
+  return Math.min(1000 * 2 ** (refusals - 1), 5000);
+}
+
+const meetingOf = (query?: ChannelQuery) =>
+  typeof query?.meetingId === "string" ? query.meetingId : undefined;
+
+interface Connection {
+  socket: Socket;
+  userId: string;
+  query: ChannelQuery | undefined;
+}
+
+/** The page's one connection to the event channel: for one person, and at most one meeting. */
+export function createEventChannel({ createSocket, subscribeToTicks }: EventChannelOptions) {
+  const listeners = new Set<ChannelListener>();
+  let current: Connection | null = null;
+  let isConnected = false;
+  let endLiveness = () => {};
+  let retry: ReturnType<typeof setTimeout> | undefined;
+
+  function changed(connected: boolean): void {
+    isConnected = connected;
+    for (const listener of [...listeners]) listener(current?.socket ?? null);
+  }
+
+  function follow(socket: Socket): void {
+    let connects = 0;
+    let refusals = 0;
+    socket.on("connect", () => {
+      connects += 1;
+      refusals = 0;
+      if (connects > 1) console.info("[useWebSocket] reconnected");
+      changed(true);
+    });
+    socket.on("disconnect", (reason) => {
+      console.info(`[useWebSocket] disconnected: ${reason}`);
+      changed(false);
+    });
+    socket.on("connect_error", (error) => {
+      console.error("[useWebSocket] Connection Error:", error);
+      // The client tries again after a lost line, but never after a refused handshake.
+      if (!socket.active) {
+        refusals += 1;
+        retry = setTimeout(() => socket.connect(), refusedHandshakeDelayMs(refusals));
+      }
+      changed(false);
+    });
+  }
+
+  function connect(userId: string, query?: ChannelQuery): void {
+    if (current) return;
+    const socket = createSocket(query);
+    current = { socket, userId, query };
+    follow(socket);
+    socket.connect();
+    endLiveness = subscribeToTicks(() => {
+      if (socket.connected) closeIfPingExpired(socket);
+    });
+  }
+
+  function disconnect(): void {
+    if (!current) return;
+    const { socket } = current;
+    current = null;
+    clearTimeout(retry);
+    socket.io.reconnection(false);
+    socket.disconnect();
+    endLiveness();
+    changed(false);
+  }
+
+  return {
+    disconnect,
+
+    /** Keeps a connection that serves this person and meeting, and replaces any other. */
+    ensure(userId: string, query?: ChannelQuery): void {
+      const meeting = meetingOf(query);
+      const servesOther = current && current.userId !== userId;
+      const servesOtherMeeting = current && meeting !== undefined && meetingOf(current.query) !== meeting;
+      if (servesOther || servesOtherMeeting) disconnect();
+      connect(userId, query);
+    },
+
+    isConnected: () => isConnected,
+    socket: () => current?.socket ?? null,
+    userId: () => current?.userId ?? null,
+    query: () => current?.query,
+
+    onChange(listener: ChannelListener): () => void {
+      listeners.add(listener);
+      listener(current?.socket ?? null);
+      return () => void listeners.delete(listener);
+    },
+  };
+}
+
+/** In a background tab the client's own timer comes late; its private check does the same when it is called. */
+function closeIfPingExpired(socket: Socket): void {
+  const engine = socket.io.engine as unknown as { _hasPingExpired?: () => boolean } | undefined;
+  if (typeof engine?._hasPingExpired === "function") engine._hasPingExpired();
+}

@@ -1,0 +1,30 @@
+import { z } from "zod";
+
+export type EventSchemas = Record<string, z.ZodType>;
+
+export interface EventSource {
+  on(event: string, listener: (payload: unknown) => void): unknown;
+  off(event: string, listener: (payload: unknown) => void): unknown;
+}
+
+/** Hands on the events of one area whose payload is what it should be. Answers the end of the subscription. */
+export function onEvents<Schemas extends EventSchemas>(
+  socket: EventSource,
+  schemas: Schemas,
+  handlers: { [Name in keyof Schemas]?: (payload: z.output<Schemas[Name]>) => void },
+): () => void {
+  const listeners = Object.entries(handlers).flatMap(([name, handle]) => {
+    const schema = schemas[name];
+    if (!schema || !handle) return [];
+    const listener = (payload: unknown) => {
+      const result = schema.safeParse(payload);
+      if (result.success) handle(result.data as never);
+      else console.warn(`[events] Dropped a broken "${name}": ${z.prettifyError(result.error)}`);
+    };
+    socket.on(name, listener);
+    return [{ name, listener }];
+  });
+  return () => {
+    for (const { name, listener } of listeners) socket.off(name, listener);
+  };
+}

@@ -1,0 +1,128 @@
+import { useEffect, useState } from "react";
+import { io, type Socket } from "socket.io-client";
+import { getSessionBearer } from "../api/client";
+import { isMeetOnSafari } from "../api/requestPlatform";
+import { clientHeaders } from "../platform/clientHeaders";
+import { desktopBridge } from "../platform/desktopBridge";
+import { currentIdentityAtom } from "../stores/identityState";
+import { useAtomValue } from "../stores/sharedStore";
+import { provideSocketId } from "../stores/socketIdentity";
+import { type ChannelListener, type ChannelQuery, createEventChannel } from "./eventChannel";
+import { backgroundHeartbeat } from "./heartbeat";
+import { watchPageUnload } from "./pageUnload";
+
+function handshakeIdentity(): Record<string, string> {
+  const headers = clientHeaders();
+  const desktopVersion = headers["x-tessavon-desktop-version"];
+  const token = isMeetOnSafari() ? getSessionBearer() : null;
+  return {
+    client: headers["x-tessavon-client"] ?? "web",
+    build: headers["x-tessavon-build"] ?? "",
+    ...(desktopVersion && { desktopVersion }),
+    ...(token && { token }),
+  };
+}
+
+function createSocket(query?: ChannelQuery): Socket {
+  const inShell = desktopBridge() !== undefined;
+  return io(window.location.origin, {
+    path: "/api/socket.io/",
+    transports: ["websocket"],
+    autoConnect: false,
+    withCredentials: true,
+    reconnection: true,
+    reconnectionDelay: 1000,
+    reconnectionDelayMax: 5000,
+    forceNew: true,
+    // Asked for at every attempt, so that a reconnection sends the bearer that holds by then.
+    auth: (answer) => answer(handshakeIdentity()),
+    ...((query || inShell) && { query: { ...query, ...(inShell && { clientKind: "desktop" }) } }),
+  });
+}
+
+const channel = createEventChannel({
+  createSocket,
+  subscribeToTicks: (listener) => backgroundHeartbeat.subscribe(listener),
+});
+provideSocketId(() => channel.socket()?.id);
+
+let isRelaying = false;
+
+/** The desktop process has no connection of its own. What it sends while this one is down is lost. */
+function relayDesktopEvents(): void {
+  const subscribe = desktopBridge()?.onWebSocketSend;
+  if (isRelaying || !subscribe) return;
+  isRelaying = true;
+  subscribe((message) => {
+    const socket = channel.socket();
+    if (socket?.connected && message?.event) socket.emit(message.event, message.data);
+  });
+}
+
+let resume: (() => void) | null = null;
+
+const unload = watchPageUnload({
+  onLeave() {
+    const socketUser = channel.userId();
+    const query = channel.query();
+    if (!socketUser) return;
+    disconnectWebSocket();
+    resume = () => connectWebSocket(socketUser, query);
+  },
+  onStay: () => resume?.(),
+});
+
+export const isPageUnloading = unload.isUnloading;
+
+export function connectWebSocket(userId: string, query?: ChannelQuery): void {
+  if (!channel.socket()) ensureWebSocket(userId, query);
+}
+
+function ensureWebSocket(userId: string, query?: ChannelQuery): void {
+  resume = null;
+  relayDesktopEvents();
+  channel.ensure(userId, query);
+}
+
+export function disconnectWebSocket(): void {
+  resume = null;
+  channel.disconnect();
+}
+
+export const getSocket = (): Socket | null => channel.socket();
+export const getSocketId = (): string | null => channel.socket()?.id ?? null;
+export const getSocketUserId = (): string | null => channel.userId();
+
+/** Calls the listener at once and after every change. */
+export function onSocketChange(listener: ChannelListener): () => void {
+  return channel.onChange(listener);
+}
+
+export interface WebSocketState {
+  socket: Socket | null;
+  isConnected: boolean;
+}
+
+/** Leaving a page does not disconnect: the next one goes on with the same connection. */
+export function useWebSocket(enabled = true, query?: ChannelQuery): WebSocketState {
+  const [state, setState] = useState<WebSocketState>(() => ({
+    socket: channel.socket(),
+    isConnected: channel.isConnected(),
+  }));
+  const identityId = useAtomValue(currentIdentityAtom)?.id;
+  const meetingId = query?.meetingId;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another query field is no reason to reconnect.
+  useEffect(() => {
+    if (!enabled || !identityId) return;
+    ensureWebSocket(identityId, query);
+    return channel.onChange((socket) => {
+      const isConnected = channel.isConnected();
+      setState((last) =>
+        last.socket === socket && last.isConnected === isConnected ? last : { socket, isConnected },
+      );
+    });
+  }, [identityId, enabled, meetingId]);
+
+  return state;
+}
