@@ -1,54 +1,28 @@
 import axios, { type AxiosError, type AxiosInstance, type InternalAxiosRequestConfig, isCancel } from "axios";
+import { apiBaseUrl } from "../platform/apiBaseUrl";
 import { clientHeaders } from "../platform/clientHeaders";
 import { captureException } from "../platform/crashReports";
 import { detectPlatform } from "../platform/platform";
 import { reportedPath } from "../platform/redactAddress";
 import { loginPathFor } from "../platform/routePaths";
+import {
+  getSessionBearer,
+  sessionBearerEpoch,
+  sessionBearerHeaders,
+  setSessionBearer,
+} from "../platform/sessionBearer";
 import { organizationHeader } from "../stores/workspaceState";
 import { toast } from "../ui/toast";
 import { apiErrorCode, apiErrorStatus } from "./errors";
 import { mayBeSignedOut } from "./sessionProbe";
 
+export { apiBaseUrl } from "../platform/apiBaseUrl";
+export { getSessionBearer, sessionBearerHeaders, setSessionBearer } from "../platform/sessionBearer";
+
 const REQUEST_TIMEOUT_MS = 30_000;
-const SESSION_BEARER_KEY = "tsv-bearer";
 const SESSION_TOKEN_HEADER = "x-session-token";
 
-let sessionBearer = readStoredBearer();
-/** Counts the sign-outs: an answer to a request from before one must not bring its bearer back. */
-let bearerEpoch = 0;
 const epochOfRequest = new WeakMap<object, number>();
-
-function readStoredBearer(): string | null {
-  try {
-    return window.sessionStorage.getItem(SESSION_BEARER_KEY) || null;
-  } catch {
-    return null;
-  }
-}
-
-export function getSessionBearer(): string | null {
-  return sessionBearer;
-}
-
-export function setSessionBearer(token: string | null | undefined): void {
-  sessionBearer = token || null;
-  if (!sessionBearer) bearerEpoch += 1;
-  try {
-    if (sessionBearer) window.sessionStorage.setItem(SESSION_BEARER_KEY, sessionBearer);
-    else window.sessionStorage.removeItem(SESSION_BEARER_KEY);
-  } catch {
-    // Without storage the bearer holds for the life of the page.
-  }
-}
-
-export function sessionBearerHeaders(): Record<string, string> {
-  return sessionBearer ? { Authorization: `Bearer ${sessionBearer}` } : {};
-}
-
-export function apiBaseUrl(): string {
-  const { hostname, protocol, host } = window.location;
-  return hostname === "localhost" ? "/api/v1" : `${protocol}//${host}/api/v1`;
-}
 
 export function isWafBlock(error: unknown): boolean {
   const response = (error as AxiosError | null | undefined)?.response;
@@ -58,14 +32,14 @@ export function isWafBlock(error: unknown): boolean {
 }
 
 function adoptRotatedBearer(answer: { headers: object; config: object } | undefined): void {
-  if (!answer || epochOfRequest.get(answer.config) !== bearerEpoch) return;
+  if (!answer || epochOfRequest.get(answer.config) !== sessionBearerEpoch()) return;
   const token = (answer.headers as Record<string, unknown>)[SESSION_TOKEN_HEADER];
   if (typeof token === "string" && token) setSessionBearer(token);
 }
 
 function identifyRequest(config: InternalAxiosRequestConfig): InternalAxiosRequestConfig {
   config.headers.set({ ...sessionBearerHeaders(), ...clientHeaders(), ...organizationHeader() });
-  epochOfRequest.set(config, bearerEpoch);
+  epochOfRequest.set(config, sessionBearerEpoch());
   return config;
 }
 
@@ -108,7 +82,7 @@ function handleFailure(client: AxiosInstance, error: AxiosError): Promise<never>
       code: apiErrorCode(error),
       requestPath,
       pagePath: window.location.pathname,
-      hasBearer: sessionBearer !== null,
+      hasBearer: getSessionBearer() !== null,
       platform: detectPlatform(),
     };
     if (isWafBlock(error)) {
