@@ -57,7 +57,7 @@ export function Button({
       className={mergeClassNames(buttonVariants({ variant, size }), className)}
       {...rest}
     >
-      {loading && <Spinner size={16} />}
+      {loading && <Spinner size={16} aria-hidden />}
       {children}
     </button>
   );

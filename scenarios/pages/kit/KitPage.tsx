@@ -1,0 +1,51 @@
+import { useState } from "react";
+import { Theme, useTheme } from "../../../web/stores/themeState";
+import { AppToastContainer } from "../../../web/ui/AppToastContainer";
+import { DialogManager } from "../../../web/ui/DialogManager";
+import { LogoSignature } from "../../../web/ui/LogoSignature";
+import { Toggle } from "../../../web/ui/Toggle";
+import { ButtonSpecimens } from "./ButtonSpecimens";
+import { ChoiceSpecimens } from "./ChoiceSpecimens";
+import { DataSpecimens } from "./DataSpecimens";
+import { FieldSpecimens } from "./FieldSpecimens";
+import { NoticeSpecimens } from "./NoticeSpecimens";
+import { OverlaySpecimens } from "./OverlaySpecimens";
+import { RowSpecimens } from "./RowSpecimens";
+import { SliderSpecimens } from "./SliderSpecimens";
+
+/** Every control with its states; the line in the header says what the last one reported. */
+export function KitPage() {
+  const [report, setReport] = useState("nothing yet");
+  const { theme, setTheme } = useTheme();
+  return (
+    <>
+      <main className="mx-auto max-w-[1440px] p-8">
+        <header className="mb-6 flex items-center gap-6">
+          <LogoSignature className="w-40" />
+          <h1 className="text-h3">Component kit</h1>
+          <output className="text-body-sm text-ink-muted" data-testid="report">
+            {report}
+          </output>
+          <Toggle
+            className="ml-auto"
+            label="Dark"
+            checked={theme === Theme.DARK}
+            onChange={(dark) => setTheme(dark ? Theme.DARK : Theme.LIGHT)}
+          />
+        </header>
+        <div className="grid gap-6 lg:grid-cols-3">
+          <ButtonSpecimens report={setReport} />
+          <RowSpecimens report={setReport} />
+          <FieldSpecimens report={setReport} />
+          <ChoiceSpecimens report={setReport} />
+          <SliderSpecimens report={setReport} />
+          <OverlaySpecimens report={setReport} />
+          <NoticeSpecimens report={setReport} />
+          <DataSpecimens />
+        </div>
+      </main>
+      <DialogManager />
+      <AppToastContainer />
+    </>
+  );
+}

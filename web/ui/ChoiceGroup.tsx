@@ -1,0 +1,65 @@
+import { ToggleGroup } from "radix-ui";
+import type { ReactNode } from "react";
+import { mergeClassNames } from "./mergeClassNames";
+
+export interface Choice<Value extends string> {
+  value: Value;
+  label: ReactNode;
+  /** A small second line. */
+  detail?: ReactNode;
+  disabled?: boolean;
+}
+
+interface ChoiceGroupProps<Value extends string> {
+  label: string;
+  value: Value;
+  onChange: (value: Value) => void;
+  choices: readonly Choice<Value>[];
+  disabled?: boolean;
+  className?: string;
+}
+
+/** A few choices side by side, one of them pressed. */
+export function ChoiceGroup<Value extends string>({
+  label,
+  value,
+  onChange,
+  choices,
+  disabled,
+  className,
+}: ChoiceGroupProps<Value>) {
+  return (
+    <ToggleGroup.Root
+      type="single"
+      aria-label={label}
+      value={value}
+      disabled={disabled}
+      onValueChange={(next) => {
+        // Pressing the pressed choice would leave none.
+        const choice = choices.find((candidate) => candidate.value === next);
+        if (choice) onChange(choice.value);
+      }}
+      className={mergeClassNames(
+        "grid auto-cols-fr grid-flow-col gap-0.5 rounded-md bg-control p-[3px]",
+        className,
+      )}
+    >
+      {choices.map((choice) => (
+        <ToggleGroup.Item
+          key={choice.value}
+          value={choice.value}
+          disabled={choice.disabled}
+          className={mergeClassNames(
+            "flex min-h-8 flex-col items-center justify-center rounded-sm px-2 text-body-sm font-medium text-ink-muted transition-colors hover:text-ink",
+            "data-[state=on]:bg-chosen data-[state=on]:text-ink data-[state=on]:shadow-[0_1px_2px_rgb(0_0_0/18%)]",
+            "disabled:cursor-default disabled:text-ink-disabled",
+            choice.detail && "min-h-[38px]",
+          )}
+        >
+          {choice.label}
+          {choice.detail && <span className="text-[11px]/[14px] font-normal">{choice.detail}</span>}
+        </ToggleGroup.Item>
+      ))}
+    </ToggleGroup.Root>
+  );
+}

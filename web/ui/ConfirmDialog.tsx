@@ -1,0 +1,52 @@
+import { useRef } from "react";
+import { Button } from "./Button";
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "./Dialog";
+import type { ConfirmDialogConfig } from "./dialogs";
+
+export function ConfirmDialog({ config, onClose }: { config: ConfirmDialogConfig; onClose: () => void }) {
+  // A double click, or the dismissal that follows a confirm, must not answer twice.
+  const answered = useRef<ConfirmDialogConfig | null>(null);
+
+  function answer(): boolean {
+    if (answered.current === config) return false;
+    answered.current = config;
+    return true;
+  }
+
+  function cancel() {
+    if (!answer()) return;
+    // First, so that onCancel may open the next dialog.
+    onClose();
+    config.onCancel?.();
+  }
+
+  async function confirm() {
+    if (!answer()) return;
+    onClose();
+    await config.onConfirm();
+  }
+
+  return (
+    <Dialog open onOpenChange={(open) => !open && cancel()}>
+      <DialogContent className="max-w-md">
+        <DialogHeader>
+          <DialogTitle>{config.title}</DialogTitle>
+          <DialogDescription asChild>
+            <div>{config.body}</div>
+          </DialogDescription>
+        </DialogHeader>
+        <DialogFooter>
+          <Button variant="outline" onClick={cancel}>
+            {config.cancelLabel ?? "Cancel"}
+          </Button>
+          <Button
+            variant={config.variant === "destructive" ? "destructive" : "primary"}
+            onClick={() => void confirm()}
+          >
+            {config.confirmLabel ?? "Continue"}
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  );
+}

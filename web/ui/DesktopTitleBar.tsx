@@ -1,0 +1,36 @@
+import type { ReactNode } from "react";
+import { getOperatingSystem } from "../platform/platform";
+import { mergeClassNames } from "./mergeClassNames";
+
+interface DesktopTitleBarProps {
+  title?: string;
+  /** Actions; everything else of the bar drags the window. */
+  children?: ReactNode;
+  className?: string;
+}
+
+/** The system's own window buttons lie on the bar: at the left on macOS, at the right elsewhere. */
+export function DesktopTitleBar({ title, children, className }: DesktopTitleBarProps) {
+  const isMac = getOperatingSystem() === "macOS";
+  return (
+    <header
+      className={mergeClassNames(
+        "flex h-[46px] shrink-0 items-center justify-between border-b border-line [-webkit-app-region:drag]",
+        isMac ? "pl-20" : "flex-row-reverse pr-20",
+        className,
+      )}
+    >
+      {title ? <h1 className="text-body-md font-semibold">{title}</h1> : <span />}
+      {children && (
+        <div
+          className={mergeClassNames(
+            "flex items-center gap-4 [-webkit-app-region:no-drag]",
+            isMac ? "pr-6" : "flex-row-reverse pl-4",
+          )}
+        >
+          {children}
+        </div>
+      )}
+    </header>
+  );
+}

@@ -1,0 +1,55 @@
+import { ConnectionStatus } from "../stores/vocabulary";
+import { Button, type ButtonProps } from "./Button";
+import { mergeClassNames } from "./mergeClassNames";
+import { type LoadingDirection, presentButtonLabel, presentButtonPhase } from "./presentButtonState";
+import { useMinimumVisible } from "./useMinimumVisible";
+
+interface PresentButtonProps extends Omit<ButtonProps, "size" | "variant" | "loading" | "children"> {
+  janusState: ConnectionStatus;
+  isStreaming: boolean;
+  isLoading?: boolean;
+  loadingDirection?: LoadingDirection | null;
+  hasSource?: boolean;
+  fullWidth?: boolean;
+  size?: "default" | "small";
+  isOffline?: boolean;
+}
+
+export function PresentButton({
+  janusState = ConnectionStatus.Uninitialized,
+  isStreaming,
+  isLoading = false,
+  loadingDirection,
+  disabled = false,
+  hasSource = true,
+  fullWidth = true,
+  size = "default",
+  isOffline = false,
+  className,
+  ...rest
+}: PresentButtonProps) {
+  const input = { janusState, isStreaming, isLoading, loadingDirection, isOffline };
+  const { live, connecting, stopping, starting } = presentButtonPhase(input);
+  const held = useMinimumVisible(stopping) && !starting;
+  const busy = isLoading || connecting || isOffline || held;
+  const ending = held || (isLoading && loadingDirection === "stopping");
+  const idle = live ? "destructive" : hasSource ? "neutral" : "inactive";
+
+  return (
+    <Button
+      variant={busy ? "inactive" : idle}
+      size={size === "small" ? "sm" : "lg"}
+      loading={busy}
+      disabled={disabled || held}
+      className={mergeClassNames(
+        fullWidth && "w-full",
+        ending &&
+          "bg-live/80 text-on-live disabled:bg-live/80 disabled:text-on-live data-loading:text-on-live",
+        className,
+      )}
+      {...rest}
+    >
+      {presentButtonLabel(input, held)}
+    </Button>
+  );
+}

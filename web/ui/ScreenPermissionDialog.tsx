@@ -1,0 +1,29 @@
+import { desktopBridge } from "../platform/desktopBridge";
+import { getOperatingSystem } from "../platform/platform";
+import { Button } from "./Button";
+import { NoticeDialog } from "./NoticeDialog";
+
+export function ScreenPermissionDialog({ onClose }: { onClose: () => void }) {
+  function openSettings() {
+    desktopBridge()
+      ?.screen?.openSystemPreferences?.()
+      .catch((error: unknown) => console.warn("The system settings did not open:", error));
+    onClose();
+  }
+
+  return (
+    <NoticeDialog
+      title="Enable screen recording"
+      body="Tessavon Quorvane needs permission to record your screen. Grant access to this app in your Privacy & Security settings."
+      widthPx={400}
+      onClose={onClose}
+    >
+      <Button variant="secondary" size="sm" onClick={onClose}>
+        Cancel
+      </Button>
+      <Button size="sm" onClick={openSettings}>
+        {getOperatingSystem() === "Windows" ? "Open Settings" : "Open System Settings"}
+      </Button>
+    </NoticeDialog>
+  );
+}
