@@ -1,0 +1,94 @@
+import { useCallback, useEffect, useMemo } from "react";
+import { isForbiddenOrNotFound } from "../api/errors";
+import { currentUserIdAtom, userAtom } from "../stores/identityState";
+import { atom, sharedStore, useAtomValue } from "../stores/sharedStore";
+import {
+  currentOrganizationIdAtom,
+  currentWorkspaceSlugAtom,
+  LAST_WORKSPACE_KEY,
+  PERSONAL_WORKSPACE_SLUG,
+  readUserWorkspace,
+  storedWorkspaceSlugAtom,
+  storeUserWorkspace,
+} from "../stores/workspaceState";
+import { useWorkspace, useWorkspaces } from "./workspaceQueries";
+import { defaultWorkspaceSlug, resolveWorkspaceSlug } from "./workspaceSelection";
+
+export function setWorkspaceSlug(slug: string): void {
+  sharedStore.set(storedWorkspaceSlugAtom, slug);
+  try {
+    window.localStorage.setItem(LAST_WORKSPACE_KEY, slug);
+  } catch (error) {
+    console.warn("[workspaceStore] Could not persist workspace selection:", error);
+  }
+}
+
+/** The remembered choice, which need not be the workspace in effect. */
+export function useWorkspaceSlug() {
+  return { slug: useAtomValue(storedWorkspaceSlugAtom), setSlug: setWorkspaceSlug };
+}
+
+/**
+ * Workspaces that the service listed and then refused. Without them an owner whose organisation is refused
+ * would resolve to it again and again. A new list gives each another chance.
+ */
+const refusedAtom = atom<{ listedAt: number; slugs: readonly string[] }>({ listedAt: 0, slugs: [] });
+
+/** At least one mounted component must use this for the page's requests to follow the choice. */
+export function useCurrentWorkspace(enabled = true) {
+  const { slug: remembered, setSlug } = useWorkspaceSlug();
+  const { data: workspaces, dataUpdatedAt: listedAt, isLoading: isListLoading } = useWorkspaces(enabled);
+  const refused = useAtomValue(refusedAtom);
+  const userId = useAtomValue(userAtom)?.id;
+  const isSomebodyHere = useAtomValue(currentUserIdAtom) !== null;
+
+  const usable = useMemo(
+    () =>
+      refused.listedAt === listedAt
+        ? workspaces?.filter((entry) => !refused.slugs.includes(entry.slug))
+        : workspaces,
+    [workspaces, listedAt, refused],
+  );
+  const slug = resolveWorkspaceSlug(remembered, usable);
+
+  useEffect(() => {
+    if (remembered !== null || !userId || !usable?.length) return;
+    const last = readUserWorkspace(userId);
+    const isListed = usable.some((entry) => entry.slug === last);
+    setSlug(last !== null && isListed ? last : defaultWorkspaceSlug(usable));
+  }, [remembered, userId, usable, setSlug]);
+
+  useEffect(() => {
+    if (userId && remembered !== null) storeUserWorkspace(userId, remembered);
+  }, [userId, remembered]);
+
+  const record = useWorkspace(slug, enabled && workspaces !== undefined);
+
+  const fallBack = useCallback(() => {
+    sharedStore.set(refusedAtom, (last) => ({
+      listedAt,
+      slugs: last.listedAt === listedAt ? [...last.slugs, slug] : [slug],
+    }));
+    setSlug(PERSONAL_WORKSPACE_SLUG);
+  }, [listedAt, slug, setSlug]);
+  const isRefused = slug !== PERSONAL_WORKSPACE_SLUG && isForbiddenOrNotFound(record.error);
+  useEffect(() => {
+    if (isRefused) fallBack();
+  }, [isRefused, fallBack]);
+
+  // A page that is still shown during a sign-out must not write the former user's workspace back.
+  const organizationId = (isSomebodyHere && record.data?.organization?.id) || null;
+  const resolvedSlug = workspaces ? slug : null;
+  const publishedSlug = isSomebodyHere ? resolvedSlug : null;
+  useEffect(() => sharedStore.set(currentOrganizationIdAtom, organizationId), [organizationId]);
+  useEffect(() => sharedStore.set(currentWorkspaceSlugAtom, publishedSlug), [publishedSlug]);
+
+  return {
+    slug,
+    resolvedSlug,
+    workspaces,
+    workspace: record.data,
+    isLoading: isListLoading || record.isLoading,
+    setSlug,
+  };
+}

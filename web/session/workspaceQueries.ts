@@ -1,0 +1,186 @@
+import { keepPreviousData, useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
+import type { NewWorkspace, UsageRange } from "../api/types";
+import { usersApi } from "../api/usersApi";
+import { workspacesApi } from "../api/workspacesApi";
+import { PERSONAL_WORKSPACE_SLUG } from "../stores/workspaceState";
+
+/** Callers that mount within the fresh time share one request; later ones, or after a change, ask anew. */
+export const WORKSPACE_QUERY_TIMES = { staleTime: 30_000, gcTime: 300_000, refetchOnMount: true } as const;
+
+type Slug = string | null | undefined;
+
+/** The part of the cache that holds everything of one workspace. */
+export const workspaceKey = (slug: Slug) => ["organization", slug] as const;
+
+export function useWorkspaces(enabled = true) {
+  return useQuery({
+    queryKey: ["workspaces"],
+    queryFn: workspacesApi.listWorkspaces,
+    enabled,
+    ...WORKSPACE_QUERY_TIMES,
+  });
+}
+
+export function useWorkspace(slug: Slug, enabled = true) {
+  return useQuery({
+    queryKey: workspaceKey(slug),
+    queryFn: () => workspacesApi.getWorkspace(slug ?? ""),
+    enabled: enabled && Boolean(slug),
+    retry: false,
+    ...WORKSPACE_QUERY_TIMES,
+  });
+}
+
+export function useMembers(slug: Slug, enabled = true) {
+  return useQuery({
+    queryKey: [...workspaceKey(slug), "members"],
+    queryFn: () => workspacesApi.listMembers(slug ?? ""),
+    enabled: enabled && Boolean(slug),
+    ...WORKSPACE_QUERY_TIMES,
+  });
+}
+
+export function useSsoDomains(slug: Slug, enabled = true) {
+  return useQuery({
+    queryKey: [...workspaceKey(slug), "sso-domains"],
+    queryFn: () => workspacesApi.listSsoDomains(slug ?? ""),
+    enabled: enabled && Boolean(slug),
+    ...WORKSPACE_QUERY_TIMES,
+  });
+}
+
+export function useWorkspaceUsage(slug: Slug, range: UsageRange) {
+  return useQuery({
+    queryKey: [...workspaceKey(slug), "usage", range],
+    queryFn: () => workspacesApi.getUsage(slug ?? "", range),
+    enabled: Boolean(slug),
+    placeholderData: keepPreviousData,
+    ...WORKSPACE_QUERY_TIMES,
+  });
+}
+
+export function useDataTransferred(slug: Slug, range: UsageRange = "7d") {
+  return useQuery({
+    queryKey: [...workspaceKey(slug), "usage", "data-transferred", range],
+    queryFn: () => workspacesApi.getDataTransferred(slug ?? "", range),
+    enabled: Boolean(slug),
+    placeholderData: keepPreviousData,
+    ...WORKSPACE_QUERY_TIMES,
+  });
+}
+
+export function useMemberUsage(slug: Slug, cycle = "current", enabled = true) {
+  return useQuery({
+    queryKey: [...workspaceKey(slug), "usage", "me", cycle],
+    queryFn: () => workspacesApi.getMemberUsage(slug ?? "", cycle),
+    enabled: enabled && Boolean(slug),
+  });
+}
+
+/** The signed-in person's own usage, in their personal workspace or as a member. */
+export function useDataTransferUsage(slug: Slug, cycle = "current") {
+  const isPersonal = slug === PERSONAL_WORKSPACE_SLUG;
+  const personal = useQuery({
+    queryKey: ["usage", cycle],
+    queryFn: () => usersApi.getUsage(cycle),
+    enabled: isPersonal,
+  });
+  const member = useMemberUsage(slug, cycle, !isPersonal);
+  const { data: usage, isError, refetch } = isPersonal ? personal : member;
+  return {
+    usage,
+    isError,
+    refetch: () => {
+      if (slug) void refetch();
+    },
+  };
+}
+
+export function useInvitationPreview(token: string | null | undefined) {
+  return useQuery({
+    queryKey: ["invitation", token],
+    queryFn: () => workspacesApi.previewInvite(token ?? ""),
+    enabled: Boolean(token),
+    retry: false,
+  });
+}
+
+export function useByoS3Config(slug: Slug, enabled = true) {
+  return useQuery({
+    queryKey: [...workspaceKey(slug), "byos3"],
+    queryFn: () => workspacesApi.getByoS3Config(slug ?? ""),
+    enabled: enabled && Boolean(slug),
+    ...WORKSPACE_QUERY_TIMES,
+  });
+}
+
+export function useFeatureDefaults(slug: Slug, enabled = true) {
+  return useQuery({
+    queryKey: [...workspaceKey(slug), "feature-defaults"],
+    queryFn: () => workspacesApi.getFeatureDefaults(slug ?? ""),
+    enabled: enabled && Boolean(slug),
+  });
+}
+
+export function useEffectiveFeatureDefaults(slug: Slug, enabled = true) {
+  return useQuery({
+    queryKey: [...workspaceKey(slug), "feature-defaults", "effective"],
+    queryFn: () => workspacesApi.getEffectiveFeatureDefaults(slug ?? ""),
+    enabled: enabled && Boolean(slug),
+    gcTime: 300_000,
+    refetchOnMount: ({ state }) => state.isInvalidated,
+    refetchOnWindowFocus: true,
+  });
+}
+
+/** Changes something of one workspace; whatever the cache holds of it is then stale. */
+function useWorkspaceMutation<Arguments extends unknown[], Answer>(
+  slug: string,
+  request: (slug: string, ...args: Arguments) => Promise<Answer>,
+  staleKeys: readonly (readonly unknown[])[] = [workspaceKey(slug)],
+) {
+  const cache = useQueryClient();
+  return useMutation({
+    mutationFn: (args: Arguments) => request(slug, ...args),
+    onSuccess: async () => {
+      await Promise.all(staleKeys.map((queryKey) => cache.invalidateQueries({ queryKey })));
+    },
+  });
+}
+
+export const useAddSsoDomain = (slug: string) => useWorkspaceMutation(slug, workspacesApi.addSsoDomain);
+export const useVerifySsoDomain = (slug: string) => useWorkspaceMutation(slug, workspacesApi.verifySsoDomain);
+export const useUpdateSsoDomain = (slug: string) => useWorkspaceMutation(slug, workspacesApi.updateSsoDomain);
+export const useRemoveSsoDomain = (slug: string) => useWorkspaceMutation(slug, workspacesApi.removeSsoDomain);
+export const useSetPortalRole = (slug: string) => useWorkspaceMutation(slug, workspacesApi.setPortalRole);
+export const useRemoveMember = (slug: string) => useWorkspaceMutation(slug, workspacesApi.removeMember);
+export const useBlockMember = (slug: string) => useWorkspaceMutation(slug, workspacesApi.blockMember);
+export const useUnblockMember = (slug: string) => useWorkspaceMutation(slug, workspacesApi.unblockMember);
+export const useInviteMember = (slug: string) => useWorkspaceMutation(slug, workspacesApi.invite);
+export const useResendInvitation = (slug: string) => useWorkspaceMutation(slug, workspacesApi.resendInvite);
+export const useRevokeInvitation = (slug: string) => useWorkspaceMutation(slug, workspacesApi.revokeInvite);
+
+export const useUpdateWorkspaceSettings = (slug: string) =>
+  useWorkspaceMutation(slug, workspacesApi.updateSettings, [workspaceKey(slug), ["workspaces"]]);
+
+const byoS3Keys = (slug: string) => [[...workspaceKey(slug), "byos3"]];
+export const useSetupByoS3 = (slug: string) => useWorkspaceMutation(slug, workspacesApi.setupByoS3, []);
+export const useSaveByoS3Config = (slug: string) =>
+  useWorkspaceMutation(slug, workspacesApi.saveByoS3Config, byoS3Keys(slug));
+export const useDisconnectByoS3 = (slug: string) =>
+  useWorkspaceMutation(slug, workspacesApi.disconnectByoS3, byoS3Keys(slug));
+export const useTestByoS3 = (slug: string) =>
+  useWorkspaceMutation(slug, workspacesApi.testByoS3, byoS3Keys(slug));
+
+function useListMutation<Input, Answer>(request: (input: Input) => Promise<Answer>) {
+  const cache = useQueryClient();
+  return useMutation({
+    mutationFn: request,
+    onSuccess: () => cache.invalidateQueries({ queryKey: ["workspaces"] }),
+  });
+}
+
+export const useCreateWorkspace = () =>
+  useListMutation((workspace: NewWorkspace) => workspacesApi.create(workspace));
+export const useAcceptInvitation = () =>
+  useListMutation((token: string) => workspacesApi.acceptInvite(token));

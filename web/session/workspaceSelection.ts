@@ -1,0 +1,65 @@
+import type { WorkspaceListEntry, WorkspaceRecord } from "../api/types";
+import { PERSONAL_WORKSPACE_SLUG } from "../stores/workspaceState";
+
+export const ONBOARDING_PATH = "/workspaces/onboarding";
+
+export function workspacePath(slug: string): string {
+  return `/workspaces/${encodeURIComponent(slug)}`;
+}
+
+type Workspaces = readonly WorkspaceListEntry[];
+
+const isOwnOrganization = (entry: WorkspaceListEntry) => entry.type === "org" && entry.role === "owner";
+
+/** Whoever can publish for an organisation does not publish privately. */
+export function publishableWorkspaces(list: Workspaces): WorkspaceListEntry[] {
+  const publishable = list.filter((entry) => entry.canPublish);
+  const shared = publishable.filter((entry) => entry.type !== "personal");
+  return shared.length > 0 ? shared : publishable;
+}
+
+/** With several organisations to choose from, none is taken unasked. */
+export function defaultWorkspaceSlug(list: Workspaces): string {
+  const [only, another] = publishableWorkspaces(list);
+  const entry = only && !another ? only : (list.find(({ type }) => type === "personal") ?? list[0]);
+  return entry?.slug ?? PERSONAL_WORKSPACE_SLUG;
+}
+
+/** The workspace in effect. An owner who remembers "me" works in their own organisation. */
+export function resolveWorkspaceSlug(stored: string | null, list: Workspaces | undefined): string {
+  if (!list || list.length === 0) return stored ?? PERSONAL_WORKSPACE_SLUG;
+  if (stored === PERSONAL_WORKSPACE_SLUG) {
+    const own = list.find((entry) => isOwnOrganization(entry) && entry.status === "active");
+    if (own) return own.slug;
+  }
+  return stored !== null && list.some(({ slug }) => slug === stored) ? stored : defaultWorkspaceSlug(list);
+}
+
+export function pickLandingWorkspacePath(
+  list: Workspaces,
+  lastSlug?: string | null,
+  excludedSlugs: readonly string[] = [],
+): string | null {
+  const open = list.filter(({ slug }) => !excludedSlugs.includes(slug));
+  if (open.some((entry) => isOwnOrganization(entry) && entry.status === "pending_setup")) {
+    return ONBOARDING_PATH;
+  }
+  const entry =
+    open.find(({ slug }) => slug === lastSlug) ??
+    open.find(({ role }) => role === "owner" || role === "admin") ??
+    open.find(({ type }) => type === "personal") ??
+    open[0];
+  return entry ? workspacePath(entry.slug) : null;
+}
+
+export function activeWorkspaces(list: Workspaces | null | undefined): WorkspaceListEntry[] {
+  return (list ?? []).filter(({ status }) => status === "active");
+}
+
+export function canPublishAnywhere(list: Workspaces | null | undefined): boolean {
+  return activeWorkspaces(list).some(({ type, canPublish }) => type === "org" || canPublish);
+}
+
+export function isOrgWorkspace(workspace: WorkspaceRecord | null | undefined): boolean {
+  return workspace != null && workspace.type !== "personal" && workspace.organization !== null;
+}
