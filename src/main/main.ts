@@ -1,0 +1,102 @@
+import { join } from "node:path";
+import { app, type BrowserWindow, ipcMain } from "electron";
+import { bridgeEvents, bridgeNotices } from "../shared/bridgeRoutes";
+import { ROOT_DIR } from "./modules/core/app";
+import { initializeConfig } from "./modules/core/config";
+import { DEFAULT_SCHEME, DISABLED_CHROMIUM_FEATURES } from "./modules/core/constants";
+import { focusMainWindow } from "./modules/core/focusMainWindow";
+import { HeldLinks } from "./modules/core/heldLinks";
+import { initializeLogging } from "./modules/core/initializeLogging";
+import { createLogger } from "./modules/core/logging";
+import { PageCleanup } from "./modules/core/pageCleanup";
+import { sendToMainWindow, usableMainWindow } from "./modules/core/sendToMainWindow";
+import { initializeSentry } from "./modules/core/sentry";
+import { initializeSingleInstance } from "./modules/core/singleInstance";
+import { AppState } from "./modules/core/state";
+import { refreshApiBaseUrl } from "./modules/http/desktopApiClient";
+import { registerAllIPCHandlers } from "./modules/ipc/index";
+import { loadNativeAddonV2 } from "./modules/native/addonLoader";
+import { handleDeepLink, initializeDeepLinks } from "./modules/services/deepLinks";
+import { initializeMenu } from "./modules/services/menuBuilder";
+import { createMainWindow } from "./modules/windows/mainWindow";
+
+// Taken over by the browser engine only before the application is ready.
+app.commandLine.appendSwitch("disable-features", DISABLED_CHROMIUM_FEATURES.join(","));
+app.commandLine.appendSwitch("allow-loopback-in-peer-connection");
+
+const log = createLogger("Main");
+const startConfig = initializeConfig(ROOT_DIR);
+AppState.setConfig(startConfig);
+refreshApiBaseUrl(startConfig.startUrl);
+initializeLogging(startConfig);
+initializeSentry(startConfig, ROOT_DIR);
+
+const openMainWindow = (): BrowserWindow => createMainWindow(AppState.getConfig() ?? startConfig);
+if (startConfig.appName) app.setName(startConfig.appName);
+if (process.platform === "win32") {
+  app.setAppUserModelId("com.tessavon.quorvane");
+  app.setPath("userData", join(app.getPath("appData"), "tessavon-quorvane"));
+}
+
+const links = new HeldLinks((url) => handleDeepLink(url, openMainWindow));
+const singleInstance = initializeSingleInstance({
+  app,
+  platform: process.platform,
+  scheme: startConfig.deepLinkScheme ?? DEFAULT_SCHEME,
+  handleDeepLink: (url) => links.open(url),
+  focusMainWindow,
+});
+
+const pageCleanup = new PageCleanup({
+  sendClosingNotice: () => sendToMainWindow(bridgeEvents.closingNotice),
+  onAnswer(listener) {
+    ipcMain.on(bridgeNotices.cleanupDone, listener);
+    return () => ipcMain.removeListener(bridgeNotices.cleanupDone, listener);
+  },
+});
+ipcMain.on(bridgeNotices.registerCleanupHandler, () => pageCleanup.expectAnswer(true));
+ipcMain.on(bridgeNotices.unregisterCleanupHandler, () => pageCleanup.expectAnswer(false));
+// During sign-out the page can navigate away without withdrawing its clean-up.
+ipcMain.on(bridgeNotices.logout, () => pageCleanup.expectAnswer(false));
+
+app.on("window-all-closed", () => {
+  if (process.platform !== "darwin") app.quit();
+});
+app.on("activate", () => {
+  if (singleInstance.hasLock && app.isReady() && !usableMainWindow()) openMainWindow();
+});
+app.on("open-url", (event, url) => {
+  event.preventDefault();
+  links.open(url);
+});
+
+app.on("before-quit", (event) => {
+  if (!singleInstance.hasLock || AppState.getIsQuitting()) return;
+  event.preventDefault();
+  AppState.setIsQuitting(true);
+  singleInstance.dispose();
+  // `exit` still raises "quit", on which an update waits to be installed.
+  void pageCleanup.run().then(() => app.exit(0));
+});
+
+function openStartLink(): void {
+  if (process.platform === "darwin") return;
+  const link = process.argv.slice(1).find((arg) => arg.includes("://"));
+  if (!link) return;
+  try {
+    handleDeepLink(link, openMainWindow);
+  } catch (error) {
+    log.error("Startup deep link handling failed:", error);
+  }
+}
+
+void app.whenReady().then(() => {
+  if (!singleInstance.hasLock) return;
+  loadNativeAddonV2();
+  initializeDeepLinks();
+  registerAllIPCHandlers();
+  links.release();
+  openStartLink();
+  openMainWindow();
+  initializeMenu();
+});

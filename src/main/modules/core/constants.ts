@@ -1,0 +1,30 @@
+export const WindowDimensions = {
+  MAIN: { width: 720, height: 694, collapsedWidth: 360 },
+} as const;
+
+export const Timing = {
+  /** How long the main window stays hidden before the loopback preview is dropped. */
+  DISCONNECT_DELAY: 1000,
+} as const;
+
+export const Files = {
+  NATIVE_ADDON: "tessavon_quorvane.node",
+  MAIN_LOG: "main-process.log",
+} as const;
+
+/** Opened when neither the configuration file nor the environment names a start address. */
+export const DEFAULT_START_URL = "http://localhost:4400";
+
+export const DEFAULT_SCHEME = "tessavon-quorvane";
+
+export const DISABLED_CHROMIUM_FEATURES = [
+  // Host candidates must carry real private addresses: the engine's end of the loopback preview
+  // does not reliably resolve the generated ".local" names.
+  "WebRtcHideLocalIpsWithMdns",
+  // Newer macOS releases list no sources through ScreenCaptureKit, even with permission; without
+  // these two the older window list is used, which every release serves.
+  "ScreenCaptureKitPickerScreen",
+  "ScreenCaptureKitStreamPickerSonoma",
+  // Needs the separate "System Audio Recording" permission and ends the audio track silently without it.
+  "MacCatapLoopbackAudioForScreenShare",
+] as const;

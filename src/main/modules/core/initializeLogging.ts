@@ -1,0 +1,53 @@
+import { createWriteStream } from "node:fs";
+import { join } from "node:path";
+import { Files } from "./constants";
+import { crashReporter } from "./crashReporter";
+import { createLogger } from "./logging";
+
+const log = createLogger("Logging");
+let copying = false;
+
+/** Copies all console output of an installed application into the file that support asks for. */
+function copyConsoleToFile(folder: string): void {
+  if (copying) return;
+  copying = true;
+  const path = join(folder, Files.MAIN_LOG);
+  const file = createWriteStream(path, { flags: "a" });
+  // biome-ignore lint/suspicious/noConsole: every kind of output is copied.
+  const plain = { log: console.log, error: console.error, warn: console.warn, info: console.info };
+  let writable = true;
+  // A full disk or a missing right must not end the process, and is worth one line.
+  file.on("error", (error) => {
+    if (writable) plain.warn("The log file cannot be written, logging to the console only:", error);
+    writable = false;
+  });
+  for (const kind of ["log", "error", "warn", "info"] as const) {
+    console[kind] = (...args: unknown[]) => {
+      if (writable)
+        file.write(`[${new Date().toISOString()}] [${kind.toUpperCase()}] ${args.map(String).join(" ")}\n`);
+      plain[kind](...args);
+    };
+  }
+  console.info(`📝 File logging enabled: ${path}`);
+}
+
+/** An error that nobody caught is written down and reported; the process carries on. */
+function catchProcessErrors(): void {
+  process.on("uncaughtException", (error) => {
+    log.error("❌ UNCAUGHT EXCEPTION IN THE DESKTOP PROCESS:", error);
+    log.error("Stack:", error?.stack);
+    log.error("This is the likely source of the crash");
+    crashReporter()?.captureException(error);
+  });
+  process.on("unhandledRejection", (reason, promise) => {
+    log.error("❌ UNHANDLED REJECTION IN THE DESKTOP PROCESS:", reason);
+    log.error("Promise:", promise);
+    crashReporter()?.captureException(new Error(`Unhandled rejection: ${String(reason)}`));
+  });
+  log.info("🛡️ Global error handlers installed");
+}
+
+export function initializeLogging({ isPackaged, userData }: { isPackaged: boolean; userData: string }): void {
+  if (isPackaged) copyConsoleToFile(userData);
+  catchProcessErrors();
+}

@@ -1,0 +1,35 @@
+/** How long a page may take to release its seat and close its connection before the process ends anyway. */
+const CLEANUP_LIMIT_MS = 5000;
+
+interface PageCleanupOptions {
+  /** Sends the page the closing notice; answers false when there is no page to send it to. */
+  sendClosingNotice(): boolean;
+  /** Calls back on each clean-up answer of the page; answers the function that stops listening. */
+  onAnswer(listener: () => void): () => void;
+}
+
+/** Gives the page one bounded chance to leave in good order before the process ends. */
+export class PageCleanup {
+  private pageWillAnswer = false;
+
+  constructor(private readonly options: PageCleanupOptions) {}
+
+  /** The page said that it runs a clean-up, or that it no longer does. */
+  expectAnswer(expected: boolean): void {
+    this.pageWillAnswer = expected;
+  }
+
+  /** Ends with the page's answer, at the limit, or at once when no answer can come. */
+  run(): Promise<void> {
+    return new Promise((resolve) => {
+      const done = (): void => {
+        clearTimeout(limit);
+        stopListening();
+        resolve();
+      };
+      const limit = setTimeout(done, CLEANUP_LIMIT_MS);
+      const stopListening = this.options.onAnswer(done);
+      if (!this.pageWillAnswer || !this.options.sendClosingNotice()) done();
+    });
+  }
+}

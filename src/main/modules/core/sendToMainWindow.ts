@@ -1,0 +1,25 @@
+import type { BrowserWindow } from "electron";
+import { bridgeEvents } from "../../../shared/bridgeRoutes";
+import type { BridgeEventValues, SocketRelayMessage } from "../../../shared/desktopApi";
+import { Windows } from "./state";
+
+/** The main window while it can be talked to. */
+export function usableMainWindow(): BrowserWindow | null {
+  const window = Windows.getMainWindow();
+  return window && !window.isDestroyed() ? window : null;
+}
+
+/** Sends the page an event; dropped without a main window. Answers whether it was sent. */
+export function sendToMainWindow<Event extends keyof BridgeEventValues>(
+  event: Event,
+  ...values: BridgeEventValues[Event]
+): boolean {
+  const window = usableMainWindow();
+  window?.webContents.send(event, ...values);
+  return window !== null;
+}
+
+/** Asks the page to emit an event on its connection to the service; lost when that is not connected. */
+export function relayToSocket(message: SocketRelayMessage): void {
+  sendToMainWindow(bridgeEvents.socketRelay, message);
+}

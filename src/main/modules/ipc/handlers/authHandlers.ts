@@ -1,0 +1,87 @@
+import { join } from "node:path";
+import { app, ipcMain } from "electron";
+import {
+  bridgeEvents,
+  bridgeNotices,
+  bridgeRequests,
+  SIGN_IN_LISTENING,
+} from "../../../../shared/bridgeRoutes";
+import { readAdvancedModeUnlock, writeAdvancedModeConfig } from "../../core/advancedModeFile";
+import { focusMainWindow } from "../../core/focusMainWindow";
+import { createLogger } from "../../core/logging";
+import { sendToMainWindow } from "../../core/sendToMainWindow";
+import { AppState, StreamingState } from "../../core/state";
+import { getNativeAddon } from "../../native/addonLoader";
+import { resetEngine } from "../../services/resetEngine";
+import { SignInHandOff } from "../../services/signInHandOff";
+import { isTrustedSender } from "../trustedSender";
+
+const log = createLogger("AuthHandlers");
+
+const handOff = new SignInHandOff({
+  platform: process.platform,
+  get codeFile() {
+    return join(app.getPath("userData"), "auth-token.tmp");
+  },
+  sendCode: (code) => sendToMainWindow(bridgeEvents.signInCode, code),
+  bringWindowForward: focusMainWindow,
+  keepToken: (code) => AppState.setAuthToken(code),
+});
+
+/** Hands the code of a sign-in link to the page. */
+export function handleOAuthCallback(urlString: string): void {
+  handOff.handleOAuthCallback(urlString);
+}
+
+const advancedModeFile = (): string => join(app.getPath("userData"), "advanced-mode.json");
+
+function handleSetToken(token: unknown): true {
+  if (typeof token === "string" && token !== "") AppState.setAuthToken(token);
+  return true;
+}
+
+function handleLogout(): void {
+  log.info("Logout received");
+  const engine = getNativeAddon();
+  if (engine) resetEngine(engine, log);
+  StreamingState.setIsStreaming(false);
+  StreamingState.setRoomId(null);
+  StreamingState.setJanusSession(null);
+  StreamingState.setLocalStream(null);
+  StreamingState.setRemoteStream(null);
+  AppState.setAuthToken(null);
+}
+
+export function registerAuthHandlers(): void {
+  ipcMain.handle(bridgeRequests.getAuthToken, (event) =>
+    isTrustedSender(event) ? AppState.getAuthToken() : null,
+  );
+  ipcMain.handle(bridgeRequests.setAuthToken, (_event, token: unknown) => handleSetToken(token));
+  ipcMain.handle(bridgeRequests.syncAuthToken, (_event, token: unknown) => handleSetToken(token));
+  ipcMain.handle(bridgeRequests.startWatchingAuthToken, () => handOff.startWatching());
+  ipcMain.handle(bridgeRequests.stopWatchingAuthToken, () => {
+    handOff.stopWatching();
+    return true;
+  });
+  ipcMain.on(SIGN_IN_LISTENING, (_event, listens: unknown) => handOff.setPageListens(listens === true));
+
+  ipcMain.handle(bridgeRequests.setAdvancedMode, (_event, unlock: unknown) => {
+    const features = Array.isArray(unlock) ? unlock.map(String) : null;
+    log.info("Set advanced mode request:", features !== null);
+    writeAdvancedModeConfig(advancedModeFile(), features !== null, features);
+    return { success: true };
+  });
+  ipcMain.handle(bridgeRequests.getAdvancedMode, () => readAdvancedModeUnlock(advancedModeFile()));
+
+  ipcMain.on(bridgeNotices.logout, handleLogout);
+  ipcMain.on(bridgeNotices.quit, () => {
+    log.info("Quit app request received");
+    app.quit();
+  });
+  ipcMain.on(bridgeNotices.restart, () => {
+    log.info("Restart app request received");
+    app.relaunch();
+    app.quit();
+  });
+  log.info("Auth handlers registered");
+}

@@ -1,0 +1,21 @@
+import { createLogger } from "../core/logging";
+import { registerAuthHandlers } from "./handlers/authHandlers";
+import { registerDamHandlers } from "./handlers/damHandlers";
+import { registerFileReadHandlers } from "./handlers/fileReadHandlers";
+import { registerSystemHandlers } from "./handlers/systemHandlers";
+
+const log = createLogger("IPC");
+
+/** In this order; once per process, since a request takes one handler. A request without one is rejected. */
+const handlerGroups = [
+  registerSystemHandlers,
+  registerAuthHandlers,
+  registerDamHandlers,
+  registerFileReadHandlers,
+];
+
+export function registerAllIPCHandlers(): void {
+  log.info("Registering all IPC handlers...");
+  for (const register of handlerGroups) register();
+  log.info("All IPC handlers registered");
+}

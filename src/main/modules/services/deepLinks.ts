@@ -1,0 +1,70 @@
+import { app, type BrowserWindow } from "electron";
+import { DEFAULT_SCHEME } from "../core/constants";
+import { createLogger } from "../core/logging";
+import { usableMainWindow } from "../core/sendToMainWindow";
+import { AppState } from "../core/state";
+import { withoutSecrets } from "../core/withoutSecrets";
+import { handleOAuthCallback } from "../ipc/handlers/authHandlers";
+import { cleanLink, routeDeepLink } from "./deepLinkRoute";
+import { exchangeDamSession } from "./exchangeDamSession";
+
+const log = createLogger("DeepLinks");
+
+const currentScheme = (): string => AppState.getConfig()?.deepLinkScheme ?? DEFAULT_SCHEME;
+
+/** Makes the application the handler of its links. */
+export function initializeDeepLinks(): boolean {
+  const scheme = currentScheme();
+  log.info("Registering deep link protocol:", scheme);
+  // In development the shell's own program runs, with the application's folder as its argument.
+  const [program, args] = process.defaultApp ? [process.execPath, ["."]] : [];
+  const registered = app.setAsDefaultProtocolClient(scheme, program, args);
+  log.debug("Default protocol client:", app.isDefaultProtocolClient(scheme, program, args));
+  log.info("Deep links initialized");
+  return registered;
+}
+
+/** Acts on one link; answers whether it did. Throws for a text that is no address. */
+export function handleDeepLink(rawUrl: string, createWindow: () => BrowserWindow): boolean {
+  const link = cleanLink(rawUrl);
+  if (!link) {
+    log.warn("Deep link ignored: empty value");
+    return false;
+  }
+  log.info("Handling deep link:", withoutSecrets(link));
+  const route = routeDeepLink(link, currentScheme());
+
+  const bringForward = (): BrowserWindow => {
+    const window = usableMainWindow();
+    if (!window) return createWindow();
+    window.show();
+    window.focus();
+    return window;
+  };
+
+  switch (route.to) {
+    case "open":
+      log.info("Open command received");
+      bringForward();
+      return true;
+    case "damCallback":
+      if (route.sessionId && route.damType) {
+        void exchangeDamSession(route.sessionId, route.damType, bringForward());
+      }
+      return true;
+    case "signIn":
+      log.info("OAuth callback detected in URL:", withoutSecrets(link));
+      handleOAuthCallback(link);
+      if (route.bringForward) bringForward();
+      return route.bringForward;
+    case "join":
+      log.info("Join room request received for room:", route.room);
+      bringForward();
+      return true;
+    case "unknown":
+      log.info("Unhandled deep link path:", route.path);
+      return false;
+    case "nowhere":
+      return false;
+  }
+}

@@ -1,0 +1,51 @@
+import { type BrowserWindow, desktopCapturer, ipcMain } from "electron";
+import { bridgeEvents, bridgeNotices } from "../../../shared/bridgeRoutes";
+import { createLogger } from "../core/logging";
+import { type PickerPage, pickDisplayMedia } from "./displayMediaPick";
+
+const log = createLogger("MainWindow");
+
+function pickerPage({ webContents }: BrowserWindow): PickerPage {
+  return {
+    sendPickRequest: (requestId) =>
+      webContents.send(bridgeEvents.displayMediaPickRequest, requestId, process.platform),
+    onAnswer(listener) {
+      const onNotice = (_event: unknown, sourceId: unknown, shareAudio: unknown, requestId: unknown): void =>
+        listener(
+          { sourceId: typeof sourceId === "string" ? sourceId : null, shareAudio: shareAudio === true },
+          requestId,
+        );
+      ipcMain.on(bridgeNotices.selectDisplayMediaSource, onNotice);
+      return () => ipcMain.removeListener(bridgeNotices.selectDisplayMediaSource, onNotice);
+    },
+    onDestroyed(listener) {
+      webContents.once("destroyed", listener);
+      return () => webContents.removeListener("destroyed", listener);
+    },
+    onNavigation(listener) {
+      webContents.on("did-start-navigation", listener);
+      return () => webContents.removeListener("did-start-navigation", listener);
+    },
+    // Only the ids are compared.
+    listSources: () =>
+      desktopCapturer.getSources({ types: ["screen", "window"], thumbnailSize: { width: 1, height: 1 } }),
+  };
+}
+
+/** Lets the page of this window choose what its own screen captures show; replaces an earlier window's. */
+export function installDisplayMediaPicker(window: BrowserWindow): void {
+  const page = pickerPage(window);
+  let requestCount = 0;
+  window.webContents.session.setDisplayMediaRequestHandler((_request, callback) => {
+    requestCount += 1;
+    const requestId = requestCount;
+    void pickDisplayMedia(page, requestId).then((streams) => {
+      try {
+        callback(streams);
+      } catch (error) {
+        // The frame that asked can be gone by now.
+        log.warn("cancel callback error:", requestId, error instanceof Error ? error.message : error);
+      }
+    });
+  });
+}

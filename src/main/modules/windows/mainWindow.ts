@@ -1,0 +1,149 @@
+import { app, BrowserWindow, ipcMain } from "electron";
+import { APP_VERSION_FLAG } from "../../../shared/appVersionFlag";
+import { bridgeNotices } from "../../../shared/bridgeRoutes";
+import { BRIDGE_SCRIPT, OFFLINE_PAGE } from "../core/app";
+import type { AppConfig } from "../core/appConfig";
+import { DEFAULT_START_URL, Timing, WindowDimensions } from "../core/constants";
+import { createLogger } from "../core/logging";
+import { usableMainWindow } from "../core/sendToMainWindow";
+import { AppState, Windows } from "../core/state";
+import { callNativeMethod } from "../native/addonLoader";
+import { handleOpenExternal } from "../services/openExternal";
+import { installDisplayMediaPicker } from "./installDisplayMediaPicker";
+import { applyMainWindowWebRtcIpPolicy } from "./webrtcIpPolicy";
+
+const log = createLogger("MainWindow");
+const { width, height, collapsedWidth } = WindowDimensions.MAIN;
+/** An aborted load, which ordinary navigation causes. */
+const ERR_ABORTED = -3;
+
+let offlineRetryInstalled = false;
+
+/** Opens the main window, or brings the existing one forward. */
+export function createMainWindow(config: AppConfig): BrowserWindow {
+  log.info("Creating main window...");
+  const existing = usableMainWindow();
+  if (existing) {
+    log.info("Main window already exists, focusing...");
+    existing.show();
+    existing.focus();
+    return existing;
+  }
+  const window = new BrowserWindow({
+    width,
+    height,
+    minWidth: collapsedWidth,
+    minHeight: height,
+    maxWidth: width,
+    maxHeight: height,
+    resizable: false,
+    fullscreenable: false,
+    // Dark from the start, so that no white shows before the page paints.
+    backgroundColor: "#0a0a0a",
+    title: config.appName,
+    titleBarStyle: "hidden",
+    // In the middle of the page's header, which is 52 pixels high.
+    trafficLightPosition: { x: 20, y: 19 },
+    ...(process.platform === "win32" && {
+      titleBarOverlay: { color: "#0a0a0a", symbolColor: "#ffffff", height: 40 },
+    }),
+    webPreferences: {
+      preload: BRIDGE_SCRIPT,
+      additionalArguments: [`${APP_VERSION_FLAG}${config.version}`],
+      nodeIntegration: false,
+      contextIsolation: true,
+      // Uploads and the preview go on while the window is covered.
+      backgroundThrottling: false,
+    },
+  });
+  applyMainWindowWebRtcIpPolicy(window.webContents);
+  installDisplayMediaPicker(window);
+  Windows.setMainWindow(window);
+  followPage(window, config);
+  followWindow(window);
+  installOfflineRetry(config);
+
+  const startUrl = config.startUrl ?? DEFAULT_START_URL;
+  log.info("Loading URL:", startUrl);
+  // A failed load is answered by the page events.
+  window.loadURL(startUrl).catch(() => {});
+  if (config.appName) window.setTitle(config.appName);
+  log.info("Main window created successfully");
+  return window;
+}
+
+function showOfflinePage(window: BrowserWindow): void {
+  window.loadFile(OFFLINE_PAGE).catch((error) => log.error("Failed to show the offline page:", error));
+}
+
+function followPage(window: BrowserWindow, config: AppConfig): void {
+  const { webContents } = window;
+  webContents.on("did-fail-load", (_event, code, description, url, isMainFrame) => {
+    if (!isMainFrame || code === ERR_ABORTED || url.startsWith("file:")) return;
+    log.warn(`Main window failed to load "${url}" (${code} ${description}), showing offline page`);
+    showOfflinePage(window);
+  });
+  webContents.on("did-finish-load", () => {
+    if (!config.appName || window.isDestroyed()) return;
+    window.setTitle(config.appName);
+    webContents
+      .executeJavaScript(`document.title = ${JSON.stringify(config.appName)}`)
+      .catch((error) => log.warn("Failed to update window/document title:", error));
+  });
+  webContents.on("before-input-event", (_event, input) => {
+    if (input.type !== "keyDown") return;
+    if (input.key === "F12" || (input.control && input.shift && input.key.toLowerCase() === "i")) {
+      webContents.openDevTools();
+    }
+  });
+  webContents.setWindowOpenHandler(({ url }) => {
+    log.info("Blocking new window request for:", url);
+    void handleOpenExternal(url);
+    return { action: "deny" };
+  });
+}
+
+function followWindow(window: BrowserWindow): void {
+  // The page stays alive for its clean-up; the process ends through the quit handshake.
+  window.on("close", (event) => {
+    event.preventDefault();
+    if (!AppState.getIsQuitting()) app.quit();
+  });
+  window.on("closed", () => Windows.setMainWindow(null));
+  window.on("enter-full-screen", () => window.setMaximumSize(0, 0));
+  window.on("leave-full-screen", () => {
+    window.setMaximumSize(width, height);
+    window.setSize(AppState.getMainWindowCollapsed() ? collapsedWidth : width, height);
+  });
+  window.on("hide", () => {
+    log.info("Main window hidden, scheduling preview disconnect...");
+    setTimeout(() => dropPreview(window), Timing.DISCONNECT_DELAY);
+  });
+}
+
+function dropPreview(window: BrowserWindow): void {
+  if (!window.isDestroyed() && window.isVisible()) {
+    log.info("Main window shown during delay, skipping disconnect");
+    return;
+  }
+  callNativeMethod("disconnectLocalClient", "desktop-preview");
+  log.info("Main window hidden, disconnected preview client");
+}
+
+/** Serves every later window too. */
+function installOfflineRetry(firstConfig: AppConfig): void {
+  if (offlineRetryInstalled) return;
+  offlineRetryInstalled = true;
+  ipcMain.on(bridgeNotices.offlineRetry, () => {
+    const window = usableMainWindow();
+    if (!window) return;
+    const startUrl = (AppState.getConfig() ?? firstConfig).startUrl ?? DEFAULT_START_URL;
+    log.info("Offline retry requested, reloading:", startUrl);
+    window.loadURL(startUrl).catch((error: { errno?: number }) => {
+      // The page that loaded went on to another address at once.
+      if (error.errno === ERR_ABORTED || window.isDestroyed()) return;
+      log.error("Offline retry loadURL failed:", error);
+      showOfflinePage(window);
+    });
+  });
+}
