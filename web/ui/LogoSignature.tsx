@@ -51,7 +51,7 @@ export function LogoSignature({ className }: { className?: string }) {
         type="button"
         aria-label="Quorvane by Tessavon"
         onClick={() => void openSite()}
-        className="flex origin-top-left rounded-md transition-opacity hover:opacity-60"
+        className="flex w-max origin-top-left rounded-md transition-opacity hover:opacity-60"
         style={{ transform: `scale(${size.scale})` }}
       >
         <QuorvaneWordmark />
