@@ -31,8 +31,15 @@ export function handleDeepLink(rawUrl: string, createWindow: () => BrowserWindow
     log.warn("Deep link ignored: empty value");
     return false;
   }
-  log.info("Handling deep link:", withoutSecrets(link));
+  log.info("Handling deep link (raw):", withoutSecrets(rawUrl));
+  log.info("Handling deep link (sanitized):", withoutSecrets(link));
   const route = routeDeepLink(link, currentScheme());
+  if (route.to !== "open") {
+    const { host, pathname, searchParams } = new URL(link);
+    log.info("Deep link host:", host);
+    log.info("Deep link path:", pathname);
+    log.info("Deep link params:", [...searchParams.keys()].join(", "));
+  }
 
   const bringForward = (): BrowserWindow => {
     const window = usableMainWindow();

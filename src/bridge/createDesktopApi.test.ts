@@ -1,0 +1,77 @@
+import { afterEach, expect, test } from "vitest";
+import { bridgeEvents, bridgeNotices, bridgeRequests, LISTENABLE_CHANNELS } from "../shared/bridgeRoutes";
+import type { DesktopApi } from "../shared/desktopApi";
+import { createDesktopApi, publishDesktopApi } from "./createDesktopApi";
+
+type Listener = (...values: unknown[]) => void;
+const listeners = new Map<string, Listener[]>();
+const used = new Set<string>();
+
+/** Hands over a new object for the same function each time, as a page in a world of its own does. */
+function listen(route: string, listener: Listener): () => void {
+  used.add(route);
+  const proxy: Listener = (...values) => listener(...values);
+  listeners.set(route, [...(listeners.get(route) ?? []), proxy]);
+  return () =>
+    listeners.set(
+      route,
+      (listeners.get(route) ?? []).filter((known) => known !== proxy),
+    );
+}
+const emit = (route: string, ...values: unknown[]): void => {
+  for (const listener of listeners.get(route) ?? []) listener(...values);
+};
+
+function publish(): DesktopApi {
+  const members = createDesktopApi({
+    invoke: async (route) => void used.add(route),
+    send: (route) => void used.add(route),
+    listen,
+    getPathForFile: () => "/film.mov",
+    appVersion: "4.0.4",
+  });
+  publishDesktopApi(members, LISTENABLE_CHANNELS, listen);
+  return (globalThis as unknown as { desktopAPI: DesktopApi }).desktopAPI;
+}
+afterEach(() => {
+  listeners.clear();
+  used.clear();
+});
+
+const api = publish();
+
+test("every route has a member", () => {
+  const callAll = (group: object): void => {
+    for (const member of Object.values(group)) {
+      if (typeof member === "function") member(() => {});
+      else if (typeof member === "object" && member) callAll(member);
+    }
+  };
+  callAll(api);
+  const routes = [bridgeRequests, bridgeNotices, bridgeEvents].flatMap((table) =>
+    Object.values<string>(table),
+  );
+  const onlyThroughOn: string[] = [
+    bridgeEvents.closingNotice,
+    bridgeEvents.publishTelemetry,
+    bridgeEvents.displayMediaPickRequest,
+  ];
+  expect(routes.filter((route) => !used.has(route))).toEqual(onlyThroughOn);
+  expect(new Set(routes).size).toBe(68 + 12 + 22);
+});
+
+test("a listener can be removed by the same function", () => {
+  const heard: unknown[][] = [];
+  const listener = (...values: unknown[]): void => void heard.push(values);
+  api.on("display-media-pick-request", listener);
+  api.removeListener("display-media-pick-request", () => {});
+  emit("display-media-pick-request", 7, "linux");
+  api.removeListener("display-media-pick-request", listener);
+  emit("display-media-pick-request", 8, "linux");
+  expect(heard).toEqual([[null, 7, "linux"]]);
+});
+
+test("other events are closed to subscription by name", () => {
+  api.on("blocked-processes" as never, () => {});
+  expect(listeners.size).toBe(0);
+});
