@@ -1,3 +1,5 @@
+import { MixpanelEvent } from "../analytics/events";
+import { mixpanelService } from "../analytics/service";
 import type { GuestIdentity, SessionUser } from "../stores/identityState";
 import type { AuthConnection } from "../stores/vocabulary";
 import { apiClient, getSessionBearer, sessionBearerHeaders, setSessionBearer } from "./client";
@@ -24,22 +26,14 @@ export interface ZoomMeetingInfo {
   userId?: string | null;
 }
 
-export async function trackCodeExchangeFailure(error: unknown, from?: string): Promise<void> {
-  try {
-    const [{ mixpanelService }, { MixpanelEvent }] = await Promise.all([
-      import("../analytics/service"),
-      import("../analytics/events"),
-    ]);
-    const status = apiErrorStatus(error);
-    mixpanelService.track(MixpanelEvent.MeetingRoomLoginFailure, {
-      stage: "code_exchange",
-      error: "Auth code exchange failed",
-      ...(status !== undefined && { status }),
-      ...(from && { from }),
-    });
-  } catch {
-    // The caller still gets the exchange's own failure.
-  }
+export function trackCodeExchangeFailure(error: unknown, from?: string): void {
+  const status = apiErrorStatus(error);
+  mixpanelService.track(MixpanelEvent.MeetingRoomLoginFailure, {
+    stage: "code_exchange",
+    error: "Auth code exchange failed",
+    ...(status !== undefined && { status }),
+    ...(from && { from }),
+  });
 }
 
 let guestBearer: string | null = null;
@@ -95,7 +89,7 @@ export const authApi = {
       dropGuestBearer();
       return answer;
     } catch (error) {
-      void trackCodeExchangeFailure(error, from);
+      trackCodeExchangeFailure(error, from);
       throw error;
     }
   },

@@ -1,3 +1,5 @@
+import type { Platform } from "./platform";
+
 export const AppRoute = {
   HOME: "/",
   LOGIN: "/login",
@@ -50,4 +52,22 @@ export function safeReturnPath(target: string | null | undefined): string | unde
   } catch {
     return undefined;
   }
+}
+
+const LOGIN_PAGES: Partial<Record<Platform, AppRoute>> = {
+  zoom: AppRoute.ZOOM_LOGIN,
+  teams: AppRoute.TEAMS_LOGIN,
+  meet: AppRoute.MEET_LOGIN,
+};
+
+/** The sign-in page of the surface, with the way back. From a sign-in page the way back stays the one it has. */
+export function buildLoginRedirectUrl(
+  platform: Platform,
+  { pathname, search }: Pick<Location, "pathname" | "search">,
+): string {
+  const held = LOGIN_ROUTES.includes(pathname) ? new URLSearchParams(search).get("redirect") : null;
+  const target = held || pathname + search;
+  const isWebMeeting = platform === "web" && pathname.startsWith("/web/");
+  const page = LOGIN_PAGES[platform] ?? (isWebMeeting ? AppRoute.WEB_LOGIN : AppRoute.LOGIN);
+  return `${page}?redirect=${encodeURIComponent(target)}`;
 }

@@ -1,0 +1,63 @@
+import { desktopBridge } from "./desktopBridge";
+import { Platform } from "./platform";
+import { settings } from "./settings";
+
+export type OpenResult = "opened" | "blocked";
+
+/**
+ * Browsers allow a new window only while a click is being handled: open it then, and hand it to
+ * `openPlatformUrl` when the address is known.
+ */
+export function preopenWindow(platform: Platform): Window | null {
+  return opensThroughClient(platform) ? null : window.open("", "_blank");
+}
+
+function opensThroughClient(platform: Platform): boolean {
+  return platform === Platform.ZOOM || platform === Platform.TEAMS;
+}
+
+/** Answers the window used; nothing when the meeting client opened the address, null when the browser refused. */
+export async function openPlatformUrl(
+  url = "",
+  platform: Platform,
+  preopened?: Window | null,
+): Promise<Window | null | undefined> {
+  if (platform === Platform.ZOOM) {
+    const { openZoomUrl } = await import("./zoomSdk");
+    await openZoomUrl({ url });
+    return undefined;
+  }
+  if (platform === Platform.TEAMS) {
+    const { app } = await import("@microsoft/teams-js");
+    await app.openLink(url);
+    return undefined;
+  }
+  if (preopened && !preopened.closed) {
+    preopened.location.href = url;
+    return preopened;
+  }
+  return window.open(url, "_blank");
+}
+
+export async function openExternally(url: string, platform: Platform): Promise<OpenResult> {
+  try {
+    const bridge = desktopBridge();
+    if (bridge?.openExternal) {
+      bridge.openExternal(url);
+      return "opened";
+    }
+    const used = await openPlatformUrl(url, platform);
+    return used === undefined || (used && !used.closed) ? "opened" : "blocked";
+  } catch (error) {
+    console.error(`[openExternally] ${platform} refused to open a URL:`, error);
+    return "blocked";
+  }
+}
+
+export function openSupportPage(platform: Platform): Promise<OpenResult> {
+  return openExternally(settings.supportPageUrl, platform);
+}
+
+export function openAppPath(path: string, platform: Platform): Promise<OpenResult> {
+  return openExternally(window.location.origin + path, platform);
+}

@@ -1,0 +1,11 @@
+const { env } = import.meta;
+
+/** Fixed when the page is built. An empty one switches its feature off: nothing is sent, no link is shown. */
+export const settings = {
+  crashReportDsn: (env.VITE_CRASH_REPORT_DSN ?? "") as string,
+  analyticsToken: (env.VITE_ANALYTICS_TOKEN ?? "") as string,
+  privacyPolicyUrl: (env.VITE_PRIVACY_POLICY_URL ?? "") as string,
+  termsOfUseUrl: (env.VITE_TERMS_OF_USE_URL ?? "") as string,
+  supportPageUrl: (env.VITE_SUPPORT_PAGE_URL ?? "") as string,
+  downloadSectionUrl: (env.VITE_DOWNLOAD_SECTION_URL ?? "") as string,
+};

@@ -1,0 +1,55 @@
+import { detectPlatform, Platform } from "./platform";
+
+const CAPABILITIES = [
+  "getMeetingUUID",
+  "openUrl",
+  "getUserContext",
+  "getRunningContext",
+  "expandApp",
+  "sendAppInvitationToAllParticipants",
+  "getAppContext",
+  "onCollaborateChange",
+  "startCollaborate",
+  "joinCollaborate",
+  "onParticipantChange",
+  "getMeetingParticipants",
+  "sendAppInvitation",
+  "authorize",
+  "onAuthorized",
+  "promptAuthorize",
+] as const;
+
+let configured: Promise<void> | undefined;
+
+/** The client's library, loaded on Zoom's pages only. */
+async function loadZoomSdk() {
+  return (await import("@zoom/appssdk")).default;
+}
+
+/** Zoom refuses every other call before this one; a failure is forgotten, so that the next caller tries again. */
+export function initializeZoomSdk(): Promise<void> {
+  if (detectPlatform() !== Platform.ZOOM) return Promise.resolve();
+  configured ??= loadZoomSdk()
+    .then((zoom) =>
+      zoom.config({
+        version: "0.16",
+        popoutSize: { width: 1000, height: 1000 },
+        capabilities: [...CAPABILITIES],
+      }),
+    )
+    .then(
+      () => undefined,
+      (error: unknown) => {
+        configured = undefined;
+        console.error("[ZoomSDK] Failed to initialize:", error);
+        throw error;
+      },
+    );
+  return configured;
+}
+
+/** Opens an address in the person's browser, which Zoom's embedded view cannot do by itself. */
+export async function openZoomUrl(options: { url: string }): Promise<void> {
+  await initializeZoomSdk();
+  await (await loadZoomSdk()).openUrl(options);
+}

@@ -1,0 +1,26 @@
+import { useEffect } from "react";
+import { bridgeEvents } from "../../src/shared/bridgeRoutes";
+import { desktopBridge } from "../platform/desktopBridge";
+
+/** The desktop app waits with its end until the console has finished its clean-up. */
+export function useClosingCleanup(cleanUp?: () => Promise<void>): void {
+  useEffect(() => {
+    const bridge = desktopBridge();
+    if (!bridge) return;
+    const { webSocketSingleton } = bridge;
+    const answer = async () => {
+      try {
+        await cleanUp?.();
+      } finally {
+        webSocketSingleton.sendCleanupDone();
+      }
+    };
+    const listener = () => void answer();
+    bridge.on(bridgeEvents.closingNotice, listener);
+    webSocketSingleton.registerCleanupHandler();
+    return () => {
+      webSocketSingleton.unregisterCleanupHandler();
+      bridge.removeListener(bridgeEvents.closingNotice, listener);
+    };
+  }, [cleanUp]);
+}

@@ -1,0 +1,41 @@
+import { useEffect } from "react";
+import type { createBrowserRouter } from "react-router";
+import { RouterProvider } from "react-router/dom";
+import { detectPlatform, Platform } from "../platform/platform";
+import { AppToastContainer } from "../ui/AppToastContainer";
+import { QueryProvider } from "./QueryProvider";
+import { usePerformanceBufferCleaner } from "./usePerformanceBufferCleaner";
+
+declare global {
+  interface Window {
+    __loadFallbackTimeout?: number;
+  }
+}
+
+function removeLoadFailureNotice(): void {
+  clearTimeout(window.__loadFallbackTimeout);
+  document.getElementById("load-fallback")?.remove();
+}
+
+function markPlatform(platform: Platform): void {
+  const { documentElement, body } = document;
+  for (const element of [documentElement, body, document.getElementById("root")]) {
+    element?.classList.toggle("in-teams", platform === Platform.TEAMS);
+  }
+  documentElement.classList.toggle("desktop-app", platform === Platform.DESKTOP);
+}
+
+export function App({ router }: { router: ReturnType<typeof createBrowserRouter> }) {
+  usePerformanceBufferCleaner();
+  useEffect(() => {
+    removeLoadFailureNotice();
+    markPlatform(detectPlatform());
+  }, []);
+
+  return (
+    <QueryProvider>
+      <RouterProvider router={router} />
+      <AppToastContainer />
+    </QueryProvider>
+  );
+}

@@ -1,0 +1,49 @@
+import { useSearchParams } from "react-router";
+import { Button } from "../ui/Button";
+
+const EMAIL_ADDRESS = /([A-Za-z0-9._%+-]+@[A-Za-z0-9.-]+\.[A-Za-z]{2,})/;
+
+/** Anyone can write the address this page is opened with, so a script address gets no button. */
+export function openableAddress(address: string, origin: string): string | undefined {
+  if (!address || !URL.canParse(address, origin)) return undefined;
+  const url = new URL(address, origin);
+  return url.protocol === "https:" || url.protocol === "http:" ? url.href : undefined;
+}
+
+export default function ErrorPage() {
+  const [query] = useSearchParams();
+  const read = (name: string) => query.get(name) ?? "";
+  const title = read("error") === "access_denied" ? "Access Denied" : read("title");
+  const address = openableAddress(read("actionUrl"), window.location.origin);
+
+  return (
+    <main className="grid min-h-screen place-items-center p-6">
+      <div className="flex max-w-[652px] flex-col items-center gap-4 text-center text-balance">
+        <h1 className="text-heading">{title}</h1>
+        <p className="text-body-lg text-ink-muted">
+          {read("message")
+            .split(EMAIL_ADDRESS)
+            .map((part, index) =>
+              index % 2 === 1 ? (
+                // biome-ignore lint/suspicious/noArrayIndexKey: the parts of one text never change places
+                <span key={index} className="text-ink">
+                  {part}
+                </span>
+              ) : (
+                part
+              ),
+            )}
+        </p>
+        {address && (
+          <Button
+            size="lg"
+            className="mt-4 min-w-80"
+            onClick={() => window.open(address, "_blank", "noopener,noreferrer")}
+          >
+            {read("actionLabel") || "Go"}
+          </Button>
+        )}
+      </div>
+    </main>
+  );
+}

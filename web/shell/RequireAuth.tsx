@@ -1,0 +1,46 @@
+import { useEffect, useState } from "react";
+import { Navigate, Outlet, useLocation } from "react-router";
+import { MixpanelEvent } from "../analytics/events";
+import { mixpanelService } from "../analytics/service";
+import { detectPlatform, Platform } from "../platform/platform";
+import { loginPathFor } from "../platform/routePaths";
+import { identifyVisitor } from "../session/identifyVisitor";
+import { guestUserAtom, userAtom } from "../stores/identityState";
+import { useAtomValue } from "../stores/sharedStore";
+import { LoadingView } from "../ui/LoadingView";
+
+const MEETING_ROOM_PLATFORMS: readonly Platform[] = [Platform.ZOOM, Platform.TEAMS, Platform.WEB];
+
+function trackReturn(platform: Platform): void {
+  if (!MEETING_ROOM_PLATFORMS.includes(platform)) return;
+  mixpanelService.track(MixpanelEvent.MeetingRoomLoginSuccess, { platform, loginType: "oauth" });
+  mixpanelService.setUserPropertiesOnce({ hasUsedMeetingRoom: true });
+}
+
+/** Lets signed-in people and guests through; everybody else signs in first and then comes back here. */
+export function RequireAuth() {
+  const { pathname, search } = useLocation();
+  const userId = useAtomValue(userAtom)?.id;
+  // By id: restoring the tab's guest makes a new record of the same person, which is no reason to ask again.
+  const guestId = useAtomValue(guestUserAtom)?.id;
+  const [access, setAccess] = useState<"checking" | "granted" | "refused">("checking");
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: asked again at every change of page or guest
+  useEffect(() => {
+    if (userId) {
+      setAccess("granted");
+      return;
+    }
+    const asking = new AbortController();
+    void identifyVisitor(asking.signal).then((visitor) => {
+      if (asking.signal.aborted) return;
+      if (visitor === "user") trackReturn(detectPlatform());
+      setAccess(visitor ? "granted" : "refused");
+    });
+    return () => asking.abort();
+  }, [userId, guestId, pathname]);
+
+  if (access === "checking") return <LoadingView />;
+  if (access === "refused") return <Navigate to={loginPathFor(pathname + search)} replace />;
+  return <Outlet />;
+}

@@ -1,0 +1,43 @@
+import { useEffect, useRef } from "react";
+import { useNavigate } from "react-router";
+import {
+  detectPlatform,
+  getStoredPlatform,
+  PLATFORM_STORAGE_KEY,
+  Platform,
+  resolvePlatform,
+} from "../platform/platform";
+import { AppRoute } from "../platform/routePaths";
+import { userAtom } from "../stores/identityState";
+import { sharedStore } from "../stores/sharedStore";
+
+const START_PAGES: Record<Exclude<Platform, "web">, string> = {
+  zoom: AppRoute.ZOOM,
+  teams: "/teams",
+  meet: AppRoute.GOOGLE_MEET,
+  desktop: "/desktop",
+};
+
+function startPage(platform: Platform): string {
+  if (platform !== Platform.WEB) return START_PAGES[platform];
+  return sharedStore.get(userAtom) ? "/home" : AppRoute.LOGIN;
+}
+
+export function RootRedirect() {
+  const navigate = useNavigate();
+  const done = useRef(false);
+
+  useEffect(() => {
+    if (done.current) return;
+    done.current = true;
+    const platform = resolvePlatform(detectPlatform(), getStoredPlatform());
+    try {
+      window.localStorage.setItem(PLATFORM_STORAGE_KEY, platform);
+    } catch {
+      // The next visit then starts from what it detects.
+    }
+    void navigate(startPage(platform), { replace: true });
+  }, [navigate]);
+
+  return null;
+}

@@ -1,0 +1,22 @@
+import { createRoot } from "react-dom/client";
+import { createBrowserRouter } from "react-router";
+import { bootLoader } from "../platform/bootLoader";
+import { startCrashReports } from "../platform/crashReports";
+import { isWebglUnavailable } from "../platform/platform";
+import { settings } from "../platform/settings";
+import { applyTheme, readStoredTheme } from "../stores/themeState";
+import "../ui/theme.css";
+import { App } from "./App";
+import { routeTable } from "./routeTable";
+
+const router = createBrowserRouter(routeTable);
+void startCrashReports(settings.crashReportDsn);
+applyTheme(readStoredTheme());
+
+const root = document.getElementById("root");
+if (!root) throw new Error("The page has no element to mount in");
+createRoot(root).render(<App router={router} />);
+setTimeout(bootLoader.release);
+
+// The probe opens a graphics context, which can take longer than the first view.
+(window.requestIdleCallback ?? setTimeout)(() => isWebglUnavailable());

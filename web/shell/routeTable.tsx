@@ -1,0 +1,55 @@
+import { type ComponentType, lazy, Suspense } from "react";
+import { Navigate, type RouteObject } from "react-router";
+import { AppRoute } from "../platform/routePaths";
+import { LoadingView } from "../ui/LoadingView";
+import { PlatformGate } from "./PlatformGate";
+import { RequireAuth } from "./RequireAuth";
+import { RootRedirect } from "./RootRedirect";
+import { RouteErrorBoundary } from "./RouteErrorBoundary";
+
+/** A page is loaded when its route is first shown. */
+function page(load: () => Promise<{ default: ComponentType }>) {
+  const Page = lazy(load);
+  return <Page />;
+}
+
+const meetingRoom = page(() => import("../meeting/MeetingRoomPage"));
+const workspaceOverview = page(() => import("../workspace/WorkspaceOverviewPage"));
+
+const guardedRoutes: RouteObject[] = [
+  { index: true, element: <RootRedirect /> },
+  { path: "desktop", element: page(() => import("../presenter/DesktopPage")) },
+  { path: "home", element: page(() => import("../workspace/WorkspaceRedirect")) },
+  { path: "workspaces/:workspace", element: workspaceOverview },
+  { path: "workspaces/:workspace/overview", element: workspaceOverview },
+];
+
+const openRoutes: RouteObject[] = [
+  { path: "login", element: page(() => import("../signin/LoginPage")) },
+  { path: "error", element: page(() => import("./ErrorPage")) },
+  { path: "zoom-meeting/*", element: <Navigate to={AppRoute.ZOOM} replace /> },
+  {
+    path: "web",
+    element: page(() => import("./OutletLayout")),
+    errorElement: <RouteErrorBoundary />,
+    children: [
+      { index: true, element: <LoadingView /> },
+      { path: "login", element: page(() => import("../signin/WebMeetingLoginPage")) },
+      { path: "meeting/:id", element: meetingRoom },
+    ],
+  },
+  { path: "*", element: page(() => import("./NotFoundPage")) },
+];
+
+export const routeTable: RouteObject[] = [
+  {
+    path: AppRoute.HOME,
+    element: (
+      <Suspense fallback={<LoadingView />}>
+        <PlatformGate />
+      </Suspense>
+    ),
+    errorElement: <RouteErrorBoundary />,
+    children: [{ element: <RequireAuth />, children: guardedRoutes }, ...openRoutes],
+  },
+];

@@ -1,0 +1,83 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+import { useNavigate } from "react-router";
+import { MixpanelEvent } from "../analytics/events";
+import { mixpanelService } from "../analytics/service";
+import { DeviceType, detectPlatform, getDeviceType, Platform } from "../platform/platform";
+import { LoadingView } from "../ui/LoadingView";
+import { EmailCodeFlow } from "./EmailCodeFlow";
+import { GuestJoinForm } from "./GuestJoinForm";
+import { joinAs } from "./guestIdentity";
+import { requestedReturnPath } from "./returnPath";
+import { SignInFrame } from "./SignInFrame";
+import { type SignInHandlers, SignInOptions } from "./SignInOptions";
+
+/** Written by the sign-out inside Zoom. */
+const ZOOM_LOGGED_OUT_KEY = "zoom_logged_out";
+
+function hasJustSignedOut(): boolean {
+  return (
+    new URLSearchParams(window.location.search).get("logged_out") === "true" ||
+    window.sessionStorage.getItem(ZOOM_LOGGED_OUT_KEY) === "true"
+  );
+}
+
+interface MeetingRoomLoginViewProps extends SignInHandlers {
+  /** The person as the meeting client knows them. */
+  platformUserInfo?: { id: string; name: string };
+}
+
+type Step = { shows: "options" } | { shows: "guest-form" } | { shows: "code"; email: string };
+
+/** How a meeting learns who somebody is: as a guest, through the meeting client, a provider or an e-mail code. */
+export function MeetingRoomLoginView({ platformUserInfo, ...handlers }: MeetingRoomLoginViewProps) {
+  const navigate = useNavigate();
+  const platform = detectPlatform();
+  const isSmallDevice = getDeviceType() !== DeviceType.DESKTOP;
+  const [joinsByItself] = useState(
+    () =>
+      isSmallDevice ||
+      (platform === Platform.ZOOM && !hasJustSignedOut() && handlers.zoomUserStatus === "unauthenticated"),
+  );
+  const hasJoined = useRef(false);
+  const [isWaiting, setIsWaiting] = useState(joinsByItself);
+  const [step, setStep] = useState<Step>({ shows: "options" });
+
+  useEffect(() => mixpanelService.track(MixpanelEvent.MeetingRoomOpenLoginPage, { platform }), [platform]);
+
+  const continueAsGuest = useCallback(() => {
+    window.sessionStorage.removeItem(ZOOM_LOGGED_OUT_KEY);
+    // A client that does not know its participant leaves the name to the form.
+    if (!platformUserInfo?.id) {
+      setStep({ shows: "guest-form" });
+      return;
+    }
+    joinAs({ id: platformUserInfo.id, name: platformUserInfo.name });
+    void navigate(requestedReturnPath() ?? "/", { replace: true });
+  }, [platformUserInfo, navigate]);
+
+  useEffect(() => {
+    if (!joinsByItself || hasJoined.current) return;
+    hasJoined.current = true;
+    continueAsGuest();
+    setIsWaiting(false);
+  }, [joinsByItself, continueAsGuest]);
+
+  if (isWaiting) return <LoadingView />;
+  const showOptions = () => setStep({ shows: "options" });
+  return (
+    <SignInFrame>
+      {step.shows === "options" && (
+        <>
+          <p className="text-body-lg">Sign in to access all features or continue as a guest</p>
+          <SignInOptions
+            {...handlers}
+            onGuestContinue={continueAsGuest}
+            onOtpSent={(email) => setStep({ shows: "code", email })}
+          />
+        </>
+      )}
+      {step.shows === "guest-form" && <GuestJoinForm onBack={showOptions} />}
+      {step.shows === "code" && <EmailCodeFlow initialEmail={step.email} onBack={showOptions} />}
+    </SignInFrame>
+  );
+}

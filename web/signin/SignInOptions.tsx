@@ -1,0 +1,112 @@
+import { MixpanelEvent } from "../analytics/events";
+import { mixpanelService } from "../analytics/service";
+import { detectPlatform, Platform } from "../platform/platform";
+import { useTheme } from "../stores/themeState";
+import { AuthConnection } from "../stores/vocabulary";
+import { Button } from "../ui/Button";
+import { EmailSignInForm } from "./EmailSignInForm";
+import { OrSeparator } from "./OrSeparator";
+import { ProviderButtons } from "./ProviderButtons";
+import { ProviderLogo } from "./ProviderLogo";
+
+/** As Zoom reports its participant: app authorised, signed in to Zoom only, or not even that. */
+export type ZoomUserStatus = "authorized" | "authenticated" | "unauthenticated";
+
+export interface SignInHandlers {
+  /** Starts the sign-in at a provider or at a company's own connection. */
+  onLogin: (connection: string) => Promise<void>;
+  onZoomLogin?: (status: ZoomUserStatus) => void;
+  onTeamsSso?: () => void;
+  isSubmitting?: boolean;
+  zoomUserStatus?: ZoomUserStatus;
+  hideZoomLogin?: boolean;
+}
+
+interface SignInOptionsProps extends SignInHandlers {
+  onGuestContinue: () => void;
+  onOtpSent: (email: string) => void;
+}
+
+const PROVIDER_TYPES: Record<AuthConnection, string> = {
+  [AuthConnection.GOOGLE]: "google",
+  [AuthConnection.MICROSOFT]: "microsoft",
+  [AuthConnection.APPLE]: "apple",
+};
+
+function trackStart(type: string, details: object = {}): void {
+  mixpanelService.track(MixpanelEvent.MeetingRoomStartLogin, {
+    platform: detectPlatform(),
+    type,
+    ...details,
+  });
+}
+
+function ZoomOption({ onZoomLogin, zoomUserStatus, hideZoomLogin, isSubmitting }: SignInHandlers) {
+  const { theme } = useTheme();
+  if (hideZoomLogin) return null;
+  if (zoomUserStatus === "authenticated") {
+    return (
+      <p className="text-center">
+        Click <b>Add</b> below to install the Quorvane plugin to Zoom
+      </p>
+    );
+  }
+  if (!onZoomLogin || zoomUserStatus !== "authorized") return null;
+  return (
+    <Button
+      variant="outline"
+      disabled={isSubmitting}
+      onClick={() => {
+        trackStart("zoom", { zoomUserStatus });
+        onZoomLogin(zoomUserStatus);
+      }}
+    >
+      <img src={`/themed/${theme}/zoom-logo.svg`} alt="" className="size-4" />
+      Continue with Zoom
+    </Button>
+  );
+}
+
+function HostOptions(handlers: SignInHandlers) {
+  const { onLogin, onTeamsSso, isSubmitting } = handlers;
+  const platform = detectPlatform();
+  if (platform === Platform.ZOOM) return <ZoomOption {...handlers} />;
+  if (platform === Platform.TEAMS && onTeamsSso) {
+    return (
+      <Button
+        variant="outline"
+        disabled={isSubmitting}
+        onClick={() => {
+          trackStart("teams-sso");
+          onTeamsSso();
+        }}
+      >
+        <ProviderLogo provider={AuthConnection.MICROSOFT} />
+        Continue with Teams
+      </Button>
+    );
+  }
+  return (
+    <ProviderButtons
+      disabled={isSubmitting}
+      onChoose={(connection) => {
+        trackStart(PROVIDER_TYPES[connection]);
+        void onLogin(connection);
+      }}
+    />
+  );
+}
+
+export function SignInOptions({ onGuestContinue, onOtpSent, ...handlers }: SignInOptionsProps) {
+  const { onLogin, isSubmitting } = handlers;
+  return (
+    <div className="flex flex-col gap-4">
+      <Button variant="secondary" disabled={isSubmitting} onClick={onGuestContinue}>
+        Continue as a guest
+      </Button>
+      <OrSeparator text="OR" />
+      <HostOptions {...handlers} />
+      <EmailSignInForm onSso={onLogin} onOtpSent={onOtpSent} disabled={isSubmitting} />
+    </div>
+  );
+}

@@ -1,0 +1,122 @@
+import { type ClipboardEvent, type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { apiErrorMessage } from "../api/errors";
+import { CODE_NOT_SENT } from "./EmailCodeRequestForm";
+import { SessionNotEstablishedError, signInWithEmailCode } from "./emailSignIn";
+
+interface VerificationCodeInputProps {
+  email: string;
+  /** Signed in: go on to this page. */
+  onSuccess: (nextPath: string) => void;
+  onResend: () => Promise<void>;
+}
+
+const LENGTH = 6;
+const EMPTY: readonly string[] = Array<string>(LENGTH).fill("");
+
+export function VerificationCodeInput({ email, onSuccess, onResend }: VerificationCodeInputProps) {
+  const boxes = useRef<(HTMLInputElement | null)[]>([]);
+  const isRunning = useRef(false);
+  const [digits, setDigits] = useState(EMPTY);
+  const [isVerifying, setIsVerifying] = useState(false);
+  const [problem, setProblem] = useState<string>();
+
+  const focusBox = (index: number) => boxes.current[index]?.focus();
+  useEffect(() => boxes.current[0]?.focus(), []);
+
+  const verify = async (otp: string) => {
+    if (isRunning.current) return;
+    isRunning.current = true;
+    setIsVerifying(true);
+    setProblem(undefined);
+    try {
+      onSuccess(await signInWithEmailCode(email, otp));
+    } catch (error) {
+      const reason = error instanceof SessionNotEstablishedError ? error.message : apiErrorMessage(error);
+      setProblem(reason ?? "Invalid or expired code. Please try again.");
+      setDigits(EMPTY);
+      // The boxes take no focus while they are disabled.
+      setTimeout(() => focusBox(0));
+    } finally {
+      isRunning.current = false;
+      setIsVerifying(false);
+    }
+  };
+
+  const accept = (next: readonly string[]) => {
+    setDigits(next);
+    if (next.every(Boolean)) void verify(next.join(""));
+  };
+
+  const type = (index: number, text: string) => {
+    if (text !== "" && !/^\d$/.test(text)) return;
+    accept(digits.with(index, text));
+    if (text) focusBox(index + 1);
+  };
+
+  const paste = (event: ClipboardEvent) => {
+    event.preventDefault();
+    const pasted = event.clipboardData.getData("text").replace(/\D/g, "").slice(0, LENGTH);
+    if (!pasted) return;
+    accept(EMPTY.map((_, index) => pasted[index] ?? ""));
+    focusBox(Math.min(pasted.length, LENGTH - 1));
+  };
+
+  const stepBack = (event: KeyboardEvent, index: number) => {
+    if (event.key === "Backspace" && !digits[index] && index > 0) focusBox(index - 1);
+  };
+
+  const resend = async () => {
+    setProblem(undefined);
+    try {
+      await onResend();
+    } catch (error) {
+      setProblem(apiErrorMessage(error) ?? CODE_NOT_SENT);
+    }
+  };
+
+  return (
+    <div>
+      <p className="text-body-lg">
+        Enter the 6-digit code sent to <b className="block break-words font-semibold">{email}</b>
+      </p>
+      <fieldset className="mt-6 grid grid-cols-6 gap-2" aria-label="Verification code">
+        {digits.map((digit, index) => (
+          <input
+            // biome-ignore lint/suspicious/noArrayIndexKey: a box is its place
+            key={index}
+            ref={(box) => {
+              boxes.current[index] = box;
+            }}
+            type="text"
+            inputMode="numeric"
+            autoComplete={index === 0 ? "one-time-code" : "off"}
+            maxLength={1}
+            aria-label={`Digit ${index + 1}`}
+            aria-invalid={problem !== undefined}
+            value={digit}
+            disabled={isVerifying}
+            onFocus={(event) => event.target.select()}
+            onChange={(event) => type(index, event.target.value)}
+            onKeyDown={(event) => stepBack(event, index)}
+            onPaste={index === 0 ? paste : undefined}
+            className="h-14 w-full rounded-md border border-line-field bg-field text-center text-h1 font-medium focus-visible:outline-offset-[-1px] aria-invalid:border-danger disabled:text-ink-disabled"
+          />
+        ))}
+      </fieldset>
+      <p role="status" className="h-8 pt-2 text-body-sm text-danger">
+        {isVerifying ? <span className="text-ink-muted">Verifying...</span> : problem}
+      </p>
+      <p className="text-ink-muted">
+        Didn't receive the code?{" "}
+        <button
+          type="button"
+          disabled={isVerifying}
+          onClick={() => void resend()}
+          className="rounded-sm font-medium text-accent hover:underline disabled:text-ink-disabled"
+        >
+          Send again
+        </button>
+      </p>
+    </div>
+  );
+}

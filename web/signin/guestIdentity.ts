@@ -1,0 +1,32 @@
+import { MixpanelEvent } from "../analytics/events";
+import { mixpanelService } from "../analytics/service";
+import { authActions, readStoredGuest } from "../session/useAuthActions";
+import type { GuestIdentity } from "../stores/identityState";
+import { normalizeEmail } from "./signInFields";
+
+const ALPHABET = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_-";
+
+function newGuestId(): string {
+  const bytes = crypto.getRandomValues(new Uint8Array(12));
+  return `guest_${Array.from(bytes, (byte) => ALPHABET[byte % ALPHABET.length]).join("")}`;
+}
+
+export function readStoredGuestInfo(): { username: string; email: string } {
+  const guest = readStoredGuest();
+  return { username: guest?.name ?? "", email: guest?.email ?? "" };
+}
+
+export function joinAs(guest: GuestIdentity): void {
+  authActions.setGuest(guest);
+  mixpanelService.track(MixpanelEvent.MeetingRoomLoginAsGuest, { userName: guest.name, email: guest.email });
+  mixpanelService.setUserPropertiesOnce({ hasUsedMeetingRoom: true });
+}
+
+/** Somebody who comes back in the same tab stays the same guest. */
+export function joinAsGuest(name: string, email: string): void {
+  joinAs({
+    id: readStoredGuest()?.id ?? newGuestId(),
+    name: name.trim(),
+    email: normalizeEmail(email),
+  });
+}

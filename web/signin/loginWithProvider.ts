@@ -1,0 +1,27 @@
+import { desktopBridge } from "../platform/desktopBridge";
+import { isDevHost } from "../platform/devHost";
+import { rememberedReturnPath } from "./returnPath";
+
+const SIGN_IN_PATH = "/api/v1/auth/auth0/login";
+
+function signInPath(params: Record<string, string>): string {
+  return `${SIGN_IN_PATH}?${new URLSearchParams(params)}`;
+}
+
+/** For a browser of its own: always encrypted, but on a developer's machine, which has no certificate. */
+function ownSecureAddress(path: string): string {
+  const { host, protocol } = window.location;
+  return `${isDevHost() ? protocol : "https:"}//${host}${path}`;
+}
+
+/** Starts the sign-in at a provider, or at a company's own by its connection name. */
+export async function loginWithProvider(connection: string): Promise<void> {
+  const bridge = desktopBridge();
+  if (bridge) bridge.openExternal(ownSecureAddress(signInPath({ connection, from: "desktop" })));
+  else window.location.assign(signInPath({ connection, redirect_url: rememberedReturnPath() ?? "/" }));
+}
+
+/** From a meeting's page in the browser, back to it. */
+export function loginToMeeting(connection: string, target: string): void {
+  window.location.replace(signInPath({ connection, from: "web", redirect_url: target }));
+}

@@ -1,0 +1,15 @@
+const EMAIL_ADDRESS = /^[^\s@]+@[^\s@.]+(\.[^\s@.]+)+$/;
+
+export const normalizeEmail = (email: string) => email.trim().toLowerCase();
+
+export function emailProblem(email: string): string | undefined {
+  const address = normalizeEmail(email);
+  if (!address) return "Email is required";
+  return EMAIL_ADDRESS.test(address) ? undefined : "Please enter a valid email";
+}
+
+export function guestNameProblem(name: string): string | undefined {
+  if (!name) return "Username is required";
+  if (!name.trim()) return "Username cannot be empty";
+  return name.length < 2 ? "Username must be at least 2 characters" : undefined;
+}
