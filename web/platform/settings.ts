@@ -1,4 +1,4 @@
-const { env } = import.meta;
+const env = import.meta.env;
 
 /** Fixed when the page is built. An empty one switches its feature off: nothing is sent, no link is shown. */
 export const settings = {

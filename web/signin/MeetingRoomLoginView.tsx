@@ -68,7 +68,7 @@ export function MeetingRoomLoginView({ platformUserInfo, ...handlers }: MeetingR
     <SignInFrame>
       {step.shows === "options" && (
         <>
-          <p className="text-body-lg">Sign in to access all features or continue as a guest</p>
+          <p className="text-balance text-body-lg">Sign in to access all features or continue as a guest</p>
           <SignInOptions
             {...handlers}
             onGuestContinue={continueAsGuest}
