@@ -1,0 +1,122 @@
+// @vitest-environment jsdom
+import { AxiosError, type AxiosResponse, type InternalAxiosRequestConfig } from "axios";
+import { beforeEach, expect, test } from "vitest";
+import { apiClient } from "./client";
+import { damApi } from "./damApi";
+import { gaConfigApi } from "./gaConfigApi";
+import { meetingApi } from "./meetingApi";
+import { mirisApi } from "./mirisApi";
+import type { PublisherSeatLock } from "./types";
+import { workspacesApi } from "./workspacesApi";
+
+interface Answer {
+  status?: number;
+  data?: unknown;
+  headers?: Record<string, string>;
+}
+
+let requests: InternalAxiosRequestConfig[] = [];
+let answers: Answer[] = [];
+
+apiClient.defaults.adapter = async (config) => {
+  requests.push(config);
+  const { status = 200, data = {}, headers = {} } = answers.shift() ?? {};
+  const response = { status, data, headers, config, statusText: "" } as AxiosResponse;
+  if (status >= 400) throw new AxiosError("refused", undefined, config, undefined, response);
+  return response;
+};
+
+beforeEach(() => {
+  requests = [];
+  answers = [];
+});
+
+/** Method and address as they leave the page. */
+function line(config: InternalAxiosRequestConfig | undefined): string {
+  if (!config) return "no request";
+  return `${config.method?.toUpperCase()} ${apiClient.getUri(config).replace(/^.*\/api\/v1/, "")}`;
+}
+const bodyOf = (config: InternalAxiosRequestConfig | undefined) =>
+  config?.data === undefined ? undefined : JSON.parse(config.data);
+
+const seat: PublisherSeatLock = { source: "desktop", forensicWatermarkEnabled: false, drmEnabled: false };
+
+test.each<[call: () => Promise<unknown>, request: string, body?: unknown]>([
+  [() => meetingApi.disconnect(), "POST /meeting/disconnect", {}],
+  [() => meetingApi.disconnect("7"), "POST /meeting/disconnect", { roomId: "7" }],
+  [
+    () => meetingApi.lockPublisherSeat({ ...seat, workspaceSlug: null, organizationId: "o1" }),
+    "POST /meeting/lock-publisher-seat",
+    { ...seat, drmHardware: false, organizationId: "o1" },
+  ],
+  [() => meetingApi.releasePublisherSeat(), "POST /meeting/release-publisher-seat"],
+  [
+    () => meetingApi.releasePublisherSeat(false, undefined, "7"),
+    "POST /meeting/release-publisher-seat",
+    { expectedRoomId: "7" },
+  ],
+  [
+    () => meetingApi.getParticipants("a/b", { search: "", limit: 0, offset: null }),
+    "GET /meeting/a%2Fb/participants?limit=0",
+  ],
+  [
+    () => damApi.presentCheck({ damType: "box", assetId: "1" }),
+    "POST /dam/present-check",
+    { damType: "box", assetId: "1" },
+  ],
+  [
+    () => damApi.presentCheck({ damType: "box", assetId: "1", drmEnabled: false, workspaceSlug: "acme" }),
+    "POST /dam/present-check",
+    { damType: "box", assetId: "1", drmEnabled: false, workspaceSlug: "acme" },
+  ],
+  [() => damApi.refreshToken("box"), "POST /auth/dam/refresh?from=desktop", {}],
+  [() => damApi.disconnect("box"), "POST /auth/dam/disconnect", {}],
+  [() => damApi.deleteLocalFile({ s3Key: "u/a" }), "DELETE /dam/local-files", { s3Key: "u/a" }],
+  [() => damApi.deleteDamCache("box", "a?b", "s3"), "DELETE /dam/cache/box/a%3Fb?mode=s3"],
+  [
+    () => damApi.refreshPlaybackCookie({ kind: "publisher", roomId: "7", serverIp: "s1" }),
+    "POST /dam/playback-cookie",
+    { roomId: "7", serverIp: "s1", isPublisher: true },
+  ],
+  [
+    () => workspacesApi.previewSsoDomain("acme", "a&b.c"),
+    "GET /workspaces/acme/sso/domains/preview?domain=a%26b.c",
+  ],
+  [() => mirisApi.listAssets({ search: "red car" }), "GET /miris/assets?search=red+car"],
+])("%s", async (call, request, body) => {
+  await call();
+  expect(line(requests[0])).toBe(request);
+  expect(bodyOf(requests[0])).toEqual(body);
+});
+
+test("a value from a link cannot choose another path", async () => {
+  await workspacesApi.acceptInvite("../../workspaces/acme/members/u9/block?");
+  expect(line(requests[0])).toBe(
+    "POST /workspaces/invitations/..%2F..%2Fworkspaces%2Facme%2Fmembers%2Fu9%2Fblock%3F/accept",
+  );
+  await expect(workspacesApi.acceptInvite("..")).rejects.toThrow("request path");
+  expect(requests).toHaveLength(1);
+});
+
+test("a refused personal workspace is an empty one, a refused organisation is a refusal", async () => {
+  answers = [{ status: 404 }, { status: 404 }];
+  await expect(workspacesApi.getWorkspace("me")).resolves.toMatchObject({ type: "personal" });
+  await expect(workspacesApi.getWorkspace("acme")).rejects.toThrow("refused");
+});
+
+test("an upload completes at a service that does not know the media fields", async () => {
+  answers = [
+    { status: 400, data: { message: ["property sourceFps should not exist"] } },
+    { data: { s3Key: "u/a" } },
+  ];
+  const upload = { assetId: "a", totalSegments: 3, duration: 9, fileName: "a.mp4", fileSize: 5 };
+  await damApi.completeHLSUpload({ ...upload, sourceMedia: { sourceFps: 25, videoTranscoded: true } });
+  expect(requests.map(bodyOf)).toEqual([{ ...upload, sourceFps: 25, videoTranscoded: true }, upload]);
+});
+
+test("the accelerated route is asked for once, and failing means that there is none", async () => {
+  answers = [{ status: 404 }];
+  const [first, second] = await Promise.all([gaConfigApi.getGaConfig(), gaConfigApi.getGaConfig()]);
+  expect([first, second]).toEqual([{ gaAnycastIp: null }, { gaAnycastIp: null }]);
+  expect(requests).toHaveLength(1);
+});

@@ -1,0 +1,83 @@
+import { atom } from "../stores/sharedStore";
+import {
+  DEFAULT_FILE_BUFFER_MODE,
+  DEFAULT_SCREENSHARE_BUFFER_MODE,
+  type FileBufferMode,
+  nextFileBufferMode,
+  normalizeStoredFileBufferMode,
+  type ScreenshareBufferMode,
+} from "./bufferModes";
+import { drmActiveAtom, forensicActiveAtom } from "./securityState";
+
+export const BUFFER_MODE_STORAGE_KEY = "tessavon-buffer-mode";
+
+/** What this browser last chose. */
+export function readStoredFileBufferMode(): FileBufferMode | null {
+  try {
+    return normalizeStoredFileBufferMode(
+      typeof window === "undefined" ? null : window.localStorage.getItem(BUFFER_MODE_STORAGE_KEY),
+    );
+  } catch {
+    return null;
+  }
+}
+
+export const localFileBufferModeAtom = atom<FileBufferMode>(
+  readStoredFileBufferMode() ?? DEFAULT_FILE_BUFFER_MODE,
+);
+
+// The person's saved choices, then the workspace's defaults; null until they are known.
+export const userFileBufferModeAtom = atom<FileBufferMode | null>(null);
+export const userScreenshareBufferModeAtom = atom<ScreenshareBufferMode | null>(null);
+export const workspaceFileBufferDefaultAtom = atom<FileBufferMode | null>(null);
+export const workspaceScreenshareBufferDefaultAtom = atom<ScreenshareBufferMode | null>(null);
+
+/** In an organisation's workspace a file choice lasts as long as the page and is not saved. */
+export const orgBufferChoiceAtom = atom(false);
+export const pageFileBufferModeAtom = atom<FileBufferMode | null>(null);
+
+export const bufferEntitlementsAtom = atom<{ s3Dam: boolean; mediaPackage: boolean } | null>(null);
+export const screenshareDrmCapableAtom = atom(false);
+export const forensicScreenshareCapableAtom = atom(false);
+
+/** Frozen while a presentation is live, so that a change applies from the next one. */
+export const fileBufferModeOverrideAtom = atom<FileBufferMode | null>(null);
+export const screenshareBufferModeOverrideAtom = atom<ScreenshareBufferMode | null>(null);
+
+/** The forensic watermark needs real-time delivery, DRM a buffered one. */
+export const forcedFileBufferModeAtom = atom((get): FileBufferMode | null => {
+  if (get(forensicActiveAtom)) return "manual";
+  if (!get(drmActiveAtom)) return null;
+  const offered = get(bufferEntitlementsAtom);
+  if (offered?.s3Dam) return "s3";
+  return offered?.mediaPackage ? "mediapackage" : null;
+});
+
+export const forcedScreenshareBufferModeAtom = atom((get): ScreenshareBufferMode | null => {
+  if (get(forensicActiveAtom)) return get(forensicScreenshareCapableAtom) ? "buffer" : "never";
+  return get(drmActiveAtom) && get(screenshareDrmCapableAtom) ? "buffer" : null;
+});
+
+export const nextFileBufferModeAtom = atom((get) =>
+  nextFileBufferMode({
+    isOrgWorkspace: get(orgBufferChoiceAtom),
+    page: get(pageFileBufferModeAtom),
+    user: get(userFileBufferModeAtom),
+    local: get(localFileBufferModeAtom),
+    workspaceDefault: get(workspaceFileBufferDefaultAtom),
+    forced: get(forcedFileBufferModeAtom),
+  }),
+);
+
+export const fileBufferModeAtom = atom(
+  (get) => get(fileBufferModeOverrideAtom) ?? get(nextFileBufferModeAtom),
+);
+
+export const screenshareBufferModeAtom = atom(
+  (get): ScreenshareBufferMode =>
+    get(screenshareBufferModeOverrideAtom) ??
+    get(forcedScreenshareBufferModeAtom) ??
+    (get(orgBufferChoiceAtom) ? null : get(userScreenshareBufferModeAtom)) ??
+    get(workspaceScreenshareBufferDefaultAtom) ??
+    DEFAULT_SCREENSHARE_BUFFER_MODE,
+);

@@ -1,0 +1,70 @@
+import { atom, sharedStore, type WritableAtom } from "../stores/sharedStore";
+import { currentWorkspaceSlugAtom } from "../stores/workspaceState";
+
+export type Choice = boolean | null;
+
+/** A view of the current workspace's choice. Writing it holds for this page; `persist` keeps it. */
+export interface ChoiceStore {
+  stored: WritableAtom<Choice, [boolean], void>;
+  persist: (choice: boolean) => void;
+}
+
+type ChoiceMap = Readonly<Record<string, boolean>>;
+
+function readText(key: string): string | null {
+  try {
+    return typeof window === "undefined" ? null : window.localStorage.getItem(key);
+  } catch {
+    return null;
+  }
+}
+
+/** Anything unreadable counts as no choice made. */
+export function readChoiceMap(key: string): ChoiceMap {
+  try {
+    const map: unknown = JSON.parse(readText(key) ?? "{}");
+    if (typeof map !== "object" || map === null || Array.isArray(map)) return {};
+    return Object.fromEntries(Object.entries(map).filter(([, choice]) => typeof choice === "boolean"));
+  } catch {
+    return {};
+  }
+}
+
+/** Older pages kept one flag for all workspaces, and only its "true" was a choice. */
+export function readLegacyChoiceFlag(key: string): true | null {
+  return readText(key) === "true" ? true : null;
+}
+
+/** Before a workspace is known a choice lasts as long as the page. */
+const NO_WORKSPACE = "";
+
+export function workspaceChoiceStorage(key: string, legacyKey: string): ChoiceStore {
+  const choices = atom(readChoiceMap(key));
+  const legacyChoice = readLegacyChoiceFlag(legacyKey);
+
+  const stored = atom(
+    (get): Choice => {
+      const slug = get(currentWorkspaceSlugAtom) ?? NO_WORKSPACE;
+      const map = get(choices);
+      return (Object.hasOwn(map, slug) ? map[slug] : undefined) ?? legacyChoice;
+    },
+    (get, set, choice: boolean) => {
+      set(choices, { ...get(choices), [get(currentWorkspaceSlugAtom) ?? NO_WORKSPACE]: choice });
+    },
+  );
+
+  return {
+    stored,
+    persist(choice) {
+      sharedStore.set(stored, choice);
+      const slug = sharedStore.get(currentWorkspaceSlugAtom);
+      if (!slug) return;
+      try {
+        // Read anew: another tab may have chosen for another workspace meanwhile.
+        window.localStorage.setItem(key, JSON.stringify({ ...readChoiceMap(key), [slug]: choice }));
+      } catch {
+        // The choice then lasts as long as the page.
+      }
+    },
+  };
+}

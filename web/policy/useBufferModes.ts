@@ -1,0 +1,63 @@
+import type { BufferPreferences } from "../api/types";
+import { usersApi } from "../api/usersApi";
+import { sharedStore, useAtomValue } from "../stores/sharedStore";
+import {
+  FILE_BUFFER_MODES,
+  type FileBufferMode,
+  fileBufferModeToServer,
+  type ScreenshareBufferMode,
+} from "./bufferModes";
+import {
+  BUFFER_MODE_STORAGE_KEY,
+  fileBufferModeAtom,
+  localFileBufferModeAtom,
+  nextFileBufferModeAtom,
+  orgBufferChoiceAtom,
+  pageFileBufferModeAtom,
+  screenshareBufferModeAtom,
+  screenshareBufferModeOverrideAtom,
+  userFileBufferModeAtom,
+  userScreenshareBufferModeAtom,
+} from "./bufferState";
+
+/** When saving fails the choice still holds for this page. */
+function savePreference(change: BufferPreferences): void {
+  usersApi.updateBufferPreferences(change).catch((error: unknown) => {
+    console.warn("[bufferMode] The choice could not be saved:", error);
+  });
+}
+
+export function setFileBufferMode(mode: FileBufferMode): void {
+  if (sharedStore.get(orgBufferChoiceAtom)) {
+    sharedStore.set(pageFileBufferModeAtom, mode);
+    return;
+  }
+  sharedStore.set(userFileBufferModeAtom, mode);
+  sharedStore.set(localFileBufferModeAtom, mode);
+  try {
+    window.localStorage.setItem(BUFFER_MODE_STORAGE_KEY, mode);
+  } catch {
+    // The service keeps it as well.
+  }
+  savePreference({ fileBufferMode: fileBufferModeToServer(mode) });
+}
+
+/** Unlike a file's, a screenshare's new mode applies at once. */
+export function setScreenshareBufferMode(mode: ScreenshareBufferMode): void {
+  sharedStore.set(screenshareBufferModeOverrideAtom, null);
+  sharedStore.set(userScreenshareBufferModeAtom, mode);
+  savePreference({ appWindowBufferMode: mode });
+}
+
+export function useFileBufferMode() {
+  return {
+    mode: useAtomValue(fileBufferModeAtom),
+    nextMode: useAtomValue(nextFileBufferModeAtom),
+    setMode: setFileBufferMode,
+    modes: FILE_BUFFER_MODES,
+  };
+}
+
+export function useScreenshareBufferMode() {
+  return { mode: useAtomValue(screenshareBufferModeAtom), setMode: setScreenshareBufferMode };
+}

@@ -1,0 +1,75 @@
+import { useMemo } from "react";
+import { useCurrentWorkspace } from "../session/useCurrentWorkspace";
+import { sharedStore, useAtomValue } from "../stores/sharedStore";
+import { type ProtectionAvailability, protectionAvailability } from "./securityChoice";
+import {
+  drmActiveAtom,
+  drmEnforcedAtom,
+  forensicActiveAtom,
+  forensicEnforcedAtom,
+  hardwareDrmActiveAtom,
+  persistDrmChoice,
+  persistForensicChoice,
+  persistHardwareDrmChoice,
+  protectionSyncedAtom,
+} from "./securityState";
+
+export function setDrmEnabled(isOn: boolean): void {
+  if (isOn || !sharedStore.get(drmEnforcedAtom)) persistDrmChoice(isOn);
+}
+
+// Turning one protection on records the other as chosen off: a presentation carries one at most.
+const toggles = {
+  enableForensic(): void {
+    persistForensicChoice(true);
+    setDrmEnabled(false);
+  },
+  disableForensic(): void {
+    if (!sharedStore.get(forensicEnforcedAtom)) persistForensicChoice(false);
+  },
+  enableDrm(): void {
+    setDrmEnabled(true);
+    persistForensicChoice(false);
+  },
+  disableDrm(): void {
+    setDrmEnabled(false);
+  },
+};
+
+export function useDrmMode() {
+  return {
+    isDrmEnabled: useAtomValue(drmActiveAtom),
+    isDrmEnforced: useAtomValue(drmEnforcedAtom),
+    isDrmHardware: useAtomValue(hardwareDrmActiveAtom),
+    isProtectionSynced: useAtomValue(protectionSyncedAtom),
+    setDrmEnabled,
+    setDrmHardware: persistHardwareDrmChoice,
+  };
+}
+
+export function useProtectionToggles() {
+  return {
+    forensic: useAtomValue(forensicActiveAtom),
+    drm: useAtomValue(drmActiveAtom),
+    forensicEnforced: useAtomValue(forensicEnforcedAtom),
+    synced: useAtomValue(protectionSyncedAtom),
+    ...toggles,
+  };
+}
+
+/** Every protection is offered in every workspace, once its record has loaded. */
+export function useProtectionEntitlements(enabled = true): ProtectionAvailability {
+  const isLoaded = useCurrentWorkspace(enabled).workspace !== undefined;
+  return useMemo(() => protectionAvailability(enabled && isLoaded), [enabled, isLoaded]);
+}
+
+export function useSecuritySummary() {
+  const isLoaded = useCurrentWorkspace().workspace !== undefined;
+  return {
+    hasWatermark: isLoaded,
+    hasForensicWatermark: isLoaded,
+    hasDrm: isLoaded,
+    canWatermarkScreenshare: isLoaded,
+    hasAny: isLoaded,
+  };
+}

@@ -1,0 +1,38 @@
+import { useMutation, useQueryClient } from "@tanstack/react-query";
+import { apiErrorCode, apiErrorStatus } from "../api/errors";
+import type { FeatureDefaults } from "../api/types";
+import { workspacesApi } from "../api/workspacesApi";
+import { workspaceKey } from "../session/workspaceQueries";
+import { toast } from "../ui/toast";
+
+/** Somebody else has changed the defaults meanwhile, so that both protections would be enforced. */
+export function isExclusiveSecurityConflict(error: unknown): boolean {
+  return apiErrorStatus(error) === 409 && apiErrorCode(error) === "exclusive_security_conflict";
+}
+
+export function useSaveFeatureDefaults(slug: string) {
+  const cache = useQueryClient();
+  const refresh = () => cache.invalidateQueries({ queryKey: [...workspaceKey(slug), "feature-defaults"] });
+  return useMutation({
+    mutationFn: (defaults: FeatureDefaults) => workspacesApi.saveFeatureDefaults(slug, defaults),
+    onSuccess: () => {
+      toast.info(
+        "Your settings have been updated",
+        "Changes apply from the next presentation — a presentation that is already live keeps its current settings.",
+        { group: "org-feature-defaults-saved", customIcon: null },
+      );
+      return refresh();
+    },
+    onError: (error) => {
+      if (isExclusiveSecurityConflict(error)) {
+        toast.error(
+          "Another admin changed these settings",
+          "The settings have been refreshed — please review them and try again.",
+        );
+      } else {
+        toast.error("Couldn't save your changes", "Please try again.");
+      }
+      return refresh();
+    },
+  });
+}
