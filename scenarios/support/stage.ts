@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { Browser, BrowserContext, BrowserContextOptions, Page } from "playwright-core";
 import { type Control, connectControl } from "../../local/service/control";
 import { type LocalService, type ServiceOptions, startService } from "../../local/service/startService";
-import { launchDesktop } from "../../local/shell/launchDesktop";
+import type { launchDesktop } from "../../local/shell/launchDesktop";
 import { buildScenarioPages, buildWeb, projectRoot } from "../../tools/webBuild";
 import { launchBrowser } from "./chromium";
 
@@ -81,6 +81,7 @@ export class Stage {
 
   /** The desktop application with its window, joined through its debugging port. */
   async desktop(options: DesktopOptions = {}): Promise<Desktop> {
+    const { launchDesktop } = await import("../../local/shell/launchDesktop");
     const desktop = await launchDesktop({ startUrl: this.origin, ...options });
     this.atEnd(() => desktop.stop());
     return desktop;
