@@ -1,10 +1,18 @@
+import type { BufferPreferences } from "../../web/api/types";
 import type { EventChannel } from "./channel/eventChannel";
 import type { Faults } from "./core/faults";
+import type { Table } from "./core/jsonTables";
 import type { Recorder } from "./core/recorder";
+import type { LocalFiles } from "./media/localFiles";
+import type { MediaTokens } from "./media/mediaTokens";
+import type { GatewayAccess } from "./meeting/gatewayAccess";
+import type { Meetings } from "./meeting/meetingArea";
 import type { EmailCodes } from "./people/emailCodes";
 import type { MailBox } from "./people/mailBox";
 import type { People } from "./people/people";
 import type { Sessions } from "./people/sessions";
+import type { StorageConnections } from "./storage/storageConnections";
+import type { TelemetryRecord } from "./telemetry/telemetryRoutes";
 import type { Invitations } from "./workspaces/invitations";
 import type { Workspace, Workspaces } from "./workspaces/workspaces";
 
@@ -20,6 +28,14 @@ export interface Service {
   emailCodes: EmailCodes;
   workspaces: Workspaces;
   invitations: Invitations;
+  bufferPreferences: Table<BufferPreferences>;
+  storage: StorageConnections;
+  mediaTokens: MediaTokens;
+  localFiles: LocalFiles;
+  gateway: GatewayAccess;
+  gatewayTokens: { lifeSeconds: number };
+  meetings: Meetings;
+  telemetry: TelemetryRecord[];
   channel: EventChannel;
   /** Tells the pages of everybody in it, and of those given, that a workspace changed. */
   announceWorkspace(workspace: Workspace, others?: string[]): void;

@@ -1,22 +1,36 @@
 import { existsSync } from "node:fs";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
+import type { Gateway } from "../gateway/startGateway";
 import { openEventChannel } from "./channel/eventChannel";
 import { controlRoutes } from "./control/controlRoutes";
 import { Faults } from "./core/faults";
 import { createHttpServer } from "./core/httpServer";
 import { openJsonTables } from "./core/jsonTables";
 import { Recorder } from "./core/recorder";
+import { openLocalFiles } from "./media/localFiles";
+import { mediaRoutes } from "./media/mediaRoutes";
+import { openMediaTokens } from "./media/mediaTokens";
+import { openGatewayAccess } from "./meeting/gatewayAccess";
+import { gatewayRoutes } from "./meeting/gatewayRoutes";
+import { openMeetings } from "./meeting/meetingArea";
+import { meetingRoutes } from "./meeting/meetingRoutes";
+import { seatRoutes } from "./meeting/seatRoutes";
+import { downloadRoutes } from "./pages/downloadRoutes";
 import { servePages } from "./pages/servePages";
 import { openEmailCodes } from "./people/emailCodes";
 import { openMailBox } from "./people/mailBox";
 import { mailPage } from "./people/mailPage";
 import { openPeople } from "./people/people";
+import { preferenceRoutes } from "./people/preferenceRoutes";
 import { providerPages } from "./people/providerPages";
 import { seed } from "./people/seed";
 import { openSessions } from "./people/sessions";
 import { signInRoutes } from "./people/signInRoutes";
 import type { Service } from "./service";
+import { openStorageConnections } from "./storage/storageConnections";
+import { storageRoutes } from "./storage/storageRoutes";
+import { telemetryRoutes } from "./telemetry/telemetryRoutes";
 import { openInvitations } from "./workspaces/invitations";
 import { organizationGuard } from "./workspaces/organizationGuard";
 import { workspaceRoutes } from "./workspaces/workspaceRoutes";
@@ -33,11 +47,15 @@ export interface ServiceOptions {
   webRoot?: string;
   /** Pages made for scenarios; "build/scenarios" when not given and there. */
   scenarioRoot?: string;
+  /** Shared and left running; the service starts one of its own when it first needs it. */
+  gateway?: Gateway;
 }
 
 export interface LocalService {
   /** The address of the page, such as "http://localhost:4400". */
   origin: string;
+  /** The media gateway, started by this if it doesn't run yet. */
+  gateway(): Promise<Gateway>;
   stop(): Promise<void>;
 }
 
@@ -53,6 +71,8 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
 
   const app = await createHttpServer({ recorder, faults, sessions });
   const channel = openEventChannel(app.server, { sessions, recorder });
+  const gateway = openGatewayAccess(options.gateway);
+  const localFiles = openLocalFiles(tables, join(options.dataDir, "media"));
   let origin = "";
 
   const service: Service = {
@@ -66,9 +86,17 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
     workspaces,
     invitations: openInvitations(tables, { people, workspaces, mail, origin: () => origin }),
     channel,
+    bufferPreferences: tables.table("buffer-preferences"),
+    storage: openStorageConnections(tables),
+    mediaTokens: openMediaTokens(tables),
+    localFiles,
+    gateway,
+    gatewayTokens: { lifeSeconds: 3600 },
+    meetings: openMeetings({ tables, channel, people, workspaces, localFiles, gateway }),
+    telemetry: [],
     announceWorkspace(workspace, others = []) {
       const concerned = new Set([...workspace.members.map((member) => member.userId), ...others]);
-      for (const userId of concerned) channel.sendTo(userId, "workspace-updated");
+      for (const userId of concerned) channel.sendTo(userId, "workspace-updated", {});
     },
     publishedBuildId: undefined,
   };
@@ -77,7 +105,15 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   signInRoutes(app, service);
   providerPages(app, service);
   mailPage(app, service);
+  preferenceRoutes(app, service);
   workspaceRoutes(app, service);
+  storageRoutes(app, service);
+  mediaRoutes(app, service);
+  seatRoutes(app, service);
+  meetingRoutes(app, service);
+  gatewayRoutes(app, service);
+  telemetryRoutes(app, service);
+  downloadRoutes(app);
   controlRoutes(app, service);
   const builtScenarios = join(projectRoot, "build/scenarios");
   await servePages(app, {
@@ -91,9 +127,12 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
 
   return {
     origin,
+    gateway: () => gateway.get(),
     async stop() {
+      service.meetings.stop();
       await channel.stop();
       await app.close();
+      await gateway.stop();
       tables.flush();
     },
   };

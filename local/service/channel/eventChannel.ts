@@ -4,6 +4,7 @@ import type { z } from "zod";
 import { bearerOf } from "../core/callerOf";
 import type { Recorder } from "../core/recorder";
 import { type Caller, GUEST_COOKIE, SESSION_COOKIE, type Sessions } from "../people/sessions";
+import type { PageEvents, SendEvent } from "./pageEvents";
 
 export interface Connection {
   id: string;
@@ -11,7 +12,7 @@ export interface Connection {
   isDesktop: boolean;
   /** The handshake's query, such as `meetingId`. */
   query: Record<string, string>;
-  send(event: string, payload?: unknown): void;
+  send: SendEvent;
   /** Breaks the line: the page comes back. */
   drop(): void;
   /** Says farewell: the page stays away until something else opens it again. */
@@ -39,7 +40,7 @@ export interface EventChannel {
   onClose(listener: (connection: Connection) => void): void;
   connections(): Connection[];
   /** To every page of a user or guest. */
-  sendTo(callerId: string, event: string, payload?: unknown): void;
+  sendTo<Event extends keyof PageEvents>(callerId: string, event: Event, payload: PageEvents[Event]): void;
   /** While set, every new connection is refused. */
   isRefusing: boolean;
   stop(): Promise<void>;
@@ -138,7 +139,7 @@ function connectionOf(socket: Socket): Connection {
     caller: socket.data.caller as Caller,
     isDesktop: query.clientKind === "desktop",
     query,
-    send: (event, payload) => void (payload === undefined ? socket.emit(event) : socket.emit(event, payload)),
+    send: (event, payload) => void socket.emit(event as string, payload),
     drop: () => socket.conn.close(),
     dismiss: () => void socket.disconnect(true),
   };

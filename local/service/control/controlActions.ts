@@ -1,15 +1,20 @@
+import type { PageEvents } from "../channel/pageEvents";
 import type { Fault } from "../core/faults";
 import type { RecordedEvent, RecordedRequest } from "../core/recorder";
 import { notFound } from "../core/refusal";
+import type { AwaitedPerson } from "../meeting/participants";
+import type { PersonalPermissions } from "../meeting/permissions";
 import type { Mail } from "../people/mailBox";
 import type { Service } from "../service";
+import type { TelemetryKind, TelemetryRecord } from "../telemetry/telemetryRoutes";
 
 /**
  * What scenarios may ask of the running service. Arguments and answers travel as JSON.
  * A `who` is a person's e-mail address, or the id of a person or guest.
  */
 export function controlActions(service: Service) {
-  const { recorder, faults, people, sessions, mail, channel } = service;
+  const { recorder, faults, people, sessions, mail, channel, storage, telemetry } = service;
+  const { seats, participants, book, watching, forensicWatermarks } = service.meetings;
   const idOf = (who: string) => people.byEmail(who)?.id ?? who;
 
   return {
@@ -64,7 +69,77 @@ export function controlActions(service: Service) {
     listConnections: (): { id: string; callerId: string; query: Record<string, string> }[] =>
       channel.connections().map(({ id, caller, query }) => ({ id, callerId: caller.id, query })),
     /** Sends an event to every page of a caller. */
-    sendEvent: (who: string, event: string, payload?: unknown) => channel.sendTo(idOf(who), event, payload),
+    sendEvent: (who: string, event: string, payload?: unknown) =>
+      channel.sendTo(idOf(who), event as keyof PageEvents, payload as never),
+
+    // ---- media and storage
+
+    /** Puts a finished upload into somebody's files; a rendition's name may be a path. */
+    addLocalFile: async (who: string, name: string, files: Record<string, string>) => {
+      await service.localFiles.add(idOf(who), name, files);
+    },
+    /** How long media cookies and tokens made from now on are good. */
+    setMediaTokenLife(lifeMs: number) {
+      service.mediaTokens.lifeMs = lifeMs;
+    },
+    /** Every storage connect ticket that is on its way has run out. */
+    expireStorageTickets: () => storage.expireTickets(),
+    /** The provider's token of a connected storage service ends in this time. */
+    expireStorage: (who: string, damType: string, inMs: number) => {
+      storage.refresh(idOf(who), damType, inMs);
+    },
+
+    // ---- meetings and presentations
+
+    listSeats: () =>
+      seats.all().map(({ userId, roomId, pin, workspaceSlug, isLive, server }) => ({
+        userId,
+        roomId,
+        pin,
+        workspaceSlug,
+        isLive,
+        wsUrl: server.wsUrl,
+      })),
+    /** Ends a presentation from outside: "seat-released", "seat-lost" or "superseded". */
+    async endSeat(who: string, reason: string, cause?: string) {
+      const seat = seats.get(idOf(who));
+      if (!seat) throw notFound(`${who} holds no seat.`);
+      await seats.end(seat, { reason, cause });
+    },
+    /** The next presentation of an account gets the same room as its last one. */
+    reuseRooms(isReusing: boolean) {
+      seats.isReusingRooms = isReusing;
+    },
+    /** Changes what one person may do in a meeting. */
+    setPermissions(meetingId: string, who: string, change: PersonalPermissions) {
+      participants.applyChange(meetingId, () => book.changePerson(meetingId, idOf(who), change));
+    },
+    /** Who is in the host meeting; those who have not opened the application there are awaited. */
+    setHostMeeting: (meetingId: string, people: AwaitedPerson[]) =>
+      participants.setHostMeeting(meetingId, people),
+    /** Refuses the next requests to watch, whatever the rules say. */
+    refuseWatch(code: string, error: string, times = 1) {
+      watching.forced = { code, error, times };
+    },
+    /** Lays fields over the answers to watch requests, such as a wrong `pin`; {} ends it. */
+    patchWatchAnswers(patch: Record<string, unknown>) {
+      watching.answerPatch = patch;
+    },
+    setForensicWatermarkLife(lifeMs: number) {
+      forensicWatermarks.lifeMs = lifeMs;
+    },
+    /** How long the gateway accepts tokens given out from now on. */
+    setGatewayTokenLife(seconds: number) {
+      service.gatewayTokens.lifeSeconds = seconds;
+    },
+
+    // ---- what the page reports about itself
+
+    listTelemetry: (kind?: TelemetryKind): TelemetryRecord[] =>
+      telemetry.filter((one) => !kind || one.kind === kind),
+    forgetTelemetry() {
+      telemetry.length = 0;
+    },
 
     /** Plays the deployment of a new build; null goes back to the one that is served. */
     publishBuild(buildId: string | null) {

@@ -1,0 +1,19 @@
+import type { z } from "zod";
+import type { fileEvents } from "../../../web/realtime/events/files";
+import type { participantEvents } from "../../../web/realtime/events/participants";
+import type { publisherEvents } from "../../../web/realtime/events/publisher";
+import type { seatEvents } from "../../../web/realtime/events/seat";
+import type { streamEvents } from "../../../web/realtime/events/streams";
+import type { workspaceEvents } from "../../../web/realtime/events/workspace";
+
+type Schemas = typeof fileEvents.toPage &
+  typeof participantEvents.toPage &
+  typeof publisherEvents.toPage &
+  typeof seatEvents.toPage &
+  typeof streamEvents.toPage &
+  typeof workspaceEvents.toPage;
+
+/** What the page understands: a message that changes there no longer compiles here. */
+export type PageEvents = { [Event in keyof Schemas]: z.input<Schemas[Event]> };
+
+export type SendEvent = <Event extends keyof PageEvents>(event: Event, payload: PageEvents[Event]) => void;

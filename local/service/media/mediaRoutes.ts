@@ -1,0 +1,78 @@
+import type { FastifyInstance, FastifyReply } from "fastify";
+import { z } from "zod";
+import { bearerOf, requireCaller, requireUser } from "../core/callerOf";
+import { readInput } from "../core/readInput";
+import { notFound, Refusal } from "../core/refusal";
+import { fileBelow, sendFile } from "../pages/servePages";
+import type { Service } from "../service";
+
+export const MEDIA_COOKIE = "media-tessavon";
+
+const CookieInput = z.union([
+  z.object({ damType: z.string(), assetId: z.string() }),
+  z.object({ roomId: z.coerce.string(), meetingId: z.string().optional() }),
+]);
+
+export function mediaRoutes(app: FastifyInstance, service: Service) {
+  const { sessions, mediaTokens, localFiles } = service;
+
+  /** One media cookie at a time: each grant takes the place of the one before. */
+  const grant = (reply: FastifyReply, path: string, callerId: string) => {
+    const resourcePath = `${path}*`;
+    const { token, expiresAt } = mediaTokens.mint(resourcePath, callerId);
+    reply.setCookie(MEDIA_COOKIE, token, {
+      path: "/",
+      httpOnly: true,
+      sameSite: "lax",
+      expires: new Date(expiresAt),
+    });
+    return { token, expiresAt, resourcePath, resourcePaths: [resourcePath] };
+  };
+
+  const ownAsset = (ownerId: string, damType: string, assetId: string) => {
+    if (damType !== "local" || !localFiles.find(ownerId, assetId)) throw notFound("There is no such file.");
+    return localFiles.pathOf(ownerId, assetId);
+  };
+
+  app.post("/api/v1/dam/playback-cookie", async (request, reply) => {
+    const caller = requireCaller(sessions, request);
+    const input = readInput(CookieInput, request.body);
+    if ("assetId" in input) return grant(reply, ownAsset(caller.id, input.damType, input.assetId), caller.id);
+    return grant(reply, service.meetings.mediaPathFor(caller, input.roomId), caller.id);
+  });
+
+  app.get("/api/v1/dam/preview-url", async (request, reply) => {
+    const { id } = requireUser(sessions, request);
+    const { damType, assetId } = readInput(
+      z.object({ damType: z.string(), assetId: z.string() }),
+      request.query,
+    );
+    const path = ownAsset(id, damType, assetId);
+    const { token, expiresAt, resourcePath } = grant(reply, path, id);
+    return { url: `${path}master.m3u8`, mode: "remux", cookieExpiresAt: expiresAt, resourcePath, token };
+  });
+
+  app.get("/api/v1/dam/local-files", async (request, reply) => {
+    const { id } = requireUser(sessions, request);
+    reply.header("x-playback-token", grant(reply, `/dam/${id}/`, id).token);
+    return localFiles.listOf(id);
+  });
+  app.delete("/api/v1/dam/local-files", async (request) => {
+    const { id } = requireUser(sessions, request);
+    const { s3Key } = readInput(z.object({ s3Key: z.string() }), request.body);
+    await localFiles.remove(id, s3Key);
+    service.channel.sendTo(id, "dam-file-removed", { assetId: s3Key, damType: "local" });
+    return { success: true };
+  });
+
+  app.get("/dam/*", async (request, reply) => {
+    const path = decodeURIComponent(request.url.split("?")[0] ?? "");
+    const tokens = [bearerOf(request.headers.authorization), request.cookies[MEDIA_COOKIE]];
+    if (!tokens.some((token) => mediaTokens.opens(token, path))) {
+      throw new Refusal(403, "media_not_authorized", "Nothing you hold opens this file.");
+    }
+    const file = await fileBelow(localFiles.mediaRoot, path);
+    if (file === undefined) throw notFound();
+    return sendFile(reply, localFiles.mediaRoot, file);
+  });
+}

@@ -1,0 +1,50 @@
+import { createHmac, timingSafeEqual } from "node:crypto";
+import type { JsonTables } from "../core/jsonTables";
+import { newToken } from "../core/secrets";
+
+const LIFE_MS = 15 * 60 * 1000;
+
+interface Claims {
+  /** The beginning of the paths it opens; a star stands for any run of characters. */
+  scope: string;
+  /** Seconds since the epoch. */
+  exp: number;
+  sub: string;
+}
+
+const encode = (value: unknown) => Buffer.from(JSON.stringify(value)).toString("base64url");
+const HEADER = encode({ alg: "HS256", typ: "JWT" });
+
+/** Signed, short-lived permissions to read media below a path. */
+export function openMediaTokens(tables: JsonTables, now: () => number = Date.now) {
+  const keys = tables.table<{ secret: string }>("media-key");
+  if (!keys.get("current")) keys.set("current", { secret: newToken() });
+  const secret = (keys.get("current") as { secret: string }).secret;
+  const sign = (text: string) => createHmac("sha256", secret).update(text).digest("base64url");
+
+  const read = (token: string): Claims | undefined => {
+    const [header, body, signature = ""] = token.split(".");
+    const expected = Buffer.from(sign(`${header}.${body}`));
+    const given = Buffer.from(signature);
+    if (given.length !== expected.length || !timingSafeEqual(given, expected)) return undefined;
+    const claims = JSON.parse(Buffer.from(body ?? "", "base64url").toString()) as Claims;
+    return claims.exp * 1000 > now() ? claims : undefined;
+  };
+
+  return {
+    lifeMs: LIFE_MS,
+    mint(scope: string, sub: string) {
+      const exp = Math.floor((now() + this.lifeMs) / 1000);
+      const text = `${HEADER}.${encode({ scope, exp, sub })}`;
+      return { token: `${text}.${sign(text)}`, expiresAt: exp * 1000 };
+    },
+    opens(token: string | undefined, path: string): boolean {
+      const claims = token && read(token);
+      if (!claims) return false;
+      const literals = claims.scope.split("*").map((part) => part.replace(/[\\^$.|?+()[\]{}]/g, "\\$&"));
+      return new RegExp(`^${literals.join(".*")}`).test(path);
+    },
+  };
+}
+
+export type MediaTokens = ReturnType<typeof openMediaTokens>;

@@ -1,0 +1,69 @@
+import type { EventChannel } from "../channel/eventChannel";
+import type { JsonTables } from "../core/jsonTables";
+import { notFound, Refusal } from "../core/refusal";
+import type { LocalFiles } from "../media/localFiles";
+import type { People } from "../people/people";
+import type { Caller } from "../people/sessions";
+import type { Workspaces } from "../workspaces/workspaces";
+import { openAttendance } from "./attendance";
+import { openForensicWatermarks } from "./forensicWatermark";
+import type { GatewayAccess } from "./gatewayAccess";
+import { openMeetingBook } from "./meetingBook";
+import { openParticipants } from "./participants";
+import { openSeats } from "./seats";
+import { openStreams } from "./streams";
+import { openWatching } from "./watching";
+
+interface MeetingNeeds {
+  tables: JsonTables;
+  channel: EventChannel;
+  people: People;
+  workspaces: Workspaces;
+  localFiles: LocalFiles;
+  gateway: GatewayAccess;
+}
+
+export function openMeetings({ tables, channel, people, workspaces, localFiles, gateway }: MeetingNeeds) {
+  const book = openMeetingBook(tables);
+  const attendance = openAttendance(channel);
+  // Before anybody asks what the newcomer may do: the first one becomes the admin.
+  attendance.onArrive((meetingId, person) => book.enter(meetingId, person));
+  const seats = openSeats({ gateway });
+  const streams = openStreams({ channel, people, attendance, meetings: book, seats });
+  const participants = openParticipants({ attendance, meetings: book, streams });
+  streams.onChange((meetingId) => participants.tellCounts(meetingId));
+  const watching = openWatching({
+    channel,
+    workspaces,
+    attendance,
+    meetings: book,
+    seats,
+    streams,
+    gateway,
+  });
+
+  return {
+    book,
+    attendance,
+    seats,
+    streams,
+    participants,
+    watching,
+    forensicWatermarks: openForensicWatermarks(),
+
+    /** Where the files lie of a presentation that this caller may watch. */
+    mediaPathFor(caller: Caller, roomId: string): string {
+      const seat = seats.byRoom(roomId);
+      const isHere =
+        seat &&
+        attendance.meetingsOf(caller.id).some((meetingId) => streams.inMeeting(meetingId).includes(seat));
+      if (!seat?.damOptions || !(isHere || seat.userId === caller.id)) throw notFound("Stream not found");
+      const code = watching.refusalFor({ caller }, seat);
+      if (code) throw new Refusal(403, code, "You may not watch this presentation.");
+      return localFiles.pathOf(seat.userId, seat.damOptions.assetId);
+    },
+    stop: () => seats.stop(),
+  };
+}
+
+export type Meetings = ReturnType<typeof openMeetings>;

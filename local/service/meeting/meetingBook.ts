@@ -1,0 +1,33 @@
+import type { JsonTables } from "../core/jsonTables";
+import {
+  type MeetingRules,
+  NEW_MEETING_RULES,
+  type PersonalPermissions,
+  permissionsOf,
+  withAudiences,
+  withPersonal,
+} from "./permissions";
+
+/** What each meeting's people may do there; kept, so that a meeting's admin is one again tomorrow. */
+export function openMeetingBook(tables: JsonTables) {
+  const table = tables.table<MeetingRules>("meetings");
+  const rulesOf = (meetingId: string) => table.get(meetingId) ?? NEW_MEETING_RULES;
+
+  return {
+    /** The first person with an account who opens a meeting is its admin. */
+    enter(meetingId: string, { id, isGuest }: { id: string; isGuest: boolean }) {
+      const rules = rulesOf(meetingId);
+      const hasAdmin = Object.values(rules.people).some((one) => one.permissionRole === "admin");
+      if (!isGuest && !hasAdmin) table.set(meetingId, withPersonal(rules, id, { permissionRole: "admin" }));
+    },
+    permissions: (meetingId: string, person: { id: string; isGuest: boolean }) =>
+      permissionsOf(rulesOf(meetingId), person),
+    audiences: (meetingId: string) => rulesOf(meetingId).audiences,
+    changePerson: (meetingId: string, id: string, change: PersonalPermissions) =>
+      table.set(meetingId, withPersonal(rulesOf(meetingId), id, change)),
+    changeAudiences: (meetingId: string, audiences: MeetingRules["audiences"]) =>
+      table.set(meetingId, withAudiences(rulesOf(meetingId), audiences)),
+  };
+}
+
+export type MeetingBook = ReturnType<typeof openMeetingBook>;

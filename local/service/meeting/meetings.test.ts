@@ -1,0 +1,163 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { io, type Socket } from "socket.io-client";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { Gateway } from "../../gateway/startGateway";
+import { connectControl } from "../control";
+import { type LocalService, startService } from "../startService";
+
+let folder: string;
+let service: LocalService;
+let rooms: Set<number>;
+const sockets: Socket[] = [];
+
+/** Rooms as the gateway keeps them; its media is tried with a real one elsewhere. */
+const gateway = () => ({
+  wsUrl: "ws://127.0.0.1:1/janus",
+  createRoom: async ({ room = 1 }) => {
+    if (rooms.has(room)) throw new Error("exists");
+    rooms.add(room);
+    return room;
+  },
+  destroyRoom: async (room: number) => rooms.delete(room),
+  listParticipants: async () => [],
+  signToken: () => "token",
+});
+
+beforeEach(async () => {
+  rooms = new Set();
+  folder = await mkdtemp(join(tmpdir(), "meetings-"));
+  service = await startService({ port: 0, dataDir: folder, gateway: gateway() as unknown as Gateway });
+});
+afterEach(async () => {
+  for (const socket of sockets.splice(0)) socket.close();
+  await service.stop();
+  await rm(folder, { recursive: true, force: true });
+});
+
+async function person(who: string) {
+  const code = who.startsWith("guest") ? "" : await connectControl(service.origin).makeSignInCode(who);
+  const path = code ? `auth/exchange?code=${code}` : "auth/guest";
+  const body = code ? "{}" : JSON.stringify({ guestId: who, name: who });
+  const headers = { "content-type": "application/json" };
+  const answer = await fetch(`${service.origin}/api/v1/${path}`, { method: "POST", headers, body });
+  const { token } = await answer.json();
+  return {
+    async ask(method: string, address: string, input?: unknown) {
+      const response = await fetch(`${service.origin}/api/v1${address}`, {
+        method,
+        headers: { ...headers, authorization: `Bearer ${token}` },
+        body: input === undefined ? undefined : JSON.stringify(input),
+      });
+      return { status: response.status, body: await response.json() };
+    },
+    lock(wish: Record<string, unknown> = {}) {
+      return this.ask("POST", "/meeting/lock-publisher-seat", {
+        source: "desktop",
+        sourceType: "window",
+        ...wish,
+      });
+    },
+    /** A page with the event channel open; `heard` holds what the service sent, by event. */
+    async open(query: Record<string, string>) {
+      const options = { path: "/api/socket.io/", transports: ["websocket"], forceNew: true };
+      const socket = io(service.origin, { ...options, auth: { token }, query });
+      sockets.push(socket);
+      const heard: Record<string, unknown[]> = {};
+      socket.onAny((event, payload) => {
+        heard[event] = [...(heard[event] ?? []), payload];
+      });
+      await new Promise<void>((resolve) => socket.once("connect", () => resolve()));
+      const next = (event: string) => vi.waitFor(() => expect(heard[event]?.length).toBeGreaterThan(0));
+      return { socket, heard, next };
+    },
+  };
+}
+
+it("brings a console's stream to the meeting its presenter has open, and takes it away before the seat is free", async () => {
+  const noel = await person("noel@example.com");
+  const page = await (await person("noel@example.com")).open({ meetingId: "m1", platform: "web" });
+  const guest = await (await person("guest_kim")).open({ meetingId: "m1" });
+  const elsewhere = await (await person("mara@example.com")).open({ meetingId: "m2" });
+  const desktop = await noel.open({ clientKind: "desktop" });
+  await desktop.next("platform-update");
+  expect(desktop.heard["platform-update"]).toEqual([{ platform: "web", meetingId: "m1" }]);
+
+  const seat = (await noel.lock()).body;
+  expect(rooms).toEqual(new Set([Number(seat.video_room_id)]));
+  expect(seat.meetingWithRoles).toEqual([{ meetingId: "m1", permissionRole: "admin" }]);
+  expect(guest.heard["stream-started"]).toBeUndefined();
+  desktop.socket.emit("publisher-ready", { sourceType: "desktop" });
+  await guest.next("stream-started");
+
+  guest.socket.emit("watch-stream", { roomId: seat.video_room_id });
+  await guest.next("stream-ready");
+  expect(guest.heard["stream-ready"]).toMatchObject([
+    { pin: seat.pin, server: { wsUrl: seat.server.wsUrl } },
+  ]);
+  elsewhere.socket.emit("watch-stream", { roomId: seat.video_room_id });
+  await elsewhere.next("watch-stream-error");
+  expect(elsewhere.heard["watch-stream-error"]).toMatchObject([{ code: "room_not_in_meeting" }]);
+
+  const release = (expectedRoomId: string) =>
+    noel.ask("POST", "/meeting/release-publisher-seat", { expectedRoomId });
+  expect((await release("1")).status).toBe(403);
+  expect((await release(seat.video_room_id)).status).toBe(200);
+  expect((await release(seat.video_room_id)).status).toBe(404);
+  await page.next("stream-stopped");
+  expect(page.heard["stream-stopped"]).toMatchObject([
+    { reason: "seat-released", roomId: seat.video_room_id },
+  ]);
+  expect(rooms.size).toBe(0);
+});
+
+it("gives the seat to the newest presentation, asks before one in another workspace ends, and tells the loser", async () => {
+  const noel = await person("noel@example.com");
+  const desktop = await noel.open({ clientKind: "desktop" });
+  const first = (await noel.lock()).body;
+  desktop.socket.emit("publisher-ready", {});
+  await desktop.next("stream-started");
+
+  const other = { workspaceSlug: "northlight" };
+  expect((await noel.lock(other)).body).toMatchObject({
+    code: "CROSS_WORKSPACE_STREAM_ACTIVE",
+    currentWorkspaceSlug: "me",
+  });
+  const second = (await noel.lock({ ...other, confirmCrossWorkspaceSupersede: true })).body;
+  expect(second.video_room_id).not.toBe(first.video_room_id);
+  await desktop.next("stream-superseded");
+  expect(desktop.heard["stream-superseded"]).toEqual([{ oldRoomId: first.video_room_id }]);
+  expect(rooms).toEqual(new Set([Number(second.video_room_id)]));
+});
+
+it("lets admins alone change permissions, tells everybody in order, and stops who may no longer present", async () => {
+  const [noel, mara, kim] = [
+    await person("noel@example.com"),
+    await person("mara@example.com"),
+    await person("guest_kim"),
+  ];
+  const admin = await noel.open({ meetingId: "m1" });
+  await admin.next("permissions-update");
+  const viewer = await mara.open({ meetingId: "m1" });
+  await kim.open({ meetingId: "m1" });
+  await viewer.next("permissions-update");
+  const change = (who: typeof noel, id: string, permissions: object) =>
+    who.ask("PUT", `/meeting/m1/participants/${id}/permissions`, permissions);
+
+  expect((await change(mara, "user_mara", { permissionRole: "admin" })).status).toBe(403);
+  expect((await change(noel, "guest_kim", { canPresent: true })).status).toBe(403);
+  await change(noel, "user_mara", { canPresent: true });
+  await mara.lock();
+  viewer.socket.emit("publisher-ready", {});
+  await admin.next("stream-started");
+
+  await change(noel, "user_mara", { canPresent: false });
+  await viewer.next("stream-stopped");
+  expect(viewer.heard["stream-stopped"]).toMatchObject([{ cause: "present-revoked" }]);
+  expect(admin.heard["permissions-update"]).toMatchObject([
+    { seq: 0 },
+    { seq: 1, viewers: [{ id: "user_mara", canPresent: true }] },
+    { seq: 2 },
+  ]);
+});

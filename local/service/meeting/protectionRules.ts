@@ -1,0 +1,28 @@
+import type { FeatureDefaults } from "../../../web/api/types";
+
+export interface WishedProtection {
+  streamType?: string;
+  damType?: string;
+  drmEnabled?: boolean;
+  forensicWatermarkEnabled?: boolean;
+}
+
+/** The code of the refusal when a presentation may not be protected, or left unprotected, like this. */
+export function protectionRefusal(wish: WishedProtection, defaults: FeatureDefaults): string | undefined {
+  const { streamType = "webrtc", damType, forensicWatermarkEnabled: isForensic = false } = wish;
+  const isFile = streamType === "dam" || streamType === "mediapackage";
+  const isRealTime = streamType === "webrtc";
+  const isBufferedScreen = streamType === "buffered-screenshare";
+  // Files of these kinds were protected, or not, when they were prepared: the request says nothing about it.
+  const isPreparedElsewhere = damType === "mediapackage" || damType === "mediamtx";
+  const isDrm = wish.drmEnabled ?? false;
+
+  if (isDrm && isForensic) return "drm_forensic_exclusive";
+  if (isDrm && !isFile && !isBufferedScreen) return "drm_unsupported_for_source";
+  if (isForensic && !isRealTime && !isBufferedScreen) return "forensic_unsupported_for_source";
+  if (defaults.drmDefault === "always" || defaults.drmDefault === "hardware_always") {
+    return isDrm || (isFile && isPreparedElsewhere) ? undefined : "drm_required";
+  }
+  if (defaults.forensicWatermarkDefault === "always" && !isForensic) return "forensic_required";
+  return undefined;
+}

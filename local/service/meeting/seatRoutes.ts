@@ -1,0 +1,142 @@
+import type { FastifyInstance } from "fastify";
+import { z } from "zod";
+import type { PublisherSeat } from "../../../web/api/types";
+import { StreamMode } from "../../../web/stores/vocabulary";
+import { callerOf, requireUser } from "../core/callerOf";
+import { readInput } from "../core/readInput";
+import { notFound, Refusal } from "../core/refusal";
+import type { Service } from "../service";
+import { PERSONAL_SLUG } from "../workspaces/workspaces";
+import { protectionRefusal } from "./protectionRules";
+
+const LockInput = z.object({
+  streamType: z.enum(Object.values(StreamMode)).nullish(),
+  damOptions: z.looseObject({ damType: z.string(), assetId: z.string() }).nullish(),
+  mirisOptions: z.object({ assetId: z.string(), sharedOrientationControl: z.boolean().optional() }).nullish(),
+  sourceType: z.string().nullish(),
+  source: z.enum(["desktop", "meeting-room"]),
+  forensicWatermarkEnabled: z.boolean().default(false),
+  drmEnabled: z.boolean().nullish(),
+  drmHardware: z.boolean().nullish(),
+  organizationId: z.string().nullish(),
+  workspaceSlug: z.string().nullish(),
+  confirmCrossWorkspaceSupersede: z.boolean().optional(),
+});
+const ReleaseInput = z.object({
+  socketId: z.string().nullish(),
+  expectedRoomId: z.coerce.string().nullish(),
+});
+const PresentCheckInput = z.object({
+  damType: z.string(),
+  assetId: z.string(),
+  drmEnabled: z.boolean().optional(),
+  forensicWatermarkEnabled: z.boolean().optional(),
+  organizationId: z.string().nullish(),
+  workspaceSlug: z.string().nullish(),
+});
+
+export function seatRoutes(app: FastifyInstance, { sessions, workspaces, meetings }: Service) {
+  const { seats, streams } = meetings;
+
+  /** The workspace a presentation belongs to; undefined for the personal one. */
+  const workspaceFor = (
+    userId: string,
+    { organizationId, workspaceSlug }: { organizationId?: string | null; workspaceSlug?: string | null },
+  ) => {
+    const slug = organizationId
+      ? (workspaces.byId(organizationId)?.slug ?? organizationId)
+      : workspaceSlug || PERSONAL_SLUG;
+    if (slug === PERSONAL_SLUG) return undefined;
+    const workspace = workspaces.bySlug(slug);
+    if (!workspace || !workspaces.membershipOf(workspace, userId)) {
+      throw new Refusal(403, "not_org_member", "You're not a member of this workspace.");
+    }
+    if (workspace.status === "pending_setup") {
+      throw new Refusal(
+        403,
+        "org_pending_setup",
+        "Your workspace needs to be set up before you can present.",
+      );
+    }
+    return workspace;
+  };
+
+  app.post("/api/v1/meeting/lock-publisher-seat", async (request): Promise<PublisherSeat> => {
+    const { id } = requireUser(sessions, request);
+    const wish = readInput(LockInput, request.body);
+    const streamType = wish.streamType ?? StreamMode.WebRTC;
+    const workspace = workspaceFor(id, wish);
+    const workspaceSlug = workspace?.slug ?? PERSONAL_SLUG;
+    const drmEnabled = wish.drmEnabled ?? false;
+
+    const code = protectionRefusal(
+      {
+        streamType,
+        damType: wish.damOptions?.damType,
+        drmEnabled,
+        forensicWatermarkEnabled: wish.forensicWatermarkEnabled,
+      },
+      workspace?.defaults ?? {},
+    );
+    if (code) throw new Refusal(403, code, "The workspace's protection rules refuse this presentation.");
+    if (streamType === StreamMode.BufferedScreenshare) {
+      throw new Refusal(501, "not_available", "This service has no media server for buffered screenshares.");
+    }
+
+    const held = seats.get(id);
+    if (held && held.workspaceSlug !== workspaceSlug && !wish.confirmCrossWorkspaceSupersede) {
+      throw new Refusal(409, "CROSS_WORKSPACE_STREAM_ACTIVE", "You present in another workspace.", {
+        currentWorkspaceSlug: held.workspaceSlug,
+      });
+    }
+    const seat = await seats.take({
+      userId: id,
+      workspaceSlug,
+      streamType,
+      sourceType: wish.sourceType ?? undefined,
+      source: wish.source,
+      drmEnabled,
+      forensicWatermarkEnabled: wish.forensicWatermarkEnabled,
+      damOptions: (wish.damOptions as never) ?? undefined,
+      mirisOptions: wish.mirisOptions ?? undefined,
+    });
+    return {
+      video_room_id: seat.roomId,
+      pin: seat.pin,
+      server: seat.server,
+      meetingWithRoles: streams.meetingsWithRole(id),
+      forensic_watermark_enabled: seat.forensicWatermarkEnabled,
+      drm_effective: seat.drmEnabled,
+    };
+  });
+
+  app.post("/api/v1/meeting/release-publisher-seat", async (request) => {
+    const { id } = requireUser(sessions, request);
+    const { expectedRoomId } = readInput(ReleaseInput, request.body);
+    const seat = seats.get(id);
+    if (!seat) throw notFound("You hold no publisher's seat.");
+    if (expectedRoomId && expectedRoomId !== seat.roomId) {
+      throw new Refusal(403, "not_seat_holder", "This seat belongs to a newer presentation.");
+    }
+    await seats.end(seat, { reason: "seat-released" });
+    return { success: true };
+  });
+
+  app.post("/api/v1/meeting/disconnect", async (request) => {
+    const { roomId } = readInput(z.object({ roomId: z.coerce.string().optional() }), request.body);
+    const caller = callerOf(sessions, request);
+    const seat = caller && seats.get(caller.id);
+    if (seat && (!roomId || roomId === seat.roomId)) {
+      await seats.end(seat, { reason: "superseded", cause: "meeting-disconnected" });
+    }
+    return { success: true };
+  });
+
+  app.post("/api/v1/dam/present-check", async (request) => {
+    const { id } = requireUser(sessions, request);
+    const wish = readInput(PresentCheckInput, request.body);
+    const workspace = workspaceFor(id, wish);
+    const code = protectionRefusal({ ...wish, streamType: StreamMode.DAM }, workspace?.defaults ?? {});
+    return code ? { allowed: false, code } : { allowed: true };
+  });
+}

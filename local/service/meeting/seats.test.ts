@@ -1,0 +1,37 @@
+import { afterEach, expect, it, vi } from "vitest";
+import type { GatewayAccess } from "./gatewayAccess";
+import { openSeats } from "./seats";
+
+afterEach(() => void vi.useRealTimers());
+
+it("keeps a seat for as long as its presenter is heard, and 30 seconds more", async () => {
+  vi.useFakeTimers();
+  const destroyed: number[] = [];
+  const gateway = {
+    wsUrl: "",
+    createRoom: async () => 7,
+    destroyRoom: async (room: number) => void destroyed.push(room),
+  };
+  const access = { get: async () => gateway, running: async () => gateway } as unknown as GatewayAccess;
+  const seats = openSeats({ gateway: access, now: () => Date.now() });
+  const ended: unknown[] = [];
+  seats.onEnd((seat, how) => ended.push([seat.roomId, how.reason, destroyed.length]));
+
+  await seats.take({
+    userId: "noel",
+    workspaceSlug: "me",
+    streamType: "webrtc",
+    source: "desktop",
+    drmEnabled: false,
+    forensicWatermarkEnabled: false,
+  });
+  await vi.advanceTimersByTimeAsync(25_000);
+  seats.hear("noel");
+  await vi.advanceTimersByTimeAsync(29_000);
+  expect(ended).toEqual([]);
+  await vi.advanceTimersByTimeAsync(2_000);
+  // Listeners come before the room goes: the gateway tells its viewers nothing.
+  expect(ended).toEqual([["7", "seat-lost", 0]]);
+  expect(destroyed).toEqual([7]);
+  seats.stop();
+});

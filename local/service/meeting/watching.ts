@@ -1,0 +1,181 @@
+import type { FeatureDefaults } from "../../../web/api/types";
+import { streamEvents, type ViewerReport } from "../../../web/realtime/events/streams";
+import type { Connection, EventChannel } from "../channel/eventChannel";
+import type { Workspaces } from "../workspaces/workspaces";
+import type { Attendance } from "./attendance";
+import type { GatewayAccess } from "./gatewayAccess";
+import type { MeetingBook } from "./meetingBook";
+import type { Seat, Seats } from "./seats";
+import type { Streams } from "./streams";
+
+const COUNTS_INTERVAL_MS = 1_000;
+/** A publisher that reconnects is back within this time. */
+const NO_PUBLISHER_MS = 10_000;
+
+export interface WatchRefusal {
+  code: string;
+  error: string;
+  /** Watch requests still to refuse. */
+  times: number;
+}
+
+interface WatchNeeds {
+  channel: EventChannel;
+  workspaces: Workspaces;
+  attendance: Attendance;
+  meetings: MeetingBook;
+  seats: Seats;
+  streams: Streams;
+  gateway: GatewayAccess;
+}
+
+/** The code of the refusal when this caller may not watch a presentation, or undefined. */
+export function watchRefusal(
+  caller: { isGuest: boolean; usesSso: boolean },
+  { forensicWatermarkEnabled }: Pick<Seat, "forensicWatermarkEnabled">,
+  { guestAccessDefault = "anyone" }: FeatureDefaults,
+): string | undefined {
+  if (caller.isGuest && forensicWatermarkEnabled) return "forensic_guest_blocked";
+  if (caller.isGuest && guestAccessDefault !== "anyone") return "guest_access_disabled";
+  if (guestAccessDefault === "sso" && !caller.usesSso) return "guest_access_disabled";
+  return undefined;
+}
+
+/** Who may watch what, and how it goes for them. */
+export function openWatching(needs: WatchNeeds) {
+  const { channel, workspaces, attendance, meetings, seats, streams, gateway } = needs;
+  const reports = new Map<Connection, ViewerReport & { roomId: string }>();
+  const watched = new Map<Connection, string>();
+  const missing = new Map<string, NodeJS.Timeout>();
+  let countsDue: NodeJS.Timeout | undefined;
+
+  const refusalFor = ({ caller }: Pick<Connection, "caller">, seat: Seat) => {
+    const workspace = workspaces.bySlug(seat.workspaceSlug);
+    // A member of the presenter's own workspace needs no other proof.
+    const isMember = workspace && workspaces.membershipOf(workspace, caller.id) !== undefined;
+    return watchRefusal(
+      {
+        isGuest: caller.kind === "guest",
+        usesSso: isMember === true || workspaces.ssoConnectionFor(caller.email) !== undefined,
+      },
+      seat,
+      workspace?.defaults ?? {},
+    );
+  };
+
+  const watching = {
+    /** Ordered refusals, before the real rules are asked. */
+    forced: undefined as WatchRefusal | undefined,
+    /** Laid over every answer, to play a wrong PIN or address. */
+    answerPatch: {} as Record<string, unknown>,
+    refusalFor,
+  };
+
+  channel.on("request-streams-sync", streamEvents.toService["request-streams-sync"], (connection) => {
+    const { meetingId } = connection.query;
+    const own = streams.ownEntry(connection.caller.id);
+    const list = meetingId ? streams.entriesIn(meetingId) : own ? [own] : [];
+    connection.send("streams-sync", { type: "full", streams: list });
+  });
+
+  channel.on("watch-stream", streamEvents.toService["watch-stream"], (connection, { roomId }) => {
+    const refuse = (code: string, error: string) =>
+      connection.send("watch-stream-error", { roomId, code, error });
+    const { forced } = watching;
+    if (forced) {
+      forced.times -= 1;
+      if (forced.times <= 0) watching.forced = undefined;
+      return refuse(forced.code, forced.error);
+    }
+    const seat = streams.inMeeting(connection.query.meetingId ?? "").find((one) => one.roomId === roomId);
+    if (!seat) return refuse("room_not_in_meeting", "Stream not found");
+    const code = refusalFor(connection, seat);
+    if (code) return refuse(code, "You may not watch this presentation.");
+    watched.set(connection, roomId);
+    connection.send("stream-ready", { ...streams.watchAnswer(seat), ...watching.answerPatch });
+    planCounts();
+  });
+
+  // ---- reports of viewers, for presenters and admins
+
+  const countsFor = (roomId: string) => {
+    const viewers = new Map<string, { userId: string; participant: { name: string } } & ViewerReport>();
+    for (const [connection, room] of watched) {
+      if (room !== roomId) continue;
+      const { caller } = connection;
+      const { roomId: _room, ...report } = reports.get(connection) ?? { roomId, state: "loading" as const };
+      if (viewers.get(caller.id)?.state === "playing") continue;
+      viewers.set(caller.id, { userId: caller.id, participant: { name: caller.name }, ...report });
+    }
+    const list = [...viewers.values()];
+    const active = list.filter((viewer) => viewer.state === "playing").length;
+    return { roomId, active, total: list.length, viewers: list };
+  };
+
+  const sendCounts = (connection: Connection) => {
+    const { meetingId } = connection.query;
+    if (!meetingId) return;
+    const person = { id: connection.caller.id, isGuest: connection.caller.kind === "guest" };
+    const isAdmin = meetings.permissions(meetingId, person).permissionRole === "admin";
+    const visible = streams.inMeeting(meetingId).filter((seat) => isAdmin || seat.userId === person.id);
+    if (visible.length === 0) return;
+    const counts = visible.map((seat) => countsFor(seat.roomId));
+    connection.send("stream-viewer-counts", { counts });
+  };
+
+  function planCounts() {
+    countsDue ??= setTimeout(() => {
+      countsDue = undefined;
+      for (const connection of channel.connections()) sendCounts(connection);
+    }, COUNTS_INTERVAL_MS);
+    countsDue.unref();
+  }
+
+  channel.on("viewer-stream-state", streamEvents.toService["viewer-stream-state"], (connection, report) => {
+    if (report.roomId === null) {
+      reports.delete(connection);
+      watched.delete(connection);
+    } else {
+      reports.set(connection, report);
+      watched.set(connection, report.roomId);
+    }
+    planCounts();
+  });
+  channel.on("get-stream-viewer-counts", streamEvents.toService["get-stream-viewer-counts"], (connection) =>
+    sendCounts(connection),
+  );
+  channel.onClose((connection) => {
+    reports.delete(connection);
+    if (watched.delete(connection)) planCounts();
+  });
+
+  // ---- a listed presentation that nobody sends
+
+  const hasPublisher = async (seat: Seat) => {
+    const running = await gateway.running();
+    const people = await running?.listParticipants(Number(seat.roomId)).catch(() => []);
+    return people?.some((one) => one.isPublishing) ?? false;
+  };
+
+  channel.on(
+    "report-no-publisher",
+    streamEvents.toService["report-no-publisher"],
+    async (connection, { roomId }) => {
+      const seat = seats.byRoom(roomId);
+      const isConcerned = attendance
+        .meetingsOf(connection.caller.id)
+        .includes(connection.query.meetingId ?? "");
+      if (seat?.streamType !== "webrtc" || !isConcerned || missing.has(roomId)) return;
+      if (await hasPublisher(seat)) return;
+      const secondLook = setTimeout(async () => {
+        missing.delete(roomId);
+        if (!(await hasPublisher(seat))) await seats.end(seat, { reason: "seat-lost" });
+      }, NO_PUBLISHER_MS);
+      missing.set(roomId, secondLook.unref());
+    },
+  );
+
+  return watching;
+}
+
+export type Watching = ReturnType<typeof openWatching>;
