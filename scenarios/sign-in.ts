@@ -1,0 +1,106 @@
+import type { BrowserContext, Page } from "playwright-core";
+import { PNG } from "pngjs";
+import { assert } from "./support/expect";
+import { scenario } from "./support/scenario";
+import type { Stage } from "./support/stage";
+
+export default scenario("sign-in", async (stage) => {
+  await signInWithCode(stage);
+  await joinAsGuest(stage);
+  await blockedScripts(stage);
+  await strayAddresses(stage);
+});
+
+async function requestCode(page: Page, email: string): Promise<void> {
+  await page.getByLabel("Email address").fill(email);
+  await page.getByRole("button", { name: "Continue", exact: true }).click();
+  await page.getByText("Enter the 6-digit code sent to").waitFor();
+}
+
+async function pasteCode(context: BrowserContext, page: Page, code: string): Promise<void> {
+  await context.grantPermissions(["clipboard-read", "clipboard-write"]);
+  await page.evaluate((text) => navigator.clipboard.writeText(text), code);
+  await page.getByLabel("Digit 1").focus();
+  await page.keyboard.press("Control+V");
+}
+
+async function signInWithCode(stage: Stage): Promise<void> {
+  const email = "mara@example.com";
+  const mara = await stage.person();
+  const page = await mara.newPage();
+
+  stage.step("Mara opens the application and is asked to sign in");
+  await page.goto("/");
+  await page.waitForURL("**/login?redirectUrl=%2F");
+  await page.getByLabel("Email address").fill("mara@");
+  await page.getByRole("button", { name: "Continue", exact: true }).click();
+  await page.getByText("Please enter a valid email").waitFor();
+
+  stage.step("a wrong code is refused, the one from the mail box signs her in");
+  await requestCode(page, email);
+  const code = await stage.control.readCode(email);
+  await page.keyboard.type(code === "000000" ? "111111" : "000000");
+  await page.getByRole("status").filter({ hasText: /code/i }).waitFor();
+  assert.equal(await page.getByLabel("Digit 1").inputValue(), "", "a refused code stays in the boxes");
+  await pasteCode(mara, page, `${code.slice(0, 3)}-${code.slice(3)} `);
+  await page.waitForURL("**/workspaces/*");
+  await page.getByText(email).waitFor();
+
+  stage.step("she stays signed in over a reload and in another tab");
+  await page.reload();
+  await page.getByText(email).waitFor();
+  const tab = await mara.newPage();
+  await tab.goto("/");
+  await tab.waitForURL("**/workspaces/*");
+}
+
+async function joinAsGuest(stage: Stage): Promise<void> {
+  stage.step("Otto joins a meeting as a guest, and is still there after a reload");
+  const otto = await stage.person();
+  const page = await otto.newPage();
+  await page.goto("/web/meeting/review-7");
+  await page.waitForURL("**/web/login?redirect=%2Fweb%2Fmeeting%2Freview-7");
+  await page.getByRole("button", { name: "Continue as a guest" }).click();
+  await page.getByLabel("Name").fill(" Otto ");
+  await page.getByLabel("Email").fill("otto@example.com");
+  await page.getByRole("button", { name: "Join as guest" }).click();
+  await page.waitForURL("**/web/meeting/review-7");
+  await page.getByText("Otto").first().waitFor();
+  await page.reload();
+  await page.getByText("Otto").first().waitFor();
+
+  stage.step("a guest belongs to their tab");
+  const tab = await otto.newPage();
+  await tab.goto("/web/meeting/review-7");
+  await tab.waitForURL("**/web/login?**");
+}
+
+async function blockedScripts(stage: Stage): Promise<void> {
+  stage.step("a network that blocks the scripts is named; a dark page is dark from its first picture on");
+  const person = await stage.person();
+  await person.addInitScript(() => localStorage.setItem("tessavon-theme", "dark"));
+  await person.route("**/assets/*.js", (route) => route.abort());
+  const page = await person.newPage();
+  await page.goto("/", { waitUntil: "domcontentloaded" });
+  await page.getByText("Loading...").waitFor();
+  const picture = PNG.sync.read(await page.screenshot());
+  assert.deepEqual([...picture.data.subarray(0, 3)], [0x0f, 0x0f, 0x0f], "the first picture is not dark");
+  await page.getByRole("heading", { name: "Unable to load application" }).waitFor({ timeout: 8000 });
+}
+
+async function strayAddresses(stage: Stage): Promise<void> {
+  stage.step("an unknown path shows the 404 page, a link cannot lead a signed-in person elsewhere");
+  const iris = await stage.person();
+  const page = await iris.newPage();
+  await page.goto("/no/such/page");
+  await page.getByText("Page not found!").waitFor();
+
+  await page.goto(`/login?redirectUrl=${encodeURIComponent("https://elsewhere.example/")}`);
+  await requestCode(page, "iris@example.com");
+  await pasteCode(iris, page, await stage.control.readCode("iris@example.com"));
+  await page.waitForURL(`${stage.origin}/workspaces/*`);
+
+  await page.goto("/error?title=Stopped&message=Ask%20it%40example.com&actionUrl=javascript%3Aalert(1)");
+  await page.getByRole("heading", { name: "Stopped" }).waitFor();
+  assert.equal(await page.getByRole("button").count(), 0, "a script address got a button");
+}
