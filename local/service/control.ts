@@ -1,4 +1,4 @@
-import type { ControlActions } from "./control/controlActions";
+import type { ControlActions } from "./controls/controlActions";
 
 /** The service's controls, each answered by a promise. */
 export type Control = {

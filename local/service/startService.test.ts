@@ -170,6 +170,24 @@ it("answers pages for the application's paths, and honest refusals for the rest"
   expect(await status("/..%2fdata%2fpeople.json")).toEqual([200, true]);
 });
 
+it("opens a person's media to whoever holds the cookie for it, and nothing beside it", async () => {
+  const control = connectControl(service.origin);
+  const noel = visitor();
+  await noel.signIn("noel@example.com");
+  for (const who of ["noel", "iris"]) {
+    await control.addLocalFile(`${who}@example.com`, "My clip.mp4", { "master.m3u8": "#EXTM3U" });
+  }
+  const status = async (path: string) =>
+    (await fetch(service.origin + path, { headers: { cookie: noel.cookie() } })).status;
+  const own = "/dam/user_noel/My_clip/";
+  expect(await status(`${own}master.m3u8`)).toBe(403);
+  expect(
+    (await noel.ask("POST", "/dam/playback-cookie", { damType: "local", assetId: "My clip.mp4" })).status,
+  ).toBe(200);
+  expect(await status(`${own}master.m3u8`)).toBe(200);
+  expect(await status(`${own}..%2f..%2fuser_iris%2fMy_clip%2fmaster.m3u8`)).toBe(403);
+});
+
 it("makes trouble on request", async () => {
   const control = connectControl(service.origin);
   const noel = visitor();

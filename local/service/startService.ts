@@ -3,7 +3,7 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import type { Gateway } from "../gateway/startGateway";
 import { openEventChannel } from "./channel/eventChannel";
-import { controlRoutes } from "./control/controlRoutes";
+import { controlRoutes } from "./controls/controlRoutes";
 import { Faults } from "./core/faults";
 import { createHttpServer } from "./core/httpServer";
 import { openJsonTables } from "./core/jsonTables";

@@ -1,3 +1,4 @@
+import { posix } from "node:path";
 import type { FastifyInstance, FastifyReply } from "fastify";
 import { z } from "zod";
 import { bearerOf, requireCaller, requireUser } from "../core/callerOf";
@@ -66,7 +67,8 @@ export function mediaRoutes(app: FastifyInstance, service: Service) {
   });
 
   app.get("/dam/*", async (request, reply) => {
-    const path = decodeURIComponent(request.url.split("?")[0] ?? "");
+    // Resolved first: the way through a folder that is open must not end in a closed one.
+    const path = posix.normalize(decodeURIComponent(request.url.split("?")[0] ?? ""));
     const tokens = [bearerOf(request.headers.authorization), request.cookies[MEDIA_COOKIE]];
     if (!tokens.some((token) => mediaTokens.opens(token, path))) {
       throw new Refusal(403, "media_not_authorized", "Nothing you hold opens this file.");

@@ -141,9 +141,9 @@ export function openStreams({ channel, people, attendance, meetings, seats }: St
     const seat = seats.get(id);
     const own = announced.get(connection) ?? (seat ? undefined : seats.formerRoom(id));
     if (seat && (!own || own === seat.roomId)) return void seats.hear(id);
-    if (!own || Date.now() - (endedAt.get(own) ?? 0) < LATE_HEARTBEAT_MS) return;
+    if (own && Date.now() - (endedAt.get(own) ?? 0) < LATE_HEARTBEAT_MS) return;
     announced.delete(connection);
-    connection.send("publisher-ready-failed", { reason: "seat_lost", roomId: own });
+    connection.send("publisher-ready-failed", { reason: "seat_lost", ...(own && { roomId: own }) });
   });
 
   channel.on(
