@@ -1,6 +1,7 @@
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import type { GuestIdentity, SessionUser } from "../stores/identityState";
+import { forgetUnsentSignOut } from "../stores/unsentSignOut";
 import type { AuthConnection } from "../stores/vocabulary";
 import { apiClient, getSessionBearer, sessionBearerHeaders, setSessionBearer } from "./client";
 import { apiErrorStatus } from "./errors";
@@ -38,8 +39,9 @@ export function trackCodeExchangeFailure(error: unknown, from?: string): void {
 
 let guestBearer: string | null = null;
 
-/** The account that has just signed in must not go on being answered as the guest from before. */
-function dropGuestBearer(): void {
+/** The account that has just signed in must neither be answered as the guest from before, nor signed out again. */
+function dropFormerIdentity(): void {
+  forgetUnsentSignOut();
   if (guestBearer && getSessionBearer() === guestBearer) setSessionBearer(null);
   guestBearer = null;
 }
@@ -86,7 +88,7 @@ export const authApi = {
   async exchangeAuthCode(code: string, from?: SignInOrigin): Promise<{ token?: string }> {
     try {
       const answer = await post<{ token?: string }>("/auth/exchange", undefined, { code, from });
-      dropGuestBearer();
+      dropFormerIdentity();
       return answer;
     } catch (error) {
       trackCodeExchangeFailure(error, from);
@@ -108,7 +110,7 @@ export const authApi = {
 
   async verifyOtp(request: { email: string; otp: string }): Promise<{ code?: string }> {
     const answer = await post<{ code?: string }>("/auth/passwordless/verify", request);
-    dropGuestBearer();
+    dropFormerIdentity();
     return answer;
   },
 };

@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import { useLocation, useNavigate, useParams } from "react-router";
 import { detectPlatform } from "../platform/platform";
 import { buildLoginRedirectUrl } from "../platform/routePaths";
+import { useWebSocket } from "../realtime/socket";
 import { identifyVisitor } from "../session/identifyVisitor";
 import { currentIdentityAtom } from "../stores/identityState";
 import { useAtomValue } from "../stores/sharedStore";
@@ -13,6 +14,7 @@ export default function MeetingRoomPage() {
   const navigate = useNavigate();
   const identity = useAtomValue(currentIdentityAtom);
   const isKnown = identity !== null;
+  useWebSocket(true, id ? { meetingId: id } : undefined);
 
   useEffect(() => {
     if (isKnown) return;

@@ -1,3 +1,4 @@
+import { provideSignOutCleaner } from "../session/signOutCleaners";
 import { type Atom, atom, sharedStore } from "../stores/sharedStore";
 
 /** Somebody in the host's meeting who has not joined the presentation yet. */
@@ -42,6 +43,8 @@ export const awaitingParticipantsActions = {
 
   clearZoomMeetingParticipants: () => sharedStore.set(awaitingParticipantsAtom, []),
 } as const;
+
+provideSignOutCleaner("awaitingParticipants", awaitingParticipantsActions.clearZoomMeetingParticipants);
 
 export function useAwaitingParticipantsActions() {
   return awaitingParticipantsActions;

@@ -1,8 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
 import { useEffect } from "react";
-import { authApi } from "../api/authApi";
 import { usersApi } from "../api/usersApi";
-import { askOutsideSignOut } from "../session/signingOut";
+import { askWhoIsHere } from "../session/askWhoIsHere";
 import { useCurrentWorkspace } from "../session/useCurrentWorkspace";
 import { useEffectiveFeatureDefaults } from "../session/workspaceQueries";
 import { isOrgWorkspace } from "../session/workspaceSelection";
@@ -53,7 +52,7 @@ export function useBufferPreferencesSync(): void {
   const { data: defaults } = useEffectiveFeatureDefaults(resolvedSlug, resolvedSlug !== null);
   const { data: user } = useQuery({
     queryKey: ["getMe"],
-    queryFn: () => askOutsideSignOut(authApi.getMe),
+    queryFn: () => askWhoIsHere(),
     enabled: isLoaded,
   });
   const { data: preferences } = useQuery({

@@ -1,3 +1,8 @@
+import { MixpanelEvent } from "../analytics/events";
+import { useWebSocket } from "../realtime/socket";
+import { SignOutButton } from "../session/SignOutButton";
+import { useCurrentWorkspace } from "../session/useCurrentWorkspace";
+import { WorkspaceSwitcher } from "../session/WorkspaceSwitcher";
 import { currentIdentityAtom } from "../stores/identityState";
 import { useAtomValue } from "../stores/sharedStore";
 import { DesktopTitleBar } from "../ui/DesktopTitleBar";
@@ -6,10 +11,18 @@ import { useClosingCleanup } from "./useClosingCleanup";
 
 export default function DesktopPage() {
   const identity = useAtomValue(currentIdentityAtom);
+  const { slug } = useCurrentWorkspace();
+  useWebSocket();
   useClosingCleanup();
   return (
     <div className="flex min-h-screen flex-col">
       <DesktopTitleBar title="Quorvane">
+        <WorkspaceSwitcher
+          currentSlug={slug}
+          event={MixpanelEvent.DesktopSwitchWorkspace}
+          onSwitch={() => window.location.reload()}
+        />
+        <SignOutButton />
         <ThemeMenu />
       </DesktopTitleBar>
       <main className="grid flex-1 place-items-center p-6 text-center">

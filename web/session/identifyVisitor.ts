@@ -1,7 +1,6 @@
-import { authApi } from "../api/authApi";
 import { guestUserAtom } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
-import { askOutsideSignOut } from "./signingOut";
+import { askWhoIsHere } from "./askWhoIsHere";
 import { authActions } from "./useAuthActions";
 
 /**
@@ -10,7 +9,7 @@ import { authActions } from "./useAuthActions";
  */
 export async function identifyVisitor(signal: AbortSignal): Promise<"user" | "guest" | null> {
   try {
-    const user = await askOutsideSignOut(() => authApi.getMe(signal));
+    const user = await askWhoIsHere(signal);
     if (signal.aborted || !user?.id) return null;
     authActions.setUser(user);
     return "user";

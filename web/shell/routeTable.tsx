@@ -1,6 +1,7 @@
 import { type ComponentType, lazy, Suspense } from "react";
 import { Navigate, type RouteObject } from "react-router";
 import { AppRoute } from "../platform/routePaths";
+import { provideSignInPages } from "../session/signInPages";
 import { LoadingView } from "../ui/LoadingView";
 import { PlatformGate } from "./PlatformGate";
 import { RequireAuth } from "./RequireAuth";
@@ -12,6 +13,10 @@ function page(load: () => Promise<{ default: ComponentType }>) {
   const Page = lazy(load);
   return <Page />;
 }
+
+const loadLoginPage = () => import("../signin/LoginPage");
+const loadWebMeetingLoginPage = () => import("../signin/WebMeetingLoginPage");
+provideSignInPages({ [AppRoute.LOGIN]: loadLoginPage, [AppRoute.WEB_LOGIN]: loadWebMeetingLoginPage });
 
 const meetingRoom = page(() => import("../meeting/MeetingRoomPage"));
 const workspaceOverview = page(() => import("../workspace/WorkspaceOverviewPage"));
@@ -25,7 +30,7 @@ const guardedRoutes: RouteObject[] = [
 ];
 
 const openRoutes: RouteObject[] = [
-  { path: "login", element: page(() => import("../signin/LoginPage")) },
+  { path: "login", element: page(loadLoginPage) },
   { path: "error", element: page(() => import("./ErrorPage")) },
   { path: "zoom-meeting/*", element: <Navigate to={AppRoute.ZOOM} replace /> },
   {
@@ -34,7 +39,7 @@ const openRoutes: RouteObject[] = [
     errorElement: <RouteErrorBoundary />,
     children: [
       { index: true, element: <LoadingView /> },
-      { path: "login", element: page(() => import("../signin/WebMeetingLoginPage")) },
+      { path: "login", element: page(loadWebMeetingLoginPage) },
       { path: "meeting/:id", element: meetingRoom },
     ],
   },

@@ -1,5 +1,6 @@
 import { desktopBridge } from "../platform/desktopBridge";
 import { isDevHost } from "../platform/devHost";
+import { settleUnsentSignOut } from "../session/askWhoIsHere";
 import { rememberedReturnPath } from "./returnPath";
 
 const SIGN_IN_PATH = "/api/v1/auth/auth0/login";
@@ -16,12 +17,14 @@ function ownSecureAddress(path: string): string {
 
 /** Starts the sign-in at a provider, or at a company's own by its connection name. */
 export async function loginWithProvider(connection: string): Promise<void> {
+  await settleUnsentSignOut();
   const bridge = desktopBridge();
   if (bridge) bridge.openExternal(ownSecureAddress(signInPath({ connection, from: "desktop" })));
   else window.location.assign(signInPath({ connection, redirect_url: rememberedReturnPath() ?? "/" }));
 }
 
 /** From a meeting's page in the browser, back to it. */
-export function loginToMeeting(connection: string, target: string): void {
+export async function loginToMeeting(connection: string, target: string): Promise<void> {
+  await settleUnsentSignOut();
   window.location.replace(signInPath({ connection, from: "web", redirect_url: target }));
 }

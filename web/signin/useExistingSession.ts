@@ -1,8 +1,7 @@
 import { useEffect } from "react";
 import { useNavigate } from "react-router";
-import { authApi } from "../api/authApi";
 import { getOperatingSystem } from "../platform/platform";
-import { askOutsideSignOut } from "../session/signingOut";
+import { askWhoIsHere } from "../session/askWhoIsHere";
 import { useAuthActions } from "../session/useAuthActions";
 import { guestUserAtom, userAtom } from "../stores/identityState";
 import { useAtomValue } from "../stores/sharedStore";
@@ -22,7 +21,7 @@ export function useExistingSession(): void {
       return;
     }
     const asking = new AbortController();
-    askOutsideSignOut(() => authApi.getMe(asking.signal)).then(
+    askWhoIsHere(asking.signal).then(
       (user) => {
         if (user?.id && !asking.signal.aborted) setUser(user);
       },

@@ -1,0 +1,39 @@
+import { authApi } from "../api/authApi";
+import { apiErrorStatus } from "../api/errors";
+import type { SessionUser } from "../stores/identityState";
+import { forgetUnsentSignOut, isSignOutUnsent, rememberUnsentSignOut } from "../stores/unsentSignOut";
+import { askOutsideSignOut } from "./signingOut";
+
+/** Ends the session at the service, at once or before anybody asks whose it is. */
+export async function endServiceSession(credentials?: Record<string, string>): Promise<void> {
+  try {
+    await authApi.logout(credentials);
+    forgetUnsentSignOut();
+  } catch (error) {
+    const status = apiErrorStatus(error);
+    // A refusal means that the session is no longer there.
+    if (status !== undefined && status < 500) forgetUnsentSignOut();
+    else rememberUnsentSignOut();
+    throw error;
+  }
+}
+
+/** Before a sign-in that leaves the page: what is unsent would otherwise end the new session on the way back. */
+export async function settleUnsentSignOut(): Promise<void> {
+  if (!isSignOutUnsent()) return;
+  await endServiceSession().catch(() => undefined);
+  forgetUnsentSignOut();
+}
+
+/** The account of the browser's session. Rejects when nobody is signed in, or when it cannot be known. */
+export function askWhoIsHere(signal?: AbortSignal): Promise<SessionUser> {
+  return askOutsideSignOut(async () => {
+    if (isSignOutUnsent()) {
+      await endServiceSession().catch((error: unknown) => {
+        // Asking now could bring back the person who has signed out.
+        if (isSignOutUnsent()) throw error;
+      });
+    }
+    return authApi.getMe(signal);
+  });
+}

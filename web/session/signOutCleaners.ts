@@ -1,0 +1,22 @@
+/** What the features hold of the person who leaves, in the order in which sign-out empties it. */
+const ORDER = [
+  "pluginState",
+  "participants",
+  "awaitingParticipants",
+  "meetingRoomStreams",
+  "permissions",
+  "uploadQueue",
+  "localFiles",
+] as const;
+export type SignOutCleaner = (typeof ORDER)[number];
+
+const cleaners = new Map<SignOutCleaner, () => void>();
+
+/** Called where the store is declared: a feature that never loaded has nothing to empty. */
+export function provideSignOutCleaner(name: SignOutCleaner, clean: () => void): void {
+  cleaners.set(name, clean);
+}
+
+export function runSignOutCleaners(): void {
+  for (const name of ORDER) cleaners.get(name)?.();
+}

@@ -1,0 +1,140 @@
+import { useCallback, useEffect, useState } from "react";
+import { useNavigate } from "react-router";
+import { MixpanelEvent } from "../analytics/events";
+import { mixpanelService } from "../analytics/service";
+import { sessionBearerHeaders, setSessionBearer } from "../api/client";
+import { meetingApi } from "../api/meetingApi";
+import { resetPlaybackAuth } from "../api/playbackAuth";
+import { desktopBridge } from "../platform/desktopBridge";
+import { detectPlatform, PLATFORM_STORAGE_KEY, Platform } from "../platform/platform";
+import { disconnectWebSocket } from "../realtime/socket";
+import {
+  activeDamAssetIdAtom,
+  getStoredPublisherRoomId,
+  meetingDamAssetIdAtom,
+  publisherRoomIdAtom,
+  storePublisherRoomId,
+} from "../stores/activityState";
+import { queryClient } from "../stores/queryClient";
+import { sharedStore } from "../stores/sharedStore";
+import {
+  currentOrganizationIdAtom,
+  currentWorkspaceSlugAtom,
+  LAST_WORKSPACE_KEY,
+  storedWorkspaceSlugAtom,
+} from "../stores/workspaceState";
+import { endServiceSession } from "./askWhoIsHere";
+import { preloadSignInPage } from "./signInPages";
+import { beginSignOut } from "./signingOut";
+import { runSignOutCleaners } from "./signOutCleaners";
+import { signOutDestination } from "./signOutDestination";
+import { authActions, GUEST_INFO_KEY } from "./useAuthActions";
+
+export const ZOOM_LOGGED_OUT_KEY = "zoom_logged_out";
+
+export interface LogoutOptions {
+  /** Tears down the caller's own gateway connections. */
+  destroyJanusConnections?: () => unknown;
+}
+
+/** Some browsers refuse storage to framed pages, and signing out has to work there too. */
+function changeStorage(change: () => void): void {
+  try {
+    change();
+  } catch {
+    // Then nothing was stored either.
+  }
+}
+
+function forgetStoredContext(): void {
+  setSessionBearer(null);
+  resetPlaybackAuth();
+  storePublisherRoomId(null);
+  changeStorage(() => {
+    for (const key of ["room_id", LAST_WORKSPACE_KEY, PLATFORM_STORAGE_KEY]) localStorage.removeItem(key);
+    sessionStorage.removeItem(GUEST_INFO_KEY);
+  });
+}
+
+function emptyStores(): void {
+  authActions.clearAllAuth();
+  runSignOutCleaners();
+  for (const cell of [
+    storedWorkspaceSlugAtom,
+    currentOrganizationIdAtom,
+    currentWorkspaceSlugAtom,
+    // A page that still counted as presenting would neither reload nor let the next person switch workspace.
+    publisherRoomIdAtom,
+    activeDamAssetIdAtom,
+    meetingDamAssetIdAtom,
+  ]) {
+    sharedStore.set(cell, null);
+  }
+  queryClient.clear();
+}
+
+/** Whatever fails outside, the person ends signed out here. */
+async function attempt(failure: string, step: () => unknown): Promise<void> {
+  try {
+    await step();
+  } catch (error) {
+    console.warn(`[useLogout] ${failure}:`, error);
+  }
+}
+
+/** The order matters: credentials go first, and the service hears of the room before it ends the session. */
+async function signOut(
+  showSignInPage: (address: string) => void,
+  { destroyJanusConnections }: LogoutOptions,
+): Promise<void> {
+  mixpanelService.track(MixpanelEvent.MeetingRoomLogout);
+  const platform = detectPlatform();
+  const { path, search } = signOutDestination(platform, window.location);
+  const roomId = getStoredPublisherRoomId();
+  const credentials = sessionBearerHeaders();
+
+  forgetStoredContext();
+  if (platform === Platform.ZOOM) {
+    changeStorage(() => sessionStorage.setItem(ZOOM_LOGGED_OUT_KEY, "true"));
+  }
+  showSignInPage(path + search);
+  emptyStores();
+  await queryClient.invalidateQueries({ queryKey: ["getMe"] });
+
+  if (destroyJanusConnections) await attempt("Janus disconnect failed", destroyJanusConnections);
+  if (roomId) {
+    await attempt("Video room disconnect failed", () => meetingApi.disconnect(roomId, credentials));
+  }
+  await attempt("API logout failed", () => endServiceSession(credentials));
+  disconnectWebSocket();
+  const bridge = desktopBridge();
+  if (bridge?.onLogout) await attempt("The desktop app could not be told", () => bridge.onLogout());
+  // The page that was left may have asked for more while the session still held.
+  queryClient.clear();
+}
+
+export function useLogout(options: LogoutOptions = {}) {
+  const navigate = useNavigate();
+  const [isLoading, setIsLoading] = useState(false);
+  const { destroyJanusConnections } = options;
+
+  useEffect(() => {
+    void preloadSignInPage(signOutDestination(detectPlatform(), window.location).path);
+  }, []);
+
+  const logout = useCallback(async () => {
+    setIsLoading(true);
+    const end = beginSignOut();
+    try {
+      await signOut((address) => void navigate(address, { replace: true }), { destroyJanusConnections });
+    } catch (error) {
+      console.error("[useLogout] Logout error:", error);
+      window.location.reload();
+    } finally {
+      end();
+      setIsLoading(false);
+    }
+  }, [navigate, destroyJanusConnections]);
+
+  return { isLoading, logout };
+}
