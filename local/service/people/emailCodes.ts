@@ -24,7 +24,7 @@ export function openEmailCodes(tables: JsonTables, mail: MailBox, now: () => num
       mail.send({
         to: email,
         subject: `${code} is your sign-in code`,
-        text: `Enter ${code} to sign in. It is good for ten minutes.`,
+        text: "Enter this code to sign in. It is good for ten minutes.",
         code,
       });
     },

@@ -7,11 +7,11 @@ import type { Service } from "../service";
 import { setSessionCookie } from "./cookies";
 import { SESSION_COOKIE } from "./sessions";
 
-const PROVIDERS: Record<string, string> = {
-  "google-oauth2": "Google",
-  "microsoft-work": "Microsoft",
-  apple: "Apple",
-};
+const PROVIDERS = new Map([
+  ["google-oauth2", "Google"],
+  ["microsoft-work", "Microsoft"],
+  ["apple", "Apple"],
+]);
 
 const LoginRequest = z.object({
   connection: z.string().min(1),
@@ -28,16 +28,23 @@ export function providerPages(app: FastifyInstance, { people, sessions, workspac
       .flatMap((workspace) => workspace.domains)
       .find((entry) => entry.connection === connection)?.domain;
 
+  /** A company's people use its own connection, and nobody else does. */
+  const maySignIn = (email: string, connection: string) => {
+    const domain = domainOf(connection);
+    if (domain) return email.endsWith(`@${domain}`);
+    return PROVIDERS.has(connection) && !workspaces.ssoConnectionFor(email);
+  };
+
   const chooser = (reply: FastifyReply, input: z.output<typeof LoginRequest>, problem?: string) => {
     const domain = domainOf(input.connection);
-    const provider = PROVIDERS[input.connection] ?? (domain && `Single sign-on for ${domain}`);
+    const provider = PROVIDERS.get(input.connection) ?? (domain && `Single sign-on for ${domain}`);
     if (!provider) {
       return sendPage(reply.code(404), "Sign in", html`<h1>Unknown provider</h1>`, { isNarrow: true });
     }
     const hidden = Object.entries(input).map(
       ([name, value]) => value && html`<input type="hidden" name="${name}" value="${value}">`,
     );
-    const accounts = people.all().filter((person) => !domain || person.email.endsWith(`@${domain}`));
+    const accounts = people.all().filter((person) => maySignIn(person.email, input.connection));
     return sendPage(
       reply,
       provider,
@@ -58,13 +65,11 @@ export function providerPages(app: FastifyInstance, { people, sessions, workspac
 
   app.post("/api/v1/auth/provider/continue", async (request, reply) => {
     const { email, ...input } = readInput(Choice, request.body);
-    const domain = domainOf(input.connection);
-    const enforced = workspaces.ssoConnectionFor(email);
-    if (domain ? !email.endsWith(`@${domain}`) : enforced || !PROVIDERS[input.connection]) {
+    if (!maySignIn(email, input.connection)) {
       return chooser(reply.code(403), input, `${email} can't sign in here.`);
     }
     const person = people.byEmail(email) ?? people.add(email);
-    if (domain) workspaces.joinByDomain(person);
+    if (domainOf(input.connection)) workspaces.joinByDomain(person);
 
     const code = () => encodeURIComponent(sessions.newCode(person.id));
     switch (input.from) {

@@ -7,12 +7,12 @@ import { readInput } from "../core/readInput";
 import { notFound, Refusal } from "../core/refusal";
 import type { Service } from "../service";
 
-const CONNECTABLE: Record<string, string> = {
-  [DamType.FRAMEIO]: "Frame.io",
-  [DamType.BOX]: "Box",
-  [DamType.ICONIK]: "Iconik",
-  [DamType.FLOWPT]: "Flow Production Tracking",
-};
+const CONNECTABLE = new Map<string, string>([
+  [DamType.FRAMEIO, "Frame.io"],
+  [DamType.BOX, "Box"],
+  [DamType.ICONIK, "Iconik"],
+  [DamType.FLOWPT, "Flow Production Tracking"],
+]);
 
 const damTypeInput = z.enum([DamType.FRAMEIO, DamType.BOX, DamType.ICONIK, DamType.FLOWPT]);
 const StartInput = z.object({
@@ -52,7 +52,7 @@ export function storageRoutes(app: FastifyInstance, { sessions, people, storage,
   // ---- the provider's side, in the system browser
 
   app.post<ProviderRoute>("/api/v1/auth/dam/:provider/connect-start", async (request, reply) => {
-    const name = CONNECTABLE[request.params.provider];
+    const name = CONNECTABLE.get(request.params.provider);
     if (!name) throw notFound("There is no such provider.");
     const { ticket, from } = readInput(StartInput, request.body);
     // The system browser may be signed in as somebody else: the ticket alone counts when there is one.
