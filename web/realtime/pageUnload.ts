@@ -1,4 +1,4 @@
-/** A navigation that really leaves has replaced the page by then. */
+/** A navigation that really leaves has replaced the page by then, or does so with an event of its own. */
 const STILL_HERE_MS = 1_000;
 
 export interface PageUnloadWatch {
@@ -7,33 +7,34 @@ export interface PageUnloadWatch {
 
 /**
  * Browsers announce an unload also for downloads and for links into another application, and then the page
- * lives on. So each announcement counts until the page is seen to have stayed.
+ * lives on. So an announcement counts for a moment only; `onLeave` waits for the page to go.
  */
 export function watchPageUnload(
-  { onLeave, onStay }: { onLeave: () => void; onStay: () => void },
+  { onLeave, onReturn }: { onLeave: () => void; onReturn: () => void },
   page: Pick<Window, "addEventListener"> | undefined = typeof window === "undefined" ? undefined : window,
 ): PageUnloadWatch {
   let isUnloading = false;
+  let hasLeft = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
 
-  const leave = () => {
-    clearTimeout(timer);
-    isUnloading = true;
-    onLeave();
-  };
-  const stay = () => {
-    clearTimeout(timer);
-    if (!isUnloading) return;
-    isUnloading = false;
-    onStay();
-  };
-
   page?.addEventListener("beforeunload", () => {
-    leave();
-    timer = setTimeout(stay, STILL_HERE_MS);
+    isUnloading = true;
+    clearTimeout(timer);
+    timer = setTimeout(() => {
+      isUnloading = hasLeft;
+    }, STILL_HERE_MS);
   });
-  // A slow navigation outlasts the timer; this event comes only when the page really goes.
-  page?.addEventListener("pagehide", leave);
-  page?.addEventListener("pageshow", stay);
+  page?.addEventListener("pagehide", () => {
+    isUnloading = true;
+    hasLeft = true;
+    onLeave();
+  });
+  // Also sent when a page is first shown, which is no return.
+  page?.addEventListener("pageshow", () => {
+    if (!hasLeft) return;
+    isUnloading = false;
+    hasLeft = false;
+    onReturn();
+  });
   return { isUnloading: () => isUnloading };
 }

@@ -69,7 +69,7 @@ const unload = watchPageUnload({
     disconnectWebSocket();
     resume = () => connectWebSocket(socketUser, query);
   },
-  onStay: () => resume?.(),
+  onReturn: () => resume?.(),
 });
 
 export const isPageUnloading = unload.isUnloading;
