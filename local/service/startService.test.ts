@@ -196,6 +196,10 @@ it("makes trouble on request", async () => {
   ).body.token;
   await control.fail({ path: "/api/v1/users/me", status: 503 });
   expect((await noel.ask("GET", "/users/me")).status).toBe(503);
+  await control.fail({ path: "/api/v1/users/*", cut: true });
+  await expect(noel.ask("GET", "/users/me")).rejects.toThrow();
+  await control.fail({ path: "/web/*", firewall: true });
+  expect((await fetch(`${service.origin}/web/login`)).headers.get("x-blocked-by")).toBeTruthy();
   await control.rotateBearer("noel@example.com");
   const bearer = (await noel.ask("GET", "/users/me")).headers.get("x-session-token");
   expect(bearer).toBeTruthy();

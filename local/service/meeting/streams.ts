@@ -1,5 +1,4 @@
 import { publisherEvents } from "../../../web/realtime/events/publisher";
-import { seatEvents } from "../../../web/realtime/events/seat";
 import { type StreamEntry, streamEvents, type WatchAnswer } from "../../../web/realtime/events/streams";
 import type { Connection, EventChannel } from "../channel/eventChannel";
 import type { PageEvents } from "../channel/pageEvents";
@@ -184,8 +183,6 @@ export function openStreams({ channel, people, attendance, meetings, seats }: St
       if (!payload.persistOnly) tellMeetings(seat, "webrtc-playback-state", payload);
     },
   );
-
-  channel.on("set-desktop-workspace", seatEvents.toService["set-desktop-workspace"], () => {});
 
   seats.onEnd((seat: Seat, { reason, cause }: SeatEnd) => {
     endedAt.set(seat.roomId, Date.now());
