@@ -26,7 +26,7 @@ export function Checkbox({
   return (
     <label
       className={mergeClassNames(
-        "inline-flex items-center gap-2 text-body-md",
+        "inline-flex items-center gap-2 align-middle text-body-md",
         disabled ? "cursor-default text-ink-disabled" : "cursor-pointer",
         className,
       )}

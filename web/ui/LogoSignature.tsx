@@ -49,7 +49,6 @@ export function LogoSignature({ className }: { className?: string }) {
       <button
         ref={mark}
         type="button"
-        aria-label="Quorvane by Tessavon"
         onClick={() => void openSite()}
         className="flex w-max origin-top-left rounded-md transition-opacity hover:opacity-60"
         style={{ transform: `scale(${size.scale})` }}

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useCallback, useState } from "react";
 import { Theme, useTheme } from "../../../web/stores/themeState";
 import { AppToastContainer } from "../../../web/ui/AppToastContainer";
 import { DialogManager } from "../../../web/ui/DialogManager";
@@ -15,7 +15,8 @@ import { SliderSpecimens } from "./SliderSpecimens";
 
 /** Every control with its states; the line in the header says what the last one reported. */
 export function KitPage() {
-  const [report, setReport] = useState("nothing yet");
+  const [reports, setReports] = useState<string[]>([]);
+  const report = useCallback((text: string) => setReports((earlier) => [...earlier, text]), []);
   const { theme, setTheme } = useTheme();
   return (
     <>
@@ -23,8 +24,8 @@ export function KitPage() {
         <header className="mb-6 flex items-center gap-6">
           <LogoSignature className="w-40" />
           <h1 className="text-h3">Component kit</h1>
-          <output className="text-body-sm text-ink-muted" data-testid="report">
-            {report}
+          <output className="text-body-sm text-ink-muted" data-testid="report" data-count={reports.length}>
+            {reports.at(-1) ?? "nothing yet"}
           </output>
           <Toggle
             className="ml-auto"
@@ -34,13 +35,13 @@ export function KitPage() {
           />
         </header>
         <div className="grid gap-6 lg:grid-cols-3">
-          <ButtonSpecimens report={setReport} />
-          <RowSpecimens report={setReport} />
-          <FieldSpecimens report={setReport} />
-          <ChoiceSpecimens report={setReport} />
-          <SliderSpecimens report={setReport} />
-          <OverlaySpecimens report={setReport} />
-          <NoticeSpecimens report={setReport} />
+          <ButtonSpecimens report={report} />
+          <RowSpecimens report={report} />
+          <FieldSpecimens report={report} />
+          <ChoiceSpecimens report={report} />
+          <SliderSpecimens report={report} />
+          <OverlaySpecimens report={report} />
+          <NoticeSpecimens report={report} />
           <DataSpecimens />
         </div>
       </main>
