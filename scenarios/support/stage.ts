@@ -23,6 +23,7 @@ export class Stage {
   private readonly openPages = new Set<Page>();
   private readonly pageLog: string[] = [];
   private startedAt = Date.now();
+  private builds: Pick<ServiceOptions, "dataDir" | "webRoot" | "scenarioRoot"> = { dataDir: "" };
 
   constructor(
     readonly name: string,
@@ -39,10 +40,18 @@ export class Stage {
       buildScenarioPages(),
       this.temporaryFolder(),
     ]);
-    this.service = await startService({ port: 0, dataDir, webRoot, scenarioRoot, ...this.serviceOptions });
+    this.builds = { dataDir, webRoot, scenarioRoot };
+    this.service = await startService({ port: 0, ...this.builds, ...this.serviceOptions });
     this.atEnd(() => this.service.stop());
     this.control = connectControl(this.origin);
     this.startedAt = Date.now();
+  }
+
+  /** The same address and the same data afterwards, as after a deployment. */
+  async restartService(): Promise<void> {
+    const port = Number(new URL(this.origin).port);
+    await this.service.stop();
+    this.service = await startService({ ...this.builds, ...this.serviceOptions, port });
   }
 
   /** Says what the user does next; printed with the time, so that a slow or stuck step shows. */

@@ -1,4 +1,6 @@
 import { MixpanelEvent } from "../analytics/events";
+import { useApplyWorkspaceSecurityDefaults } from "../policy/useApplyWorkspaceSecurityDefaults";
+import { useBufferPreferencesSync } from "../policy/useBufferPreferencesSync";
 import { useWebSocket } from "../realtime/socket";
 import { SignOutButton } from "../session/SignOutButton";
 import { useCurrentWorkspace } from "../session/useCurrentWorkspace";
@@ -12,6 +14,8 @@ import { useClosingCleanup } from "./useClosingCleanup";
 export default function DesktopPage() {
   const identity = useAtomValue(currentIdentityAtom);
   const { slug } = useCurrentWorkspace();
+  useBufferPreferencesSync();
+  useApplyWorkspaceSecurityDefaults();
   useWebSocket();
   useClosingCleanup();
   return (

@@ -1,0 +1,140 @@
+import type { BrowserContext, Page } from "playwright-core";
+import { assert, pause, until } from "./support/expect";
+import { scenario } from "./support/scenario";
+import { signIn } from "./support/signIn";
+import type { Stage } from "./support/stage";
+
+/** A member of one organisation, an administrator of another. */
+const IRIS = "iris@example.com";
+const CONSOLE = "/desktop";
+
+export default scenario("workspace-and-connection", async (stage) => {
+  const iris = await stage.person({ acceptDownloads: true });
+  await signIn(stage, iris, IRIS);
+  const page = await iris.newPage();
+  await switchWorkspace(stage, page);
+  await stayConnected(stage, page);
+  await signOutWhilePresenting(stage, iris, page);
+  await signOutOffline(stage, iris, page);
+});
+
+async function choose(page: Page, name: string): Promise<void> {
+  await page.getByRole("button", { name: /^Workspace/ }).click();
+  await page.getByRole("menuitemradio", { name }).click();
+}
+
+/** The organisation that the page's latest request for the person's preferences named. */
+async function organizationSent(stage: Stage): Promise<string> {
+  const request = await until("the console asks for its preferences", async () =>
+    (await stage.control.listRequests("/api/v1/users/me/buffer-preferences")).at(-1),
+  );
+  return String(request.headers["x-organization-id"] ?? "none");
+}
+
+async function switchWorkspace(stage: Stage, page: Page): Promise<void> {
+  stage.step("Iris switches from the organisation that she runs to another one");
+  await page.goto("/home");
+  await page.getByRole("heading", { name: "Harbour Post" }).waitFor();
+  await choose(page, "Northlight Films");
+  await page.getByRole("heading", { name: "Northlight Films" }).waitFor();
+
+  stage.step("the console works there too, and every request says so");
+  await page.goto(CONSOLE);
+  assert.equal(await organizationSent(stage), "org_northlight");
+  await stage.control.forget();
+  await choose(page, "Iris");
+  assert.equal(await organizationSent(stage), "none");
+
+  stage.step("an organisation that refuses her gives way to her personal workspace");
+  await stage.control.fail({ path: "/api/v1/workspaces/northlight", times: 50, status: 403 });
+  await choose(page, "Northlight Films");
+  await page.getByRole("button", { name: "Workspace: Iris" }).waitFor();
+  await stage.control.stopFailing();
+}
+
+async function connected(stage: Stage): Promise<string> {
+  return until("the page is connected", async () => {
+    const [connection] = await stage.control.listConnections();
+    return connection?.callerId === "user_iris" && connection.id;
+  });
+}
+
+async function stayConnected(stage: Stage, page: Page): Promise<void> {
+  stage.step("the service restarts, and the page is back");
+  const before = await connected(stage);
+  await stage.restartService();
+  assert.notEqual(await connected(stage), before);
+
+  stage.step("downloading the desktop app does not cut the connection");
+  const id = await connected(stage);
+  const download = page.waitForEvent("download");
+  await page.evaluate(() => window.location.assign("/platforms/latest/mac/Quorvane.dmg"));
+  await download;
+  await pause(1_500);
+  assert.equal(await connected(stage), id);
+}
+
+async function takeSeat(page: Page): Promise<string> {
+  return page.evaluate(async () => {
+    const answer = await fetch("/api/v1/meeting/lock-publisher-seat", {
+      method: "POST",
+      headers: { "content-type": "application/json" },
+      body: JSON.stringify({
+        sourceType: "screen",
+        source: "meeting-room",
+        forensicWatermarkEnabled: false,
+        drmEnabled: false,
+        drmHardware: false,
+        workspaceSlug: "me",
+      }),
+    });
+    const seat = await answer.json();
+    sessionStorage.setItem("publisher-room-id", String(seat.video_room_id));
+    return String(seat.video_room_id);
+  });
+}
+
+async function signOut(page: Page): Promise<void> {
+  await page.getByRole("button", { name: "Sign out" }).click();
+  await page.waitForURL("**/login?redirectUrl=%2Fdesktop");
+  await page.getByLabel("Email address").waitFor();
+}
+
+async function signOutWhilePresenting(stage: Stage, iris: BrowserContext, page: Page): Promise<void> {
+  stage.step("Iris signs out while she presents: room, session and connection end, in this order");
+  const roomId = await takeSeat(page);
+  assert.equal((await stage.control.listSeats())[0]?.roomId, roomId);
+  await stage.control.forget();
+  await signOut(page);
+  await until("the seat is free", async () => (await stage.control.listSeats()).length === 0);
+  await until("the connection is closed", async () => (await stage.control.listConnections()).length === 0);
+  const posts = (await stage.control.listRequests()).filter(({ method }) => method === "POST");
+  assert.deepEqual(
+    posts.map(({ path }) => path),
+    ["/api/v1/meeting/disconnect", "/api/v1/auth/logout"],
+  );
+
+  stage.step("she stays signed out, here and in a new tab");
+  await page.goto("/");
+  await page.waitForURL("**/login?**");
+  const tab = await iris.newPage();
+  await tab.goto(CONSOLE);
+  await tab.waitForURL("**/login?**");
+  await tab.close();
+}
+
+async function signOutOffline(stage: Stage, iris: BrowserContext, page: Page): Promise<void> {
+  stage.step("without a network she signs out as well, and the service hears of it later");
+  await signIn(stage, iris, IRIS);
+  await page.goto(CONSOLE);
+  await connected(stage);
+  await pause(500);
+  await iris.setOffline(true);
+  await signOut(page);
+  await iris.setOffline(false);
+  await stage.control.forget();
+  await page.goto(CONSOLE);
+  await page.waitForURL("**/login?**");
+  const [first, second] = await stage.control.listRequests();
+  assert.deepEqual([first?.path, second?.path], ["/api/v1/auth/logout", "/api/v1/users/me"]);
+}
