@@ -101,10 +101,10 @@ export function controlActions(service: Service) {
         wsUrl: server.wsUrl,
       })),
     /** Ends a presentation from outside: "seat-released", "seat-lost" or "superseded". */
-    async endSeat(who: string, reason: string, cause?: string) {
+    endSeat(who: string, reason: string, cause?: string) {
       const seat = seats.get(idOf(who));
       if (!seat) throw notFound(`${who} holds no seat.`);
-      await seats.end(seat, { reason, cause });
+      seats.end(seat, { reason, cause });
     },
     /** The next presentation of an account gets the same room as its last one. */
     reuseRooms(isReusing: boolean) {

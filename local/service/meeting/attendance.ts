@@ -1,4 +1,4 @@
-import { type JoinedParticipant, participantEvents } from "../../../web/realtime/events/participants";
+import { participantEvents } from "../../../web/realtime/events/participants";
 import type { Connection, EventChannel } from "../channel/eventChannel";
 
 /** A page that reloads is back within this time; until then nobody is told that it left. */
@@ -62,7 +62,7 @@ export function openAttendance(channel: EventChannel) {
     },
   );
 
-  const attendance = {
+  return {
     /** Called for each page that opens the meeting, also for the second of one person. */
     onArrive: (listener: (typeof arrivals)[number]) => void arrivals.push(listener),
     onLeave: (listener: (typeof departures)[number]) => void departures.push(listener),
@@ -74,7 +74,6 @@ export function openAttendance(channel: EventChannel) {
     connections: (meetingId: string): Connection[] =>
       [...(meetings.get(meetingId)?.values() ?? [])].flatMap((seat) => [...seat.connections]),
   };
-  return attendance;
 }
 
 export type Attendance = ReturnType<typeof openAttendance>;
@@ -90,5 +89,3 @@ function participantOf({ caller, query }: Connection): Participant {
     operatingSystem: query.operatingSystem,
   };
 }
-
-export type ParticipantEntry = JoinedParticipant;

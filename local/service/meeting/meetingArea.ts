@@ -6,10 +6,12 @@ import type { People } from "../people/people";
 import type { Caller } from "../people/sessions";
 import type { Workspaces } from "../workspaces/workspaces";
 import { openAttendance } from "./attendance";
+import { openConsoles } from "./consoles";
 import { openForensicWatermarks } from "./forensicWatermark";
 import type { GatewayAccess } from "./gatewayAccess";
 import { openMeetingBook } from "./meetingBook";
 import { openParticipants } from "./participants";
+import { handlePresenterEvents } from "./presenterEvents";
 import { openSeats } from "./seats";
 import { openStreams } from "./streams";
 import { openWatching } from "./watching";
@@ -30,6 +32,8 @@ export function openMeetings({ tables, channel, people, workspaces, localFiles, 
   attendance.onArrive((meetingId, person) => book.enter(meetingId, person));
   const seats = openSeats({ gateway });
   const streams = openStreams({ channel, people, attendance, meetings: book, seats });
+  const consoles = openConsoles({ channel, attendance, meetings: book, streams });
+  handlePresenterEvents({ channel, seats, streams, consoles });
   const participants = openParticipants({ attendance, meetings: book, streams });
   streams.onChange((meetingId) => participants.tellCounts(meetingId));
   const watching = openWatching({
@@ -47,6 +51,7 @@ export function openMeetings({ tables, channel, people, workspaces, localFiles, 
     attendance,
     seats,
     streams,
+    consoles,
     participants,
     watching,
     forensicWatermarks: openForensicWatermarks(),

@@ -109,7 +109,7 @@ it("brings a console's stream to the meeting its presenter has open, and takes i
   expect(page.heard["stream-stopped"]).toMatchObject([
     { reason: "seat-released", roomId: seat.video_room_id },
   ]);
-  expect(rooms.size).toBe(0);
+  await vi.waitFor(() => expect(rooms.size).toBe(0));
 });
 
 it("gives the seat to the newest presentation, asks before one in another workspace ends, and tells the loser", async () => {
@@ -128,7 +128,7 @@ it("gives the seat to the newest presentation, asks before one in another worksp
   expect(second.video_room_id).not.toBe(first.video_room_id);
   await desktop.next("stream-superseded");
   expect(desktop.heard["stream-superseded"]).toEqual([{ oldRoomId: first.video_room_id }]);
-  expect(rooms).toEqual(new Set([Number(second.video_room_id)]));
+  await vi.waitFor(() => expect(rooms).toEqual(new Set([Number(second.video_room_id)])));
 });
 
 it("lets admins alone change permissions, tells everybody in order, and stops who may no longer present", async () => {

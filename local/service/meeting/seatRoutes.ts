@@ -36,7 +36,7 @@ const PresentCheckInput = z.object({
 });
 
 export function seatRoutes(app: FastifyInstance, { sessions, workspaces, meetings }: Service) {
-  const { seats, streams } = meetings;
+  const { seats, consoles } = meetings;
 
   /** The workspace a presentation belongs to; undefined for the personal one. */
   const workspaceFor = (
@@ -104,7 +104,7 @@ export function seatRoutes(app: FastifyInstance, { sessions, workspaces, meeting
       video_room_id: seat.roomId,
       pin: seat.pin,
       server: seat.server,
-      meetingWithRoles: streams.meetingsWithRole(id),
+      meetingWithRoles: consoles.meetingsWithRole(id),
       forensic_watermark_enabled: seat.forensicWatermarkEnabled,
       drm_effective: seat.drmEnabled,
     };
@@ -118,7 +118,7 @@ export function seatRoutes(app: FastifyInstance, { sessions, workspaces, meeting
     if (expectedRoomId && expectedRoomId !== seat.roomId) {
       throw new Refusal(403, "not_seat_holder", "This seat belongs to a newer presentation.");
     }
-    await seats.end(seat, { reason: "seat-released" });
+    seats.end(seat, { reason: "seat-released" });
     return { success: true };
   });
 
@@ -127,7 +127,7 @@ export function seatRoutes(app: FastifyInstance, { sessions, workspaces, meeting
     const caller = callerOf(sessions, request);
     const seat = caller && seats.get(caller.id);
     if (seat && (!roomId || roomId === seat.roomId)) {
-      await seats.end(seat, { reason: "superseded", cause: "meeting-disconnected" });
+      seats.end(seat, { reason: "superseded", cause: "meeting-disconnected" });
     }
     return { success: true };
   });

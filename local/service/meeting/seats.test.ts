@@ -17,7 +17,7 @@ it("keeps a seat for as long as its presenter is heard, and 30 seconds more", as
   const ended: unknown[] = [];
   seats.onEnd((seat, how) => ended.push([seat.roomId, how.reason, destroyed.length]));
 
-  await seats.take({
+  const { roomId } = await seats.take({
     userId: "noel",
     workspaceSlug: "me",
     streamType: "webrtc",
@@ -31,7 +31,7 @@ it("keeps a seat for as long as its presenter is heard, and 30 seconds more", as
   expect(ended).toEqual([]);
   await vi.advanceTimersByTimeAsync(2_000);
   // Listeners come before the room goes: the gateway tells its viewers nothing.
-  expect(ended).toEqual([["7", "seat-lost", 0]]);
-  expect(destroyed).toEqual([7]);
+  expect(ended).toEqual([[roomId, "seat-lost", 0]]);
+  expect(destroyed).toEqual([Number(roomId)]);
   seats.stop();
 });

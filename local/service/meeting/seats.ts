@@ -52,21 +52,40 @@ export function openSeats({ gateway, now = Date.now }: SeatNeeds) {
   const endListeners: ((seat: Seat, end: SeatEnd) => void)[] = [];
   const formerRooms = new Map<string, string>();
 
-  const end = async (seat: Seat, how: SeatEnd) => {
+  /** Rooms that the gateway is still asked to destroy. */
+  const closing = new Map<string, Promise<unknown>>();
+  const destroyRoom = async (roomId: string) => {
+    try {
+      await (await gateway.running())?.destroyRoom(Number(roomId));
+    } catch (error) {
+      console.warn(`Room ${roomId} could not be destroyed: ${(error as Error).message}`);
+    }
+    closing.delete(roomId);
+  };
+
+  /** Doesn't wait for the gateway: a presenter must be able to stop while it hangs. */
+  const end = (seat: Seat, how: SeatEnd) => {
     if (seats.get(seat.userId) !== seat) return;
     seats.delete(seat.userId);
     formerRooms.set(seat.userId, seat.roomId);
     // Viewers of a destroyed room hear nothing from the gateway: they must know before.
     for (const listener of endListeners) listener(seat, how);
-    if (seat.streamType !== "webrtc") return;
-    await (await gateway.running())?.destroyRoom(Number(seat.roomId)).catch((error: Error) => {
-      console.warn(`Room ${seat.roomId} could not be destroyed: ${error.message}`);
-    });
+    if (seat.streamType === "webrtc") closing.set(seat.roomId, destroyRoom(seat.roomId));
+  };
+
+  const makeRoom = async (roomId: string, pin: string): Promise<string> => {
+    try {
+      const running = await gateway.get();
+      await running.createRoom({ room: Number(roomId), pin, videoCodec: "vp9,h264" });
+      return `${running.wsUrl}/${REGION}/127.0.0.1`;
+    } catch (error) {
+      throw new Refusal(503, "gateway_unavailable", `No room to present in. ${(error as Error).message}`);
+    }
   };
 
   const expiry = setInterval(() => {
     for (const seat of seats.values()) {
-      if (now() - seat.heardAt > SEAT_LIFE_MS) void end(seat, { reason: "seat-lost" });
+      if (now() - seat.heardAt > SEAT_LIFE_MS) end(seat, { reason: "seat-lost" });
     }
   }, CHECK_INTERVAL_MS);
   expiry.unref();
@@ -84,39 +103,25 @@ export function openSeats({ gateway, now = Date.now }: SeatNeeds) {
 
     async take(wish: NewSeat): Promise<Seat> {
       const former = seats.get(wish.userId);
-      if (former) await end(former, { reason: "superseded" });
+      if (former) end(former, { reason: "superseded" });
       const pin = newDigits(6);
       const reused = this.isReusingRooms ? formerRooms.get(wish.userId) : undefined;
-      let roomId = reused ?? String(randomInt(1_000_000_000, 2 ** 47));
-      let wsUrl = "";
-      if (wish.streamType === "webrtc") {
-        const running = await gateway.get().catch((error: Error) => {
-          throw new Refusal(503, "gateway_unavailable", `The media gateway doesn't run. ${error.message}`);
-        });
-        const room = { pin, videoCodec: "vp9,h264", description: `Presentation of ${wish.userId}` };
-        roomId = String(await running.createRoom({ ...room, room: Number(roomId) }));
-        wsUrl = `${running.wsUrl}/${REGION}/127.0.0.1`;
-      }
+      const roomId = reused ?? String(randomInt(1_000_000_000, 2 ** 47));
+      await closing.get(roomId);
+      const wsUrl = wish.streamType === "webrtc" ? await makeRoom(roomId, pin) : "";
       // Another page of the same account can have been faster while the room was made.
       const rival = seats.get(wish.userId);
-      if (rival) await end(rival, { reason: "superseded" });
-      const seat: Seat = {
-        ...wish,
-        roomId,
-        pin,
-        server: { wsUrl, ipPublic: "127.0.0.1", region: REGION },
-        heardAt: now(),
-        isLive: false,
-      };
+      if (rival) end(rival, { reason: "superseded" });
+      const server = { wsUrl, ipPublic: "127.0.0.1", region: REGION };
+      const seat = { ...wish, roomId, pin, server, heardAt: now(), isLive: false };
       seats.set(wish.userId, seat);
       return seat;
     },
 
-    /** False when there is no such seat, or another page of the account has taken it. */
-    hear(userId: string): boolean {
+    /** The presenter gave a sign of life. */
+    hear(userId: string) {
       const seat = seats.get(userId);
       if (seat) seat.heardAt = now();
-      return seat !== undefined;
     },
 
     end,

@@ -169,7 +169,7 @@ export function openWatching(needs: WatchNeeds) {
       if (await hasPublisher(seat)) return;
       const secondLook = setTimeout(async () => {
         missing.delete(roomId);
-        if (!(await hasPublisher(seat))) await seats.end(seat, { reason: "seat-lost" });
+        if (!(await hasPublisher(seat))) seats.end(seat, { reason: "seat-lost" });
       }, NO_PUBLISHER_MS);
       missing.set(roomId, secondLook.unref());
     },

@@ -1,0 +1,88 @@
+import { publisherEvents } from "../../../web/realtime/events/publisher";
+import { streamEvents } from "../../../web/realtime/events/streams";
+import type { Connection, EventChannel } from "../channel/eventChannel";
+import type { Consoles } from "./consoles";
+import type { Seats } from "./seats";
+import type { Streams } from "./streams";
+
+/** A heartbeat that was on its way when its presentation ended is no sign of a lost seat. */
+const LATE_HEARTBEAT_MS = 3_000;
+
+interface PresenterNeeds {
+  channel: EventChannel;
+  seats: Seats;
+  streams: Streams;
+  consoles: Consoles;
+}
+
+/** What presenters tell of their presentation. Nobody but the seat's holder is listened to. */
+export function handlePresenterEvents({ channel, seats, streams, consoles }: PresenterNeeds) {
+  const { tellMeetings } = streams;
+  /** Which room a connection announced; tells its heartbeat from that of a newer presenter. */
+  const announced = new WeakMap<Connection, string>();
+  const endedAt = new Map<string, number>();
+  seats.onEnd((seat) => endedAt.set(seat.roomId, Date.now()));
+
+  channel.on("publisher-ready", publisherEvents.toService["publisher-ready"], (connection, payload) => {
+    const seat = seats.get(connection.caller.id);
+    if (!seat) return connection.send("publisher-ready-failed", { reason: "no_video_room" });
+    Object.assign(seat, {
+      isLive: true,
+      colorTransfer: payload.colorTransfer,
+      hdrPeakNits: payload.hdrPeakNits,
+    });
+    announced.set(connection, seat.roomId);
+    seats.hear(seat.userId);
+    streams.bringToMeetings(seat);
+    consoles.tellStarted(seat.userId);
+  });
+
+  channel.on("publisher-heartbeat", publisherEvents.toService["publisher-heartbeat"], (connection) => {
+    const { id } = connection.caller;
+    const seat = seats.get(id);
+    const own = announced.get(connection) ?? (seat ? undefined : seats.formerRoom(id));
+    if (seat && (!own || own === seat.roomId)) return void seats.hear(id);
+    if (own && Date.now() - (endedAt.get(own) ?? 0) < LATE_HEARTBEAT_MS) return;
+    announced.delete(connection);
+    connection.send("publisher-ready-failed", { reason: "seat_lost", ...(own && { roomId: own }) });
+  });
+
+  channel.on(
+    "publisher-source-update",
+    publisherEvents.toService["publisher-source-update"],
+    (connection, { colorTransfer, hdrPeakNits, mediaInfo }) => {
+      const seat = seats.get(connection.caller.id);
+      if (!seat) return;
+      Object.assign(seat, { colorTransfer, hdrPeakNits }, mediaInfo && { mediaInfo });
+      if (!seat.isLive) return;
+      const update = { roomId: seat.roomId, colorTransfer, hdrPeakNits, ...(mediaInfo && { mediaInfo }) };
+      tellMeetings(seat, "stream-info-updated", update);
+    },
+  );
+
+  channel.on("switch-source", publisherEvents.toService["switch-source"], (connection, { sourceType }) => {
+    const seat = seats.get(connection.caller.id);
+    if (!seat?.isLive) return;
+    seat.sourceType = sourceType ?? seat.sourceType;
+    tellMeetings(seat, "switch-source", { roomId: seat.roomId, ...(sourceType && { sourceType }) });
+  });
+
+  channel.on("update-watermark", streamEvents.toService["update-watermark"], (connection, payload) => {
+    const seat = seats.get(connection.caller.id);
+    if (seat?.roomId !== payload.roomId) return;
+    const { text, positionX, positionY, size } = payload;
+    seat.watermark = text.trim() ? { text, position: { x: positionX, y: positionY }, size } : undefined;
+    tellMeetings(seat, "watermark-updated", payload);
+  });
+
+  channel.on(
+    "webrtc-playback-state",
+    streamEvents.toService["webrtc-playback-state"],
+    (connection, payload) => {
+      const seat = seats.get(connection.caller.id);
+      if (seat?.roomId !== payload.roomId) return;
+      seat.playbackState = payload.cleared ? undefined : payload;
+      if (!payload.persistOnly) tellMeetings(seat, "webrtc-playback-state", payload);
+    },
+  );
+}
