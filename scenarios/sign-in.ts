@@ -20,7 +20,6 @@ async function requestCode(page: Page, email: string): Promise<void> {
 async function pasteCode(context: BrowserContext, page: Page, code: string): Promise<void> {
   await context.grantPermissions(["clipboard-read", "clipboard-write"]);
   await page.evaluate((text) => navigator.clipboard.writeText(text), code);
-  await page.getByLabel("Digit 1").focus();
   await page.keyboard.press("Control+V");
 }
 

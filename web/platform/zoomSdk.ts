@@ -21,16 +21,14 @@ const CAPABILITIES = [
 
 let configured: Promise<void> | undefined;
 
-/** The client's library, loaded on Zoom's pages only. */
-async function loadZoomSdk() {
-  return (await import("@zoom/appssdk")).default;
-}
+/** The client's library, loaded on Zoom's pages only. Its object answers to any name, "then" too: never await it. */
+const loadZoomSdk = () => import("@zoom/appssdk");
 
 /** Zoom refuses every other call before this one; a failure is forgotten, so that the next caller tries again. */
 export function initializeZoomSdk(): Promise<void> {
   if (detectPlatform() !== Platform.ZOOM) return Promise.resolve();
   configured ??= loadZoomSdk()
-    .then((zoom) =>
+    .then(({ default: zoom }) =>
       zoom.config({
         version: "0.16",
         popoutSize: { width: 1000, height: 1000 },
@@ -51,5 +49,6 @@ export function initializeZoomSdk(): Promise<void> {
 /** Opens an address in the person's browser, which Zoom's embedded view cannot do by itself. */
 export async function openZoomUrl(options: { url: string }): Promise<void> {
   await initializeZoomSdk();
-  await (await loadZoomSdk()).openUrl(options);
+  const { default: zoom } = await loadZoomSdk();
+  await zoom.openUrl(options);
 }

@@ -4,7 +4,9 @@ import { RouterProvider } from "react-router/dom";
 import { detectPlatform, Platform } from "../platform/platform";
 import { AppToastContainer } from "../ui/AppToastContainer";
 import { QueryProvider } from "./QueryProvider";
+import { useNewBuildReload } from "./useNewBuildReload";
 import { usePerformanceBufferCleaner } from "./usePerformanceBufferCleaner";
+import { useWorkspaceUpdatedListener } from "./useWorkspaceUpdatedListener";
 
 declare global {
   interface Window {
@@ -27,6 +29,8 @@ function markPlatform(platform: Platform): void {
 
 export function App({ router }: { router: ReturnType<typeof createBrowserRouter> }) {
   usePerformanceBufferCleaner();
+  useNewBuildReload();
+  useWorkspaceUpdatedListener();
   useEffect(() => {
     removeLoadFailureNotice();
     markPlatform(detectPlatform());

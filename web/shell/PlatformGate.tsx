@@ -1,7 +1,9 @@
+import { lazy } from "react";
 import { Outlet } from "react-router";
 import { LoadingView } from "../ui/LoadingView";
-import { PlatformInitErrorView } from "./PlatformInitErrorView";
 import { usePlatformInit } from "./usePlatformInit";
+
+const PlatformInitErrorView = lazy(() => import("./PlatformInitErrorView"));
 
 /** Holds the pages back until the meeting client they run in answers. */
 export function PlatformGate() {

@@ -6,7 +6,7 @@ interface PlatformInitErrorViewProps {
   onRetry?: () => void;
 }
 
-export function PlatformInitErrorView({
+export default function PlatformInitErrorView({
   error,
   onRetry = () => window.location.reload(),
 }: PlatformInitErrorViewProps) {

@@ -7,11 +7,14 @@ import { settings } from "../platform/settings";
 import { applyTheme, readStoredTheme } from "../stores/themeState";
 import "../ui/theme.css";
 import { App } from "./App";
+import { applyHashParams, stripHashParams } from "./applyHashParams";
 import { routeTable } from "./routeTable";
 
 const router = createBrowserRouter(routeTable);
 void startCrashReports(settings.crashReportDsn);
 applyTheme(readStoredTheme());
+applyHashParams();
+stripHashParams();
 
 const root = document.getElementById("root");
 if (!root) throw new Error("The page has no element to mount in");

@@ -19,9 +19,11 @@ export function VerificationCodeInput({ email, onSuccess, onResend }: Verificati
   const [digits, setDigits] = useState(EMPTY);
   const [isVerifying, setIsVerifying] = useState(false);
   const [problem, setProblem] = useState<string>();
+  const [refusals, setRefusals] = useState(0);
 
   const focusBox = (index: number) => boxes.current[index]?.focus();
-  useEffect(() => boxes.current[0]?.focus(), []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a refused code is typed anew, once the boxes are enabled again
+  useEffect(() => boxes.current[0]?.focus(), [refusals]);
 
   const verify = async (otp: string) => {
     if (isRunning.current) return;
@@ -34,8 +36,7 @@ export function VerificationCodeInput({ email, onSuccess, onResend }: Verificati
       const reason = error instanceof SessionNotEstablishedError ? error.message : apiErrorMessage(error);
       setProblem(reason ?? "Invalid or expired code. Please try again.");
       setDigits(EMPTY);
-      // The boxes take no focus while they are disabled.
-      setTimeout(() => focusBox(0));
+      setRefusals((count) => count + 1);
     } finally {
       isRunning.current = false;
       setIsVerifying(false);

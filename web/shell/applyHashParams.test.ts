@@ -1,0 +1,31 @@
+// @vitest-environment jsdom
+import { beforeEach, expect, test } from "vitest";
+import { localFileBufferModeAtom } from "../policy/bufferState";
+import { drmChoiceAtom, forensicChoiceAtom } from "../policy/securityState";
+import { sharedStore } from "../stores/sharedStore";
+import { currentWorkspaceSlugAtom } from "../stores/workspaceState";
+import { applyHashParams, stripHashParams } from "./applyHashParams";
+
+beforeEach(() => window.history.replaceState(null, "", "/web/meeting/7?x=1"));
+
+test("a link brings its workspace, and protection for that workspace only", () => {
+  window.location.hash = "#workspaceSlug=acme&drm=1&source=drm-popup&bufferMode=mediapackage&tab=2";
+  applyHashParams();
+  stripHashParams();
+  expect(localStorage.getItem("lastWorkspace")).toBe("acme");
+  expect(sharedStore.get(localFileBufferModeAtom)).toBe("mediapackage");
+  expect([sharedStore.get(drmChoiceAtom), sharedStore.get(forensicChoiceAtom)]).toEqual([true, false]);
+  expect(sessionStorage.getItem("isDrmPopup")).toBe("1");
+  expect(window.location.href).toMatch(/\/web\/meeting\/7\?x=1#tab=2$/);
+
+  sharedStore.set(currentWorkspaceSlugAtom, "bolt");
+  expect(sharedStore.get(drmChoiceAtom)).toBeNull();
+});
+
+test("other fragments are left alone, other words change nothing", () => {
+  window.location.hash = "#part-2&x";
+  applyHashParams("#drm=true");
+  stripHashParams();
+  expect(window.location.hash).toBe("#part-2&x");
+  expect(sharedStore.get(drmChoiceAtom)).toBeNull();
+});

@@ -1,0 +1,51 @@
+import { normalizeStoredFileBufferMode } from "../policy/bufferModes";
+import { localFileBufferModeAtom } from "../policy/bufferState";
+import { drmChoiceAtom, forensicChoiceAtom } from "../policy/securityState";
+import { sharedStore } from "../stores/sharedStore";
+import {
+  currentWorkspaceSlugAtom,
+  LAST_WORKSPACE_KEY,
+  storedWorkspaceSlugAtom,
+} from "../stores/workspaceState";
+
+export const DRM_POPUP_SESSION_KEY = "isDrmPopup";
+
+const CONSUMED = ["workspaceSlug", "bufferMode", "source", "drm"] as const;
+
+/** What another surface hands over in a link: where to work, and how to deliver and protect. */
+export function applyHashParams(hash: string = window.location.hash): void {
+  if (!hash) return;
+  try {
+    const params = new URLSearchParams(hash.replace(/^#/, ""));
+    const slug = params.get("workspaceSlug");
+    if (slug) {
+      // First: the choices below belong to this workspace.
+      sharedStore.set(storedWorkspaceSlugAtom, slug);
+      sharedStore.set(currentWorkspaceSlugAtom, slug);
+      window.localStorage.setItem(LAST_WORKSPACE_KEY, slug);
+    }
+    const bufferMode = normalizeStoredFileBufferMode(params.get("bufferMode"));
+    if (bufferMode) sharedStore.set(localFileBufferModeAtom, bufferMode);
+    const isDrmPopup = params.get("source") === "drm-popup";
+    if (isDrmPopup && bufferMode === "mediapackage") sharedStore.set(forensicChoiceAtom, false);
+    const drm = params.get("drm");
+    if (drm === "1" || drm === "0") sharedStore.set(drmChoiceAtom, drm === "1");
+    if (isDrmPopup) window.sessionStorage.setItem(DRM_POPUP_SESSION_KEY, "1");
+  } catch {
+    // The page opens without them.
+  }
+}
+
+/** They hold for one opening: a reload or a copied address must not apply them again. */
+export function stripHashParams(): void {
+  try {
+    const { pathname, search, hash } = window.location;
+    const params = new URLSearchParams(hash.replace(/^#/, ""));
+    if (!CONSUMED.some((name) => params.has(name))) return;
+    for (const name of CONSUMED) params.delete(name);
+    const rest = params.size > 0 ? `#${params}` : "";
+    window.history.replaceState({}, "", pathname + search + rest);
+  } catch {
+    // The address then keeps them.
+  }
+}

@@ -1,0 +1,43 @@
+import { type BusyReason, desktopBusyReasonAtom } from "../policy/busyState";
+import { sharedStore } from "../stores/sharedStore";
+
+export type NewBuildReloadBlocker = BusyReason | "offline" | "editing" | "not-idle-route";
+
+const IDLE_ROUTES: readonly string[] = [
+  "/",
+  "/desktop",
+  "/home",
+  "/onboarding",
+  "/workspace/new",
+  "/workspaces/onboarding",
+  "/login",
+  "/error",
+  "/open-desktop",
+];
+const WORKSPACE_TAB =
+  /^\/workspaces\/[^/]+(\/(overview|members|usage|features|settings|authentication|sso-setup))?$/;
+
+/** A page that can be loaded anew without taking anything from its reader. */
+export function isIdleRoute(path: string): boolean {
+  const trimmed = path.replace(/(?!^)\/+$/, "");
+  return IDLE_ROUTES.includes(trimmed) || WORKSPACE_TAB.test(trimmed);
+}
+
+const TEXT_INPUTS: readonly string[] = ["text", "email", "search", "url", "tel", "password", "number"];
+
+export function isEditingText(element: Element | null = document.activeElement): boolean {
+  if (element instanceof HTMLTextAreaElement) return element.value !== "";
+  // An input without a type, or with one that the browser does not know, reports "text".
+  if (element instanceof HTMLInputElement) return TEXT_INPUTS.includes(element.type) && element.value !== "";
+  return element instanceof HTMLElement && element.isContentEditable;
+}
+
+/** What speaks against a reload at this moment. */
+export function newBuildReloadBlocker(): NewBuildReloadBlocker | null {
+  const busy = sharedStore.get(desktopBusyReasonAtom);
+  if (busy) return busy;
+  // A reload without a network swaps a working page for the browser's error page.
+  if (!navigator.onLine) return "offline";
+  if (!isIdleRoute(window.location.pathname)) return "not-idle-route";
+  return isEditingText() ? "editing" : null;
+}

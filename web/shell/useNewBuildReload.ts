@@ -1,0 +1,89 @@
+import { useEffect } from "react";
+import { MixpanelEvent } from "../analytics/events";
+import { mixpanelService } from "../analytics/service";
+import { BUILD_ID } from "../platform/buildInfo";
+import { toast } from "../ui/toast";
+import { newBuildReloadBlocker } from "./newBuildBlocker";
+import { CHUNK_MISSING, createNewBuildReload } from "./newBuildReload";
+
+export const AUTO_RELOADED_FOR_KEY = "tessavon:autoReloadedFor";
+
+const CHECK_MS = 600_000;
+
+async function fetchDeployedBuildId(): Promise<string | null> {
+  try {
+    const answer = await fetch("/version.json", { cache: "no-store" });
+    const { buildId } = answer.ok ? ((await answer.json()) as { buildId?: unknown }) : {};
+    return typeof buildId === "string" && buildId ? buildId : null;
+  } catch {
+    return null;
+  }
+}
+
+function hasReloadedFor(buildId: string): boolean {
+  try {
+    return window.sessionStorage.getItem(AUTO_RELOADED_FOR_KEY) === buildId;
+  } catch {
+    // A tab that cannot remember its reload must not start one: it might never end.
+    return true;
+  }
+}
+
+function reload(toBuildId: string, automatic: boolean): void {
+  mixpanelService.track(
+    MixpanelEvent.WebNewVersionReload,
+    { fromBuildId: BUILD_ID, toBuildId, automatic },
+    { unloading: true },
+  );
+  try {
+    if (automatic) window.sessionStorage.setItem(AUTO_RELOADED_FOR_KEY, toBuildId);
+  } catch {
+    // Reading it has worked, so this hardly happens.
+  }
+  window.location.reload();
+}
+
+function offerReload(onAccept: () => void): void {
+  toast.info("A new version of Tessavon is available", "Click here to reload.", {
+    group: "new-version",
+    autoClose: false,
+    closeOnClick: false,
+    draggable: false,
+    maxAgeMs: 0,
+    onClick: onAccept,
+  });
+}
+
+export function useNewBuildReload(): void {
+  useEffect(() => {
+    const watch = createNewBuildReload({
+      ownBuildId: BUILD_ID,
+      fetchDeployedBuildId,
+      blocker: newBuildReloadBlocker,
+      hasReloadedFor,
+      reload,
+      onDeferred: (toBuildId, blocker) =>
+        mixpanelService.track(MixpanelEvent.WebNewVersionReloadDeferred, {
+          fromBuildId: BUILD_ID,
+          toBuildId,
+          blocker,
+        }),
+      offerReload,
+    });
+    const check = () => void watch.check();
+    const checkWhenSeen = () => {
+      if (document.visibilityState === "visible") check();
+    };
+    const listeners = new AbortController();
+    const { signal } = listeners;
+    const timer = setInterval(check, CHECK_MS);
+    document.addEventListener("visibilitychange", checkWhenSeen, { signal });
+    window.addEventListener("online", checkWhenSeen, { signal });
+    window.addEventListener("vite:preloadError", () => watch.declare(CHUNK_MISSING), { signal });
+    return () => {
+      clearInterval(timer);
+      listeners.abort();
+      watch.stop();
+    };
+  }, []);
+}

@@ -1,0 +1,46 @@
+import { useEffect } from "react";
+import type { WorkspaceListEntry } from "../api/types";
+import { workspaceKey } from "../session/workspaceQueries";
+import { queryClient } from "../stores/queryClient";
+
+async function refreshWorkspaces(): Promise<void> {
+  await queryClient.invalidateQueries({ queryKey: ["workspaces"] });
+  const list = queryClient.getQueryData<WorkspaceListEntry[]>(["workspaces"]);
+  const stale = list ? list.map(({ slug }) => workspaceKey(slug)) : [["organization"]];
+  await Promise.all(stale.map((queryKey) => queryClient.invalidateQueries({ queryKey })));
+}
+
+/** Somebody changed a workspace of this person: its name, its rules, who belongs to it. */
+export function useWorkspaceUpdatedListener(): void {
+  useEffect(() => {
+    const end = new AbortController();
+    // The event channel's client is no part of the first load; pages that need it load it themselves.
+    const follow = async () => {
+      const [{ onSocketChange }, { onEvents }, { workspaceEvents }] = await Promise.all([
+        import("../realtime/socket"),
+        import("../realtime/onEvents"),
+        import("../realtime/events/workspace"),
+      ]);
+      if (end.signal.aborted) return;
+      let followed: unknown = null;
+      let detach = () => {};
+      const stop = onSocketChange((socket) => {
+        if (socket === followed) return;
+        detach();
+        followed = socket;
+        detach = socket
+          ? onEvents(socket, workspaceEvents.toPage, { "workspace-updated": () => void refreshWorkspaces() })
+          : () => {};
+      });
+      end.signal.addEventListener("abort", () => {
+        stop();
+        detach();
+      });
+    };
+    const idle = window.requestIdleCallback ?? ((task: () => void) => setTimeout(task, 300));
+    idle(() => {
+      if (!end.signal.aborted) follow().catch(() => undefined);
+    });
+    return () => end.abort();
+  }, []);
+}
