@@ -114,6 +114,8 @@ export function DropdownMenuSubContent({ className, ...rest }: ComponentProps<ty
   return (
     <Menu.Portal>
       <Menu.SubContent
+        sideOffset={6}
+        alignOffset={-4}
         collisionPadding={8}
         className={mergeClassNames(
           PANEL,

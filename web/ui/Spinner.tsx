@@ -10,6 +10,7 @@ const RING = "origin-center animate-ring";
 
 export function Spinner({ size = 24, color = "currentColor", className, ...rest }: SpinnerProps) {
   return (
+    // biome-ignore lint/a11y/noSvgWithoutTitle: a hidden one stands beside words that say the same
     <svg
       role="img"
       viewBox="0 0 44 44"
@@ -21,7 +22,7 @@ export function Spinner({ size = 24, color = "currentColor", className, ...rest 
       className={mergeClassNames("shrink-0", className)}
       {...rest}
     >
-      <title>Loading...</title>
+      {!rest["aria-hidden"] && <title>Loading...</title>}
       <circle cx="22" cy="22" r="20" className={RING} />
       <circle cx="22" cy="22" r="20" className={RING} style={{ animationDelay: "-0.9s" }} />
     </svg>

@@ -1,0 +1,74 @@
+// @vitest-environment jsdom
+import { act } from "react";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, describe, expect, it, vi } from "vitest";
+import { ConnectionStatus } from "../stores/vocabulary";
+import { PresentButton } from "./PresentButton";
+import { type PresentButtonInput, presentButtonLabel } from "./presentButtonState";
+
+const IDLE: PresentButtonInput = {
+  janusState: ConnectionStatus.Disconnected,
+  isStreaming: false,
+  isLoading: false,
+  loadingDirection: null,
+  isOffline: false,
+};
+
+describe("the label", () => {
+  it.each<[Partial<PresentButtonInput>, string]>([
+    [{}, "Start presenting"],
+    [{ isStreaming: true }, "Stop presenting"],
+    [{ janusState: ConnectionStatus.Publishing }, "Stop presenting"],
+    [{ janusState: ConnectionStatus.Connected }, "Starting..."],
+    [{ isLoading: true }, "Starting..."],
+    [{ isLoading: true, isStreaming: true }, "Stopping..."],
+    [{ isLoading: true, janusState: ConnectionStatus.Connecting }, "Stopping..."],
+    [{ isLoading: true, isStreaming: true, loadingDirection: "switching" }, "Switching..."],
+    [{ isOffline: true, isLoading: true, loadingDirection: "stopping" }, "Connecting..."],
+  ])("%o reads %s", (change, label) => {
+    expect(presentButtonLabel({ ...IDLE, ...change }, false)).toBe(label);
+  });
+});
+
+describe("a short stop", () => {
+  let root: Root;
+  const host = document.createElement("div");
+  const button = () => host.querySelector("button") as HTMLButtonElement;
+  const show = (change: Partial<PresentButtonInput>) =>
+    act(() => root.render(<PresentButton {...IDLE} {...change} />));
+
+  beforeEach(() => {
+    vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+    vi.useFakeTimers();
+    root = createRoot(host);
+  });
+  afterEach(() => {
+    act(() => root.unmount());
+    vi.useRealTimers();
+    vi.unstubAllGlobals();
+  });
+
+  it("can be read for 600 ms", () => {
+    show({ isLoading: true, loadingDirection: "stopping" });
+    vi.advanceTimersByTime(200);
+    show({});
+    expect(button().textContent).toBe("Stopping...");
+    act(() => vi.advanceTimersByTime(399));
+    expect(button().disabled).toBe(true);
+    act(() => vi.advanceTimersByTime(1));
+    expect([button().textContent, button().disabled]).toEqual(["Start presenting", false]);
+  });
+
+  it("gives way to a start", () => {
+    show({ isLoading: true, loadingDirection: "stopping" });
+    show({ isLoading: true, loadingDirection: "starting" });
+    expect(button().textContent).toBe("Starting...");
+  });
+
+  it("is not held when it took long enough", () => {
+    show({ isLoading: true, loadingDirection: "stopping" });
+    vi.advanceTimersByTime(600);
+    show({});
+    expect(button().textContent).toBe("Start presenting");
+  });
+});

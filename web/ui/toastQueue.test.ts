@@ -1,0 +1,94 @@
+import { describe, expect, it } from "vitest";
+import { createToastQueue, type QueuedToast } from "./toastQueue";
+
+/** A screen that shows toasts by their text, and a clock that moves when told. */
+function setUp() {
+  let now = 0;
+  const screen = new Map<string, string>();
+  const queue = createToastQueue<string>(
+    {
+      show: (id, text) => screen.set(id, text),
+      replace: (id, text) => screen.set(id, text),
+      close: (id) => {
+        screen.delete(id);
+        queue.closed(id);
+      },
+    },
+    () => now,
+  );
+  return {
+    queue,
+    show: (text: string, more: Partial<QueuedToast<string>> = {}) =>
+      queue.present({ content: text, maxAgeMs: 10_000, ...more }),
+    seen: () => [...screen.values()].join(" "),
+    /** The display time of the oldest toast on screen runs out. */
+    expire: () => {
+      const [id = ""] = screen.keys();
+      screen.delete(id);
+      queue.closed(id);
+    },
+    wait: (ms: number) => {
+      now += ms;
+    },
+  };
+}
+
+describe("toast queue", () => {
+  it("shows three at a time, in order, and drops the ninth without a key", () => {
+    const { show, seen, expire } = setUp();
+    for (const text of "abcdefghi") show(text);
+    show("grouped", { key: "k" });
+    expect(seen()).toBe("a b c");
+    const later = Array.from({ length: 6 }, () => {
+      expire();
+      return seen();
+    });
+    expect(later.at(-1)).toBe("g h grouped");
+  });
+
+  it("replaces a toast with the same key, on screen and in the waiting list", () => {
+    const { show, seen, expire } = setUp();
+    show("first", { key: "k" });
+    show("second", { key: "k" });
+    expect(seen()).toBe("second");
+    show("b");
+    show("c");
+    show("waits", { key: "w" });
+    show("waited", { key: "w" });
+    expire();
+    expire();
+    expect(seen()).toBe("c waited");
+  });
+
+  it("drops a toast that grew too old while it waited, unless any age will do", () => {
+    const { show, seen, expire, wait } = setUp();
+    const calls: string[] = [];
+    for (const text of "abc") show(text);
+    show("stale", { onOpen: () => calls.push("opened"), onClose: () => calls.push("closed") });
+    show("patient", { maxAgeMs: 0 });
+    wait(11_000);
+    expire();
+    expect(seen()).toBe("b c patient");
+    expect(calls).toEqual(["closed"]);
+  });
+
+  it("counts a toast no longer, whichever way it went", () => {
+    const { queue, show, seen } = setUp();
+    for (let round = 0; round < 4; round += 1) {
+      for (const text of "abcdefg") show(text);
+      show("waiting", { key: "k" });
+      queue.dismiss("k");
+      queue.dismissAll();
+      expect(seen()).toBe("");
+    }
+    show("next");
+    expect(seen()).toBe("next");
+  });
+
+  it("lets a close callback show the next toast", () => {
+    const { queue, show, seen } = setUp();
+    show("a", { onClose: () => show("after a") });
+    queue.dismissAll();
+    expect(seen()).toBe("after a");
+  });
+});
