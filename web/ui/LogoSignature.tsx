@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef, useState } from "react";
-import { hostLinkOpener } from "./hostLinkOpener";
+import { detectPlatform, Platform } from "../platform/platform";
 import { mergeClassNames } from "./mergeClassNames";
 import { QuorvaneWordmark } from "./QuorvaneWordmark";
 
@@ -12,13 +12,13 @@ export function siteRoot({ protocol, hostname }: Pick<Location, "protocol" | "ho
 
 async function openSite(): Promise<void> {
   const url = siteRoot(window.location);
-  const openInHost = hostLinkOpener();
-  if (!openInHost) {
+  if (detectPlatform() !== Platform.ZOOM) {
     window.open(url, "_blank", "noopener");
     return;
   }
   try {
-    await openInHost(url);
+    const { openZoomUrl } = await import("../platform/zoomSdk");
+    await openZoomUrl({ url });
   } catch (error) {
     console.error("Failed to open URL with Zoom SDK:", error);
   }

@@ -1,0 +1,52 @@
+import { useEffect } from "react";
+import { userAtom } from "../../stores/identityState";
+import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
+import {
+  type BetaAgreementRecord,
+  betaAgreementKey,
+  isAcceptedBy,
+  migrateBetaAgreement,
+} from "./betaAgreementRecord";
+
+/** Raised after every write: storage itself tells nobody. */
+export const betaAgreementVersionAtom = atom(0);
+
+export const betaAgreementAcceptedAtom = atom((get) => {
+  get(betaAgreementVersionAtom);
+  const userId = get(userAtom)?.id;
+  return typeof window !== "undefined" && isAcceptedBy(userId, window.localStorage);
+});
+
+function reread(): void {
+  sharedStore.set(betaAgreementVersionAtom, (version) => version + 1);
+}
+
+export function useBetaAgreementMigration(): void {
+  const userId = useAtomValue(userAtom)?.id;
+  useEffect(() => {
+    if (userId && migrateBetaAgreement(userId, window.localStorage)) reread();
+  }, [userId]);
+}
+
+export function useBetaAgreement() {
+  useBetaAgreementMigration();
+  const key = betaAgreementKey(useAtomValue(userAtom)?.id);
+  const isAccepted = useAtomValue(betaAgreementAcceptedAtom);
+
+  function acceptAgreement(): void {
+    const record: BetaAgreementRecord = {
+      accepted: true,
+      timestamp: new Date().toISOString(),
+      version: "1.0.0",
+    };
+    window.localStorage.setItem(key, JSON.stringify(record));
+    reread();
+  }
+
+  function resetAgreement(): void {
+    window.localStorage.removeItem(key);
+    reread();
+  }
+
+  return { acceptAgreement, resetAgreement, isAccepted };
+}
