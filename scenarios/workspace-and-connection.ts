@@ -16,6 +16,7 @@ export default scenario("workspace-and-connection", async (stage) => {
   await stayConnected(stage, page);
   await signOutWhilePresenting(stage, iris, page);
   await signOutOffline(stage, iris, page);
+  await moveToNewBuild(stage, iris);
 });
 
 async function choose(page: Page, name: string): Promise<void> {
@@ -137,4 +138,28 @@ async function signOutOffline(stage: Stage, iris: BrowserContext, page: Page): P
   await page.waitForURL("**/login?**");
   const [first, second] = await stage.control.listRequests();
   assert.deepEqual([first?.path, second?.path], ["/api/v1/auth/logout", "/api/v1/users/me"]);
+}
+
+async function moveToNewBuild(stage: Stage, iris: BrowserContext): Promise<void> {
+  stage.step("a newly deployed build: an idle page moves to it once, a meeting's page only offers it");
+  await signIn(stage, iris, IRIS);
+  const idle = await iris.newPage();
+  const meeting = await iris.newPage();
+  await idle.goto(CONSOLE);
+  await meeting.goto("/web/meeting/review-7");
+  await Promise.all([idle, meeting].map((page) => page.getByText(/Iris Tamm|Signed in as/).waitFor()));
+  const loads = new Map([idle, meeting].map((page) => [page, 0]));
+  for (const page of loads.keys()) page.on("load", () => loads.set(page, (loads.get(page) ?? 0) + 1));
+
+  await stage.control.publishBuild("next-build");
+  const lookAgain = (page: Page) =>
+    page.evaluate(() => document.dispatchEvent(new Event("visibilitychange", { bubbles: true })));
+  await Promise.all([lookAgain(idle), lookAgain(meeting)]);
+  await until("the idle page has loaded anew", () => loads.get(idle) === 1);
+  await meeting.getByText("A new version of Tessavon is available").waitFor();
+
+  await idle.getByText("Signed in as").waitFor();
+  await lookAgain(idle);
+  await idle.getByText("A new version of Tessavon is available").waitFor();
+  assert.deepEqual([...loads.values()], [1, 0]);
 }

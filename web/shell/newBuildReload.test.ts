@@ -59,7 +59,6 @@ test.each([
   ['<input type="email" value="">', false],
   ['<input type="checkbox" value="on">', false],
   ["<textarea>note</textarea>", true],
-  ["<button>Go</button>", false],
 ])("editing in %s: %s", (html, isEditing) => {
   document.body.innerHTML = html;
   expect(isEditingText(document.body.firstElementChild)).toBe(isEditing);

@@ -1,12 +1,11 @@
 import { useEffect } from "react";
 import type { WorkspaceListEntry } from "../api/types";
-import { workspaceKey } from "../session/workspaceQueries";
 import { queryClient } from "../stores/queryClient";
 
 async function refreshWorkspaces(): Promise<void> {
   await queryClient.invalidateQueries({ queryKey: ["workspaces"] });
   const list = queryClient.getQueryData<WorkspaceListEntry[]>(["workspaces"]);
-  const stale = list ? list.map(({ slug }) => workspaceKey(slug)) : [["organization"]];
+  const stale = list ? list.map(({ slug }) => ["organization", slug]) : [["organization"]];
   await Promise.all(stale.map((queryKey) => queryClient.invalidateQueries({ queryKey })));
 }
 
