@@ -1,5 +1,6 @@
 import { createRoot } from "react-dom/client";
 import { createBrowserRouter } from "react-router";
+import { mixpanelService } from "../analytics/service";
 import { bootLoader } from "../platform/bootLoader";
 import { startCrashReports } from "../platform/crashReports";
 import { isWebglUnavailable } from "../platform/platform";
@@ -20,6 +21,7 @@ const root = document.getElementById("root");
 if (!root) throw new Error("The page has no element to mount in");
 createRoot(root).render(<App router={router} />);
 setTimeout(bootLoader.release);
+if (settings.analyticsToken) void mixpanelService.init(settings.analyticsToken);
 
 // The probe opens a graphics context, which can take longer than the first view.
 (window.requestIdleCallback ?? setTimeout)(() => isWebglUnavailable());

@@ -31,7 +31,10 @@ const guardedRoutes: RouteObject[] = [
 
 const openRoutes: RouteObject[] = [
   { path: "login", element: page(loadLoginPage) },
+  { path: "open-desktop", element: page(() => import("../signin/OpenDesktopPage")) },
   { path: "error", element: page(() => import("./ErrorPage")) },
+  { path: "auth/dam/success", element: page(() => import("../signin/DamAuthSuccessPage")) },
+  { path: "invitations/accept", element: page(() => import("../signin/AcceptInvitation")) },
   { path: "zoom-meeting/*", element: <Navigate to={AppRoute.ZOOM} replace /> },
   {
     path: "web",
@@ -47,6 +50,13 @@ const openRoutes: RouteObject[] = [
 ];
 
 export const routeTable: RouteObject[] = [
+  {
+    path: AppRoute.AUTH_DAM_CONNECT,
+    element: (
+      <Suspense fallback={<LoadingView />}>{page(() => import("../sources/DamConnectBounce"))}</Suspense>
+    ),
+    errorElement: <RouteErrorBoundary />,
+  },
   {
     path: AppRoute.HOME,
     element: (

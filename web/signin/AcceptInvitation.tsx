@@ -1,0 +1,105 @@
+import { useEffect, useState } from "react";
+import { useNavigate, useSearchParams } from "react-router";
+import { apiErrorMessage } from "../api/errors";
+import { AppRoute, loginPathFor } from "../platform/routePaths";
+import { askWhoIsHere } from "../session/askWhoIsHere";
+import { useAuthActions } from "../session/useAuthActions";
+import { useLogout } from "../session/useLogout";
+import { useAcceptInvitation, useInvitationPreview } from "../session/workspaceQueries";
+import { userAtom } from "../stores/identityState";
+import { useAtomValue } from "../stores/sharedStore";
+import { LoadingView } from "../ui/LoadingView";
+import { toast } from "../ui/toast";
+import { InvitationFrame, InvitationMismatchView, InvitationReadyView } from "./InvitationViews";
+import { deriveInvitationState } from "./invitationState";
+
+const ENDED = {
+  expired: "This invitation has expired. Ask an admin to resend it.",
+  revoked: "This invitation has been revoked.",
+  accepted: "This invitation was already accepted.",
+  invalid: "This invitation link is not valid.",
+} as const;
+
+/** The page lies outside the sign-in guard, so that an ended invitation says so to anybody. */
+function useSignedInUser() {
+  const user = useAtomValue(userAtom);
+  const { setUser } = useAuthActions();
+  const [isChecking, setIsChecking] = useState(user === null);
+
+  useEffect(() => {
+    if (!isChecking) return;
+    const asking = new AbortController();
+    askWhoIsHere(asking.signal)
+      .then((found) => {
+        if (found?.id && !asking.signal.aborted) setUser(found);
+      })
+      .catch(() => undefined)
+      .finally(() => {
+        if (!asking.signal.aborted) setIsChecking(false);
+      });
+    return () => asking.abort();
+  }, [isChecking, setUser]);
+
+  return { user, isChecking };
+}
+
+export default function AcceptInvitation() {
+  const token = useSearchParams()[0].get("token") ?? "";
+  const navigate = useNavigate();
+  const { user, isChecking } = useSignedInUser();
+  const { data: preview, isLoading, refetch } = useInvitationPreview(token);
+  const accepting = useAcceptInvitation();
+  const { logout, isLoading: isSigningOut } = useLogout();
+  const state = deriveInvitationState({ isLoading: isLoading || isChecking, preview, email: user?.email });
+
+  // Signing out shows the sign-in page by itself; loading another page now would cut off its requests.
+  const needsLogin = state === "need-login" && !isSigningOut;
+  useEffect(() => {
+    if (!needsLogin) return;
+    const back = `${AppRoute.ACCEPT_INVITATION}?token=${encodeURIComponent(token)}`;
+    window.location.replace(loginPathFor(back));
+  }, [needsLogin, token]);
+
+  const accept = async () => {
+    try {
+      await accepting.mutateAsync(token);
+      toast.info("Invitation accepted");
+      await navigate("/home");
+    } catch (error) {
+      toast.error(apiErrorMessage(error) ?? "Could not accept invitation");
+      await refetch();
+    }
+  };
+
+  switch (state) {
+    case "loading":
+    case "need-login":
+      return <LoadingView />;
+    case "email-mismatch":
+      return (
+        <InvitationMismatchView
+          orgName={preview?.orgName ?? ""}
+          invitedEmail={preview?.invitedEmail ?? ""}
+          signedInEmail={user?.email ?? ""}
+          isSigningOut={isSigningOut}
+          onSignOut={() => void logout()}
+        />
+      );
+    case "ready":
+      return (
+        <InvitationReadyView
+          inviterName={preview?.inviterName ?? preview?.orgName ?? ""}
+          isAccepting={accepting.isPending}
+          isSigningOut={isSigningOut}
+          onAccept={() => void accept()}
+          onSignOut={() => void logout()}
+        />
+      );
+    default:
+      return (
+        <InvitationFrame>
+          <p className="text-body-lg">{ENDED[state]}</p>
+        </InvitationFrame>
+      );
+  }
+}

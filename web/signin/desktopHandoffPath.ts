@@ -1,0 +1,11 @@
+/** What the desktop app is started with: a sign-in, a connected storage, or nothing but itself. */
+export function desktopHandoffPath(query: URLSearchParams): string {
+  const code = query.get("code");
+  if (code) return `/callback?code=${encodeURIComponent(code)}`;
+  const damType = query.get("damType");
+  const damSession = query.get("damSession");
+  if (damType && damSession && query.get("success") === "true") {
+    return `/dam/callback?damSession=${encodeURIComponent(damSession)}&damType=${encodeURIComponent(damType)}`;
+  }
+  return "/open";
+}

@@ -1,0 +1,25 @@
+import { useCallback, useEffect, useState } from "react";
+import { launchScheme } from "../platform/launchScheme";
+
+const SCHEME = "tessavon-quorvane:/";
+
+export function useOpenDesktopApp(path: string, launchOnMount = true) {
+  const [isAppInstalled, setIsAppInstalled] = useState(true);
+
+  const open = useCallback(
+    async (signal?: AbortSignal) => {
+      const isTaken = await launchScheme(SCHEME + path, signal);
+      if (!signal?.aborted) setIsAppInstalled(isTaken);
+    },
+    [path],
+  );
+
+  useEffect(() => {
+    if (!launchOnMount) return;
+    const shown = new AbortController();
+    void open(shown.signal);
+    return () => shown.abort();
+  }, [launchOnMount, open]);
+
+  return { isAppInstalled, handleOpenDesktopApp: () => void open() };
+}
