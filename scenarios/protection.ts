@@ -1,0 +1,96 @@
+import type { Page } from "playwright-core";
+import { assert, until } from "./support/expect";
+import { scenario } from "./support/scenario";
+import { signIn } from "./support/signIn";
+import type { Stage } from "./support/stage";
+
+/** A member of the organisation that Noel owns. */
+const IRIS = "iris@example.com";
+const NOEL = "noel@example.com";
+
+const REAL_TIME = ["file-webrtc", "screen-webrtc", "premiere", "miris"];
+const PLAYLIST = "/dam/user_iris/clip/master.m3u8";
+const PAGE = `/scenarios/protection/index.html?asset=clip&playlist=${PLAYLIST}`;
+
+export default scenario("protection", async (stage) => {
+  await protectMedia(stage);
+  await protectPresentations(stage);
+});
+
+async function open(stage: Stage, email: string): Promise<Page> {
+  const person = await stage.person();
+  await signIn(stage, person, email);
+  const page = await person.newPage();
+  await page.goto(PAGE);
+  await page.getByRole("heading", { name: "Protection" }).waitFor();
+  return page;
+}
+
+async function protectMedia(stage: Stage): Promise<void> {
+  stage.step("a playlist is refused without the media cookie, and served with it");
+  await stage.control.addLocalFile(IRIS, "clip", { "master.m3u8": "#EXTM3U\n" });
+  const iris = await open(stage, IRIS);
+  await iris.getByRole("button", { name: "Load playlist" }).click();
+  await iris.getByText("Playlist: 403").waitFor();
+  await iris.getByRole("button", { name: "Ask for access" }).click();
+  await iris.getByText("Playlist: 200").waitFor();
+
+  stage.step("somebody else gets no cookie for it");
+  const noel = await open(stage, NOEL);
+  await noel.getByRole("button", { name: "Ask for access" }).click();
+  await noel.getByText("Playlist: 403").waitFor();
+}
+
+const waysToPresent = (page: Page) => page.getByRole("listitem").allTextContents();
+
+async function choose(page: Page, workspace: string): Promise<void> {
+  await page.getByRole("button", { name: /^Workspace/ }).click();
+  await page.getByRole("menuitemradio", { name: workspace }).click();
+}
+
+async function isOn(page: Page, name: string, expected: boolean): Promise<void> {
+  await until(`${name} is ${expected ? "on" : "off"}`, async () => {
+    const state = await page.getByRole("switch", { name }).getAttribute("aria-checked");
+    return state === String(expected);
+  });
+}
+
+async function setDrm(stage: Stage, noel: Page, drmDefault: string): Promise<void> {
+  const answer = await noel.request.put(`${stage.origin}/api/v1/workspaces/northlight/feature-defaults`, {
+    data: { drmDefault },
+  });
+  assert.ok(answer.ok(), `the defaults were refused: ${answer.status()}`);
+}
+
+async function protectPresentations(stage: Stage): Promise<void> {
+  const [iris, noel] = await Promise.all([open(stage, IRIS), open(stage, NOEL)]);
+  await choose(iris, "Northlight Films");
+  await until("all ways are open", async () => (await waysToPresent(iris)).join().endsWith("premiere,miris"));
+
+  stage.step("the organisation requires DRM, and what cannot carry it is gone from an open page");
+  await setDrm(stage, noel, "always");
+  await isOn(iris, "DRM", true);
+  const left = await waysToPresent(iris);
+  assert.deepEqual(
+    REAL_TIME.filter((option) => left.includes(option)),
+    [],
+  );
+  assert.ok(left.includes("file-s3"));
+  assert.ok(await iris.getByRole("switch", { name: "DRM" }).isDisabled());
+  await iris.getByText("Next file: s3").waitFor();
+
+  stage.step("left to the presenter, DRM closes the same ways and says how to open them");
+  await setDrm(stage, noel, "off");
+  await isOn(iris, "DRM", false);
+  await iris.getByRole("switch", { name: "DRM" }).click();
+  await iris.getByText("file-webrtc: Turn off DRM to use this").waitFor();
+  await stage.screenshot(iris, "drm-chosen");
+
+  stage.step("the choice survives a reload, for this workspace only");
+  await iris.reload();
+  await iris.getByText("file-webrtc: Turn off DRM to use this").waitFor();
+  await choose(iris, "Personal");
+  await isOn(iris, "DRM", false);
+  await choose(iris, "Northlight Films");
+  await isOn(iris, "DRM", true);
+}
