@@ -14,6 +14,7 @@ export default scenario("workspace-and-connection", async (stage) => {
   const page = await iris.newPage();
   await switchWorkspace(stage, page);
   await stayConnected(stage, page);
+  await connectGuest(stage);
   await signOutWhilePresenting(stage, iris, page);
   await signOutOffline(stage, iris, page);
   await moveToNewBuild(stage, iris);
@@ -66,6 +67,14 @@ async function stayConnected(stage: Stage, page: Page): Promise<void> {
   await stage.restartService();
   assert.notEqual(await connected(stage), before);
 
+  stage.step("refused for a while, it asks again until it is let in");
+  await stage.control.refuseConnections(true);
+  await stage.control.dropConnections(IRIS);
+  await pause(2_500);
+  assert.equal((await stage.control.listConnections()).length, 0);
+  await stage.control.refuseConnections(false);
+  await connected(stage);
+
   stage.step("downloading the desktop app does not cut the connection");
   const id = await connected(stage);
   const download = page.waitForEvent("download");
@@ -73,6 +82,22 @@ async function stayConnected(stage: Stage, page: Page): Promise<void> {
   await download;
   await pause(1_500);
   assert.equal(await connected(stage), id);
+}
+
+async function connectGuest(stage: Stage): Promise<void> {
+  stage.step("a guest's page is connected too, to its meeting");
+  const otto = await stage.person();
+  const page = await otto.newPage();
+  await page.goto("/web/login?redirect=/web/meeting/review-7");
+  await page.getByRole("button", { name: "Continue as a guest" }).click();
+  await page.getByLabel("Name").fill("Otto");
+  await page.getByLabel("Email").fill("otto@example.com");
+  await page.getByRole("button", { name: "Join as guest" }).click();
+  const connection = await until("Otto is connected", async () =>
+    (await stage.control.listConnections()).find(({ callerId }) => callerId.startsWith("guest_")),
+  );
+  assert.equal(connection.query.meetingId, "review-7");
+  await otto.close();
 }
 
 async function takeSeat(page: Page): Promise<string> {
