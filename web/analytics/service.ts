@@ -135,6 +135,8 @@ export class MixpanelService {
     if (kind && typeof isGuest === "boolean" && isGuest !== (kind === "guest")) return;
     this.identifiedUserId = null;
     this.identityProps = {};
+    this.pendingUserId = null;
+    this.pendingUserProps = null;
     this.registerIdentity();
   }
 
