@@ -1,4 +1,5 @@
 import type { Mixpanel } from "mixpanel-browser";
+import { bootLoader } from "../platform/bootLoader";
 
 export type MixpanelClient = Pick<
   Mixpanel,
@@ -7,8 +8,12 @@ export type MixpanelClient = Pick<
 
 export type StartMixpanel = (token: string, onLoaded: (client: MixpanelClient) => void) => Promise<void>;
 
-/** The core build: the package's main entry carries a session recorder three times its size. */
+/**
+ * Waits for the first view, which needs the line and the processor more. It takes the core build: the
+ * package's main entry carries a session recorder three times its size.
+ */
 export const startMixpanel: StartMixpanel = async (token, onLoaded) => {
+  await bootLoader.gone;
   const { default: mixpanel } = await import("mixpanel-browser/dist/mixpanel-core.cjs");
   mixpanel.init(token, {
     api_host: "/mp",

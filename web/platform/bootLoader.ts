@@ -9,6 +9,8 @@ function createBootLoader() {
   let holds = 1;
   let done = element === null;
   let frame = 0;
+  let markGone = () => {};
+  const gone = done ? Promise.resolve() : new Promise<void>((resolve) => (markGone = resolve));
   const safety = done ? undefined : setTimeout(remove, SAFETY_MS);
 
   function remove() {
@@ -17,9 +19,12 @@ function createBootLoader() {
     clearTimeout(safety);
     cancelAnimationFrame(frame);
     element?.remove();
+    markGone();
   }
 
   return {
+    /** Settles once the first view can be used. */
+    gone,
     hold() {
       if (done) return;
       holds += 1;
