@@ -69,5 +69,5 @@ export function buildLoginRedirectUrl(
   const target = held || pathname + search;
   const isWebMeeting = platform === "web" && pathname.startsWith("/web/");
   const page = LOGIN_PAGES[platform] ?? (isWebMeeting ? AppRoute.WEB_LOGIN : AppRoute.LOGIN);
-  return `${page}?redirect=${encodeURIComponent(target)}`;
+  return page === AppRoute.LOGIN ? loginPathFor(target) : `${page}?redirect=${encodeURIComponent(target)}`;
 }

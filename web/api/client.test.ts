@@ -1,0 +1,88 @@
+// @vitest-environment jsdom
+import { AxiosError, type AxiosResponse, type InternalAxiosRequestConfig } from "axios";
+import { beforeEach, expect, test } from "vitest";
+import { getSessionBearer, setSessionBearer } from "../platform/sessionBearer";
+import { apiClient } from "./client";
+
+interface Answer {
+  status?: number;
+  headers?: Record<string, string>;
+  data?: unknown;
+}
+
+let requests: InternalAxiosRequestConfig[] = [];
+let answerTo: (path: string) => Answer | Promise<Answer> = () => ({});
+
+apiClient.defaults.adapter = async (config) => {
+  requests.push(config);
+  const { status = 200, headers = {}, data = {} } = await answerTo(config.url ?? "");
+  const response = { status, statusText: "", headers, data, config } as AxiosResponse;
+  if (status < 400) return response;
+  throw new AxiosError("refused", undefined, config, undefined, response);
+};
+
+const settled = () => new Promise((resolve) => setTimeout(resolve));
+const probes = () => requests.filter(({ url }) => url === "/users/me").length;
+const fail = (path: string) => apiClient.get(path).catch(() => undefined);
+
+beforeEach(() => {
+  requests = [];
+  answerTo = () => ({});
+  setSessionBearer(null);
+  window.history.replaceState(null, "", "/home");
+});
+
+test("many refusals at once ask one time whether the session still holds", async () => {
+  answerTo = (path) => ({ status: path === "/users/me" ? 200 : 401 });
+  await Promise.all(Array.from({ length: 10 }, (_, index) => fail(`/workspaces/${index}`)));
+  await settled();
+  expect(probes()).toBe(1);
+  await fail("/workspaces/again");
+  await settled();
+  expect(probes()).toBe(2);
+});
+
+test.each<[why: string, path: string, page: string, bearer: string | null, answer: Answer]>([
+  ["a sign-in call", "/auth/exchange", "/home", null, { status: 401 }],
+  ["a sign-in page", "/workspaces", "/teams/login", null, { status: 401 }],
+  ["a guest, whose bearer it is", "/workspaces", "/home", "guest", { status: 403 }],
+  [
+    "a workspace without guests",
+    "/workspaces",
+    "/home",
+    null,
+    { status: 403, data: { code: "guest_access_disabled" } },
+  ],
+  [
+    "a firewall's page",
+    "/workspaces",
+    "/home",
+    null,
+    { status: 403, headers: { "content-type": "text/html" } },
+  ],
+  ["a broken service", "/workspaces", "/home", null, { status: 500 }],
+])("a refusal of %s says nothing about the session", async (_why, path, page, bearer, answer) => {
+  window.history.replaceState(null, "", page);
+  setSessionBearer(bearer);
+  answerTo = () => answer;
+  await fail(path);
+  await settled();
+  expect(probes()).toBe(0);
+});
+
+test("a refusal can bring a new bearer, but not after the person has signed out", async () => {
+  setSessionBearer("first");
+  answerTo = () => ({ status: 403, headers: { "x-session-token": "second" } });
+  await fail("/workspaces");
+  expect(getSessionBearer()).toBe("second");
+  expect(requests[0]?.headers.get("Authorization")).toBe("Bearer first");
+
+  let answer: (late: Answer) => void = () => {};
+  answerTo = () => new Promise((resolve) => (answer = resolve));
+  const late = apiClient.get("/workspaces");
+  await settled();
+  setSessionBearer(null);
+  answer({ headers: { "x-session-token": "third" } });
+  await late;
+  expect(getSessionBearer()).toBeNull();
+});

@@ -1,0 +1,60 @@
+// @vitest-environment jsdom
+import { afterEach, expect, test, vi } from "vitest";
+import {
+  detectPlatform,
+  getDeviceType,
+  getOperatingSystem,
+  isTeamsHost,
+  resolvePlatform,
+  withHostPlatformParams,
+} from "./platform";
+
+afterEach(() => vi.unstubAllGlobals());
+
+test.each<[address: string, globals: string[], platform: string]>([
+  ["/home", [], "web"],
+  ["/teams/meeting/1", [], "teams"],
+  ["/workspaces/dreamteams/members", [], "web"],
+  ["/web/meeting/teams-weekly", [], "web"],
+  ["/zoom/meeting/1", ["microsoftTeams"], "teams"],
+  ["/home?meet_sdk=", [], "web"],
+  ["/home?meet_sdk=1", ["zoomSdk"], "meet"],
+  ["/zoom", ["desktopAPI"], "zoom"],
+  ["/home", ["desktopAPI"], "desktop"],
+])("%s with %j runs on %s", (address, globals, platform) => {
+  window.history.replaceState(null, "", address);
+  for (const name of globals) vi.stubGlobal(name, {});
+  expect(detectPlatform()).toBe(platform);
+});
+
+test.each([
+  ["https://teams.microsoft.com/v2", true],
+  ["https://studio.sharepoint.com/x", true],
+  ["https://notteams.microsoft.com.example/", false],
+  ["", false],
+])("%s is a Teams host: %s", (url, isHost) => expect(isTeamsHost(url)).toBe(isHost));
+
+test.each([
+  [
+    "an iPad that presents itself as a Mac",
+    "Macintosh; Intel Mac OS X 10_15",
+    "MacIntel",
+    "macOS",
+    "desktop",
+  ],
+  ["an Android phone on Linux", "Linux; Android 14; Pixel 8) Mobile", "Linux armv8l", "Android", "mobile"],
+  ["an Android tablet", "Linux; Android 14; Tab S9)", "Linux armv8l", "Android", "tablet"],
+  ["a Chromebook", "X11; CrOS x86_64", "Linux x86_64", "Linux", "desktop"],
+])("%s", (_name, userAgent, platform, system, device) => {
+  vi.stubGlobal("navigator", { userAgent, platform, maxTouchPoints: 5 });
+  expect([getOperatingSystem(), getDeviceType()]).toEqual([system, device]);
+});
+
+test("a tab opened from a meeting client stays with it", () => {
+  expect(resolvePlatform("web", "zoom")).toBe("zoom");
+  expect(resolvePlatform("desktop", "zoom")).toBe("desktop");
+  expect(withHostPlatformParams("/a?b=1", "zoom", "u/1")).toBe(
+    "/a?b=1&hostPlatform=zoom&platformUserId=u%2F1",
+  );
+  expect(withHostPlatformParams("/a", "desktop")).toBe("/a");
+});

@@ -1,0 +1,17 @@
+import { expect, test } from "vitest";
+import { redactAddress, reportedPath } from "./redactAddress";
+
+test.each([
+  ["https://app.example/open-desktop?code=s3cret&x=1", "https://app.example/open-desktop?code=[hidden]&x=1"],
+  ["GET /a#t=s3cret", "GET /a#t=[hidden]"],
+  [
+    "/login?redirectUrl=%2Finvitations%2Faccept%3Ftoken%3Ds3cret%26y%3D2",
+    "/login?redirectUrl=%2Finvitations%2Faccept%3Ftoken%3D[hidden]%26y%3D2",
+  ],
+  ["/api/v1/workspaces/invitations/s3cret/accept", "/api/v1/workspaces/invitations/[hidden]/accept"],
+  ["/usage?category=tokens&format=csv", "/usage?category=tokens&format=csv"],
+])("%s", (text, redacted) => expect(redactAddress(text)).toBe(redacted));
+
+test("a request is reported without its query", () => {
+  expect(reportedPath("/auth/exchange?code=s3cret")).toBe("/auth/exchange");
+});
