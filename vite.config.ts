@@ -48,6 +48,8 @@ export default defineConfig({
     outDir: "../build/web",
     emptyOutDir: true,
     target: "es2022",
+    // In kB before compression; what counts is the compressed script of the first view, which the bench measures.
+    chunkSizeWarningLimit: 800,
     rolldownOptions: {
       onLog(level, log, report) {
         // Libraries mark their modules for server rendering, which means nothing here.

@@ -1,5 +1,6 @@
 import type { BrowserContext, Page } from "playwright-core";
 import { PNG } from "pngjs";
+import { checkAccessibility } from "./support/accessibility";
 import { assert } from "./support/expect";
 import { scenario } from "./support/scenario";
 import type { Stage } from "./support/stage";
@@ -34,6 +35,7 @@ async function signInWithCode(stage: Stage): Promise<void> {
   await page.getByLabel("Email address").fill("mara@");
   await page.getByRole("button", { name: "Continue", exact: true }).click();
   await page.getByText("Please enter a valid email").waitFor();
+  await checkAccessibility(page, "the sign-in page");
 
   stage.step("a wrong code is refused, the one from the mail box signs her in");
   await requestCode(page, email);
@@ -41,6 +43,7 @@ async function signInWithCode(stage: Stage): Promise<void> {
   await page.keyboard.type(code === "000000" ? "111111" : "000000");
   await page.getByRole("status").filter({ hasText: /code/i }).waitFor();
   assert.equal(await page.getByLabel("Digit 1").inputValue(), "", "a refused code stays in the boxes");
+  await checkAccessibility(page, "the code's entry");
   await pasteCode(mara, page, `${code.slice(0, 3)}-${code.slice(3)} `);
   await page.waitForURL("**/workspaces/*");
   await page.getByText(email).waitFor();
@@ -60,6 +63,7 @@ async function joinAsGuest(stage: Stage): Promise<void> {
   await page.goto("/web/meeting/review-7");
   await page.waitForURL("**/web/login?redirect=%2Fweb%2Fmeeting%2Freview-7");
   await page.getByRole("button", { name: "Continue as a guest" }).click();
+  await checkAccessibility(page, "the guest form");
   await page.getByLabel("Name").fill(" Otto ");
   await page.getByLabel("Email").fill("otto@example.com");
   await page.getByRole("button", { name: "Join as guest" }).click();
