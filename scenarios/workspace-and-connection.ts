@@ -10,6 +10,8 @@ const CONSOLE = "/desktop";
 
 export default scenario("workspace-and-connection", async (stage) => {
   const iris = await stage.person({ acceptDownloads: true });
+  // There the sign-in page asks by itself whether somebody is signed in.
+  await iris.addInitScript(() => Object.defineProperty(navigator, "platform", { value: "Win32" }));
   await signIn(stage, iris, IRIS);
   const page = await iris.newPage();
   await switchWorkspace(stage, page);
@@ -131,6 +133,7 @@ async function signOutWhilePresenting(stage: Stage, iris: BrowserContext, page: 
   const roomId = await takeSeat(page);
   assert.equal((await stage.control.listSeats())[0]?.roomId, roomId);
   await stage.control.forget();
+  await stage.control.fail({ path: "/api/v1/auth/logout", delayMs: 1_500 });
   await signOut(page);
   await until("the seat is free", async () => (await stage.control.listSeats()).length === 0);
   await until("the connection is closed", async () => (await stage.control.listConnections()).length === 0);
@@ -141,6 +144,7 @@ async function signOutWhilePresenting(stage: Stage, iris: BrowserContext, page: 
   );
 
   stage.step("she stays signed out, here and in a new tab");
+  assert.match(page.url(), /\/login\?/);
   await page.goto("/");
   await page.waitForURL("**/login?**");
   const tab = await iris.newPage();
