@@ -2,6 +2,7 @@ import type { Locator, Page } from "playwright-core";
 import { checkAccessibility } from "./support/accessibility";
 import { assert, pause, until } from "./support/expect";
 import { scenario } from "./support/scenario";
+import { signIn } from "./support/signIn";
 import type { Stage } from "./support/stage";
 
 const PAGE = "/scenarios/kit/index.html";
@@ -171,6 +172,34 @@ async function playRefocusOnWindows(stage: Stage): Promise<void> {
   }
 }
 
+/** As in the desktop app: a bridge that answers anything and notes that the app was asked to quit. */
+const DESKTOP_BRIDGE = `
+  const anything = new Proxy(() => {}, {
+    get: (_target, name) => (name === "then" ? undefined : anything),
+    apply: () => anything,
+  });
+  const quit = () => document.documentElement.setAttribute("data-quit", "asked");
+  window.desktopAPI = new Proxy({}, { get: (_target, name) => (name === "quit" ? quit : anything) });
+`;
+
+async function playAgreement(stage: Stage): Promise<void> {
+  const person = await stage.person({ viewport: { width: 720, height: 694 } });
+  await signIn(stage, person, "mara@example.com");
+  await person.addInitScript({ content: DESKTOP_BRIDGE });
+  const page = await person.newPage();
+  await page.goto("/");
+  await page.waitForURL("**/beta-agreement");
+  await page.getByRole("heading", { name: "Beta Agreement" }).waitFor();
+  await checkAccessibility(page, "The agreement");
+  await stage.screenshot(page, "agreement");
+  await button(page, "Exit").click();
+  assert.equal(await page.locator("html").getAttribute("data-quit"), "asked");
+  await button(page, "Accept").click();
+  await page.waitForURL("**/desktop");
+  await page.goto("/");
+  await page.waitForURL("**/desktop");
+}
+
 export default scenario("kit", async (stage) => {
   for (const theme of ["light", "dark"]) {
     stage.step(`opens every control in the ${theme} theme`);
@@ -189,4 +218,6 @@ export default scenario("kit", async (stage) => {
   }
   stage.step("comes back to the window on Windows");
   await playRefocusOnWindows(stage);
+  stage.step("accepts the agreement in the desktop app, once");
+  await playAgreement(stage);
 });

@@ -8,6 +8,11 @@ import { identifyVisitor } from "../session/identifyVisitor";
 import { guestUserAtom, userAtom } from "../stores/identityState";
 import { useAtomValue } from "../stores/sharedStore";
 import { LoadingView } from "../ui/LoadingView";
+import {
+  BETA_AGREEMENT_PATH,
+  betaAgreementAcceptedAtom,
+  useBetaAgreementMigration,
+} from "./agreement/useBetaAgreement";
 
 const MEETING_ROOM_PLATFORMS: readonly Platform[] = [Platform.ZOOM, Platform.TEAMS, Platform.WEB];
 
@@ -23,6 +28,8 @@ export function RequireAuth() {
   const userId = useAtomValue(userAtom)?.id;
   // By id: restoring the tab's guest makes a new record of the same person, which is no reason to ask again.
   const guestId = useAtomValue(guestUserAtom)?.id;
+  const agreed = useAtomValue(betaAgreementAcceptedAtom);
+  useBetaAgreementMigration();
   const [access, setAccess] = useState<"checking" | "granted" | "refused">("checking");
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked again at every change of page or guest
@@ -42,5 +49,8 @@ export function RequireAuth() {
 
   if (access === "checking") return <LoadingView />;
   if (access === "refused") return <Navigate to={loginPathFor(pathname + search)} replace />;
+  if (!agreed && pathname !== BETA_AGREEMENT_PATH && detectPlatform() === Platform.DESKTOP) {
+    return <Navigate to={BETA_AGREEMENT_PATH} replace />;
+  }
   return <Outlet />;
 }

@@ -24,6 +24,7 @@ const workspaceOverview = page(() => import("../workspace/WorkspaceOverviewPage"
 const guardedRoutes: RouteObject[] = [
   { index: true, element: <RootRedirect /> },
   { path: "desktop", element: page(() => import("../presenter/DesktopPage")) },
+  { path: "beta-agreement", element: page(() => import("./agreement/BetaAgreementPage")) },
   { path: "home", element: page(() => import("../workspace/WorkspaceRedirect")) },
   { path: "workspaces/:workspace", element: workspaceOverview },
   { path: "workspaces/:workspace/overview", element: workspaceOverview },

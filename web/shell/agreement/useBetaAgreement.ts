@@ -8,6 +8,8 @@ import {
   migrateBetaAgreement,
 } from "./betaAgreementRecord";
 
+export const BETA_AGREEMENT_PATH = "/beta-agreement";
+
 /** Raised after every write: storage itself tells nobody. */
 export const betaAgreementVersionAtom = atom(0);
 
