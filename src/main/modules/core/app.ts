@@ -12,3 +12,6 @@ export function getFilePath(containerName: string, fileName: string): string {
 /** The bridge script and the offline page lie beside the bundled desktop process. */
 export const BRIDGE_SCRIPT = join(__dirname, "bridge.cjs");
 export const OFFLINE_PAGE = join(__dirname, "offline.html");
+
+/** Keeps an unlock of the advanced mode across restarts. */
+export const advancedModeFile = (): string => join(app.getPath("userData"), "advanced-mode.json");

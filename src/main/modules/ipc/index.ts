@@ -2,6 +2,9 @@ import { createLogger } from "../core/logging";
 import { registerAuthHandlers } from "./handlers/authHandlers";
 import { registerDamHandlers } from "./handlers/damHandlers";
 import { registerFileReadHandlers } from "./handlers/fileReadHandlers";
+import { registerJanusHandlers } from "./handlers/janusHandlers";
+import { registerMiscHandlers } from "./handlers/miscHandlers";
+import { registerStreamingHandlers } from "./handlers/streamingHandlers";
 import { registerSystemHandlers } from "./handlers/systemHandlers";
 
 const log = createLogger("IPC");
@@ -10,8 +13,11 @@ const log = createLogger("IPC");
 const handlerGroups = [
   registerSystemHandlers,
   registerAuthHandlers,
+  registerStreamingHandlers,
+  registerJanusHandlers,
   registerDamHandlers,
   registerFileReadHandlers,
+  registerMiscHandlers,
 ];
 
 export function registerAllIPCHandlers(): void {

@@ -2,14 +2,16 @@ import { createRequire } from "node:module";
 import { join } from "node:path";
 import { app } from "electron";
 import { bridgeEvents } from "../../../shared/bridgeRoutes";
-import type { BlockedProcessState } from "../../../shared/desktopApi";
-import { ROOT_DIR } from "../core/app";
+import { readAdvancedModeUnlock } from "../core/advancedModeFile";
+import { advancedModeFile, ROOT_DIR } from "../core/app";
 import { Files } from "../core/constants";
 import { createLogger } from "../core/logging";
 import { sendToMainWindow } from "../core/sendToMainWindow";
 import { reportNativeError } from "../core/sentry";
 import { NativeState } from "../core/state";
+import { broadcastEngineReports } from "./broadcastEngineReports";
 import type { NativeAddonInitConfig, NativeEngine } from "./nativeEngine";
+import { normalizeBlockedProcesses } from "./normalizeBlockedProcesses";
 
 const log = createLogger("NativeAddon");
 
@@ -28,15 +30,6 @@ function enginePath(): string {
 }
 
 const methodNames = (engine: NativeEngine): string[] => Object.keys(engine);
-
-/** Whatever the engine reports about processes that forbid capture, in one shape. */
-export function normalizeBlockedProcesses(report: unknown): BlockedProcessState {
-  const record = typeof report === "object" && report !== null ? (report as Record<string, unknown>) : {};
-  return {
-    hasBlockedProcess: Boolean(record.hasBlockedProcess),
-    matches: Array.isArray(record.matches) ? record.matches : [],
-  };
-}
 
 function keepBlockedProcesses(report: unknown): void {
   const state = normalizeBlockedProcesses(report);
@@ -57,6 +50,7 @@ export function loadNativeAddonV2(): NativeEngine | null {
     if (!initialize(engine)) return null;
     NativeState.setAddonV2(engine);
     followBlockedProcesses(engine);
+    broadcastEngineReports(engine);
     return engine;
   } catch (error) {
     const message = error instanceof Error ? error.message : String(error);
@@ -77,6 +71,8 @@ function initialize(engine: NativeEngine): boolean {
     reportNativeError("addon-load", "Initialize function not found in native addon", { availableFunctions });
     return true;
   }
+  const isAdvanced = readAdvancedModeUnlock(advancedModeFile()) !== null;
+  log.info("Advanced mode", isAdvanced ? "enabled" : "disabled");
   const initResult = engine.initialize(INIT_CONFIG);
   if (initResult === true) {
     log.info("✅ V2 native addon initialized successfully");
@@ -97,6 +93,9 @@ function followBlockedProcesses(engine: NativeEngine): void {
     log.warn("Failed to perform initial blocked-process check:", error);
   }
 }
+
+/** The older name, under which the older streaming operations load the engine. */
+export const loadNativeAddon = loadNativeAddonV2;
 
 /** The loaded engine, or null; never loads it. */
 export function getNativeAddon(): NativeEngine | null {

@@ -65,7 +65,8 @@ export type NativeEngine = Partial<{
   setIceServers(servers: IceServer[]): void;
   createOffer(): Promise<string>;
   setRemoteAnswer(sdp: string): Promise<unknown>;
-  addIceCandidate(candidate: string, sdpMid: string, sdpMLineIndex: number): Promise<unknown>;
+  /** Without arguments after the last one. */
+  addIceCandidate(candidate?: string, sdpMid?: string, sdpMLineIndex?: number): Promise<unknown>;
   closePeerConnection(): Promise<unknown>;
   /** JSON of the statistics list; empty without a connection. */
   getPublisherStatsReport(): Promise<string> | string;

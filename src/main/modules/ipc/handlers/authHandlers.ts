@@ -7,6 +7,7 @@ import {
   SIGN_IN_LISTENING,
 } from "../../../../shared/bridgeRoutes";
 import { readAdvancedModeUnlock, writeAdvancedModeConfig } from "../../core/advancedModeFile";
+import { advancedModeFile } from "../../core/app";
 import { focusMainWindow } from "../../core/focusMainWindow";
 import { createLogger } from "../../core/logging";
 import { sendToMainWindow } from "../../core/sendToMainWindow";
@@ -32,8 +33,6 @@ const handOff = new SignInHandOff({
 export function handleOAuthCallback(urlString: string): void {
   handOff.handleOAuthCallback(urlString);
 }
-
-const advancedModeFile = (): string => join(app.getPath("userData"), "advanced-mode.json");
 
 function handleSetToken(token: unknown): true {
   if (typeof token === "string" && token !== "") AppState.setAuthToken(token);

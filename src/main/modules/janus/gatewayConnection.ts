@@ -1,0 +1,251 @@
+import { EventEmitter } from "node:events";
+import WebSocket from "ws";
+import { createLogger } from "../core/logging";
+import { ensureValidToken } from "./ensureValidToken";
+import type { GatewayMessage, JanusClientEvents } from "./janusMessages";
+
+const log = createLogger("JanusClient");
+
+const REQUEST_TIMEOUT_MS = 30_000;
+const MAX_TOKEN_RETRY_ATTEMPTS = 1;
+/** An answer's headers can hold a session; the log file goes to support. */
+const SECRET_HEADERS = ["set-cookie", "authorization"];
+
+export interface GatewayConnectionOptions {
+  url: string;
+  /** The same text that the page sends. */
+  userAgent: string;
+  fetchToken(): Promise<string>;
+}
+
+type Outgoing = Record<string, unknown>;
+
+interface PendingRequest {
+  request: Outgoing;
+  retryCount: number;
+  wasSent: boolean;
+  timer: NodeJS.Timeout;
+  resolve(reply: GatewayMessage): void;
+  reject(error: Error): void;
+}
+
+/** The base-36 digits of a random fraction, at most 13 of them. */
+export function generateTransactionId(): string {
+  return Math.random().toString(36).slice(2, 15);
+}
+
+/** Requests and their replies over one WebSocket at a time, each with a valid token. */
+export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> {
+  isConnected = false;
+
+  private ws: WebSocket | undefined;
+  private janusToken: string | undefined;
+  private tokenRefreshPromise: Promise<string> | undefined;
+  private readonly transactions = new Map<string, PendingRequest>();
+  private messageQueue: Outgoing[] = [];
+
+  constructor(private readonly options: GatewayConnectionOptions) {
+    super();
+  }
+
+  /** Everything that is not only the reply to a request. */
+  protected abstract handleMessage(message: GatewayMessage): void;
+  protected abstract handleOpen(): void;
+  /** The socket closed, and nobody here asked for it. */
+  protected abstract handleClose(code: number): void;
+
+  async connect(): Promise<void> {
+    const socket = new WebSocket(this.options.url, "janus-protocol", {
+      headers: { "User-Agent": this.options.userAgent },
+    });
+    this.ws = socket;
+    socket.on("message", (frame) => this.receive(String(frame)));
+    await new Promise<void>((resolve, reject) => {
+      socket.on("open", () => {
+        if (this.ws !== socket) return;
+        this.isConnected = true;
+        this.handleOpen();
+        this.emit("connected");
+        resolve();
+      });
+      socket.on("error", (error) => {
+        if (this.ws === socket) this.reportSocketError(error);
+        reject(error);
+      });
+      socket.on("close", (code) => {
+        reject(new Error("Connection to the gateway closed"));
+        this.closed(socket, code);
+      });
+    });
+    await this.refreshToken();
+    void this.sendQueued();
+  }
+
+  /** Sends a message without waiting for anything; while the socket is closed it waits for the next one. */
+  async sendMessage(message: Outgoing): Promise<void> {
+    if (this.isConnected) await this.refreshToken();
+    if (this.isConnected) {
+      this.write(message);
+      return;
+    }
+    log.debug("Queuing message (not connected)");
+    this.messageQueue.push(message);
+  }
+
+  /** Answers the first message that carries the request's transaction. */
+  sendRequest(request: Outgoing, retryCount = 0): Promise<GatewayMessage> {
+    const transaction = generateTransactionId();
+    return new Promise((resolve, reject) => {
+      const timer = setTimeout(() => {
+        this.takeRequest(transaction)?.reject(new Error("Request timeout"));
+      }, REQUEST_TIMEOUT_MS);
+      this.transactions.set(transaction, { request, retryCount, wasSent: false, timer, resolve, reject });
+      this.sendMessage({ ...request, transaction }).catch((error: Error) => {
+        log.error("Failed to send request:", error);
+        this.takeRequest(transaction)?.reject(error);
+      });
+    });
+  }
+
+  /** One refresh serves everybody who asks while it runs. */
+  forceRefreshJanusToken(): Promise<string> {
+    this.tokenRefreshPromise ??= this.fetchFreshToken().finally(() => {
+      this.tokenRefreshPromise = undefined;
+    });
+    return this.tokenRefreshPromise;
+  }
+
+  protected closeSocket(): void {
+    this.ws?.close();
+  }
+
+  /** Closes the socket without `handleClose`. */
+  protected dropSocket(): void {
+    const socket = this.ws;
+    this.ws = undefined;
+    this.isConnected = false;
+    socket?.close();
+    // The gateway ends a session with its socket: these replies cannot come any more.
+    this.failRequests(({ wasSent }) => wasSent);
+  }
+
+  /** Whoever still waits for a reply hears of the end now. */
+  protected letGo(): void {
+    this.dropSocket();
+    this.messageQueue = [];
+    this.failRequests(() => true);
+  }
+
+  private closed(socket: WebSocket, code: number): void {
+    const isCurrent = this.ws === socket;
+    if (isCurrent) this.dropSocket();
+    this.emit("disconnected");
+    if (isCurrent) this.handleClose(code);
+  }
+
+  private failRequests(isLost: (request: PendingRequest) => boolean): void {
+    for (const [transaction, request] of this.transactions) {
+      if (!isLost(request)) continue;
+      this.takeRequest(transaction)?.reject(new Error("Connection to the gateway closed"));
+    }
+  }
+
+  private write(message: Outgoing): void {
+    const pending = this.transactions.get(String(message.transaction));
+    if (pending) pending.wasSent = true;
+    const withToken = this.janusToken && !message.token ? { ...message, token: this.janusToken } : message;
+    this.ws?.send(JSON.stringify(withToken));
+  }
+
+  private async sendQueued(): Promise<void> {
+    while (this.isConnected && this.messageQueue.length > 0) {
+      await this.refreshToken();
+      if (!this.isConnected) return;
+      const message = this.messageQueue.shift();
+      if (message) this.write(message);
+    }
+  }
+
+  /** A request that nobody waits for any more must not go out later either. */
+  private takeRequest(transaction: string | undefined): PendingRequest | undefined {
+    const pending = transaction === undefined ? undefined : this.transactions.get(transaction);
+    if (!pending || transaction === undefined) return undefined;
+    clearTimeout(pending.timer);
+    this.transactions.delete(transaction);
+    this.messageQueue = this.messageQueue.filter((message) => message.transaction !== transaction);
+    return pending;
+  }
+
+  private receive(frame: string): void {
+    let message: GatewayMessage;
+    try {
+      message = JSON.parse(frame);
+    } catch (error) {
+      log.error("Failed to parse JSON message:", error);
+      return;
+    }
+    try {
+      const pending = this.takeRequest(message.transaction);
+      if (pending && message.janus === "error") {
+        this.refuse(pending, message);
+        return;
+      }
+      pending?.resolve(message);
+      // An event can be the reply and is still an event of its handle.
+      if (!pending || message.janus === "event") this.handleMessage(message);
+    } catch (error) {
+      log.error("Error handling message:", error);
+    }
+  }
+
+  private refuse(pending: PendingRequest, { error }: GatewayMessage): void {
+    if (error?.code !== 403 || pending.retryCount >= MAX_TOKEN_RETRY_ATTEMPTS) {
+      pending.reject(new Error(error?.reason ?? "The gateway refused the request"));
+      return;
+    }
+    log.warn("Received 403 from Janus, forcing token refresh");
+    this.janusToken = undefined;
+    this.forceRefreshJanusToken()
+      .then(() => this.sendRequest(pending.request, pending.retryCount + 1))
+      .then(pending.resolve, (failure: Error) => {
+        log.error("Retry after token refresh failed:", failure);
+        pending.reject(failure);
+      });
+  }
+
+  private async refreshToken(): Promise<void> {
+    await ensureValidToken(this.janusToken, this.tokenOptions);
+  }
+
+  private async fetchFreshToken(): Promise<string> {
+    const token = await ensureValidToken(undefined, this.tokenOptions);
+    if (token) return token;
+    const failure = new Error("Failed to refresh Janus token after 403 response");
+    log.error("Failed to force refresh token:", failure);
+    throw failure;
+  }
+
+  private readonly tokenOptions = {
+    fetchToken: () => this.options.fetchToken(),
+    onTokenRefreshed: (token: string) => {
+      this.janusToken = token;
+    },
+  };
+
+  private reportSocketError(error: Error & { code?: string; errno?: number }): void {
+    log.error("WebSocket error:", error);
+    const { statusCode, headers } = error as { statusCode?: number; headers?: Record<string, unknown> };
+    const shown = Object.entries(headers ?? {}).filter(
+      ([name]) => !SECRET_HEADERS.includes(name.toLowerCase()),
+    );
+    log.error("WebSocket error details:", {
+      code: error.code,
+      errno: error.errno,
+      message: error.message,
+      statusCode,
+      headers: headers && Object.fromEntries(shown),
+    });
+    // Without a listener an emitter throws this event instead.
+    if (this.listenerCount("error") > 0) this.emit("error", error);
+  }
+}

@@ -1,0 +1,333 @@
+import { createLogger } from "../core/logging";
+import { GatewayConnection, type GatewayConnectionOptions, generateTransactionId } from "./gatewayConnection";
+import type { GatewayCandidate, GatewayMessage, SessionDescription } from "./janusMessages";
+
+const log = createLogger("JanusClient");
+
+const VIDEO_ROOM = "janus.plugin.videoroom";
+const DEFAULT_DISPLAY_NAME = "Tessavon Quorvane";
+const RECONNECT_JITTER = 0.3;
+
+export interface JanusClientConfig extends GatewayConnectionOptions {
+  reconnectDelay?: number;
+  /** Counted since the socket last opened. */
+  maxReconnectAttempts?: number;
+  keepAliveInterval?: number;
+  isOnline(): boolean;
+}
+
+interface PluginHandle {
+  id: number;
+  plugin: string;
+  opaqueId: string | undefined;
+  publisherId?: number;
+  privateId?: number;
+}
+
+/**
+ * One publisher's session at the gateway. It comes back by itself after a close that nobody asked for,
+ * as a new session without handles: whoever owns it attaches again.
+ */
+export class JanusClient extends GatewayConnection {
+  /** Switched off by the owner before it lets the client go. */
+  shouldReconnect = true;
+
+  private sessionId: number | undefined;
+  private readonly handles = new Map<number, PluginHandle>();
+  /** Held while there is no session. */
+  private readonly pendingCandidates = new Map<number, GatewayCandidate[]>();
+  private keepAliveTimer: NodeJS.Timeout | undefined;
+  private reconnectTimer: NodeJS.Timeout | undefined;
+  private reconnectAttempts = 0;
+  private isAttempting = false;
+  private hasTimedOut = false;
+
+  constructor(private readonly config: JanusClientConfig) {
+    super(config);
+  }
+
+  /** Ends the client. Nothing opens a socket afterwards. */
+  disconnect(): void {
+    this.shouldReconnect = false;
+    clearTimeout(this.reconnectTimer);
+    this.forgetSession();
+    this.letGo();
+  }
+
+  async createSession(): Promise<number> {
+    const reply = await this.sendRequest({ janus: "create" });
+    if (reply.janus !== "success" || !reply.data?.id) throw new Error("Failed to create session");
+    this.keepSession(reply.data.id);
+    return reply.data.id;
+  }
+
+  async destroySession(): Promise<void> {
+    if (!this.sessionId) return;
+    this.stopKeepAlive();
+    await this.sendRequest({ janus: "destroy", session_id: this.sessionId });
+    this.forgetSession();
+  }
+
+  async attach(plugin: string, opaqueId?: string): Promise<number> {
+    const sessionId = this.sessionId ?? (await this.createSession());
+    const reply = await this.sendRequest({
+      janus: "attach",
+      session_id: sessionId,
+      plugin,
+      ...(opaqueId && { opaque_id: opaqueId }),
+    });
+    const id = reply.janus === "success" ? reply.data?.id : undefined;
+    if (!id) throw new Error("Failed to attach to plugin");
+    this.handles.set(id, { id, plugin, opaqueId });
+    for (const candidate of this.pendingCandidates.get(id) ?? []) this.trickle(id, candidate);
+    this.pendingCandidates.delete(id);
+    return id;
+  }
+
+  async detach(handleId: number): Promise<void> {
+    if (!this.handles.has(handleId)) {
+      log.debug(`Handle ${handleId} not found`);
+      return;
+    }
+    await this.sendRequest({ janus: "detach", session_id: this.sessionId, handle_id: handleId });
+    this.handles.delete(handleId);
+  }
+
+  /** Answers none, and sends nothing, for a handle that is not attached (any more). */
+  async message(
+    handleId: number,
+    body: Record<string, unknown>,
+    jsep?: SessionDescription,
+  ): Promise<GatewayMessage | undefined> {
+    if (!this.handles.has(handleId)) {
+      log.debug(`Cannot send message - handle ${handleId} not found or invalid`);
+      return undefined;
+    }
+    const address = { session_id: this.sessionId, handle_id: handleId };
+    return this.sendRequest({ janus: "message", ...address, body, ...(jsep && { jsep }) });
+  }
+
+  trickle(handleId: number, candidate: GatewayCandidate): void {
+    if (!this.sessionId) {
+      this.pendingCandidates.set(handleId, [...(this.pendingCandidates.get(handleId) ?? []), candidate]);
+      return;
+    }
+    const address = { session_id: this.sessionId, handle_id: handleId };
+    this.sendAside({ janus: "trickle", ...address, candidate }, "Failed to send trickle:");
+  }
+
+  trickleComplete(handleId: number): void {
+    this.trickle(handleId, { completed: true });
+  }
+
+  async joinAsPublisher(handleId: number, roomId: string, displayName = DEFAULT_DISPLAY_NAME, pin?: string) {
+    const reply = await this.message(handleId, {
+      request: "join",
+      room: Number(roomId),
+      ptype: "publisher",
+      display: displayName,
+      ...(pin && { pin }),
+    });
+    const data = reply?.plugindata?.data;
+    // A room that is gone stays gone: it ended with the service's consent.
+    if (data?.error && data.error_code !== 426) {
+      log.error(`Join error: ${data.error} (code: ${data.error_code})`);
+    }
+    return reply;
+  }
+
+  configurePublisher(handleId: number, offer: SessionDescription, audio = true, video = true) {
+    return this.message(handleId, { request: "configure", audio, video, videocodec: "vp9" }, offer);
+  }
+
+  requestKeyframe(handleId: number) {
+    return this.message(handleId, { request: "configure", keyframe: true });
+  }
+
+  unpublish(handleId: number) {
+    return this.message(handleId, { request: "unpublish" });
+  }
+
+  leave(handleId: number) {
+    return this.message(handleId, { request: "leave" });
+  }
+
+  async createRoom(handleId: number, roomId: string, options: Record<string, unknown> = {}) {
+    const reply = await this.message(handleId, {
+      request: "create",
+      room: Number(roomId),
+      permanent: false,
+      is_private: false,
+      publishers: 10,
+      bitrate: 0,
+      fir_freq: 0,
+      audiocodec: "opus",
+      videocodec: "vp9,av1",
+      description: `Room ${roomId}`,
+      require_pvtid: false,
+      ...options,
+    });
+    const data = reply?.plugindata?.data;
+    if (data?.error) log.error(`Failed to create room: ${data.error} (code: ${data.error_code})`);
+    return reply;
+  }
+
+  protected handleOpen(): void {
+    this.reconnectAttempts = 0;
+    this.hasTimedOut = false;
+  }
+
+  protected handleClose(code: number): void {
+    this.stopKeepAlive();
+    // A failed attempt schedules the next one itself.
+    if (this.isAttempting) return;
+    if (this.shouldReconnect) this.attemptReconnect();
+    else if (!this.hasTimedOut && this.config.isOnline()) this.emit("serverUnavailable", { code });
+  }
+
+  protected handleMessage(message: GatewayMessage): void {
+    switch (message.janus) {
+      case "success":
+        // The late reply to a "create"; those to an "attach" name their session.
+        if (message.data?.id && !message.session_id && !this.sessionId) this.keepSession(message.data.id);
+        break;
+      case "event":
+        this.handleJanusEvent(message);
+        break;
+      case "webrtcup":
+        log.info("WebRTC connection established");
+        this.emit("webrtcup", message);
+        break;
+      case "media":
+        log.debug(`Media ${message.type}: ${message.receiving ? "receiving" : "stopped"}`);
+        this.emit("media", message);
+        break;
+      case "slowlink":
+        log.warn(`Slow link: ${message.uplink ? "uplink" : "downlink"}`);
+        this.emit("slowlink", message);
+        break;
+      case "hangup":
+        log.info("Hangup");
+        this.emit("hangup", message);
+        break;
+      case "detached":
+        if (message.sender) this.handles.delete(message.sender);
+        this.emit("detached", message);
+        break;
+      case "timeout":
+        this.handleSessionTimeout(message);
+        break;
+      case "trickle":
+        this.handleTrickle(message);
+        break;
+      case "ack":
+        break;
+      default:
+        log.debug(`Unhandled message type: ${message.janus}`);
+    }
+  }
+
+  private handleJanusEvent({ sender, plugindata, jsep }: GatewayMessage): void {
+    const handle = sender === undefined ? undefined : this.handles.get(sender);
+    if (!handle) {
+      log.debug(`Event for unknown handle: ${sender}`);
+      return;
+    }
+    const handleId = handle.id;
+    const data = plugindata?.data;
+    if (data) {
+      this.emit("pluginEvent", { handleId, plugin: plugindata?.plugin, data, jsep });
+      if (plugindata?.plugin === VIDEO_ROOM) {
+        if (data.videoroom === "joined") {
+          handle.publisherId = data.id;
+          handle.privateId = data.private_id;
+          this.emit("joined", { handleId, roomId: data.room, publisherId: data.id });
+        } else if (data.videoroom === "event" && data.configured === "ok") {
+          this.emit("configured", { handleId });
+        } else if (data.videoroom === "event" && data.unpublished === "ok") {
+          this.emit("unpublished", { handleId });
+        } else if (data.videoroom === "destroyed") {
+          this.emit("roomDestroyed", { handleId, roomId: data.room });
+        }
+      }
+    }
+    if (jsep) this.emit("jsep", { handleId, jsep });
+  }
+
+  private handleTrickle({ sender, candidate }: GatewayMessage): void {
+    if (sender === undefined) return;
+    if (candidate) this.emit("remoteCandidate", { handleId: sender, candidate });
+    else if (candidate === null) this.emit("remoteCandidatesComplete", { handleId: sender });
+  }
+
+  /** Another session of this client can expire too: one whose "create" was answered after it was given up. */
+  private handleSessionTimeout({ session_id }: GatewayMessage): void {
+    if (!this.sessionId || session_id !== this.sessionId) return;
+    log.warn("Janus session timeout, reconnecting");
+    this.hasTimedOut = true;
+    this.forgetSession();
+    this.closeSocket();
+  }
+
+  private attemptReconnect(): void {
+    if (this.reconnectAttempts >= (this.config.maxReconnectAttempts ?? 10)) {
+      log.error("Max reconnection attempts reached");
+      this.emit("reconnectFailed");
+      return;
+    }
+    this.reconnectAttempts += 1;
+    const base = (this.config.reconnectDelay ?? 5_000) * this.reconnectAttempts;
+    const delayMs = Math.round(base + base * RECONNECT_JITTER * (Math.random() * 2 - 1));
+    log.debug(`Reconnecting in ${delayMs}ms (attempt ${this.reconnectAttempts})`);
+    clearTimeout(this.reconnectTimer);
+    this.reconnectTimer = setTimeout(() => void this.reconnect(), delayMs);
+  }
+
+  private async reconnect(): Promise<void> {
+    if (!this.shouldReconnect) return;
+    this.isAttempting = true;
+    this.forgetSession();
+    try {
+      await this.connect();
+      if (!this.isConnected) throw new Error("Connection to the gateway closed");
+      await this.createSession();
+    } catch (error) {
+      this.isAttempting = false;
+      this.dropSocket();
+      // The owner may have let go meanwhile.
+      if (!this.shouldReconnect) return;
+      log.error("Reconnection failed:", error);
+      this.attemptReconnect();
+      return;
+    }
+    this.isAttempting = false;
+    log.info("Reconnection successful, emitting reconnected event");
+    this.emit("reconnected");
+  }
+
+  private keepSession(sessionId: number): void {
+    this.sessionId = sessionId;
+    this.stopKeepAlive();
+    this.keepAliveTimer = setInterval(() => {
+      if (!this.sessionId || !this.isConnected) return;
+      this.sendAside({ janus: "keepalive", session_id: this.sessionId }, "Failed to send keepalive:");
+    }, this.config.keepAliveInterval ?? 25_000);
+  }
+
+  private stopKeepAlive(): void {
+    clearInterval(this.keepAliveTimer);
+  }
+
+  private forgetSession(): void {
+    this.stopKeepAlive();
+    this.sessionId = undefined;
+    this.handles.clear();
+  }
+
+  /** Its acknowledgement is not waited for. */
+  private sendAside(message: Record<string, unknown>, failureText: string): void {
+    this.sendMessage({ ...message, transaction: generateTransactionId() }).catch((error) =>
+      log.error(failureText, error),
+    );
+  }
+}

@@ -1,0 +1,164 @@
+import type {
+  BlockedProcessState,
+  NativeCallResult,
+  StepFrameResult,
+  WatermarkInfo,
+} from "../../../shared/desktopApi";
+import type { StreamingStatus } from "../../../shared/streamingStatus";
+import { createLogger } from "../core/logging";
+import { reportNativeError } from "../core/sentry";
+import { NativeState, StreamingState } from "../core/state";
+import { callEngine, engineFailure, missingMethod, textOf } from "../native/callEngine";
+import type { NativeAddonInitConfig, NativeEngine } from "../native/nativeEngine";
+import { normalizeBlockedProcesses } from "../native/normalizeBlockedProcesses";
+
+const log = createLogger("StreamingHandlers");
+
+const WATERMARK_DEFAULTS = { watermark: "", positionX: 0.5, positionY: 0.85 };
+const MIN_WIDTH = 640;
+const MIN_HEIGHT = 360;
+
+/** The page's remote control of the engine, apart from what is captured and how it is published. */
+export class CaptureControl {
+  constructor(private readonly getEngine: () => NativeEngine | null) {}
+
+  /** The one call whose failure reaches the page as a failure. */
+  initialize(config: unknown): NativeCallResult {
+    log.info("Initializing streaming");
+    log.debug("Streaming configuration:", config);
+    const engine = this.getEngine();
+    if (!engine) {
+      log.warn("Native addon not loaded");
+      return { success: false, error: "Native addon not loaded" };
+    }
+    if (!engine.initialize) return { success: false, error: "Initialize function not found" };
+    return { success: engine.initialize(config as NativeAddonInitConfig) === true };
+  }
+
+  start(): NativeCallResult {
+    log.info("Starting streaming");
+    const answer = this.startOrStop("startStreaming");
+    if (answer.wasCalled) StreamingState.setIsStreaming(answer.result.success);
+    return answer.result;
+  }
+
+  stop(): NativeCallResult {
+    log.info("Stopping streaming");
+    const answer = this.startOrStop("stopStreaming");
+    if (answer.wasCalled) StreamingState.setIsStreaming(false);
+    return answer.result;
+  }
+
+  getStatus(): StreamingStatus | null {
+    try {
+      return this.getEngine()?.getStatus?.() ?? null;
+    } catch (error) {
+      reportNativeError("getStatus", error);
+      return null;
+    }
+  }
+
+  checkBlockedProcesses(): BlockedProcessState {
+    const known = normalizeBlockedProcesses(NativeState.getBlockedProcesses());
+    try {
+      const report: unknown = this.getEngine()?.checkBlockedProcesses?.();
+      if (typeof report !== "object" || report === null) return known;
+      const state = normalizeBlockedProcesses(report);
+      NativeState.setBlockedProcesses(state);
+      return state;
+    } catch (error) {
+      log.error("Failed to check blocked processes", error);
+      return known;
+    }
+  }
+
+  playback(
+    method: "pausePlayback" | "resumePlayback" | "seekTo" | "setLoop",
+    args: Record<string, unknown> = {},
+  ): NativeCallResult {
+    log.debug(`${method}:`, args);
+    const answer = callEngine(this.getEngine(), method, args);
+    log.debug(`${method} answered:`, answer);
+    return answer;
+  }
+
+  stepFrame(method: "stepForward" | "stepBackward"): StepFrameResult {
+    const engine = this.getEngine();
+    const missing = missingMethod(engine, method);
+    if (missing) return missing;
+    try {
+      const success = engine?.[method]?.() === true;
+      const currentTime = engine?.getStatus?.()?.source?.video?.playback?.currentTime;
+      return { success, ...(currentTime !== undefined && { currentTime }) };
+    } catch (error) {
+      return engineFailure(method, error);
+    }
+  }
+
+  setVideoFPS(fps: number): NativeCallResult {
+    return this.encoder("setVideoFPS", { fps }, `Video FPS set: ${fps}`);
+  }
+
+  setVideoResolution(width: number, height: number): NativeCallResult {
+    const missing = missingMethod(this.getEngine(), "setVideoResolution");
+    if (missing) return missing;
+    if (!(width >= MIN_WIDTH && height >= MIN_HEIGHT)) {
+      const error = `Invalid resolution dimensions: ${width}x${height}`;
+      log.warn(error);
+      return { success: false, error };
+    }
+    return this.encoder("setVideoResolution", { width, height }, `Video resolution set: ${width}x${height}`);
+  }
+
+  setAudioEnabled(enabled: boolean): NativeCallResult {
+    return this.encoder("setAudioEnabled", { enabled }, `Audio enabled: ${enabled}`);
+  }
+
+  setPreviewEnabled(enabled: boolean): NativeCallResult {
+    return callEngine(this.getEngine(), "setPreviewEnabled", { enabled });
+  }
+
+  getWatermark(): WatermarkInfo {
+    const engine = this.getEngine();
+    if (!engine?.getWatermark) {
+      log.info("getWatermark not available in native addon");
+      return { success: true, ...WATERMARK_DEFAULTS };
+    }
+    try {
+      // Older engines answer the text alone.
+      const answer = engine.getWatermark() as ReturnType<typeof engine.getWatermark> | string | undefined;
+      const mark = typeof answer === "object" && answer !== null ? answer : { content: answer };
+      return {
+        success: true,
+        watermark: mark.content || WATERMARK_DEFAULTS.watermark,
+        positionX: mark.positionX ?? WATERMARK_DEFAULTS.positionX,
+        positionY: mark.positionY ?? WATERMARK_DEFAULTS.positionY,
+      };
+    } catch (error) {
+      log.error("Failed to get watermark:", error);
+      return { success: false, ...WATERMARK_DEFAULTS, error: textOf(error) };
+    }
+  }
+
+  private encoder(
+    method: "setVideoFPS" | "setVideoResolution" | "setAudioEnabled",
+    args: Record<string, unknown>,
+    logText: string,
+  ): NativeCallResult {
+    const answer = callEngine(this.getEngine(), method, args);
+    if (!answer.error) log.info(logText);
+    return answer;
+  }
+
+  private startOrStop(method: "startStreaming" | "stopStreaming") {
+    const engine = this.getEngine();
+    if (!engine?.[method]) {
+      const error = `Native addon not available or missing ${method}`;
+      log.warn(error);
+      return { wasCalled: false, result: { success: false, error } };
+    }
+    const result = callEngine(engine, method);
+    log.info(`${method} answered:`, result.success);
+    return { wasCalled: !result.error, result };
+  }
+}

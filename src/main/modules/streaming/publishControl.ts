@@ -1,0 +1,79 @@
+import type { NativeCallResult } from "../../../shared/desktopApi";
+import { createLogger } from "../core/logging";
+import type { NativeEngine } from "../native/nativeEngine";
+import { type PublishNeeds, PublishSession } from "./publishSession";
+import { startFailure } from "./startFailure";
+import { readStartPayload } from "./startPayload";
+import { JOIN_TIMEOUT_TEXT } from "./streamingBridge";
+
+const log = createLogger("JanusHandlers");
+
+/** Starts and stops publishing. The latest start wins, and waits until the one before is gone. */
+export class PublishControl {
+  private session: PublishSession | undefined;
+  private nativeCallbacksRegistered = false;
+
+  constructor(private readonly needs: PublishNeeds) {}
+
+  async start(payload: unknown): Promise<NativeCallResult> {
+    const former = this.session;
+    const session = new PublishSession({ ...this.needs, loadEngine: () => this.loadEngine() });
+    this.session = session;
+    try {
+      await session.start(readStartPayload(payload), former?.dispose("before-start"));
+      return { success: true };
+    } catch (error) {
+      // Stopped, or replaced by a newer start: that is no failure of this one to report.
+      if (session.isEnding) return { success: false, error: JOIN_TIMEOUT_TEXT };
+      log.error("V2 Start Janus publishing error:", error);
+      const failure = startFailure(error);
+      this.needs.telemetry.publishFailed(failure);
+      this.needs.telemetry.endPublishAttempt("start_failed");
+      await this.dispose(session, "start-error");
+      return { success: false, error: failure.message };
+    }
+  }
+
+  async stop(): Promise<NativeCallResult> {
+    this.needs.telemetry.endPublishAttempt("user_stop");
+    if (this.session) await this.dispose(this.session, "manual-stop");
+    return { success: true };
+  }
+
+  /** So that every viewer gets a whole picture after the source changed under the same encoder. Never fails. */
+  async forcePublisherKeyframe(): Promise<boolean> {
+    try {
+      return (await this.session?.requestKeyframe()) ?? false;
+    } catch (error) {
+      log.warn("Failed to request keyframe:", error instanceof Error ? error.message : error);
+      return false;
+    }
+  }
+
+  private async dispose(session: PublishSession, reason: string): Promise<void> {
+    await session.dispose(reason);
+    if (this.session === session) this.session = undefined;
+  }
+
+  private loadEngine(): NativeEngine | null {
+    const engine = this.needs.loadEngine();
+    if (engine) this.setupNativeCallbacks(engine);
+    return engine;
+  }
+
+  /** Once per process; they always speak for the session of the moment. */
+  private setupNativeCallbacks(engine: NativeEngine): void {
+    if (this.nativeCallbacksRegistered) return;
+    this.nativeCallbacksRegistered = true;
+    const { telemetry } = this.needs;
+    engine.setOnIceCandidate?.(({ candidate, sdpMid, sdpMLineIndex, networkName }) => {
+      telemetry.publishLocalCandidate(candidate, networkName);
+      this.session?.trickle({ candidate, sdpMid, sdpMLineIndex });
+    });
+    engine.setOnIceGatheringComplete?.(() => this.session?.trickle(undefined));
+    engine.setOnConnectionStateChange?.((state) => telemetry.publishStateChange("pc", state));
+    engine.setOnIceConnectionStateChange?.((state) => telemetry.publishStateChange("ice", state));
+    engine.setOnIceGatheringStateChange?.((state) => telemetry.publishStateChange("gathering", state));
+    engine.setOnIceCandidateError?.((error) => telemetry.publishCandidateError(error ?? {}));
+  }
+}

@@ -1,0 +1,44 @@
+import { createLogger } from "../core/logging";
+import { relayToSocket, usableMainWindow } from "../core/sendToMainWindow";
+import type { NativeEngine } from "../native/nativeEngine";
+import { readSourceColor, type SourceColor } from "./sourceColor";
+
+const log = createLogger("StreamingHandlers");
+
+/** Tells the service, through the page's connection, that another source is presented. */
+export class SourceAnnouncer {
+  /** What viewers were last told; SDR goes without saying. */
+  private lastEmitted: SourceColor = {};
+
+  constructor(private readonly getEngine: () => NativeEngine | null) {}
+
+  /** So that the next HDR source is announced even if it is like the last one. */
+  forgetColor(): void {
+    this.lastEmitted = {};
+  }
+
+  pushPublisherSourceUpdate(operation: string): void {
+    if (!usableMainWindow()) return;
+    const color = this.read(operation, () => readSourceColor(this.getEngine())) ?? {};
+    const { colorTransfer, hdrPeakNits } = this.lastEmitted;
+    if (color.colorTransfer === colorTransfer && color.hdrPeakNits === hdrPeakNits) return;
+    this.lastEmitted = color;
+    relayToSocket({ event: "publisher-source-update", data: color });
+  }
+
+  /** Makes viewers subscribe again, which gives them a whole picture of the new source. */
+  pushSwitchSource(operation: string): void {
+    if (!usableMainWindow()) return;
+    const sourceType = this.read(operation, () => this.getEngine()?.getStatus?.()?.source?.video?.type);
+    relayToSocket({ event: "switch-source", data: sourceType ? { sourceType } : {} });
+  }
+
+  private read<Value>(operation: string, look: () => Value): Value | undefined {
+    try {
+      return look();
+    } catch (error) {
+      log.debug(`Reading the source after ${operation} failed:`, error);
+      return undefined;
+    }
+  }
+}

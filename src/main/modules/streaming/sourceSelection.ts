@@ -1,0 +1,114 @@
+import { existsSync } from "node:fs";
+import type { NativeCallResult, SelectWindowResult } from "../../../shared/desktopApi";
+import { createLogger } from "../core/logging";
+import { callEngine, engineFailure, missingMethod } from "../native/callEngine";
+import type { NativeEngine } from "../native/nativeEngine";
+import type { ScreenshareBitrate } from "./screenshareBitrate";
+import type { SourceAnnouncer } from "./sourceAnnouncer";
+
+const log = createLogger("StreamingHandlers");
+
+interface SourceSelectionNeeds {
+  getEngine(): NativeEngine | null;
+  announcer: SourceAnnouncer;
+  bitrate: ScreenshareBitrate;
+  /** Must not fail. */
+  forcePublisherKeyframe(): Promise<boolean>;
+}
+
+/** An engine's answer to the choice of a window, in one form. */
+export function normalizeSelectWindowSourceResult(answer: unknown): SelectWindowResult {
+  if (answer === true) return { success: true };
+  if (typeof answer === "object" && answer !== null) return answer as SelectWindowResult;
+  return { success: false, reason: "id_not_in_list" };
+}
+
+/** Chooses what is captured. The engine's status describes the new source as soon as a call returns. */
+export class SourceSelection {
+  constructor(private readonly needs: SourceSelectionNeeds) {}
+
+  selectScreenSource(displayId = 0): NativeCallResult {
+    log.info("Selecting screen source:", displayId);
+    const answer = callEngine(this.needs.getEngine(), "selectScreenSource", { displayId });
+    if (answer.success) this.followUp("selectScreenSource");
+    return answer;
+  }
+
+  selectWindowSource(windowId: number): SelectWindowResult {
+    log.info("Selecting window source:", windowId);
+    const engine = this.needs.getEngine();
+    const missing = missingMethod(engine, "selectWindowSource");
+    if (missing) return { ...missing, reason: "capturer_create_failed" };
+    try {
+      const result = normalizeSelectWindowSourceResult(engine?.selectWindowSource?.(windowId));
+      if (result.success === true) this.followUp("selectWindowSource");
+      return result;
+    } catch (error) {
+      const failure = engineFailure("selectWindowSource", error, { windowId });
+      return { ...failure, reason: "capturer_create_failed" };
+    }
+  }
+
+  selectFileSource(filePath: string): NativeCallResult {
+    const engine = this.needs.getEngine();
+    const missing = missingMethod(engine, "selectFileSource");
+    if (missing) return missing;
+    if (!filePath || !existsSync(filePath)) {
+      log.warn("File not found:", filePath);
+      return { success: false, error: `File not found: ${filePath}` };
+    }
+    try {
+      const answer: unknown = engine?.selectFileSource?.(filePath);
+      if (answer) {
+        log.info("File source selected:", filePath);
+        seekToFirstFrame(engine);
+        this.followUp("selectFileSource");
+        void this.needs.forcePublisherKeyframe();
+      }
+      return { success: answer === true };
+    } catch (error) {
+      return engineFailure("selectFileSource", error, { filePath });
+    }
+  }
+
+  selectPremiereSource(): NativeCallResult {
+    const engine = this.needs.getEngine();
+    const missing = missingMethod(engine, "selectPremiereSource");
+    if (missing) return missing;
+    try {
+      const answer: unknown = engine?.selectPremiereSource?.();
+      if (answer) {
+        log.info("Premiere source selected");
+        this.followUp("selectPremiereSource");
+      }
+      return { success: answer === true };
+    } catch (error) {
+      return engineFailure("selectPremiereSource", error);
+    }
+  }
+
+  clearSource(): NativeCallResult {
+    log.info("Clearing source");
+    const engine = this.needs.getEngine();
+    if (engine?.clearSource) this.needs.announcer.forgetColor();
+    const answer = callEngine(engine, "clearSource");
+    log.info("Source cleared:", answer.success);
+    return answer;
+  }
+
+  private followUp(operation: string): void {
+    this.needs.announcer.pushPublisherSourceUpdate(operation);
+    this.needs.announcer.pushSwitchSource(operation);
+    this.needs.bitrate.syncScreenshareBitrate(operation);
+  }
+}
+
+/** Some files begin later than zero: before that there is no frame to show. */
+function seekToFirstFrame(engine: NativeEngine | null): void {
+  try {
+    const startTime = engine?.getStatus?.()?.source?.video?.playback?.startTime ?? 0;
+    if (startTime > 0) engine?.seekTo?.(startTime);
+  } catch (error) {
+    log.debug("Seeking to the first frame failed:", error);
+  }
+}
