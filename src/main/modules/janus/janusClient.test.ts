@@ -1,0 +1,94 @@
+import { once } from "node:events";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { ensureValidToken } from "./ensureValidToken";
+import { JanusClient } from "./janusClient";
+import { type ScriptedGateway, startScriptedGateway } from "./scriptedGateway";
+
+const inSeconds = (seconds: number) => Math.floor(Date.now() / 1000) + seconds;
+
+let gateway: ScriptedGateway;
+let client: JanusClient;
+let tokens: number;
+
+beforeEach(async () => {
+  for (const method of ["log", "warn", "error"] as const) vi.spyOn(console, method).mockReturnValue();
+  gateway = await startScriptedGateway();
+  tokens = 0;
+  client = new JanusClient({
+    url: gateway.url,
+    userAgent: "page",
+    reconnectDelay: 20,
+    maxReconnectAttempts: 3,
+    isOnline: () => true,
+    fetchToken: async () => `${inSeconds(3600)},${++tokens}`,
+  });
+  client.on("error", () => {});
+  await client.connect();
+});
+afterEach(async () => {
+  client.disconnect();
+  await gateway.stop();
+});
+
+const refused = { janus: "error", error: { code: 403, reason: "Unauthorized" } };
+const kinds = () => gateway.requests.map(({ janus }) => janus);
+
+test.each([
+  ["used up to the last 300 s", 302, "old"],
+  ["renewed from then on", 300, "new"],
+])("a token is %s", async (_rule, seconds, expected) => {
+  const old = `${inSeconds(seconds)},old`;
+  expect(await ensureValidToken(old, { fetchToken: async () => "new" })).toContain(expected);
+});
+
+test("requests refused at the same time share one new token, and go out once more", async () => {
+  gateway.script = ({ token }) => (token?.endsWith(",1") ? [refused] : undefined);
+  await Promise.all([client.createSession(), client.createSession()]);
+  expect(tokens).toBe(2);
+
+  gateway.script = () => [refused];
+  gateway.requests = [];
+  await expect(client.createSession()).rejects.toThrow("Unauthorized");
+  expect(kinds()).toEqual(["create", "create"]);
+});
+
+test("a failed attempt to reconnect leads to one next attempt, and what was asked meanwhile is sent", async () => {
+  await client.attach("plugin");
+  let refusals = 1;
+  gateway.script = ({ janus }) => (janus === "create" && refusals-- > 0 ? [{ janus: "error" }] : undefined);
+  gateway.requests = [];
+  const reconnected = once(client, "reconnected");
+  gateway.cut();
+  await once(client, "disconnected");
+  const asked = client.sendRequest({ janus: "info" });
+  await reconnected;
+  expect(await asked).toMatchObject({ janus: "success" });
+  expect(gateway.connections).toBe(3);
+  expect(kinds()).toEqual(["info", "create", "create"]);
+});
+
+test("who waits for the gateway hears of its loss at once, and of the end of the client", async () => {
+  gateway.script = () => [];
+  const lost = client.createSession();
+  await expect.poll(kinds).toEqual(["create"]);
+  gateway.cut();
+  await expect(lost).rejects.toThrow("closed");
+
+  const queued = client.sendRequest({ janus: "info" });
+  client.disconnect();
+  await expect(queued).rejects.toThrow("closed");
+  await new Promise((resolve) => setTimeout(resolve, 60));
+  expect(gateway.connections).toBe(1);
+});
+
+test("only the time-out of its own session counts", async () => {
+  const session = await client.createSession();
+  gateway.send({ janus: "timeout", session_id: session + 1 });
+  expect(await client.attach("plugin")).toBeGreaterThan(session);
+  expect(gateway.connections).toBe(1);
+
+  const reconnected = once(client, "reconnected");
+  gateway.send({ janus: "timeout", session_id: session });
+  await reconnected;
+  expect(gateway.connections).toBe(2);
+});

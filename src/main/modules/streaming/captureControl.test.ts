@@ -1,0 +1,153 @@
+import type { BrowserWindow } from "electron";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { EngineSourceVideo } from "../../../shared/streamingStatus";
+import { Windows } from "../core/state";
+import type { NativeEngine } from "../native/nativeEngine";
+import { CaptureControl } from "./captureControl";
+import { ScreenshareBitrate } from "./screenshareBitrate";
+import { SourceAnnouncer } from "./sourceAnnouncer";
+import { SourceSelection } from "./sourceSelection";
+
+let source: EngineSourceVideo;
+let engine: NativeEngine;
+/** What reached the service, and the bitrates that reached the engine. */
+let seen: unknown[];
+
+beforeEach(() => {
+  for (const method of ["log", "warn", "error"] as const) vi.spyOn(console, method).mockReturnValue();
+  source = { type: "none" };
+  seen = [];
+  engine = {
+    getStatus: () => ({ source: { video: source } }),
+    setVideoBitrate: (bitrate) => {
+      seen.push(bitrate);
+      return true;
+    },
+  };
+  const send = (_event: string, { event, data }: { event: string; data: object }) =>
+    seen.push([event, ...Object.values(data)].join(" "));
+  Windows.setMainWindow({ isDestroyed: () => false, webContents: { send } } as unknown as BrowserWindow);
+});
+afterEach(() => Windows.setMainWindow(null));
+
+const getEngine = () => engine;
+
+function openSources() {
+  const bitrate = new ScreenshareBitrate(getEngine);
+  const announcer = new SourceAnnouncer(getEngine);
+  const sources = new SourceSelection({
+    getEngine,
+    announcer,
+    bitrate,
+    forcePublisherKeyframe: async () => true,
+  });
+  /** Selects a source as the engine will describe it; answers what that caused. */
+  const select = (next: EngineSourceVideo): unknown[] => {
+    seen = [];
+    const taken = () => {
+      source = next;
+      return true;
+    };
+    Object.assign(engine, { selectScreenSource: taken, selectWindowSource: taken, selectFileSource: taken });
+    if (next.type === "screen") sources.selectScreenSource(1);
+    else if (next.type === "window") sources.selectWindowSource(1);
+    else sources.selectFileSource(import.meta.filename);
+    return seen;
+  };
+  return { bitrate, sources, select };
+}
+
+test("viewers hear of every other source, and of its colours when those change", () => {
+  const { sources, select } = openSources();
+  const hlg = { type: "file", colorTransfer: "arib-std-b67", hdrPeakNits: 900 } as const;
+  const pq = { type: "file", colorTransfer: "smpte2084", hdrPeakNits: 1000 } as const;
+  expect(select({ type: "window" })).toEqual(["switch-source window"]);
+  expect(select(hlg)).toEqual(["publisher-source-update hlg", "switch-source file"]);
+  expect(select(pq)).toEqual(["publisher-source-update pq 1000", "switch-source file"]);
+  expect(select(pq)).toEqual(["switch-source file"]);
+  expect(select({ type: "screen" })).toEqual(["publisher-source-update", "switch-source screen"]);
+
+  select(hlg);
+  engine.clearSource = () => true;
+  sources.clearSource();
+  expect(select(hlg)).toContain("publisher-source-update hlg");
+});
+
+test("the internal screenshare bitrate holds for windows and screens only", () => {
+  const { bitrate, select } = openSources();
+  select({ type: "window" });
+  seen = [];
+  bitrate.setOverride(8_000_000);
+  bitrate.setVideoBitrate(3_000_000);
+  expect(seen).toEqual([8_000_000, 8_000_000]);
+  expect(select({ type: "file" })).toContain(3_000_000);
+  expect(select({ type: "screen" })).toContain(8_000_000);
+  seen = [];
+  bitrate.setOverride(20_000_001);
+  expect(seen).toEqual([3_000_000]);
+});
+
+test("a file is shown from its first frame", () => {
+  const positions: number[] = [];
+  engine.seekTo = (seconds) => positions.push(seconds) > 0;
+  openSources().select({ type: "file", playback: { startTime: 0.5 } });
+  expect(positions).toEqual([0.5]);
+});
+
+const throws = () => {
+  throw new Error("No active video source");
+};
+
+test.each<[what: string, engine: NativeEngine, ask: (control: CaptureControl) => unknown, answer: object]>([
+  [
+    "an engine without the method",
+    {},
+    (it) => it.playback("seekTo", { timeInSeconds: 1 }),
+    { success: false, error: "seekTo not available in native addon" },
+  ],
+  [
+    "a throw",
+    { pausePlayback: throws },
+    (it) => it.playback("pausePlayback"),
+    { success: false, error: "No active video source" },
+  ],
+  [
+    "anything but true is no success",
+    { setVideoFPS: () => 1 as unknown as boolean },
+    (it) => it.setVideoFPS(30),
+    { success: false },
+  ],
+  [
+    "a picture that is too small",
+    { setVideoResolution: () => true },
+    (it) => it.setVideoResolution(1280, 300),
+    { success: false, error: "Invalid resolution dimensions: 1280x300" },
+  ],
+  [
+    "the position after a step",
+    { stepForward: () => true, getStatus: () => ({ source: { video: { playback: { currentTime: 2 } } } }) },
+    (it) => it.stepFrame("stepForward"),
+    { success: true, currentTime: 2 },
+  ],
+  [
+    "a watermark in part",
+    { getWatermark: () => ({ content: "", positionX: 0 }) },
+    (it) => it.getWatermark(),
+    { success: true, watermark: "", positionX: 0, positionY: 0.85 },
+  ],
+])("answers the page: %s", (_what, withMethods, ask, answer) => {
+  expect(ask(new CaptureControl(() => withMethods))).toEqual(answer);
+});
+
+test.each([
+  [false, { success: false, reason: "id_not_in_list" }],
+  [
+    { success: false, reason: "select_source_refused" },
+    { success: false, reason: "select_source_refused" },
+  ],
+])("a refused window is not announced (%j)", (answer, expected) => {
+  const { sources } = openSources();
+  engine.selectWindowSource = () => answer;
+  expect(sources.selectWindowSource(5)).toEqual(expected);
+  expect(seen).toEqual([]);
+});

@@ -1,0 +1,134 @@
+import { once } from "node:events";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { PublishTelemetryEvent } from "../../../shared/publishTelemetry";
+import { JanusClient } from "../janus/janusClient";
+import { type ScriptedGateway, startScriptedGateway } from "../janus/scriptedGateway";
+import type { NativeEngine } from "../native/nativeEngine";
+import { PublishControl } from "./publishControl";
+import { PublishTelemetry } from "./publishTelemetry";
+
+let gateway: ScriptedGateway;
+let control: PublishControl;
+let clients: JanusClient[];
+let calls: string[];
+let told: string[];
+
+beforeEach(async () => {
+  for (const method of ["log", "warn", "error"] as const) vi.spyOn(console, method).mockReturnValue();
+  gateway = await startScriptedGateway();
+  clients = [];
+  calls = [];
+  told = [];
+  const called = (name: string) => () => {
+    calls.push(name);
+    return true;
+  };
+  const engine: NativeEngine = {
+    createOffer: async () => {
+      calls.push("offer");
+      return "offer";
+    },
+    setRemoteAnswer: async () => {},
+    startStreaming: called("start"),
+    stopStreaming: called("stop"),
+    closePeerConnection: async () => called("close")(),
+  };
+  const telemetry = new PublishTelemetry({
+    loadEngine: () => engine,
+    send: (event: PublishTelemetryEvent) => {
+      if (event.type === "error") told.push(event.code);
+      if (event.type === "end") told.push(event.reason);
+    },
+  });
+  control = new PublishControl({
+    telemetry,
+    loadEngine: () => engine,
+    createClient(url) {
+      const client = new JanusClient({
+        url,
+        userAgent: "page",
+        reconnectDelay: 20,
+        isOnline: () => true,
+        fetchToken: async () => "9999999999,token",
+      });
+      clients.push(client);
+      return client;
+    },
+  });
+});
+afterEach(async () => {
+  await control.stop();
+  await gateway.stop();
+});
+
+const payload = () => ({ "streaming.janusUrl": gateway.url, "streaming.roomId": "1" });
+const running = ["offer", "start"];
+const ended = ["stop", "close"];
+
+test("a start that is replaced ends quietly, and the newer one stays", async () => {
+  const attached = gateway.requests;
+  gateway.script = ({ body }) => (body?.request === "join" ? [{ janus: "ack" }] : undefined);
+  const first = control.start(payload());
+  await expect.poll(() => attached.some(({ body }) => body?.request === "join")).toBe(true);
+  gateway.script = () => undefined;
+  const newer = await Promise.all([control.start(payload()), control.start(payload())]);
+
+  expect(await first).toEqual({ success: false, error: "Timeout waiting for room join" });
+  expect(newer.map(({ success }) => success)).toEqual([false, true]);
+  expect(calls).toEqual(running);
+  expect(told).toEqual([]);
+  expect(clients.map(({ isConnected }) => isConnected)).toEqual([false, true]);
+});
+
+test("a refusal after the acknowledgement fails the start, and closes the engine's connection", async () => {
+  const error = "Maximum number of publishers (1) already reached";
+  gateway.script = ({ body, handle_id }) =>
+    body?.request === "configure"
+      ? [
+          { janus: "ack" },
+          { janus: "event", sender: handle_id, plugindata: { data: { error, error_code: 432 } } },
+        ]
+      : undefined;
+  expect(await control.start(payload())).toEqual({ success: false, error: `${error} (code: 432)` });
+  expect(calls).toEqual(["offer", ...ended]);
+  expect(told).toEqual(["janus_error", "start_failed"]);
+});
+
+test("a live publish comes back after an outage with a failed attempt", async () => {
+  await control.start(payload());
+  let refusals = 1;
+  gateway.script = ({ janus }) => (janus === "create" && refusals-- > 0 ? [{ janus: "error" }] : undefined);
+  gateway.cut();
+  await expect.poll(() => calls).toEqual([...running, ...running]);
+});
+
+test("a stop while the gateway is away ends the engine's sending, and nothing comes back", async () => {
+  await control.start(payload());
+  gateway.cut();
+  await once(clients[0] as JanusClient, "disconnected");
+  expect(await control.stop()).toEqual({ success: true });
+  await new Promise((resolve) => setTimeout(resolve, 60));
+  expect(calls).toEqual([...running, ...ended]);
+  expect(gateway.connections).toBe(1);
+});
+
+test("a stop during a restore leaves the engine idle", async () => {
+  await control.start(payload());
+  gateway.script = ({ janus }) => (janus === "attach" ? [] : undefined);
+  gateway.requests = [];
+  gateway.cut();
+  await expect.poll(() => gateway.requests.some(({ janus }) => janus === "attach")).toBe(true);
+  await control.stop();
+  expect(calls).toEqual([...running, ...ended]);
+});
+
+test("the gateway's hangup during a stop does not end the engine's connection twice", async () => {
+  await control.start(payload());
+  gateway.script = ({ janus, body, handle_id }) => {
+    if (body?.request === "unpublish") return [{ janus: "hangup", sender: handle_id }, { janus: "ack" }];
+    return janus === "detach" ? [{ janus: "success" }] : undefined;
+  };
+  await control.stop();
+  expect(calls).toEqual([...running, ...ended]);
+  expect(told).toEqual(["user_stop"]);
+});

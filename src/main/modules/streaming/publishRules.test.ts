@@ -1,0 +1,56 @@
+import { expect, test } from "vitest";
+import { janusTarget, probeRoute, turnTargets } from "./networkDiagnostics";
+import { startFailure } from "./startFailure";
+import { readStartPayload } from "./startPayload";
+
+test.each([
+  ["V2 native addon not available", { code: "native_unavailable" }],
+  ["Failed to join room: no such room (code: 426)", { code: "janus_error", janusCode: 426 }],
+  ["Timeout waiting for room join", { code: "join_timeout" }],
+  ["The engine failed to create offer: not connected", { code: "offer_failed" }],
+  ["getaddrinfo ENOTFOUND gateway", { code: "ws_error" }],
+  ["Connection refused", { code: "ws_error" }],
+  ["Request timeout", { code: "start_error" }],
+])("a start that fails with '%s'", (message, failure) => {
+  expect(startFailure(new Error(message))).toEqual({ message, ...failure });
+});
+
+test.each([
+  ["flat keys first", { "streaming.roomId": 42, roomId: "7", "streaming.pin": "", pin: "p" }, "42", "p"],
+  ["a nested PIN", { roomId: "7", streaming: { pin: "nested" }, pin: "plain" }, "7", "nested"],
+  ["nothing", null, undefined, undefined],
+])("the start payload: %s", (_rule, payload, roomId, pin) => {
+  expect(readStartPayload(payload)).toMatchObject({ roomId, pin, iceServers: [], janusUrl: "" });
+});
+
+test("the first four TURN hosts are looked at, none with a name before an at sign", () => {
+  const servers = [
+    { urls: ["stun:s:1", "turn:A.example:99?transport=tcp", "turns:a.example:5"] },
+    { urls: "turn:user@secret" },
+    { url: "turns:[2001:DB8::1]:443" },
+    { urls: ["turn://c", "turn:d", "turn:e"] },
+  ];
+  expect(turnTargets(servers).map(({ host, port }) => `${host} ${port}`)).toEqual([
+    "a.example 99",
+    "2001:db8::1 443",
+    "c 3478",
+    "d 3478",
+  ]);
+});
+
+test.each([
+  ["wss://gw.example/janus", "gw.example 443"],
+  ["ws://[::1]/janus", "::1 80"],
+  ["ws://gw:8188", "gw 8188"],
+  ["nowhere", undefined],
+])("the gateway's route for %s", (url, expected) => {
+  const target = janusTarget(url);
+  expect(target && `${target.host} ${target.port}`).toBe(expected);
+});
+
+test("a route names the local address, or why there is none", async () => {
+  const target = { target: "janus", host: "127.0.0.1", port: 9 } as const;
+  expect(await probeRoute(target)).toMatchObject({ localAddress: "127.0.0.1" });
+  const unknown = await probeRoute({ ...target, host: "no-such-host.invalid" });
+  expect(unknown).toMatchObject({ error: expect.stringMatching(/^(E[A-Z_]+|timeout)$/) });
+});
