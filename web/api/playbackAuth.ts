@@ -1,4 +1,4 @@
-import { isFramed } from "../platform/platform";
+import { isSafariInFrame } from "../platform/platform";
 import { isApiError } from "./errors";
 import { requestPlaybackCookie } from "./playbackCookieRequest";
 import { type PlaybackScope, scopeFromPath, scopeKey, withoutBucketPrefix } from "./playbackScope";
@@ -256,8 +256,6 @@ export function createPlaybackAuth(options: PlaybackAuthOptions) {
   };
 }
 
-const isSafariFrame = () => isFramed() && /^(?!.*(chrome|android)).*safari/i.test(navigator.userAgent);
-
 const isPage = typeof window !== "undefined";
 
 export const {
@@ -277,5 +275,5 @@ export const {
 } = createPlaybackAuth({
   requestCookie: requestPlaybackCookie,
   pageOrigin: isPage ? window.location.origin : "http://localhost",
-  isCookielessFrame: isPage && isSafariFrame(),
+  isCookielessFrame: isPage && isSafariInFrame(),
 });

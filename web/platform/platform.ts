@@ -109,6 +109,11 @@ export function isSafari(): boolean {
   return /safari/i.test(userAgent()) && !/chrome|chromium/i.test(userAgent());
 }
 
+/** There the browser sends no cookies to the page's own service. */
+export function isSafariInFrame(): boolean {
+  return isFramed() && /^(?!.*(chrome|android)).*safari/i.test(userAgent());
+}
+
 export function hasWebKitMediaKeys(): boolean {
   return hostWindow().WebKitMediaKeys !== undefined;
 }

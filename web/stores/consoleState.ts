@@ -5,3 +5,9 @@ export const integrationPanelAtom = atom<IntegrationPanel>(IntegrationPanel.Defa
 
 /** The desktop console's main window is in its compact form. */
 export const mainWindowCollapsedAtom = atom(false);
+
+/** The console's right-hand panel shows the smooth-streaming settings instead of the security settings. */
+export const smoothStreamingPanelAtom = atom(false);
+
+/** A window or screen is shared with its system audio. */
+export const shareAudioAtom = atom(true);

@@ -5,6 +5,8 @@ import { mergeClassNames } from "./mergeClassNames";
 export interface Choice<Value extends string> {
   value: Value;
   label: ReactNode;
+  /** For a label that is an icon. */
+  ariaLabel?: string;
   /** A small second line. */
   detail?: ReactNode;
   disabled?: boolean;
@@ -19,7 +21,7 @@ interface ChoiceGroupProps<Value extends string> {
   className?: string;
 }
 
-/** A few choices side by side, one of them pressed. */
+/** A few choices side by side, one of them pressed; "grid-flow-row grid-cols-3" breaks them into rows. */
 export function ChoiceGroup<Value extends string>({
   label,
   value,
@@ -48,6 +50,7 @@ export function ChoiceGroup<Value extends string>({
         <ToggleGroup.Item
           key={choice.value}
           value={choice.value}
+          aria-label={choice.ariaLabel}
           disabled={choice.disabled}
           className={mergeClassNames(
             "flex min-h-8 flex-col items-center justify-center rounded-sm px-2 text-body-sm font-medium text-ink-muted transition-colors hover:text-ink",

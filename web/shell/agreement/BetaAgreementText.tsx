@@ -3,7 +3,7 @@ import { settings } from "../../platform/settings";
 
 function Section({ title, children }: { title: string; children: ReactNode }) {
   return (
-    <li className="mt-5">
+    <li className="mt-5 [&::marker]:text-body-md [&::marker]:font-semibold">
       <h2 className="mb-1.5 inline text-body-md font-semibold">{title}</h2>
       <div className="mt-1.5 flex flex-col gap-2">{children}</div>
     </li>
@@ -34,7 +34,7 @@ export function BetaAgreementText() {
         PLEASE SCROLL DOWN AND READ THE WHOLE AGREEMENT. CHOOSE "ACCEPT" IF YOU AGREE TO ALL OF ITS TERMS. IF
         YOU DO NOT AGREE, CHOOSE "EXIT" AND DO NOT USE THE SOFTWARE.
       </p>
-      <ol className="list-inside list-decimal marker:font-semibold">
+      <ol className="list-inside list-decimal">
         <Section title="Purpose">
           <p>
             Tessavon gives you the Software before its general release so that you can try it and tell

@@ -1,0 +1,33 @@
+import { Volume2, VolumeX } from "lucide-react";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { desktopBridge } from "../../platform/desktopBridge";
+import { shareAudioAtom } from "../../stores/consoleState";
+import { useAtom } from "../../stores/sharedStore";
+import { IconButton } from "../../ui/IconButton";
+
+export function AudioShareToggle() {
+  const [shared, setShared] = useAtom(shareAudioAtom);
+
+  function toggle() {
+    const enabled = !shared;
+    setShared(enabled);
+    const streaming = desktopBridge()?.streaming;
+    if (!streaming?.setAudioEnabled) return;
+    streaming
+      .setAudioEnabled(enabled)
+      .catch((error: unknown) => console.warn("The shared audio was not switched:", error));
+    mixpanelService.track(MixpanelEvent.DesktopEnableStreamAudio, { enabled });
+  }
+
+  return (
+    <IconButton
+      label={shared ? "Share with no audio" : "Share with audio"}
+      title={shared ? "Sharing with audio" : "Share with audio"}
+      pressed={shared}
+      onClick={toggle}
+    >
+      {shared ? <Volume2 size={16} /> : <VolumeX size={16} />}
+    </IconButton>
+  );
+}

@@ -1,0 +1,50 @@
+import type { DamType } from "../../stores/vocabulary";
+
+export type ReadyStatus = "ready" | "failed" | "queued" | "buffering" | "removing" | "claiming" | "starting";
+
+/** "local" lies in the service's storage, "webrtc" is played from this computer in real time. */
+export type ReadySource =
+  "local" | "mediapackage" | "webrtc" | "frameio" | "box" | "iconik" | "flowpt" | "screenshare";
+
+/** Anything that can be presented, as one row of a list. */
+export interface ReadyItem {
+  id: string;
+  name: string;
+  status: ReadyStatus;
+  source: ReadySource;
+  /** A click may present it. */
+  selectable: boolean;
+  /** Why it is not selectable. */
+  disabledReason?: string;
+  thumbnailUrl?: string;
+  vttUrl?: string;
+  durationLabel?: string;
+  sizeLabel?: string;
+  /** 0 to 100 */
+  bufferingPercent?: number;
+  drmWarming?: boolean;
+  /** Enough of the file is stored to start presenting. */
+  hasEnoughSegments?: boolean;
+  stepPhase?: "converting" | "buffering";
+  convertPercent?: number;
+  convertStageLabel?: string;
+  /** Milliseconds since the epoch, like `expiresAt`. */
+  addedAt?: number;
+  expiresAt?: number;
+  /** It will be presented with DRM. */
+  isDrm?: boolean;
+  /** The stored copy was made with DRM; absent when that is unknown. */
+  drmProtected?: boolean;
+  error?: string;
+  warning?: string;
+  assetId?: string;
+  mediaPackageChannelId?: string;
+  playbackMode?: string;
+  isCustomerBucket?: boolean;
+  sourceDamType?: typeof DamType.LOCAL;
+  sourceAssetId?: string;
+  /** The largest distance between two key frames, in seconds. */
+  keyframeGapSec?: number;
+  subtitle?: string;
+  isScreen?: boolean;
+}

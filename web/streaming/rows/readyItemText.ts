@@ -1,0 +1,74 @@
+import type { ReadyItem, ReadyStatus } from "./readyItem";
+
+/** Longer gaps make a jump in a real-time file land on a wrong picture. */
+export const KEYFRAME_GAP_LIMIT_SECONDS = 10;
+
+const BUSY: ReadonlySet<ReadyStatus> = new Set(["buffering", "claiming", "starting", "removing"]);
+
+const STAGE_LABELS: Record<string, string> = {
+  transmuxing: "Transmuxing",
+  transcoding: "Converting",
+  "preparing-audio": "Preparing audio",
+};
+
+export function convertStageLabel(stage?: string): string | undefined {
+  return stage !== undefined && Object.hasOwn(STAGE_LABELS, stage) ? STAGE_LABELS[stage] : undefined;
+}
+
+export const isBusyItem = ({ status }: ReadyItem): boolean => BUSY.has(status);
+
+export function hasKeyframeWarning({ source, keyframeGapSec = 0 }: ReadyItem): boolean {
+  return source === "webrtc" && keyframeGapSec > KEYFRAME_GAP_LIMIT_SECONDS;
+}
+
+/** "12 s", or "2:05" from a minute on. */
+export function keyframeGapLabel(seconds: number): string {
+  const whole = Math.round(seconds);
+  if (whole < 60) return `${whole} s`;
+  return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, "0")}`;
+}
+
+export interface SecondLine {
+  /** Shown side by side. */
+  parts: string[];
+  /** Which signs may follow: none after a reason or a failure but DRM after a reason. */
+  kind: "reason" | "failure" | "state";
+}
+
+export function secondLineOf(item: ReadyItem, retryable: boolean): SecondLine {
+  if (item.disabledReason) return { kind: "reason", parts: [item.disabledReason] };
+  if (item.status === "failed") return { kind: "failure", parts: [failureText(item, retryable)] };
+  return { kind: "state", parts: stateParts(item).filter((part) => part !== undefined) };
+}
+
+function failureText(item: ReadyItem, retryable: boolean): string {
+  if (item.error) return item.error;
+  return retryable
+    ? "Upload failed. Click to try again."
+    : "Upload failed — remove and try a different file.";
+}
+
+function stateParts(item: ReadyItem): (string | undefined)[] {
+  const buffering = `Buffering: ${item.bufferingPercent ?? 0}%`;
+  const isConverting = item.stepPhase === "converting";
+  const convertPercent = item.convertPercent ?? 0;
+  if (item.status === "removing") return ["Removing..."];
+  if (item.status === "claiming") return ["Claiming..."];
+  if (item.status === "starting") return [item.drmWarming ? "Warming DRM..." : "Starting..."];
+  if (item.status === "queued") return ["Queued"];
+  if (item.drmWarming && !(isConverting && convertPercent < 100)) return ["Warming DRM..."];
+  if (isConverting) {
+    return ["Step 1/2", `${convertStageLabel(item.convertStageLabel) ?? "Converting"}: ${convertPercent}%`];
+  }
+  if (item.stepPhase) return ["Step 2/2", buffering];
+  if (item.status === "buffering" && item.hasEnoughSegments) return ["Ready", buffering];
+  if (item.status === "ready" && item.source !== "screenshare") {
+    return ["Ready", item.durationLabel, item.sizeLabel];
+  }
+  return [
+    item.subtitle,
+    item.durationLabel,
+    item.sizeLabel,
+    item.status === "buffering" ? buffering : undefined,
+  ];
+}

@@ -1,0 +1,67 @@
+import { Volume2, VolumeX } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { IconButton } from "./IconButton";
+import { Slider } from "./Slider";
+
+const CLOSE_DELAY_MS = 120;
+
+interface PlayerVolumeControlProps {
+  /** 0 to 1 */
+  volume: number;
+  isMuted: boolean;
+  disabled?: boolean;
+  onMuteToggle: () => void;
+  onVolumeChange?: (volume: number) => void;
+  /** When the thumb is let go. */
+  onVolumeChangeEnd?: (volume: number) => void;
+}
+
+/** A mute button; its volume slider stands above it while the pointer or the focus is there. */
+export function PlayerVolumeControl({
+  volume,
+  isMuted,
+  disabled = false,
+  onMuteToggle,
+  onVolumeChange,
+  onVolumeChangeEnd,
+}: PlayerVolumeControlProps) {
+  const [open, setOpen] = useState(false);
+  const closing = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(closing.current), []);
+  const silent = isMuted || volume === 0 || disabled;
+
+  function enter() {
+    clearTimeout(closing.current);
+    if (!disabled) setOpen(true);
+  }
+
+  // The pointer crosses a gap on its way to the slider.
+  function leave() {
+    clearTimeout(closing.current);
+    closing.current = setTimeout(() => setOpen(false), CLOSE_DELAY_MS);
+  }
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: only shows what the button and the slider offer
+    <div className="relative" onPointerEnter={enter} onPointerLeave={leave} onFocus={enter} onBlur={leave}>
+      <IconButton label={silent ? "Unmute" : "Mute"} disabled={disabled} onClick={onMuteToggle}>
+        {silent ? <VolumeX size={16} /> : <Volume2 size={16} />}
+      </IconButton>
+      {open && !disabled && (
+        <div className="absolute bottom-full left-1/2 z-40 mb-1 flex h-28 w-8 -translate-x-1/2 justify-center rounded-md bg-popover py-3 shadow-popover">
+          <Slider
+            aria-label="Volume"
+            orientation="vertical"
+            thumbSize="md"
+            min={0}
+            max={1}
+            step={0.01}
+            value={[isMuted ? 0 : volume]}
+            onValueChange={([value = 0]) => onVolumeChange?.(value)}
+            onValueCommit={([value = 0]) => onVolumeChangeEnd?.(value)}
+          />
+        </div>
+      )}
+    </div>
+  );
+}
