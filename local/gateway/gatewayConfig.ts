@@ -34,10 +34,6 @@ export function gatewayConfig({
   token_auth_secret = "${tokenSecret}"
   session_timeout = ${sessionTimeoutSeconds}
 }
-nat: {
-  # Everybody who takes part runs on this machine.
-  ice_enforce_list = "lo"
-}
 plugins: { disable = "${libraries(UNUSED_PLUGINS)}" }
 transports: { disable = "${libraries(UNUSED_TRANSPORTS)}" }
 loggers: { disable = "libjanus_jsonlog.so" }

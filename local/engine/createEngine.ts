@@ -1,0 +1,357 @@
+import type { EngineCandidate, NativeEngine } from "../../src/main/modules/native/nativeEngine";
+import type { BlockedProcessState } from "../../src/shared/desktopApi";
+import type { ConnectionStatus, StreamingStatus } from "../../src/shared/streamingStatus";
+import { DisplaySource } from "./displaySource";
+import { describeWindow, listDisplayWindows } from "./displayWindows";
+import { FileSource } from "./fileSource";
+import { LoopbackPreview } from "./loopbackPreview";
+import { MediaFeed, type MediaOutput } from "./mediaFeed";
+import type { MediaSource } from "./mediaSource";
+import { PlaybackClock } from "./playbackClock";
+import { probeFile } from "./probeFile";
+import { Publisher } from "./publisher";
+import { type OutboundVideo, publisherStats } from "./publisherStats";
+import { watchSwitches } from "./switches";
+import { TEST_SIZE, TestSource } from "./testSource";
+import { Watermark } from "./watermark";
+
+type Source = NonNullable<StreamingStatus["source"]>;
+
+const NO_SOURCE: Source = { video: { type: "none" }, audio: { active: false } };
+const CAPTURE_FPS = 30;
+/** The playbar follows the position; four times a second looks steady and costs little. */
+const PLAYING_REPORT_MS = 250;
+const PUBLISHING_REPORT_MS = 1_000;
+/** Encoding larger pictures in software takes a core each; `ENGINE_MAX_HEIGHT` lifts the limit. */
+const MAX_HEIGHT = Number(process.env.ENGINE_MAX_HEIGHT) || 720;
+
+/** The engine's calls over real media: ffmpeg decodes and captures, WebRTC encodes and sends. */
+export function createEngine(): Omit<Required<NativeEngine>, "setOnIceCandidateError"> {
+  const output = { codec: "vp9", width: 1280, height: 720, fps: CAPTURE_FPS, bitrate: 3_000_000 };
+  let isInitialized = false;
+  let isStreaming = false;
+  let isPreviewEnabled = true;
+  let source = NO_SOURCE;
+  let clock: PlaybackClock | undefined;
+  let describePlayback = () => ({});
+  let connectionState = "closed";
+  let lastStats: OutboundVideo | undefined;
+  let stats: StreamingStatus["publisherStats"];
+
+  const listeners = {
+    status: (_status: StreamingStatus) => {},
+    blocked: (_state: BlockedProcessState) => {},
+    candidate: (_candidate: EngineCandidate) => {},
+    gatheringComplete: () => {},
+    connectionState: (_state: string) => {},
+    iceConnectionState: (_state: string) => {},
+    iceGatheringState: (_state: string) => {},
+    localCandidate: (_clientId: string, _json: string) => {},
+  };
+
+  const watermark = new Watermark();
+  const feed = new MediaFeed(pictureLimit(), output.fps);
+  feed.decorate = (picture) => watermark.draw(picture);
+  const previews = new Set<MediaOutput>();
+
+  const publisher = new Publisher(
+    {
+      candidate: (candidate) => listeners.candidate(candidate),
+      gatheringComplete: () => listeners.gatheringComplete(),
+      connectionState: (state) => {
+        connectionState = state;
+        listeners.connectionState(state);
+        changed();
+      },
+      iceConnectionState: (state) => listeners.iceConnectionState(state),
+      iceGatheringState: (state) => listeners.iceGatheringState(state),
+    },
+    output.bitrate,
+  );
+  const preview = new LoopbackPreview({
+    connected: (client) => {
+      previews.add(client);
+      if (isPreviewEnabled) feed.add(client);
+    },
+    disconnected: (client) => {
+      previews.delete(client);
+      feed.remove(client);
+    },
+    candidate: (clientId, json) => listeners.localCandidate(clientId, json),
+    changed,
+  });
+  const switches = watchSwitches((state) => listeners.blocked(state));
+
+  function pictureLimit() {
+    const scale = Math.min(1, MAX_HEIGHT / output.height);
+    return {
+      width: Math.round((output.width * scale) / 2) * 2,
+      height: Math.round((output.height * scale) / 2) * 2,
+    };
+  }
+
+  function janusStatus(): ConnectionStatus {
+    if (!isInitialized) return "uninitialized";
+    if (!publisher.output) return "disconnected";
+    if (connectionState === "failed") return "error";
+    if (connectionState !== "connected") return "connecting";
+    return isStreaming ? "publishing" : "connected";
+  }
+
+  function getStatus(): StreamingStatus {
+    const playback = describePlayback();
+    return {
+      initialized: isInitialized,
+      source: { ...source, video: { ...source.video, ...playback } },
+      output: {
+        video: { ...output, hardwareAccelerated: false },
+        audio: { enabled: feed.isAudioEnabled, codec: "opus" },
+      },
+      preview: { enabled: isPreviewEnabled },
+      publishers: {
+        janus: janusStatus(),
+        local: isInitialized ? (isPreviewEnabled ? preview.state : "disconnected") : "uninitialized",
+      },
+      ...(stats ? { publisherStats: stats } : {}),
+    };
+  }
+
+  let isReportDue = false;
+  /** Several changes of one turn make one report. */
+  function changed(): void {
+    if (isReportDue) return;
+    isReportDue = true;
+    setImmediate(() => {
+      isReportDue = false;
+      listeners.status(getStatus());
+    });
+  }
+
+  let wasPlaying = false;
+  setInterval(() => {
+    const isPlaying = clock?.isPlaying ?? false;
+    if (isPlaying || wasPlaying) changed();
+    wasPlaying = isPlaying;
+  }, PLAYING_REPORT_MS).unref();
+
+  setInterval(async () => {
+    if (!isStreaming || !publisher.output) return;
+    const now = await publisher.outboundVideo();
+    if (!now || !isStreaming) return;
+    stats = publisherStats(now, lastStats, output.bitrate);
+    lastStats = now;
+    changed();
+  }, PUBLISHING_REPORT_MS).unref();
+
+  function stopStreaming(): true {
+    isStreaming = false;
+    stats = lastStats = undefined;
+    if (publisher.output) feed.remove(publisher.output);
+    changed();
+    return true;
+  }
+
+  function present(described: Source, media: MediaSource | undefined): true {
+    feed.source?.rest();
+    feed.source = media;
+    source = described;
+    clock = undefined;
+    describePlayback = () => ({});
+    changed();
+    return true;
+  }
+
+  function captured(type: "screen" | "window" | "premiere", size = TEST_SIZE): Source {
+    const { width, height } = size;
+    const fps = CAPTURE_FPS;
+    const video = { type, width, height, fps, sourceWidth: width, sourceHeight: height, sourceFps: fps };
+    return { video, audio: { active: type === "premiere" } };
+  }
+
+  function play(work: (clock: PlaybackClock) => void): true {
+    if (!clock) throw new Error("No active video source");
+    work(clock);
+    changed();
+    return true;
+  }
+
+  return {
+    initialize(config) {
+      // Also answers a page that initialises again: what it leaves out stays.
+      Object.assign(output, config?.video);
+      feed.limit = pictureLimit();
+      feed.fps = output.fps;
+      feed.isAudioEnabled = config?.audio?.enabled ?? true;
+      isInitialized = true;
+      changed();
+      return true;
+    },
+    startStreaming() {
+      isStreaming = true;
+      if (publisher.output) feed.add(publisher.output);
+      changed();
+      return true;
+    },
+    stopStreaming,
+    getStreamingStatus: () => isStreaming,
+    getStatus,
+    onStatusChange: (callback) => {
+      listeners.status = callback;
+    },
+    checkBlockedProcesses: () => switches.blocked(),
+    onBlockedProcessesChanged: (callback) => {
+      listeners.blocked = callback;
+    },
+
+    selectScreenSource(displayId) {
+      const display = describeWindow();
+      const described = captured("screen", display);
+      return present(
+        { ...described, video: { ...described.video, displayId } },
+        display ? new DisplaySource() : new TestSource(),
+      );
+    },
+    selectWindowSource(windowId) {
+      const window = describeWindow(windowId);
+      if (process.env.DISPLAY && !window) return { success: false, reason: "id_not_in_list" };
+      if (window?.isMinimized) {
+        return {
+          success: false,
+          reason: "select_source_refused",
+          state: { isWindow: true, isCloaked: false, isMinimized: true, hasMonitor: true },
+          data: { title: window.title },
+        };
+      }
+      const described = captured("window", window);
+      return present(
+        { ...described, video: { ...described.video, windowId } },
+        window ? new DisplaySource(windowId) : new TestSource(),
+      );
+    },
+    selectFileSource(filePath) {
+      const file = probeFile(filePath);
+      if (!file) return false;
+      const { startTime, frameDuration, frameCount } = file.timeline;
+      const fileClock = new PlaybackClock(file.timeline);
+      present({ video: file.video, audio: file.audio }, new FileSource(file, fileClock));
+      clock = fileClock;
+      describePlayback = () => ({
+        playback: {
+          currentTime: fileClock.currentTime,
+          duration: frameCount * frameDuration,
+          startTime,
+          isPlaying: fileClock.isPlaying,
+          isLooping: fileClock.loops,
+          frameDurationNext: frameDuration,
+          frameDurationPrev: frameDuration,
+          frameDurationExact: file.isFrameDurationExact,
+          frameDurationNextExact: file.isFrameDurationExact,
+          frameDurationPrevExact: file.isFrameDurationExact,
+        },
+      });
+      return true;
+    },
+    selectPremiereSource: () => switches.premiere() && present(captured("premiere"), new TestSource()),
+    checkPremiereSource: () => switches.premiere(),
+    clearSource: () => present(NO_SOURCE, undefined),
+
+    pausePlayback: () => play((it) => it.pause()),
+    resumePlayback: () => play((it) => it.play()),
+    seekTo: (seconds) => play((it) => it.seekTo(seconds)),
+    setLoop: (loop) =>
+      play((it) => {
+        it.loops = loop;
+      }),
+    stepForward: () => play((it) => it.step(1)),
+    stepBackward: () => play((it) => it.step(-1)),
+
+    setVideoFPS(fps) {
+      if (!(fps > 0 && fps <= 240)) return false;
+      output.fps = feed.fps = fps;
+      changed();
+      return true;
+    },
+    setVideoBitrate(bitrate) {
+      if (!(bitrate > 0)) return false;
+      output.bitrate = bitrate;
+      publisher.setBitrate(bitrate);
+      changed();
+      return true;
+    },
+    setVideoResolution(width, height) {
+      if (!(width > 0 && height > 0)) return false;
+      Object.assign(output, { width, height });
+      feed.limit = pictureLimit();
+      changed();
+      return true;
+    },
+    setAudioEnabled(enabled) {
+      feed.isAudioEnabled = enabled;
+      changed();
+      return true;
+    },
+    setPreviewEnabled(enabled) {
+      isPreviewEnabled = enabled;
+      for (const client of previews) enabled ? feed.add(client) : feed.remove(client);
+      changed();
+      return true;
+    },
+    setWatermark: (content) => watermark.write(content),
+    getWatermark: () => watermark.description,
+    // Pictures have eight bits here, whatever the choice.
+    setHdrEnabled: () => {},
+
+    setIceServers(servers) {
+      publisher.iceServers = servers;
+    },
+    async createOffer() {
+      if (publisher.output) feed.remove(publisher.output);
+      connectionState = "new";
+      const offer = await publisher.createOffer();
+      if (isStreaming && publisher.output) feed.add(publisher.output);
+      changed();
+      return offer;
+    },
+    setRemoteAnswer: (sdp) => publisher.setRemoteAnswer(sdp),
+    addIceCandidate: (...candidate) => publisher.addIceCandidate(...candidate),
+    async closePeerConnection() {
+      if (publisher.output) feed.remove(publisher.output);
+      publisher.close();
+      changed();
+    },
+    async getPublisherStatsReport() {
+      const entries = await publisher.statistics();
+      return entries.length > 0 ? JSON.stringify(entries) : "";
+    },
+    setOnIceCandidate: (callback) => {
+      listeners.candidate = callback;
+    },
+    setOnIceGatheringComplete: (callback) => {
+      listeners.gatheringComplete = callback;
+    },
+    setOnConnectionStateChange: (callback) => {
+      listeners.connectionState = callback;
+    },
+    setOnIceConnectionStateChange: (callback) => {
+      listeners.iceConnectionState = callback;
+    },
+    setOnIceGatheringStateChange: (callback) => {
+      listeners.iceGatheringState = callback;
+    },
+
+    handleLocalOffer(sdp, clientId, callback) {
+      preview.answer(sdp, clientId).then(
+        (reply) => callback(null, reply),
+        (error) => callback(error),
+      );
+    },
+    handleLocalIceCandidate: (...candidate) => preview.addCandidate(...candidate),
+    disconnectLocalClient: (id) => preview.disconnect(id),
+    onLocalIceCandidate: (callback) => {
+      listeners.localCandidate = callback;
+    },
+
+    listWindows: listDisplayWindows,
+    getAppIconPng: () => "",
+  };
+}

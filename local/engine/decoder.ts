@@ -1,0 +1,84 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import type { Readable } from "node:stream";
+import { type Picture, pictureBytes, type Size } from "./picture";
+
+const running = new Set<ChildProcess>();
+process.on("exit", () => {
+  for (const child of running) child.kill("SIGKILL");
+});
+
+/** One ffmpeg that writes raw pictures of one size and, when asked to, 48 kHz stereo samples beside them. */
+export class Decoder {
+  private readonly child: ChildProcess;
+  private readonly video: Readable;
+  private hasEnded = false;
+
+  constructor(
+    /** Everything up to the outputs. */
+    inputArgs: string[],
+    readonly size: Size,
+    videoFilters: string[],
+    onSamples?: (chunk: Buffer) => void,
+  ) {
+    const filters = [
+      ...videoFilters,
+      `scale=${size.width}:${size.height}:flags=fast_bilinear`,
+      "format=yuv420p",
+    ];
+    const raw = ["-map", "0:v:0", "-vf", filters.join(","), "-f", "rawvideo", "pipe:1"];
+    const sound = ["-map", "0:a:0", "-ac", "2", "-ar", "48000", "-f", "s16le", "pipe:3"];
+    const args = [
+      "-v",
+      "error",
+      "-nostdin",
+      "-threads",
+      "2",
+      ...inputArgs,
+      ...raw,
+      ...(onSamples ? sound : []),
+    ];
+    const child = spawn("ffmpeg", args, { stdio: ["ignore", "pipe", "pipe", onSamples ? "pipe" : "ignore"] });
+    this.child = child;
+    this.video = child.stdout as Readable;
+    running.add(child);
+    child.once("error", (error) => console.warn("Decoder:", error.message));
+    child.once("close", () => {
+      running.delete(child);
+      this.hasEnded = true;
+    });
+    let complaint = "";
+    child.stderr?.on("data", (text) => {
+      complaint ||= String(text).trim();
+    });
+    child.once("exit", (code) => {
+      if (code) console.warn("Decoder:", complaint);
+    });
+    for (const stream of child.stdio) stream?.on("error", () => {}); // a killed decoder breaks its pipes
+    if (onSamples) (child.stdio[3] as Readable).on("data", onSamples);
+    this.video.read(0);
+  }
+
+  /** True when everything was written and read, or nothing more will come. */
+  get isOver(): boolean {
+    return this.hasEnded && this.video.readableLength < pictureBytes(this.size);
+  }
+
+  /** The next picture, when it is there already. While nobody asks, ffmpeg waits. */
+  next(): Picture | undefined {
+    const bytes = pictureBytes(this.size);
+    const data = this.video.read(bytes) as Buffer | null;
+    return data?.length === bytes ? { ...this.size, data } : undefined;
+  }
+
+  /** For live pictures: keeps reading, so that only the newest remains. */
+  follow(onPicture: (picture: Picture) => void): void {
+    this.video.on("readable", () => {
+      for (let picture = this.next(); picture; picture = this.next()) onPicture(picture);
+    });
+  }
+
+  close(): void {
+    this.child.kill("SIGKILL");
+    this.video.destroy();
+  }
+}

@@ -1,0 +1,69 @@
+import { Decoder } from "./decoder";
+import type { MediaSource } from "./mediaSource";
+import { fitSize, type Picture, type Size } from "./picture";
+import type { PlaybackClock } from "./playbackClock";
+import type { ProbedFile } from "./probeFile";
+import { SampleQueue } from "./sampleQueue";
+
+/** Up to this distance, decoding on is faster than starting anew at the position. */
+const READ_ON_SECONDS = 2;
+
+/** Shows the frame that the clock names. */
+export class FileSource implements MediaSource {
+  private decoder: Decoder | undefined;
+  private sound: SampleQueue | undefined;
+  private shown: Picture | undefined;
+  /** Which frame `shown` is; the decoder gives the one after it next. */
+  private shownFrame = -1;
+
+  constructor(
+    private readonly file: ProbedFile,
+    private readonly clock: PlaybackClock,
+  ) {}
+
+  picture(limit: Size): Picture | undefined {
+    const due = this.clock.frame();
+    const size = fitSize(this.file.video, limit);
+    const canReadOn =
+      this.decoder?.size.width === size.width &&
+      this.decoder.size.height === size.height &&
+      due >= this.shownFrame &&
+      (due - this.shownFrame) * this.file.timeline.frameDuration < READ_ON_SECONDS;
+    if (!canReadOn) this.startAt(due, size);
+
+    while (this.shownFrame < due) {
+      const next = this.decoder?.next();
+      if (!next) break;
+      this.shown = next;
+      this.shownFrame++;
+    }
+    return this.shown;
+  }
+
+  samples(): Int16Array | undefined {
+    return this.clock.isPlaying ? this.sound?.take(this.clock.currentTime) : undefined;
+  }
+
+  rest(): void {
+    this.decoder?.close();
+    this.decoder = undefined;
+    this.sound = undefined;
+  }
+
+  private startAt(frame: number, size: Size): void {
+    this.rest();
+    const { timeline, containerStartTime, video, audio } = this.file;
+    // A quarter of a frame early: rounded time stamps then neither lose this frame nor let the one before in.
+    const position = timeline.startTime + (frame - 0.25) * timeline.frameDuration;
+    const seek = Math.max(0, position - containerStartTime);
+    const sound = audio?.active ? new SampleQueue(seek + containerStartTime) : undefined;
+    this.sound = sound;
+    this.shownFrame = frame - 1;
+    this.decoder = new Decoder(
+      ["-ss", seek.toFixed(6), "-i", `file:${video.filePath}`],
+      size,
+      [`fps=${1 / timeline.frameDuration}`],
+      sound && ((chunk) => sound.add(chunk)),
+    );
+  }
+}

@@ -1,0 +1,84 @@
+import type { MediaSource } from "./mediaSource";
+import { blackPicture, type Picture, type Size } from "./picture";
+import { BLOCK_FRAMES } from "./sampleQueue";
+import type { AudioSource, VideoSource } from "./wrtc";
+
+export interface MediaOutput {
+  video: VideoSource;
+  audio: AudioSource;
+}
+
+const SILENCE = new Int16Array(BLOCK_FRAMES * 2);
+/** After a stall (a suspended machine, a long synchronous call) the missed sound is left out. */
+const MAX_LATE_BLOCKS = 20;
+
+/** Takes pictures and sound from the source at a steady rate and gives them to every output. */
+export class MediaFeed {
+  source: MediaSource | undefined;
+  limit: Size;
+  fps: number;
+  isAudioEnabled = true;
+  /** Changes each picture before it goes out. */
+  decorate: (picture: Picture) => void = () => {};
+
+  private readonly outputs = new Set<MediaOutput>();
+  private timer: NodeJS.Timeout | undefined;
+  private nextPictureAt = 0;
+  private nextBlockAt = 0;
+  private black: Picture;
+
+  constructor(limit: Size, fps: number) {
+    this.limit = limit;
+    this.fps = fps;
+    this.black = blackPicture(limit);
+  }
+
+  add(output: MediaOutput): void {
+    this.outputs.add(output);
+    if (this.timer) return;
+    this.nextPictureAt = this.nextBlockAt = performance.now();
+    this.tick();
+  }
+
+  remove(output: MediaOutput): void {
+    if (!this.outputs.delete(output) || this.outputs.size > 0) return;
+    clearTimeout(this.timer);
+    this.timer = undefined;
+    this.source?.rest();
+  }
+
+  private readonly tick = (): void => {
+    const now = performance.now();
+    if (now >= this.nextPictureAt) {
+      this.nextPictureAt = Math.max(this.nextPictureAt + 1000 / this.fps, now);
+      this.sendPicture();
+    }
+    if (now - this.nextBlockAt > MAX_LATE_BLOCKS * 10) this.nextBlockAt = now;
+    for (; this.nextBlockAt <= now; this.nextBlockAt += 10) this.sendSamples();
+    this.timer = setTimeout(
+      this.tick,
+      Math.min(this.nextPictureAt, this.nextBlockAt + 10) - performance.now(),
+    );
+  };
+
+  private sendPicture(): void {
+    if (this.black.width !== this.limit.width || this.black.height !== this.limit.height) {
+      this.black = blackPicture(this.limit);
+    }
+    const picture = this.source?.picture(this.limit, this.fps) ?? this.black;
+    if (picture !== this.black) this.decorate(picture);
+    for (const { video } of this.outputs) video.onFrame(picture);
+  }
+
+  private sendSamples(): void {
+    const samples = this.source?.samples();
+    const block = {
+      samples: (this.isAudioEnabled && samples) || SILENCE,
+      sampleRate: 48_000,
+      bitsPerSample: 16,
+      channelCount: 2,
+      numberOfFrames: BLOCK_FRAMES,
+    };
+    for (const { audio } of this.outputs) audio.onData(block);
+  }
+}

@@ -1,0 +1,133 @@
+import type { EngineCandidate } from "../../src/main/modules/native/nativeEngine";
+import type { IceServer } from "../../src/shared/desktopApi";
+import { withVideoBitrate } from "./answerBitrate";
+import type { MediaOutput } from "./mediaFeed";
+import type { OutboundVideo } from "./publisherStats";
+import { openPeerConnection, type PeerConnection, RTCRtpSender } from "./wrtc";
+
+export interface PublisherListener {
+  candidate(candidate: EngineCandidate): void;
+  gatheringComplete(): void;
+  connectionState(state: string): void;
+  iceConnectionState(state: string): void;
+  iceGatheringState(state: string): void;
+}
+
+/** The peer connection to the gateway. Every offer makes a new one. */
+export class Publisher {
+  iceServers: IceServer[] = [];
+  output: MediaOutput | undefined;
+  private connection: PeerConnection | undefined;
+  private answerSdp: string | undefined;
+  /** Two descriptions applied at once would break the negotiation. */
+  private negotiation: Promise<unknown> = Promise.resolve();
+
+  constructor(
+    private readonly listener: PublisherListener,
+    private bitrate: number,
+  ) {}
+
+  async createOffer(): Promise<string> {
+    this.close();
+    try {
+      const { connection, output, videoSender } = openPeerConnection(this.iceServers);
+      this.connection = connection;
+      this.output = output;
+      this.report(connection);
+      const codecs = RTCRtpSender.getCapabilities("video")?.codecs ?? [];
+      const isVp9 = (codec: RTCRtpCodec) =>
+        codec.mimeType === "video/VP9" && /profile-id=0/.test(codec.sdpFmtpLine ?? "");
+      connection
+        .getTransceivers()
+        .find(({ sender }) => sender === videoSender)
+        ?.setCodecPreferences([...codecs.filter(isVp9), ...codecs.filter((codec) => !isVp9(codec))]);
+      const offer = await connection.createOffer();
+      await connection.setLocalDescription(offer);
+      return offer.sdp ?? "";
+    } catch (cause) {
+      throw new Error(`failed to create offer: ${cause instanceof Error ? cause.message : cause}`, { cause });
+    }
+  }
+
+  async setRemoteAnswer(sdp: string): Promise<void> {
+    const { connection } = this;
+    if (!connection) throw new Error("No peer connection waits for an answer");
+    this.answerSdp = sdp;
+    await this.negotiate(() =>
+      connection.setRemoteDescription({ type: "answer", sdp: withVideoBitrate(sdp, this.bitrate) }),
+    );
+  }
+
+  setBitrate(bitrate: number): void {
+    if (this.bitrate === bitrate) return;
+    this.bitrate = bitrate;
+    const { connection, answerSdp } = this;
+    if (!connection || !answerSdp) return;
+    this.negotiate(async () => {
+      if (connection !== this.connection) return;
+      await connection.setLocalDescription(await connection.createOffer());
+      await connection.setRemoteDescription({
+        type: "answer",
+        sdp: withVideoBitrate(answerSdp, this.bitrate),
+      });
+    }).catch((error) => console.warn("The bitrate did not change:", error));
+  }
+
+  async addIceCandidate(candidate?: string, sdpMid?: string | null, sdpMLineIndex?: number | null) {
+    if (!candidate) return;
+    const line = { candidate, sdpMid: sdpMid ?? null, sdpMLineIndex: sdpMLineIndex ?? null };
+    await this.connection?.addIceCandidate(line);
+  }
+
+  async statistics(): Promise<Array<Record<string, unknown>>> {
+    const report = await this.connection?.getStats();
+    return report ? [...(report as unknown as Map<string, Record<string, unknown>>).values()] : [];
+  }
+
+  async outboundVideo(): Promise<OutboundVideo | undefined> {
+    const entry = (await this.statistics()).find(
+      (one) => one.type === "outbound-rtp" && one.kind === "video",
+    );
+    return entry as unknown as OutboundVideo | undefined;
+  }
+
+  close(): void {
+    const { connection } = this;
+    this.connection = undefined;
+    this.output = undefined;
+    this.answerSdp = undefined;
+    connection?.close();
+  }
+
+  private negotiate(work: () => Promise<void>): Promise<void> {
+    const done = this.negotiation.then(work);
+    this.negotiation = done.catch(() => {});
+    return done;
+  }
+
+  private report(connection: PeerConnection): void {
+    const ifCurrent = (tell: () => void) => () => {
+      if (connection === this.connection) tell();
+    };
+    connection.onicecandidate = ({ candidate }) =>
+      ifCurrent(() => {
+        if (!candidate?.candidate) return;
+        const { sdpMid, sdpMLineIndex } = candidate;
+        this.listener.candidate({
+          candidate: candidate.candidate,
+          sdpMid: sdpMid ?? "",
+          sdpMLineIndex: sdpMLineIndex ?? 0,
+        });
+      })();
+    connection.onconnectionstatechange = ifCurrent(() =>
+      this.listener.connectionState(connection.connectionState),
+    );
+    connection.oniceconnectionstatechange = ifCurrent(() =>
+      this.listener.iceConnectionState(connection.iceConnectionState),
+    );
+    connection.onicegatheringstatechange = ifCurrent(() => {
+      this.listener.iceGatheringState(connection.iceGatheringState);
+      if (connection.iceGatheringState === "complete") this.listener.gatheringComplete();
+    });
+  }
+}
