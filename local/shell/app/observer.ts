@@ -1,0 +1,72 @@
+import { createConnection, type Socket } from "node:net";
+
+/** What the desktop process reports to whoever started it for a scenario. */
+export type Observation =
+  | { event: "started"; pid: number }
+  | { event: "windowOpened"; debuggingAddress: string }
+  | { event: "openedExternally"; url: string }
+  | { event: "focused" }
+  | { event: "messageBox"; options: object };
+
+/** What a person does where a script has no hand: at the window's frame, in menus, in system dialogs. */
+export type Gesture =
+  | { gesture: "closeWindow" }
+  | { gesture: "chooseMenuItem"; labels: string[] }
+  | { gesture: "answerMessageBoxes"; button: number };
+
+export const OBSERVER_VARIABLE = "DESKTOP_OBSERVER";
+
+class Observer {
+  private readonly socket: Socket | undefined;
+  private readonly gestures = new Map<string, (gesture: Gesture) => void>();
+
+  constructor(path: string | undefined) {
+    if (!path) return;
+    this.socket = createConnection(path);
+    this.socket.unref();
+    let text = "";
+    this.socket.setEncoding("utf8").on("data", (piece) => {
+      const lines = (text + piece).split("\n");
+      text = lines.pop() ?? "";
+      for (const line of lines) {
+        const gesture = JSON.parse(line) as Gesture;
+        this.gestures.get(gesture.gesture)?.(gesture);
+      }
+    });
+    this.socket.on("error", () => {});
+    this.report({ event: "started", pid: process.pid });
+  }
+
+  get isPresent(): boolean {
+    return this.socket !== undefined;
+  }
+
+  report(observation: Observation): void {
+    this.socket?.write(`${JSON.stringify(observation)}\n`);
+  }
+
+  on<Name extends Gesture["gesture"]>(
+    name: Name,
+    perform: (gesture: Extract<Gesture, { gesture: Name }>) => void,
+  ): void {
+    this.gestures.set(name, perform as (gesture: Gesture) => void);
+  }
+
+  /** Whoever watches is gone, perhaps by a crash: nobody else would end this process. */
+  onLost(listener: () => void): void {
+    this.socket?.on("close", listener);
+  }
+
+  /** Waits until everything reported has left this process. */
+  finish(): Promise<void> {
+    return new Promise((resolve) => {
+      if (!this.socket || this.socket.destroyed) resolve();
+      else {
+        this.socket.removeAllListeners("close");
+        this.socket.end(resolve);
+      }
+    });
+  }
+}
+
+export const observer = new Observer(process.env[OBSERVER_VARIABLE]);

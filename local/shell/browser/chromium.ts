@@ -1,0 +1,125 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import type { Readable, Writable } from "node:stream";
+import { DevToolsPipe, type DevToolsSession } from "./devToolsPipe";
+import { findChromium } from "./findChromium";
+
+export interface PageTarget {
+  targetId: string;
+  sessionId: string;
+  session: DevToolsSession;
+}
+
+export interface ChromiumOptions {
+  switches: string[];
+  profileDir: string;
+  headless: boolean;
+  /** Opens a second way in, on localhost only. */
+  debuggingPort?: string;
+}
+
+const CLOSE_WITHIN_MS = 3_000;
+
+const STEADY_SWITCHES = [
+  "--remote-debugging-pipe",
+  "--no-first-run",
+  "--no-default-browser-check",
+  "--disable-background-networking",
+  "--disable-component-update",
+  "--disable-default-apps",
+  "--disable-extensions",
+  "--disable-sync",
+  "--disable-breakpad",
+  "--disable-quic",
+  "--password-store=basic",
+  "--hide-crash-restore-bubble",
+  // An application's page plays sound and takes captures that the application allows.
+  "--autoplay-policy=no-user-gesture-required",
+  "--use-fake-ui-for-media-stream",
+];
+
+/** One running Chromium with one window, driven over a pipe; it ends by itself when this process does. */
+export class Chromium {
+  readonly exited: Promise<void>;
+  readonly firstPage: Promise<PageTarget>;
+  readonly userAgent: Promise<string>;
+  readonly debuggingAddress: Promise<string | undefined>;
+  readonly pipe: DevToolsPipe;
+  private readonly process: ChildProcess;
+
+  constructor({ switches, profileDir, headless, debuggingPort }: ChromiumOptions) {
+    this.process = spawn(
+      findChromium(),
+      [
+        ...STEADY_SWITCHES,
+        `--user-data-dir=${profileDir}`,
+        // Without a screen there is nothing to capture but the browser's own test picture.
+        ...(headless ? ["--headless=new", "--use-fake-device-for-media-stream"] : []),
+        ...(debuggingPort === undefined ? [] : [`--remote-debugging-port=${debuggingPort}`]),
+        // Chromium refuses its sandbox to root.
+        ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
+        ...switches,
+      ],
+      // A group of its own: Ctrl+C in the terminal must reach the application first.
+      { stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"], detached: true },
+    );
+    const [, , errors, input, output] = this.process.stdio;
+    this.pipe = new DevToolsPipe(input as Writable, output as Readable);
+    this.exited = new Promise((resolve, reject) => {
+      this.process.once("exit", () => resolve());
+      this.process.once("error", reject);
+    });
+    this.debuggingAddress =
+      debuggingPort === undefined ? Promise.resolve(undefined) : readDebuggingAddress(errors as Readable);
+    (errors as Readable).resume();
+
+    const { browser } = this.pipe;
+    this.userAgent = browser.send("Browser.getVersion").then(({ userAgent }) => userAgent);
+    this.firstPage = this.findFirstPage();
+    // A browser that goes down early is reported by `exited`.
+    for (const promise of [this.userAgent, this.firstPage]) promise.catch(() => {});
+  }
+
+  private async findFirstPage(): Promise<PageTarget> {
+    const { browser } = this.pipe;
+    const found = new Promise<PageTarget>((resolve) => {
+      browser.once("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
+        const { targetId } = targetInfo;
+        resolve({ targetId, sessionId, session: this.pipe.session(sessionId) });
+      });
+    });
+    await browser.send("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: false,
+      flatten: true,
+      filter: [{ type: "page" }],
+    });
+    return found;
+  }
+
+  async close(): Promise<void> {
+    const limit = setTimeout(() => this.kill(), CLOSE_WITHIN_MS);
+    // Asked to close, it writes cookies and storage to the disk first.
+    this.pipe.browser.send("Browser.close").catch(() => {});
+    await this.exited;
+    clearTimeout(limit);
+  }
+
+  private kill(): void {
+    try {
+      if (this.process.pid) process.kill(-this.process.pid, "SIGKILL");
+    } catch {
+      // Gone in the meantime.
+    }
+  }
+}
+
+function readDebuggingAddress(errors: Readable): Promise<string> {
+  return new Promise((resolve) => {
+    let text = "";
+    errors.on("data", (chunk: Buffer) => {
+      text = text.slice(-500) + chunk.toString();
+      const address = /DevTools listening on ws:\/\/([^/\s]+)\//.exec(text)?.[1];
+      if (address) resolve(`http://${address}`);
+    });
+  });
+}

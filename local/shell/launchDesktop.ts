@@ -1,0 +1,185 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { EventEmitter, once } from "node:events";
+import { mkdtemp, rm } from "node:fs/promises";
+import { createServer, type Server, type Socket } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { type Gesture, OBSERVER_VARIABLE, type Observation } from "./app/observer";
+import { buildForHost } from "./buildForHost";
+
+export interface DesktopOptions {
+  startUrl: string;
+  /** Kept after the end; without it the application gets a folder that goes with it. */
+  userDataDir?: string;
+  args?: string[];
+  env?: Record<string, string>;
+  /** By default a window opens where there is a display. */
+  headless?: boolean;
+  /** Another application than the project's own. */
+  mainScript?: string;
+}
+
+/** Longer than the application's own five seconds for a page that does not answer its closing. */
+const STOP_WITHIN_MS = 8_000;
+
+const KEPT_OUTPUT = 64 * 1024;
+
+type Observed = { [Name in Observation["event"]]: [Extract<Observation, { event: Name }>] };
+
+/** One start of the desktop application, seen from outside. */
+export class Desktop {
+  readonly exited: Promise<number | null>;
+  private readonly external: string[] = [];
+  private focusCount = 0;
+  private output = "";
+  private readonly events = new EventEmitter<Observed>();
+  private readonly sockets = new Set<Socket>();
+  private address: string | undefined;
+  private latestPid: number | undefined;
+  private stopping: Promise<void> | undefined;
+
+  constructor(
+    readonly process: ChildProcess,
+    readonly userDataDir: string,
+    private readonly observerServer: Server,
+    private readonly temporaryFolder: string,
+  ) {
+    this.exited = once(process, "exit").then(([code]) => code as number | null);
+    for (const stream of [process.stdout, process.stderr]) {
+      stream?.setEncoding("utf8").on("data", (text: string) => {
+        this.output = (this.output + text).slice(-KEPT_OUTPUT);
+      });
+    }
+    observerServer.on("connection", (socket) => this.observe(socket));
+    this.events.on("started", ({ pid }) => {
+      this.latestPid = pid;
+      this.address = undefined;
+    });
+    this.events.on("windowOpened", ({ debuggingAddress }) => {
+      this.address = debuggingAddress;
+    });
+    this.events.on("openedExternally", ({ url }) => this.external.push(url));
+    this.events.on("focused", () => {
+      this.focusCount += 1;
+    });
+  }
+
+  /** For Playwright's `connectOverCDP(address, { isLocal: true })`; changes when the application restarts. */
+  get debuggingAddress(): string {
+    if (!this.address) throw new Error("The desktop application has no window");
+    return this.address;
+  }
+
+  /** Addresses that the application gave the system's browser, oldest first. */
+  get openedExternally(): readonly string[] {
+    return this.external;
+  }
+
+  /** How often a window was brought forward. */
+  get timesFocused(): number {
+    return this.focusCount;
+  }
+
+  /** The newest part of what the application wrote to its console. */
+  get log(): string {
+    return this.output;
+  }
+
+  /** The next thing of this kind that the application does. */
+  async next<Name extends Observation["event"]>(name: Name): Promise<Observed[Name][0]> {
+    const [observation] = (await once(this.events, name)) as Observed[Name];
+    return observation;
+  }
+
+  /** Does what a person does at the window's frame, in menus and in system dialogs. */
+  gesture(gesture: Gesture): void {
+    for (const socket of this.sockets) socket.write(`${JSON.stringify(gesture)}\n`);
+  }
+
+  /** The main window's page. */
+  async page(): Promise<Page> {
+    const { chromium } = await import("playwright-core");
+    const browser = await chromium.connectOverCDP(this.debuggingAddress, { isLocal: true });
+    const [page] = browser.contexts()[0]?.pages() ?? [];
+    if (!page) throw new Error("The desktop application shows no page");
+    return page;
+  }
+
+  /** Quits the application like a person who closes it, and removes what it leaves. */
+  stop(): Promise<void> {
+    this.stopping ??= this.end();
+    return this.stopping;
+  }
+
+  private async end(): Promise<void> {
+    const signal = (name: NodeJS.Signals): void => {
+      try {
+        // The application can have restarted itself as another process.
+        if (this.latestPid) process.kill(this.latestPid, name);
+        else this.process.kill(name);
+      } catch {
+        // It ended by itself.
+      }
+    };
+    const closed = Promise.all([this.exited, ...[...this.sockets].map((socket) => once(socket, "close"))]);
+    signal("SIGTERM");
+    const limit = setTimeout(() => signal("SIGKILL"), STOP_WITHIN_MS);
+    await closed;
+    clearTimeout(limit);
+    this.observerServer.close();
+    await removeFolder(this.temporaryFolder);
+  }
+
+  private observe(socket: Socket): void {
+    this.sockets.add(socket);
+    let text = "";
+    socket.setEncoding("utf8").on("data", (piece) => {
+      const lines = (text + piece).split("\n");
+      text = lines.pop() ?? "";
+      for (const line of lines) {
+        const observation = JSON.parse(line) as Observation;
+        this.events.emit(observation.event, observation as never);
+      }
+    });
+    socket.on("error", () => {});
+    socket.on("close", () => this.sockets.delete(socket));
+  }
+}
+
+/** A browser that was killed may still write to its profile for a moment. */
+function removeFolder(folder: string): Promise<void> {
+  return rm(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 100 });
+}
+
+/**
+ * Starts the desktop application on Chromium. Resolves when its window is open, or when it has ended:
+ * a second start in one user-data folder only wakes the first.
+ */
+export async function launchDesktop(options: DesktopOptions): Promise<Desktop> {
+  const temporaryFolder = await mkdtemp(join(tmpdir(), "desktop-"));
+  const userDataDir = options.userDataDir ?? join(temporaryFolder, "user-data");
+  const observerPath = join(temporaryFolder, "observer.sock");
+  const server = createServer().listen(observerPath);
+  await once(server, "listening");
+  const mainScript = options.mainScript ?? (await buildForHost());
+  const child = spawn(process.execPath, [mainScript, ...(options.args ?? [])], {
+    stdio: ["ignore", "pipe", "pipe"],
+    env: {
+      ...process.env,
+      DESKTOP_START_URL: options.startUrl,
+      DESKTOP_USER_DATA: userDataDir,
+      DESKTOP_DEBUGGING_PORT: "0",
+      [OBSERVER_VARIABLE]: observerPath,
+      ...(options.headless === undefined ? {} : { DESKTOP_HEADLESS: options.headless ? "1" : "0" }),
+      ...options.env,
+    },
+  });
+  const desktop = new Desktop(child, userDataDir, server, temporaryFolder);
+  const exitCode = await Promise.race([desktop.next("windowOpened").then(() => 0), desktop.exited]);
+  if (exitCode !== 0) {
+    await desktop.stop();
+    throw new Error(`The desktop application did not start:\n${desktop.log.slice(-2_000)}`);
+  }
+  return desktop;
+}

@@ -1,0 +1,55 @@
+import { spawnSync } from "node:child_process";
+import { readFileSync } from "node:fs";
+import type { Size } from "electron";
+
+const PNG_SIGNATURE = Buffer.from([0x89, 0x50, 0x4e, 0x47]);
+
+/** A picture as PNG bytes; without bytes it is the empty image. */
+export class NativeImage {
+  constructor(private readonly png: Buffer = Buffer.alloc(0)) {}
+
+  isEmpty(): boolean {
+    return this.png.length === 0;
+  }
+
+  getSize(): Size {
+    return this.isEmpty()
+      ? { width: 0, height: 0 }
+      : { width: this.png.readUInt32BE(16), height: this.png.readUInt32BE(20) };
+  }
+
+  toPNG(): Buffer {
+    return this.png;
+  }
+
+  toDataURL(): string {
+    return `data:image/png;base64,${this.png.toString("base64")}`;
+  }
+
+  resize({ width, height }: { width?: number; height?: number; quality?: string }): NativeImage {
+    if (this.isEmpty()) return this;
+    const wanted = width && height ? `${width}x${height}!` : `${width ?? ""}${height ? `x${height}` : ""}`;
+    return new NativeImage(convert(["png:-", "-resize", wanted, "png:-"], this.png));
+  }
+}
+
+/** Runs ImageMagick; an empty picture when it is missing or cannot read the input. */
+function convert(args: string[], input?: Buffer): Buffer {
+  const { status, stdout } = spawnSync("convert", args, { input, maxBuffer: 64 * 1024 * 1024 });
+  return status === 0 ? stdout : Buffer.alloc(0);
+}
+
+export const nativeImage = {
+  createEmpty: (): NativeImage => new NativeImage(),
+  createFromBuffer: (bytes: Buffer): NativeImage =>
+    new NativeImage(bytes.subarray(0, 4).equals(PNG_SIGNATURE) ? bytes : convert(["-", "png:-"], bytes)),
+  createFromPath(path: string): NativeImage {
+    try {
+      return nativeImage.createFromBuffer(readFileSync(path));
+    } catch {
+      return new NativeImage();
+    }
+  },
+  createFromDataURL: (url: string): NativeImage =>
+    nativeImage.createFromBuffer(Buffer.from(url.split(",")[1] ?? "", "base64")),
+};

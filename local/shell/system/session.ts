@@ -1,0 +1,65 @@
+import type { Cookie, CookiesGetFilter, Streams } from "electron";
+import { browser } from "../browser/browser";
+import { shellUserAgent } from "../window/shellUserAgent";
+
+interface DisplayRequest {
+  frame: { url: string };
+  securityOrigin: string;
+  videoRequested: boolean;
+  audioRequested: boolean;
+  userGesture: boolean;
+}
+type DisplayHandler = (request: DisplayRequest, answer: (streams: Streams | null) => void) => void;
+
+let displayHandler: DisplayHandler | null = null;
+
+const SAME_SITE = { Strict: "strict", Lax: "lax", None: "no_restriction" } as const;
+
+async function getCookies({ url, name }: CookiesGetFilter): Promise<Cookie[]> {
+  const { session } = await browser.firstPage();
+  const { cookies } = url
+    ? await session.send("Network.getCookies", { urls: [url] })
+    : await session.send("Network.getAllCookies");
+  return cookies
+    .filter((cookie) => name === undefined || cookie.name === name)
+    .map(({ sameSite, expires, session: isSession, ...cookie }) => ({
+      name: cookie.name,
+      value: cookie.value,
+      domain: cookie.domain,
+      hostOnly: !cookie.domain.startsWith("."),
+      path: cookie.path,
+      secure: cookie.secure,
+      httpOnly: cookie.httpOnly,
+      session: isSession,
+      ...(isSession ? {} : { expirationDate: expires }),
+      sameSite: sameSite ? SAME_SITE[sameSite] : "unspecified",
+    }));
+}
+
+export const defaultSession = {
+  cookies: { get: getCookies },
+  getUserAgent: (): string => shellUserAgent(browser.currentUserAgent),
+  setDisplayMediaRequestHandler(handler: DisplayHandler | null): void {
+    displayHandler = handler;
+  },
+};
+
+export const session = { defaultSession };
+
+/** What a page's request to capture a display is granted; null refuses it. */
+export function askForDisplay(url: string, audio: boolean): Promise<{ audio: boolean } | null> {
+  return new Promise((resolve) => {
+    if (!displayHandler) {
+      resolve(null);
+      return;
+    }
+    const request = {
+      frame: { url },
+      securityOrigin: new URL(url).origin,
+      videoRequested: true,
+      audioRequested: audio,
+      userGesture: true,
+    };
+    displayHandler(request, (streams) => resolve(streams?.video ? { audio: Boolean(streams.audio) } : null));
+  });
+}

@@ -1,0 +1,4 @@
+export const systemPreferences = {
+  /** Only macOS asks people for permission. */
+  getMediaAccessStatus: (): string => "granted",
+};

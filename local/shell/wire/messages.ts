@@ -1,0 +1,35 @@
+/** What the page's end of the bridge tells the desktop process. Values are in the form of `encodeClone`. */
+export type PageMessage =
+  | { type: "invoke"; id: string; route: string; values: unknown[] }
+  | { type: "send"; route: string; values: unknown[] }
+  | { type: "displayMedia"; id: string; audio: boolean }
+  | { type: "newWindow"; url: string }
+  | { type: "key"; input: KeyInput }
+  | { type: "fullScreen"; active: boolean }
+  | { type: "visibility"; isVisible: boolean };
+
+export interface KeyInput {
+  type: "keyDown" | "keyUp";
+  key: string;
+  code: string;
+  control: boolean;
+  shift: boolean;
+  alt: boolean;
+  meta: boolean;
+  isAutoRepeat: boolean;
+}
+
+/** What the desktop process tells the page. `stored` lists bytes that are fetched first. */
+export type HostMessage =
+  | { type: "answer"; id: string; value: unknown; stored: string[] }
+  | { type: "failure"; id: string; error: string }
+  | { type: "event"; route: string; values: unknown[] };
+
+/** The function that the browser gives the page for its messages; taken away before any page script. */
+export const PAGE_BINDING = "__desktopShell";
+/** Where the desktop process finds the page's end again. */
+export const RECEIVER = "desktopShellReceiver";
+/** Requests below this path of the page's own origin are answered by the desktop process. */
+export const BYTES_PATH = "/__shell__/bytes/";
+/** The function in which the page stands still until the desktop process has looked a file up. */
+export const FILE_LOOKUP = "lookUpFile";

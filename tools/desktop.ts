@@ -1,0 +1,30 @@
+import { spawn } from "node:child_process";
+import { existsSync } from "node:fs";
+import { createRequire } from "node:module";
+import { dirname, join } from "node:path";
+import { buildForHost } from "../local/shell/buildForHost";
+import { buildDesktop } from "./desktopBuild";
+
+/** Electron's own runtime where it is installed. Asking the package for it would start a download. */
+function findElectron(): string | undefined {
+  if (process.env.ELECTRON) return process.env.ELECTRON;
+  const packageFolder = dirname(createRequire(import.meta.url).resolve("electron/package.json"));
+  const names = { darwin: "Electron.app/Contents/MacOS/Electron", win32: "electron.exe" };
+  const name = names[process.platform as keyof typeof names] ?? "electron";
+  return [join(packageFolder, "dist", name)].find(existsSync);
+}
+
+const links = process.argv.slice(2);
+const electron = findElectron();
+const [program, script] = electron
+  ? [electron, join(await buildDesktop(), "main.cjs")]
+  : [process.execPath, await buildForHost()];
+const child = spawn(program, [script, ...links], {
+  stdio: "inherit",
+  env: { DESKTOP_START_URL: "http://localhost:4400", ...process.env },
+});
+// Ctrl+C reaches both; the application then quits in its own order.
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
+  process.on(signal, () => signal !== "SIGINT" && child.kill(signal));
+}
+child.on("exit", (code, signal) => process.exit(code ?? (signal ? 1 : 0)));
