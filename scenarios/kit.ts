@@ -24,7 +24,7 @@ async function pressed(target: Locator, ...keys: string[]): Promise<void> {
 }
 
 async function openKit(stage: Stage, theme: string): Promise<Page> {
-  const person = await stage.person({ viewport: { width: 1440, height: 1420 } });
+  const person = await stage.person({ viewport: { width: 1440, height: 1760 } });
   await person.addInitScript((name) => {
     if (location.protocol.startsWith("http")) localStorage.setItem("tessavon-theme", name);
   }, theme);
@@ -52,8 +52,8 @@ async function playKeyboard(page: Page): Promise<void> {
   await pressed(page.getByRole("radio", { name: "Auto" }), "ArrowRight", "Space");
   await reported(page, "buffering always");
 
-  await pressed(page.getByRole("slider", { name: "Position", exact: true }), "ArrowRight", "ArrowRight");
-  await reported(page, "position 42");
+  await pressed(page.getByRole("slider", { name: "Scale" }), "ArrowRight", "ArrowRight");
+  await reported(page, "scale 42");
   const fixed = page.getByRole("slider", { name: "Read-only position" });
   await pressed(fixed, "ArrowRight");
   assert.equal(await fixed.getAttribute("aria-valuenow"), "50");
@@ -139,6 +139,17 @@ async function playNotices(page: Page, stage: Stage, theme: string): Promise<voi
 }
 
 async function playPresenting(page: Page): Promise<void> {
+  const playbar = page.getByRole("region", { name: "Playbar" });
+  await pressed(playbar.getByRole("slider", { name: "Position" }).first(), "End");
+  await reported(page, "sought 1264");
+  await playbar.getByRole("button", { name: "Mute" }).hover();
+  await playbar.getByRole("slider", { name: "Volume" }).waitFor();
+  await page
+    .getByRole("button", { name: /^Titles_v02.mov/ })
+    .last()
+    .click();
+  await reported(page, "tries Titles_v02.mov again");
+
   const present = page.getByTestId("present");
   await present.click();
   await until("presenting", async () => (await present.textContent()) === "Stop presenting");

@@ -10,6 +10,7 @@ import { DataSpecimens } from "./DataSpecimens";
 import { FieldSpecimens } from "./FieldSpecimens";
 import { NoticeSpecimens } from "./NoticeSpecimens";
 import { OverlaySpecimens } from "./OverlaySpecimens";
+import { PlayerSpecimens } from "./PlayerSpecimens";
 import { RowSpecimens } from "./RowSpecimens";
 import { SliderSpecimens } from "./SliderSpecimens";
 
@@ -43,6 +44,7 @@ export function KitPage() {
           <OverlaySpecimens report={report} />
           <NoticeSpecimens report={report} />
           <DataSpecimens />
+          <PlayerSpecimens report={report} />
         </div>
       </main>
       <DialogManager />

@@ -10,7 +10,7 @@ export function SliderSpecimens({ report }: { report: (text: string) => void }) 
       <div className="flex gap-6">
         <div className="flex flex-1 flex-col gap-4">
           <Slider
-            aria-label="Position"
+            aria-label="Scale"
             value={position}
             max={120}
             bufferValue={80}
@@ -18,7 +18,7 @@ export function SliderSpecimens({ report }: { report: (text: string) => void }) 
             hoverThumbSize="lg"
             thumbSize="md"
             onValueChange={setPosition}
-            onValueCommit={([value]) => report(`position ${value}`)}
+            onValueCommit={([value]) => report(`scale ${value}`)}
           />
           <Slider aria-label="Range" defaultValue={[20, 60]} thumbSize="md" />
           <Slider aria-label="Read-only position" value={[50]} readOnly thumbSize="md" />

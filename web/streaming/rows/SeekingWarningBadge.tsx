@@ -1,0 +1,17 @@
+import { Badge } from "../../ui/Badge";
+import { Tooltip, TooltipContent, TooltipTrigger } from "../../ui/Tooltip";
+import { keyframeGapLabel } from "./readyItemText";
+
+export function SeekingWarningBadge({ keyframeGapSec }: { keyframeGapSec: number }) {
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>
+        <Badge variant="warning">Seeking</Badge>
+      </TooltipTrigger>
+      <TooltipContent side="bottom">
+        This file has very few keyframes (one every {keyframeGapLabel(keyframeGapSec)}). In real time, jumping
+        ahead may show the wrong frame. Use Buffer mode to seek anywhere.
+      </TooltipContent>
+    </Tooltip>
+  );
+}

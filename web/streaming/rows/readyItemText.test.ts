@@ -1,0 +1,40 @@
+import { expect, it } from "vitest";
+import type { ReadyItem } from "./readyItem";
+import { hasKeyframeWarning, keyframeGapLabel, secondLineOf } from "./readyItemText";
+
+const FILE: ReadyItem = {
+  id: "f",
+  name: "Dune_Study_v03.mov",
+  status: "ready",
+  source: "local",
+  selectable: true,
+  durationLabel: "0:48",
+  sizeLabel: "312.4 MB",
+};
+
+it.each<[Partial<ReadyItem>, string]>([
+  [{}, "Ready | 0:48 | 312.4 MB"],
+  [{ source: "screenshare", subtitle: "Window", durationLabel: undefined, sizeLabel: undefined }, "Window"],
+  [{ status: "failed", disabledReason: "Turn off DRM to use this" }, "Turn off DRM to use this"],
+  [{ status: "failed" }, "Upload failed. Click to try again."],
+  [{ status: "failed", error: "The disk is full" }, "The disk is full"],
+  [{ status: "starting", drmWarming: true }, "Warming DRM..."],
+  [{ status: "buffering", stepPhase: "converting", convertPercent: 42 }, "Step 1/2 | Converting: 42%"],
+  [
+    { status: "buffering", stepPhase: "converting", convertStageLabel: "preparing-audio", drmWarming: true },
+    "Step 1/2 | Preparing audio: 0%",
+  ],
+  [{ status: "buffering", stepPhase: "converting", convertPercent: 100, drmWarming: true }, "Warming DRM..."],
+  [{ status: "buffering", stepPhase: "buffering", bufferingPercent: 7 }, "Step 2/2 | Buffering: 7%"],
+  [{ status: "buffering", hasEnoughSegments: true, bufferingPercent: 64 }, "Ready | Buffering: 64%"],
+  [{ status: "buffering", bufferingPercent: 3 }, "0:48 | 312.4 MB | Buffering: 3%"],
+])("%o reads %s", (change, text) => {
+  expect(secondLineOf({ ...FILE, ...change }, true).parts.join(" | ")).toBe(text);
+});
+
+it("warns of sparse key frames in real-time files only", () => {
+  expect(hasKeyframeWarning({ ...FILE, source: "webrtc", keyframeGapSec: 8 })).toBe(false);
+  expect(hasKeyframeWarning({ ...FILE, source: "webrtc", keyframeGapSec: 11.4 })).toBe(true);
+  expect(hasKeyframeWarning({ ...FILE, keyframeGapSec: 60 })).toBe(false);
+  expect([11.4, 59.6, 119.7, 125].map(keyframeGapLabel)).toEqual(["11 s", "1:00", "2:00", "2:05"]);
+});
