@@ -35,7 +35,7 @@ export default scenario("counted-once", async (stage) => {
 
   stage.step("close the desktop app during a live presentation");
   const desktop = await stage.desktop({ startUrl: `${stage.origin}${PAGE}` });
-  await present(stage, desktop.page, "Present live");
+  await present(stage, await desktop.page(), "Present live");
   await desktop.stop();
   await expectCounted(stage, ["start", "stop app-close"]);
 });
