@@ -46,6 +46,8 @@ const waysToPresent = (page: Page) => page.getByRole("listitem").allTextContents
 async function choose(page: Page, workspace: string): Promise<void> {
   await page.getByRole("button", { name: /^Workspace/ }).click();
   await page.getByRole("menuitemradio", { name: workspace }).click();
+  // A closing menu gives the focus back, which would close one that is opened meanwhile.
+  await page.getByRole("menu").waitFor({ state: "detached" });
 }
 
 async function isOn(page: Page, name: string, expected: boolean): Promise<void> {

@@ -25,6 +25,8 @@ export default scenario("workspace-and-connection", async (stage) => {
 async function choose(page: Page, name: string): Promise<void> {
   await page.getByRole("button", { name: /^Workspace/ }).click();
   await page.getByRole("menuitemradio", { name }).click();
+  // A closing menu gives the focus back, which would close one that is opened meanwhile.
+  await page.getByRole("menu").waitFor({ state: "detached" });
 }
 
 /** The organisation that the page's latest request for the person's preferences named. */
