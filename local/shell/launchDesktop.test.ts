@@ -1,0 +1,218 @@
+import { once } from "node:events";
+import { existsSync } from "node:fs";
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { createServer, type Server } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { build } from "esbuild";
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { projectRoot } from "../../tools/webBuild";
+import { type Desktop, launchDesktop } from "./launchDesktop";
+
+type Bridge = {
+  greeting: string;
+  invoke(route: string, ...values: unknown[]): Promise<unknown>;
+  send(route: string, ...values: unknown[]): void;
+  on(route: string, listener: (event: unknown, ...values: unknown[]) => void): void;
+  removeListener(route: string, listener: (event: unknown, ...values: unknown[]) => void): void;
+  getPathForFile(file: File): string;
+};
+declare const bridge: Bridge;
+
+let folder: string;
+let server: Server;
+let startUrl: string;
+let mainScript: string;
+let desktop: Desktop;
+let page: Page;
+
+async function buildTestApp(outDir: string): Promise<string> {
+  const shell = join(projectRoot, "local/shell");
+  const common = { bundle: true, format: "cjs", target: "es2023" } as const;
+  await build({
+    ...common,
+    entryPoints: [join(shell, "testApp/main.ts")],
+    outfile: join(outDir, "main.cjs"),
+    platform: "node",
+    alias: { electron: join(shell, "electron.ts") },
+  });
+  await build({
+    ...common,
+    entryPoints: [join(shell, "testApp/bridge.ts")],
+    outfile: join(outDir, "bridge.cjs"),
+    alias: { electron: join(shell, "bridge/electron.ts") },
+  });
+  return join(outDir, "main.cjs");
+}
+
+const launch = (args: string[] = []) =>
+  launchDesktop({ mainScript, startUrl, headless: true, userDataDir: join(folder, "user-data"), args });
+const seen = () => page.evaluate(() => bridge.invoke("seen"));
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "shell-test-"));
+  server = createServer((_request, response) => {
+    response.setHeader("content-type", "text/html");
+    response.setHeader("set-cookie", "jwt=secret; HttpOnly");
+    response.end(`<title>Page</title><script>early = bridge.greeting</script><iframe src="about:blank"></iframe>
+      <input type="file"><a target="_blank" href="/elsewhere">elsewhere</a>`);
+  }).listen(0);
+  await once(server, "listening");
+  startUrl = `http://localhost:${(server.address() as AddressInfo).port}/`;
+  mainScript = await buildTestApp(folder);
+  desktop = await launch();
+  page = await desktop.page();
+  await page.waitForURL(startUrl);
+}, 60_000);
+
+afterAll(async () => {
+  await desktop.stop();
+  server.close();
+  await rm(folder, { recursive: true, force: true });
+});
+
+test("the bridge is there before the page's first script, and the way around it is not", async () => {
+  expect(await page.evaluate("early")).toBe("--greeting=hello");
+  expect(
+    await page.evaluate("[typeof __desktopShell, typeof frames[0].bridge, innerWidth, innerHeight]"),
+  ).toEqual(["undefined", "undefined", 500, 400]);
+});
+
+test("values arrive as a structured clone would bring them", async () => {
+  const outcome = await page.evaluate(async () => {
+    const values = [
+      undefined,
+      null,
+      -0,
+      Number.NaN,
+      new Date(5),
+      new Map([["a", { $: 1 }]]),
+      new Uint8Array([1, 2]),
+    ];
+    const answer = (await bridge.invoke("echo", ...values)) as unknown[];
+    const [nothing, empty, zero, notANumber, date, map, bytes] = answer as [
+      unknown,
+      null,
+      number,
+      number,
+      Date,
+      Map<string, unknown>,
+      Uint8Array,
+    ];
+    return [
+      nothing === undefined && empty === null && Object.is(zero, -0) && Number.isNaN(notANumber),
+      date.getTime(),
+      map.get("a"),
+      [...bytes],
+    ];
+  });
+  expect(outcome).toEqual([true, 5, { $: 1 }, [1, 2]]);
+  expect(await page.evaluate(() => bridge.invoke("echo", () => {}).catch(String))).toBe(
+    "Error: An object could not be cloned.",
+  );
+});
+
+test("a failed request carries the failure's text", async () => {
+  const refusal = (route: string) => page.evaluate((name) => bridge.invoke(name).catch(String), route);
+  expect(await refusal("fail")).toBe("Error: Error invoking remote method 'fail': TypeError: no such thing");
+  expect(await refusal("nobody")).toBe(
+    "Error: Error invoking remote method 'nobody': Error: No handler registered for 'nobody'",
+  );
+});
+
+test("many megabytes cross at once", async () => {
+  const started = performance.now();
+  const sum = await page.evaluate(async () => {
+    const bytes = (await bridge.invoke("large", 64 * 1024 * 1024)) as Uint8Array;
+    return [bytes.length, bytes[0], bytes.at(-1)];
+  });
+  expect(sum).toEqual([64 * 1024 * 1024, 7, 7]);
+  expect(performance.now() - started).toBeLessThan(5_000);
+});
+
+test("a removed listener hears nothing more", async () => {
+  const heard = await page.evaluate(async () => {
+    const heard: string[] = [];
+    const first = (_event: unknown, value: unknown) => heard.push(`first ${value}`);
+    const second = (_event: unknown, value: unknown) => heard.push(`second ${value}`);
+    bridge.on("repeated", first);
+    bridge.on("repeated", second);
+    bridge.send("repeat", 1);
+    await bridge.invoke("echo");
+    bridge.removeListener("repeated", first);
+    bridge.send("repeat", 2);
+    await bridge.invoke("echo");
+    return heard;
+  });
+  expect(heard).toEqual(["first 1", "second 1", "second 2"]);
+});
+
+test("only a file that a person chose has a path", async () => {
+  const chosen = join(folder, "clip.mov");
+  await writeFile(chosen, "x");
+  await page.locator("input").setInputFiles(chosen);
+  const paths = await page.evaluate(() => {
+    const [file] = document.querySelector("input")?.files ?? [];
+    return [bridge.getPathForFile(file as File), bridge.getPathForFile(new File(["x"], "made.txt"))];
+  });
+  expect(paths).toEqual([chosen, ""]);
+  expect(
+    await page.evaluate(() => {
+      try {
+        return bridge.getPathForFile({} as File);
+      } catch (error) {
+        return (error as Error).name;
+      }
+    }),
+  ).toBe("TypeError");
+});
+
+test("cookies of the page can be read, also those that its scripts cannot", async () => {
+  const [cookie] = (await page.evaluate((url) => bridge.invoke("cookies", url), startUrl)) as object[];
+  expect(cookie).toMatchObject({ name: "jwt", value: "secret", httpOnly: true, session: true });
+});
+
+test("the application answers requests to capture a display", async () => {
+  const capture = () =>
+    page.evaluate(() =>
+      navigator.mediaDevices.getDisplayMedia({ video: true, audio: true }).then(
+        (stream) => stream.getTracks().map((track) => track.kind),
+        (error: Error) => error.name,
+      ),
+    );
+  expect(await capture()).toBe("NotAllowedError");
+  expect(await capture()).toEqual(["video"]);
+});
+
+test("no second window opens", async () => {
+  const before = page.context().pages().length;
+  await page.evaluate(() => window.open("/popup"));
+  await page.locator("a").click();
+  await expect.poll(seen).toEqual(expect.arrayContaining([`${startUrl}popup`, `${startUrl}elsewhere`]));
+  expect(page.context().pages()).toHaveLength(before);
+});
+
+test("a failed load is reported with the browser's number for it", async () => {
+  await page.goto("http://localhost:1/").catch(() => {});
+  await page.waitForURL("chrome-error://**");
+  await page.goto(startUrl);
+  expect(await seen()).toContainEqual([-312, "ERR_UNSAFE_PORT"]);
+});
+
+test("a later start only wakes the first one", async () => {
+  const later = await launch(["scheme://later"]);
+  expect(await later.exited).toBe(0);
+  expect(await seen()).toContain("scheme://later");
+  await later.stop();
+});
+
+test("the application can refuse to close; once it agrees, everything ends", async () => {
+  desktop.gesture({ gesture: "closeWindow" });
+  await expect.poll(seen).toContain("close");
+  await page.reload();
+  desktop.gesture({ gesture: "closeWindow" });
+  expect(await desktop.exited).toBe(0);
+  expect(existsSync(join(folder, "user-data/instance-lock"))).toBe(false);
+});
