@@ -1,0 +1,83 @@
+import { watchRoom } from "../../local/engine/watchRoom";
+import type { Gateway } from "../../local/gateway/startGateway";
+import type { Bench } from "../../tools/bench";
+import { publishBarely } from "../support/barePublisher";
+import { until } from "../support/expect";
+import { openPresenter } from "../support/openPresenter";
+import { Stage } from "../support/stage";
+
+const ROUNDS = 7;
+const PIN = "1234";
+
+const median = (times: number[]): number => times.sort((a, b) => a - b)[Math.floor(times.length / 2)] ?? 0;
+
+/** Until somebody in the room sees a picture. */
+async function timeToFirstPicture(gateway: Gateway, room: number, start: () => Promise<unknown>) {
+  const startedAt = performance.now();
+  const started = start();
+  const everyMs = 5;
+  await until(
+    "somebody publishes",
+    async () => (await gateway.listParticipants(room)).some(({ isPublishing }) => isPublishing),
+    { everyMs },
+  );
+  const viewer = await watchRoom(gateway, room, PIN);
+  await until("a decoded picture", () => viewer.pictures > 0, { everyMs });
+  const time = performance.now() - startedAt;
+  viewer.leave();
+  await started;
+  return time;
+}
+
+const bench: Bench = {
+  name: "publish-start",
+  async measure() {
+    const stage = new Stage("publish-start");
+    try {
+      await stage.open();
+      const page = await openPresenter(stage);
+      const gateway = await stage.service.gateway();
+      const room = await gateway.createRoom({ pin: PIN });
+      await page.evaluate(() => window.desktopAPI?.streaming.selectScreenSource());
+
+      const ours: number[] = [];
+      const bare: number[] = [];
+      for (let round = 0; round < ROUNDS; round++) {
+        const payload = {
+          "streaming.roomId": String(room),
+          "streaming.janusUrl": gateway.wsUrl,
+          "streaming.pin": PIN,
+          iceServer: [],
+        };
+        ours.push(
+          await timeToFirstPicture(gateway, room, () =>
+            page.evaluate((input) => window.desktopAPI?.streaming.startJanusPublishing(input), payload),
+          ),
+        );
+        await page.evaluate(() => window.desktopAPI?.streaming.stopJanusPublishing());
+
+        let end = () => {};
+        const startBarely = async () => {
+          end = await publishBarely(gateway, room, PIN);
+        };
+        bare.push(await timeToFirstPicture(gateway, room, startBarely));
+        end();
+        await until("the room is empty", async () => (await gateway.listParticipants(room)).length === 0);
+      }
+      const [app, plain] = [median(ours), median(bare)];
+      return [
+        {
+          what: "start to first picture at a viewer, against a bare publisher",
+          value: app / plain,
+          unit: "times",
+          atMost: 1.3,
+          from: `${app.toFixed(0)} ms, ${plain.toFixed(0)} ms`,
+        },
+      ];
+    } finally {
+      await stage.close();
+    }
+  },
+};
+
+export default bench;

@@ -1,0 +1,43 @@
+import type { Page } from "playwright-core";
+import { assert, pause, until } from "./support/expect";
+import { makeNumberedClip } from "./support/numberedClip";
+import { openPresenter } from "./support/openPresenter";
+import { scenario } from "./support/scenario";
+
+const FPS = 30;
+
+export default scenario("capture-preview", async (stage) => {
+  const clip = await makeNumberedClip(await stage.temporaryFolder(), 5, FPS);
+  const page = await openPresenter(stage);
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  const shows = (number: number) => until(`picture ${number}`, async () => (await frameOf(page)) === number);
+
+  stage.step("a chosen file stands at its first picture");
+  await page.getByLabel("File").fill(clip);
+  await press("Open file");
+  await shows(1);
+
+  stage.step("it plays");
+  await press("Play");
+  await until("the clip moves on", async () => (await frameOf(page)) > FPS / 2);
+
+  stage.step("paused, it stands still, and steps to the next picture and back");
+  await press("Pause");
+  await pause(300);
+  const still = await frameOf(page);
+  await pause(300);
+  assert.equal(await frameOf(page), still);
+  await press("Forward");
+  await shows(still + 1);
+  await press("Back");
+  await shows(still);
+
+  stage.step("it shows the picture of the time that is sought");
+  await press("To 1 s");
+  await shows(FPS + 1);
+  await stage.screenshot(page, "preview");
+});
+
+async function frameOf(page: Page): Promise<number> {
+  return Number(await page.getByLabel("Frame").textContent());
+}

@@ -1,0 +1,29 @@
+import { drawTestPicture } from "../../local/engine/testPicture";
+import { openPeerConnection } from "../../local/engine/wrtc";
+import { joinGateway } from "../../local/gateway/roomClient";
+import type { Gateway } from "../../local/gateway/startGateway";
+
+const SIZE = { width: 1280, height: 720 };
+const FRAME_MS = 1000 / 30;
+
+/** The least that a publisher does: a picture, an offer, an answer. Answers the function that ends it. */
+export async function publishBarely(gateway: Gateway, room: number, pin: string): Promise<() => void> {
+  const client = await joinGateway(gateway.wsUrl, gateway.signToken());
+  const joined = await client.ask({ request: "join", room, pin, ptype: "publisher", display: "Bare" });
+  if (joined.plugindata?.data.error) throw new Error(String(joined.plugindata.data.error));
+  const { connection, output } = openPeerConnection([]);
+  connection.onicecandidate = ({ candidate }) => client.trickle(candidate?.toJSON() as never);
+  const offer = await connection.createOffer();
+  await connection.setLocalDescription(offer);
+  const configure = { request: "configure", audio: true, video: true, videocodec: "vp9" };
+  const { jsep } = await client.ask(configure, { type: "offer", sdp: offer.sdp ?? "" });
+  if (!jsep) throw new Error("The gateway gave no answer");
+  await connection.setRemoteDescription(jsep);
+  let number = 0;
+  const timer = setInterval(() => output.video.onFrame(drawTestPicture(SIZE, ++number)), FRAME_MS);
+  return () => {
+    clearInterval(timer);
+    connection.close();
+    client.leave();
+  };
+}
