@@ -55,7 +55,8 @@ export class Decoder {
     });
     for (const stream of child.stdio) stream?.on("error", () => {}); // a killed decoder breaks its pipes
     if (onSamples) (child.stdio[3] as Readable).on("data", onSamples);
-    this.video.read(0);
+    // Without a listener Node throws away what is unread when ffmpeg ends, which is the end of the film.
+    this.video.on("readable", () => {});
   }
 
   /** True when everything was written and read, or nothing more will come. */

@@ -6,7 +6,8 @@ import type { ProbedFile } from "./probeFile";
 import { SampleQueue } from "./sampleQueue";
 
 /** Up to this distance, decoding on is faster than starting anew at the position. */
-const READ_ON_SECONDS = 2;
+const READ_ON_FRAMES = 3;
+const BACK_FROM_END_FRAMES = 30;
 
 /** Shows the frame that the clock names. */
 export class FileSource implements MediaSource {
@@ -15,6 +16,8 @@ export class FileSource implements MediaSource {
   private shown: Picture | undefined;
   /** Which frame `shown` is; the decoder gives the one after it next. */
   private shownFrame = -1;
+  private startFrame = 0;
+  private seeks = 0;
 
   constructor(
     private readonly file: ProbedFile,
@@ -24,12 +27,11 @@ export class FileSource implements MediaSource {
   picture(limit: Size): Picture | undefined {
     const due = this.clock.frame();
     const size = fitSize(this.file.video, limit);
-    const canReadOn =
-      this.decoder?.size.width === size.width &&
-      this.decoder.size.height === size.height &&
-      due >= this.shownFrame &&
-      (due - this.shownFrame) * this.file.timeline.frameDuration < READ_ON_SECONDS;
-    if (!canReadOn) this.startAt(due, size);
+    const isSameSize = this.decoder?.size.width === size.width && this.decoder.size.height === size.height;
+    const isNear = due >= this.shownFrame && due <= this.shownFrame + READ_ON_FRAMES;
+    const hasJumped = this.seeks !== this.clock.seeks || due < this.shownFrame;
+    if (!isSameSize || (hasJumped && !isNear)) this.startAt(due, size);
+    this.seeks = this.clock.seeks;
 
     while (this.shownFrame < due) {
       const next = this.decoder?.next();
@@ -37,6 +39,7 @@ export class FileSource implements MediaSource {
       this.shown = next;
       this.shownFrame++;
     }
+    if (this.shownFrame < due && this.decoder?.isOver) this.findEnd(size);
     return this.shown;
   }
 
@@ -50,6 +53,12 @@ export class FileSource implements MediaSource {
     this.sound = undefined;
   }
 
+  /** The file ended before the frame that is due. */
+  private findEnd(size: Size): void {
+    if (this.shownFrame >= this.startFrame) this.clock.endsAfter(this.shownFrame);
+    else if (this.startFrame > 0) this.startAt(Math.max(0, this.startFrame - BACK_FROM_END_FRAMES), size);
+  }
+
   private startAt(frame: number, size: Size): void {
     this.rest();
     const { timeline, containerStartTime, video, audio } = this.file;
@@ -58,6 +67,7 @@ export class FileSource implements MediaSource {
     const seek = Math.max(0, position - containerStartTime);
     const sound = audio?.active ? new SampleQueue(seek + containerStartTime) : undefined;
     this.sound = sound;
+    this.startFrame = frame;
     this.shownFrame = frame - 1;
     this.decoder = new Decoder(
       ["-ss", seek.toFixed(6), "-i", `file:${video.filePath}`],

@@ -11,6 +11,8 @@ export interface Timeline {
  */
 export class PlaybackClock {
   loops = false;
+  /** Counts the jumps: who follows need not pass through the frames between. */
+  seeks = 0;
   private playing = false;
   private anchorFrame = 0;
   private anchorAt = 0;
@@ -54,6 +56,13 @@ export class PlaybackClock {
     const frame = Math.round((seconds - this.timeline.startTime) / this.timeline.frameDuration);
     this.anchorFrame = Math.min(Math.max(frame, 0), this.timeline.frameCount - 1);
     this.anchorAt = this.nowSeconds();
+    this.seeks++;
+  }
+
+  /** For files that hold fewer frames than they say. */
+  endsAfter(frame: number): void {
+    this.timeline.frameCount = frame + 1;
+    this.anchorFrame = Math.min(this.anchorFrame, frame);
   }
 
   step(frames: number): void {

@@ -1,0 +1,138 @@
+import { spawnSync } from "node:child_process";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { joinGateway, type RoomClient } from "../gateway/roomClient";
+import { type Gateway, startGateway } from "../gateway/startGateway";
+import { createEngine } from "./createEngine";
+import type { Picture } from "./picture";
+import { drawTestPicture, numberOfPicture } from "./testPicture";
+import { type RoomViewer, watchRoom } from "./watchRoom";
+import { RTCPeerConnection, RTCVideoSink } from "./wrtc";
+
+vi.setConfig({ testTimeout: 20_000 });
+
+const SIZE = { width: 640, height: 360 };
+const FPS = 30;
+const FRAMES = 90;
+
+const dir = mkdtempSync(path.join(tmpdir(), "engine-"));
+const clip = path.join(dir, "numbered [1].mp4");
+const engine = createEngine();
+let gateway: Gateway;
+let client: RoomClient;
+let viewer: RoomViewer;
+
+function writeNumberedClip(): void {
+  const pictures = Array.from({ length: FRAMES }, (_, number) => drawTestPicture(SIZE, number).data);
+  const raw = ["-f", "rawvideo", "-pix_fmt", "yuv420p", "-s", `${SIZE.width}x${SIZE.height}`];
+  const tone = ["-f", "lavfi", "-i", "sine=400:duration=3"];
+  const codecs = ["-c:v", "libx264", "-preset", "ultrafast", "-g", "40", "-c:a", "aac"];
+  const args = ["-v", "error", ...raw, "-r", String(FPS), "-i", "-", ...tone, ...codecs, clip];
+  const { status, stderr } = spawnSync("ffmpeg", args, { input: Buffer.concat(pictures) });
+  if (status !== 0) throw new Error(String(stderr));
+}
+
+async function publishInto(room: number, pin: string): Promise<void> {
+  client = await joinGateway(gateway.wsUrl, gateway.signToken());
+  await client.ask({ request: "join", room, pin, ptype: "publisher", display: "Test" });
+  engine.setOnIceCandidate((candidate) => client.trickle(candidate));
+  engine.setOnIceGatheringComplete(() => client.trickle(null));
+  const offer = { type: "offer", sdp: await engine.createOffer() } as const;
+  const { jsep } = await client.ask({ request: "configure", audio: true, video: true }, offer);
+  await engine.setRemoteAnswer(jsep?.sdp ?? "");
+  engine.startStreaming();
+}
+
+const playback = () => engine.getStatus().source?.video?.playback;
+const seen = () => (viewer.picture ? numberOfPicture(viewer.picture) : undefined);
+const soon = { timeout: 5_000, interval: 20 };
+
+beforeAll(async () => {
+  writeNumberedClip();
+  gateway = await startGateway();
+  const room = await gateway.createRoom({ pin: "7" });
+  engine.initialize({
+    logLevel: "info",
+    streaming: { roomId: "" },
+    video: { codec: "vp9", ...SIZE, fps: FPS, bitrate: 2_000_000 },
+    audio: { enabled: true },
+  });
+  engine.selectScreenSource(0);
+  await publishInto(room, "7");
+  viewer = await watchRoom(gateway, room, "7");
+});
+
+afterAll(async () => {
+  viewer.leave();
+  client.leave();
+  await engine.closePeerConnection();
+  await gateway.stop();
+  rmSync(dir, { recursive: true });
+});
+
+test("a viewer sees the frame of the file that the position names", async () => {
+  expect(engine.selectFileSource(clip)).toBe(true);
+  expect(playback()).toMatchObject({ currentTime: 0, isPlaying: false, duration: FRAMES / FPS });
+  await vi.waitFor(() => expect(seen()).toBe(0), soon);
+
+  engine.seekTo(1.5);
+  expect(playback()?.currentTime).toBeCloseTo(1.5, 3);
+  await vi.waitFor(() => expect(seen()).toBe(45), soon);
+  engine.stepForward();
+  await vi.waitFor(() => expect(seen()).toBe(46), soon);
+  engine.stepBackward();
+  engine.stepBackward();
+  await vi.waitFor(() => expect(seen()).toBe(44), soon);
+
+  engine.resumePlayback();
+  await vi.waitFor(() => expect(playback()?.isPlaying).toBe(false), soon);
+  await vi.waitFor(() => expect(seen()).toBe(FRAMES - 1), soon);
+});
+
+test("the preview on this machine shows the same picture as the room", async () => {
+  const page = new RTCPeerConnection({ iceServers: [] });
+  page.addTransceiver("video", { direction: "recvonly" });
+  page.addTransceiver("audio", { direction: "recvonly" });
+  let previewed: number | undefined;
+  let sink: InstanceType<typeof RTCVideoSink> | undefined;
+  page.ontrack = ({ track }) => {
+    if (track.kind !== "video") return;
+    sink = new RTCVideoSink(track);
+    sink.onframe = ({ frame }: { frame: Picture }) => {
+      previewed = numberOfPicture(frame);
+    };
+  };
+  const offer = await page.createOffer();
+  await page.setLocalDescription(offer);
+  const reply = await new Promise<string>((resolve, reject) =>
+    engine.handleLocalOffer(offer.sdp ?? "", "page", (error, text) => (text ? resolve(text) : reject(error))),
+  );
+  await page.setRemoteDescription({ type: "answer", sdp: JSON.parse(reply).answerSdp });
+  engine.seekTo(1);
+  await vi.waitFor(() => expect([previewed, seen()]).toEqual([30, 30]), soon);
+  expect(engine.getStatus().publishers).toEqual({ janus: "publishing", local: "connected" });
+  engine.disconnectLocalClient("page");
+  expect(engine.getStatus().publishers?.local).toBe("disconnected");
+  sink?.stop();
+  page.close();
+});
+
+test("after a stop nothing more is sent, though the source goes on", async () => {
+  const packetsSent = async () =>
+    (JSON.parse(await engine.getPublisherStatsReport()) as { type: string; packetsSent: number }[])
+      .filter(({ type }) => type === "outbound-rtp")
+      .reduce((sum, entry) => sum + entry.packetsSent, 0);
+  engine.setLoop(true);
+  engine.resumePlayback();
+  const before = await packetsSent();
+  await vi.waitFor(async () => expect(await packetsSent()).toBeGreaterThan(before + 20), soon);
+
+  engine.stopStreaming();
+  await new Promise((resolve) => setTimeout(resolve, 100)); // packets under way
+  const after = await packetsSent();
+  await new Promise((resolve) => setTimeout(resolve, 700));
+  expect(await packetsSent()).toBe(after);
+  expect(playback()?.isPlaying).toBe(true);
+});
