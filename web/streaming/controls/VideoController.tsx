@@ -80,13 +80,13 @@ export function VideoController({
         onValueCommit={([seconds = 0]) => scrub.release(seconds)}
       />
       <div className="-mx-2 flex h-8 items-center">
-        <IconButton label="Step backward one frame" disabled={inactive} onClick={onPrevious}>
+        <IconButton label="Step backward one frame" className="text-ink" disabled={inactive} onClick={onPrevious}>
           <StepBack size={16} />
         </IconButton>
-        <IconButton label={playing ? "Pause" : "Play"} disabled={inactive} onClick={onPlayPause}>
+        <IconButton label={playing ? "Pause" : "Play"} className="text-ink" disabled={inactive} onClick={onPlayPause}>
           {playing ? <Pause size={16} fill="currentColor" /> : <Play size={16} fill="currentColor" />}
         </IconButton>
-        <IconButton label="Step forward one frame" disabled={inactive} onClick={onNext}>
+        <IconButton label="Step forward one frame" className="text-ink" disabled={inactive} onClick={onNext}>
           <StepForward size={16} />
         </IconButton>
         <IconButton label="Toggle loop" pressed={isLooping} disabled={inactive} onClick={onLoopToggle}>
@@ -97,7 +97,7 @@ export function VideoController({
         >
           {time}
         </span>
-        <div className="ml-auto flex items-center">
+        <div className="ml-auto flex items-center gap-0.5">
           {rightControls ?? (
             <PlayerRightControls
               isMuted={isMuted}

@@ -69,32 +69,39 @@ export function ReadyToPresentRow({
 }
 
 function Tile({ item, corner }: { item: ReadyItem; corner?: ReactNode }) {
-  const isProtected = item.drmProtected ?? item.isDrm;
-  const isCapture = item.source === "screenshare";
-  const failed = item.status === "failed";
+  const picture = pictureOf(item);
+  const sign = signOf(item);
+  const isBlack = picture !== null && isProtected(item);
   return (
     <ListTile
-      className={mergeClassNames(isProtected && !isCapture && "bg-stage text-white group-data-current/row:bg-stage")}
+      className={mergeClassNames(
+        isBlack && "bg-stage text-white group-data-current/row:bg-stage",
+        !picture && item.status === "failed" && "text-danger",
+      )}
       corner={corner ?? cornerOf(item)}
-      veil={
-        failed ? (
-          <TriangleAlert size={16} aria-hidden />
-        ) : (
-          isBusyItem(item) && <Spinner size={16} aria-hidden />
-        )
-      }
+      veil={picture && sign}
     >
-      <TilePicture item={item} isProtected={isProtected} />
+      {picture ?? sign}
     </ListTile>
   );
 }
 
-function TilePicture({ item, isProtected }: { item: ReadyItem; isProtected?: boolean }) {
+const isProtected = ({ source, drmProtected, isDrm }: ReadyItem) =>
+  source !== "screenshare" && (drmProtected ?? isDrm ?? false);
+
+function pictureOf(item: ReadyItem): ReactNode {
   if (item.source === "screenshare") {
     return item.isScreen ? <Monitor size={16} aria-hidden /> : <AppWindow size={16} aria-hidden />;
   }
-  if (isProtected) return <LockGlyph size={16} />;
+  if (isProtected(item)) return <LockGlyph size={16} />;
+  if (!item.thumbnailUrl) return null;
   return <ListThumbnail thumbnailUrl={item.thumbnailUrl} vttUrl={item.vttUrl} />;
+}
+
+/** What is going on with the item; lies over its picture when there is one. */
+function signOf(item: ReadyItem): ReactNode {
+  if (item.status === "failed") return <TriangleAlert size={16} aria-hidden />;
+  return isBusyItem(item) ? <Spinner size={16} aria-hidden /> : null;
 }
 
 /** A value and not a component: without a sign there is no corner at all. */
