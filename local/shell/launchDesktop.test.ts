@@ -196,9 +196,8 @@ test("no second window opens", async () => {
 
 test("a failed load is reported with the browser's number for it", async () => {
   await page.goto("http://localhost:1/").catch(() => {});
-  await page.waitForURL("chrome-error://**");
-  await page.goto(startUrl);
-  expect(await seen()).toContainEqual([-312, "ERR_UNSAFE_PORT"]);
+  // The test application goes back to its page then; until it has, nobody answers.
+  await expect.poll(() => seen().catch(() => [])).toContainEqual([-312, "ERR_UNSAFE_PORT"]);
 });
 
 test("a later start only wakes the first one", async () => {

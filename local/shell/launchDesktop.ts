@@ -5,6 +5,7 @@ import { createServer, type Server, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
+import { buildEngine } from "../engine/buildEngine";
 import { type Gesture, OBSERVER_VARIABLE, type Observation } from "./app/observer";
 import { buildForHost } from "./buildForHost";
 
@@ -162,7 +163,9 @@ export async function launchDesktop(options: DesktopOptions): Promise<Desktop> {
   const observerPath = join(temporaryFolder, "observer.sock");
   const server = createServer().listen(observerPath);
   await once(server, "listening");
-  const mainScript = options.mainScript ?? (await buildForHost());
+  const [mainScript, engineModule] = options.mainScript
+    ? [options.mainScript, ""]
+    : await Promise.all([buildForHost(), buildEngine()]);
   const child = spawn(process.execPath, [mainScript, ...(options.args ?? [])], {
     stdio: ["ignore", "pipe", "pipe"],
     env: {
@@ -170,6 +173,7 @@ export async function launchDesktop(options: DesktopOptions): Promise<Desktop> {
       DESKTOP_START_URL: options.startUrl,
       DESKTOP_USER_DATA: userDataDir,
       DESKTOP_DEBUGGING_PORT: "0",
+      DESKTOP_ENGINE_MODULE: engineModule,
       [OBSERVER_VARIABLE]: observerPath,
       ...(options.headless === undefined ? {} : { DESKTOP_HEADLESS: options.headless ? "1" : "0" }),
       ...options.env,

@@ -31,7 +31,11 @@ else {
       seen.push("close");
       if (closings === 1) event.preventDefault();
     });
-    window.webContents.on("did-fail-load", (_event, code, text) => seen.push([code, text]));
+    const startUrl = process.env.DESKTOP_START_URL ?? "";
+    window.webContents.on("did-fail-load", (_event, code, text) => {
+      seen.push([code, text]);
+      void window.loadURL(startUrl);
+    });
     window.webContents.setWindowOpenHandler(({ url }) => {
       seen.push(url);
       return { action: "deny" };
@@ -40,6 +44,6 @@ else {
       captures += 1;
       callback(captures === 1 ? {} : { video: { id: "screen:0:0", name: "Screen" } });
     });
-    window.loadURL(process.env.DESKTOP_START_URL ?? "").catch((error) => seen.push(error.errno));
+    void window.loadURL(startUrl);
   });
 }
