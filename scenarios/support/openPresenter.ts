@@ -1,11 +1,10 @@
 import type { Page } from "playwright-core";
-import { buildEngine } from "../../local/engine/buildEngine";
 import { signIn } from "./signIn";
 import type { Stage } from "./stage";
 
 /** The desktop window on the page that presents with the bridge's calls alone. */
 export async function openPresenter(stage: Stage, email = "iris@example.com"): Promise<Page> {
-  const desktop = await stage.desktop({ env: { DESKTOP_ENGINE_MODULE: await buildEngine() } });
+  const desktop = await stage.desktop();
   const page = await desktop.page();
   stage.watch(page);
   await signIn(stage, page.context(), email);
