@@ -1,0 +1,77 @@
+import type { EnginePlayback } from "../../src/shared/streamingStatus";
+import type { PublisherSeat } from "../api/types";
+import { streamingLoadingAtom, streamingStatusAtom } from "../stores/activityState";
+import { atom } from "../stores/sharedStore";
+import { ConnectionStatus, Quality } from "../stores/vocabulary";
+
+/*
+ * The page's model of presenting from the desktop, beside what web/stores/activityState holds for everybody.
+ * Written through `streamingStoreActions`.
+ */
+
+export const streamingLoadingDirectionAtom = atom((get) => get(streamingLoadingAtom).direction);
+export const isSwitchingAtom = atom((get) => {
+  const { isLoading, direction } = get(streamingLoadingAtom);
+  return isLoading && direction === "switching";
+});
+
+/** Position and frame facts of a file that the engine plays. */
+export const playbackStateAtom = atom<EnginePlayback | null>({});
+
+export interface ScreenAccessState {
+  screen: {
+    hasPermission: boolean;
+    checking: boolean;
+    /** Something runs that must not be captured. */
+    blocked: boolean;
+    blockedProcesses: unknown[];
+  };
+}
+
+export const screenAccessStateAtom = atom<ScreenAccessState>({
+  screen: { hasPermission: false, checking: true, blocked: false, blockedProcesses: [] },
+});
+
+export type WatermarkSize = "small" | "medium" | "large";
+
+/** Fractions of the picture's width and height. */
+export interface WatermarkPosition {
+  x: number;
+  y: number;
+}
+
+export const watermarkTextAtom = atom("");
+export const watermarkPositionAtom = atom<WatermarkPosition>({ x: 0.5, y: 0.85 });
+export const watermarkSizeAtom = atom<WatermarkSize>("small");
+
+export type StreamResolution = "source" | "720p" | "1080p" | "4k";
+export type StreamFps = "source" | 30 | 60;
+
+export const autoDetectSettingsAtom = atom(true);
+export const currentResolutionAtom = atom<StreamResolution>("source");
+export const currentFpsAtom = atom<StreamFps>("source");
+export const currentQualityAtom = atom<Quality>(Quality.Medium);
+
+/** The loopback preview is wanted. */
+export const previewEnabledAtom = atom(true);
+export const isLocalPublisherActiveAtom = atom((get) => {
+  const state = get(streamingStatusAtom).publishers?.local;
+  return state === ConnectionStatus.Connecting || state === ConnectionStatus.Connected;
+});
+
+export type MeetingsWithRoles = PublisherSeat["meetingWithRoles"];
+
+/** The meetings that the room reaches, with the presenter's role in each. */
+export const meetingWithRolesAtom = atom<MeetingsWithRoles | null>(null);
+
+/** Where the presenter's meetings are open, by meeting id; "" stands for a meeting without one. */
+export const connectedPlatformsAtom = atom<Readonly<Record<string, string>>>({});
+
+export const firstConnectedPlatformAtom = atom((get) => {
+  const [first] = Object.entries(get(connectedPlatformsAtom));
+  if (!first) return null;
+  const [meetingId, platform] = first;
+  return { platform, ...(meetingId && { meetingId }) };
+});
+
+export const hdrEnabledAtom = atom(false);

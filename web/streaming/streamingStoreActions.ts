@@ -1,0 +1,113 @@
+import type { EnginePlayback, StreamingStatus } from "../../src/shared/streamingStatus";
+import {
+  publisherRoomIdAtom,
+  type StreamingLoading,
+  storePublisherRoomId,
+  streamingLoadingAtom,
+  streamingStatusAtom,
+} from "../stores/activityState";
+import { type PrimitiveAtom, sharedStore } from "../stores/sharedStore";
+import type { Quality } from "../stores/vocabulary";
+import { IDLE, nextLoading } from "./nextLoading";
+import { nextSelection } from "./nextSelection";
+import { type SelectedSource, selectedSourceAtom } from "./selectedSource";
+import { isHdrReinitInProgress, isModeSwitchInProgress, isStreamingResetInProgress } from "./streamingGuards";
+import {
+  autoDetectSettingsAtom,
+  connectedPlatformsAtom,
+  currentFpsAtom,
+  currentQualityAtom,
+  currentResolutionAtom,
+  type MeetingsWithRoles,
+  meetingWithRolesAtom,
+  playbackStateAtom,
+  previewEnabledAtom,
+  type ScreenAccessState,
+  type StreamFps,
+  type StreamResolution,
+  screenAccessStateAtom,
+  type WatermarkPosition,
+  watermarkPositionAtom,
+  watermarkTextAtom,
+} from "./streamingState";
+
+type Direction = NonNullable<StreamingLoading["direction"]>;
+
+/** A file's position changes many times a second; only the playbar follows it. */
+function splitPlayback(status: StreamingStatus): { status: StreamingStatus; playback?: EnginePlayback } {
+  const video = status.source?.video;
+  if (!status.source || !video?.playback) return { status };
+  const { playback, ...rest } = video;
+  return { status: { ...status, source: { ...status.source, video: rest } }, playback };
+}
+
+/** Takes in a status of the engine, or forgets the last one. */
+function setStreamingStatus(given: StreamingStatus | null): void {
+  const modeSwitch = isModeSwitchInProgress();
+  const current = sharedStore.get(selectedSourceAtom);
+  const isFollowed = given && !modeSwitch && current?.type !== "dam";
+  const { status, playback } = isFollowed ? splitPlayback(given) : { status: given ?? {} };
+  if (playback) sharedStore.set(playbackStateAtom, playback);
+  sharedStore.set(streamingStatusAtom, status);
+
+  sharedStore.set(streamingLoadingAtom, (loading) =>
+    nextLoading(loading, status.publishers?.janus, { modeSwitch, reset: isStreamingResetInProgress() }),
+  );
+  const next = nextSelection(current, status, { modeSwitch, hdrReinit: isHdrReinitInProgress() });
+  if (current && !next) {
+    console.info("[setStreamingStatus] clearing selectedSource (empty native source)", current.type);
+  }
+  sharedStore.set(selectedSourceAtom, next);
+}
+
+const setter =
+  <Value>(target: PrimitiveAtom<Value>) =>
+  (value: Value): void =>
+    sharedStore.set(target, () => value);
+
+/** The ways in which the model of presenting changes, for components and plain functions alike. */
+export const streamingStoreActions = {
+  setStreamingStatus,
+
+  setIsLoading(isLoading: boolean, direction: Direction | null = null): void {
+    sharedStore.set(streamingLoadingAtom, isLoading ? { isLoading, direction } : IDLE);
+  },
+
+  clearLoadingIfDirection(direction: Direction): void {
+    sharedStore.set(streamingLoadingAtom, (loading) => (loading.direction === direction ? IDLE : loading));
+  },
+
+  setPublisherRoomId(roomId: string | null): void {
+    sharedStore.set(publisherRoomIdAtom, roomId);
+    storePublisherRoomId(roomId);
+  },
+
+  /** "unknown" says that the meeting is no longer open anywhere. */
+  setConnectedPlatform({ platform, meetingId = "" }: { platform: string; meetingId?: string }): void {
+    sharedStore.set(connectedPlatformsAtom, (platforms) => {
+      if (platform === "unknown") {
+        if (!Object.hasOwn(platforms, meetingId)) return platforms;
+        const { [meetingId]: _closed, ...others } = platforms;
+        return others;
+      }
+      return platforms[meetingId] === platform ? platforms : { ...platforms, [meetingId]: platform };
+    });
+  },
+  clearConnectedPlatforms: (): void => sharedStore.set(connectedPlatformsAtom, {}),
+
+  setSelectedSource: setter<SelectedSource | null>(selectedSourceAtom),
+  setMeetingWithRoles: setter<MeetingsWithRoles | null>(meetingWithRolesAtom),
+  setPlaybackState: setter<EnginePlayback | null>(playbackStateAtom),
+  setSources(change: (current: ScreenAccessState) => ScreenAccessState): void {
+    sharedStore.set(screenAccessStateAtom, change);
+  },
+  setWatermark: setter<string>(watermarkTextAtom),
+  setWatermarkPosition: setter<WatermarkPosition>(watermarkPositionAtom),
+  setAutoDetectSettings: setter<boolean>(autoDetectSettingsAtom),
+  setCurrentResolution: setter<StreamResolution>(currentResolutionAtom),
+  setCurrentFps: setter<StreamFps>(currentFpsAtom),
+  setCurrentQuality: setter<Quality>(currentQualityAtom),
+  setPreviewEnabled: setter<boolean>(previewEnabledAtom),
+};
+
+export const useStreamingStoreActions = () => streamingStoreActions;
