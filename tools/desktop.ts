@@ -2,6 +2,7 @@ import { spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { createRequire } from "node:module";
 import { dirname, join } from "node:path";
+import { buildEngine } from "../local/engine/buildEngine";
 import { buildForHost } from "../local/shell/buildForHost";
 import { buildDesktop } from "./desktopBuild";
 
@@ -21,7 +22,11 @@ const [program, script] = electron
   : [process.execPath, await buildForHost()];
 const child = spawn(program, [script, ...links], {
   stdio: "inherit",
-  env: { DESKTOP_START_URL: "http://localhost:4400", ...process.env },
+  env: {
+    DESKTOP_START_URL: "http://localhost:4400",
+    DESKTOP_ENGINE_MODULE: await buildEngine(),
+    ...process.env,
+  },
 });
 // Ctrl+C reaches both; the application then quits in its own order.
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
