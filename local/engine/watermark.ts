@@ -1,4 +1,7 @@
 import { spawn } from "node:child_process";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import path from "node:path";
 import type { Picture } from "./picture";
 
 /** A text line of this size is drawn once and then laid over every picture. */
@@ -14,19 +17,24 @@ export class Watermark {
     this.description = { ...this.description, content };
     this.ink = undefined;
     if (!content) return;
-    const text = `drawtext=textfile=/dev/stdin:expansion=none:fontcolor=white:fontsize=${LINE.fontSize}:x=(w-tw)/2:y=(h-th)/2`;
+    // In a file, no sign of the text has a meaning for the filter.
+    const folder = mkdtempSync(path.join(tmpdir(), "watermark-"));
+    writeFileSync(path.join(folder, "text"), content);
+    const text = `drawtext=textfile=text:expansion=none:fontcolor=white:fontsize=${LINE.fontSize}:x=(w-tw)/2:y=(h-th)/2`;
     const blank = `color=black:s=${LINE.width}x${LINE.height}`;
     const args = ["-v", "error", "-f", "lavfi", "-i", blank, "-vf", text, "-frames:v", "1"];
-    const drawing = spawn("ffmpeg", [...args, "-pix_fmt", "gray", "-f", "rawvideo", "-"]);
+    const drawing = spawn("ffmpeg", [...args, "-pix_fmt", "gray", "-f", "rawvideo", "-"], {
+      cwd: folder,
+      stdio: ["ignore", "pipe", "ignore"],
+    });
     const chunks: Buffer[] = [];
     drawing.stdout.on("data", (chunk) => chunks.push(chunk));
-    drawing.stdin.on("error", () => {});
     drawing.on("error", (error) => console.warn("Watermark:", error.message));
     drawing.on("close", () => {
+      rmSync(folder, { recursive: true, force: true });
       const ink = Buffer.concat(chunks);
       if (ink.length === LINE.width * LINE.height && this.description.content === content) this.ink = ink;
     });
-    drawing.stdin.end(content);
   }
 
   draw({ width, height, data }: Picture): void {
