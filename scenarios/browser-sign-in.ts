@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { assert } from "./support/expect";
+import { assert, until } from "./support/expect";
 import { scenario } from "./support/scenario";
 import { signIn } from "./support/signIn";
 import type { Stage } from "./support/stage";
@@ -8,7 +8,7 @@ const MARA = "mara@example.com";
 
 export default scenario("browser-sign-in", async (stage) => {
   await signInAtProvider(stage);
-  await handOffToDesktop(stage);
+  await signInToDesktop(stage);
   await acceptInvitation(stage);
 });
 
@@ -35,14 +35,44 @@ async function signInAtProvider(stage: Stage): Promise<void> {
   assert.equal((await stage.control.listMail("tess@harbour.example")).length, 0, "she was sent a code");
 }
 
-async function handOffToDesktop(stage: Stage): Promise<void> {
-  stage.step("the hand-off page starts the desktop app with the whole code");
-  const person = await stage.person();
-  const page = await person.newPage();
-  await page.goto(`/open-desktop?code=${encodeURIComponent("a+b&c=d")}`);
+/** Signs in at the provider in the system's browser, and answers the link that is to open the application. */
+async function followToLink(stage: Stage, address: string): Promise<string> {
+  const browser = await stage.person();
+  const page = await browser.newPage();
+  await page.goto(address);
+  await account(page, MARA).click();
   await page.getByRole("heading", { name: "You're connected" }).waitFor();
-  const link = await page.locator("iframe").getAttribute("src");
-  assert.equal(link, "tessavon-quorvane://callback?code=a%2Bb%26c%3Dd");
+  return until("the page opens the application", () => page.locator("iframe").getAttribute("src"));
+}
+
+async function signInToDesktop(stage: Stage): Promise<void> {
+  stage.step("in the desktop window the provider's page opens in the system's browser");
+  const userDataDir = await stage.temporaryFolder();
+  const desktop = await stage.desktop({ userDataDir });
+  const page = await desktop.page();
+  stage.watch(page);
+  await page.getByRole("button", { name: "Continue with Google" }).click();
+  const address = await until("the system's browser is asked for", () => desktop.openedExternally[0]);
+  const link = await followToLink(stage, address);
+
+  stage.step("the link brings the running window forward and signs in, once for two deliveries");
+  await stage.control.forget();
+  await Promise.all([
+    stage.desktop({ userDataDir, args: [link] }),
+    stage.desktop({ userDataDir, args: [link] }),
+  ]);
+  await page.getByRole("button", { name: "Accept" }).click();
+  await page.getByText(MARA).waitFor();
+  assert.equal((await stage.control.listRequests("/api/v1/auth/exchange")).length, 1);
+  await page.getByRole("button", { name: "Sign out" }).click();
+  await page.getByRole("button", { name: "Continue with Google" }).waitFor();
+  await desktop.stop();
+
+  stage.step("a link also starts the application and signs in");
+  const startedByLink = await stage.desktop({ userDataDir, args: [await followToLink(stage, address)] });
+  const newPage = await startedByLink.page();
+  stage.watch(newPage);
+  await newPage.getByText(MARA).waitFor();
 }
 
 async function acceptInvitation(stage: Stage): Promise<void> {
