@@ -26,7 +26,10 @@ const PUBLISHING_REPORT_MS = 1_000;
 const MAX_HEIGHT = Number(process.env.ENGINE_MAX_HEIGHT) || 720;
 
 /** The engine's calls over real media: ffmpeg decodes and captures, WebRTC encodes and sends. */
-export function createEngine(): Omit<Required<NativeEngine>, "setOnIceCandidateError"> {
+export function createEngine(): Omit<
+  Required<NativeEngine>,
+  "setOnIceCandidateError" | "checkPremiereTransmitter"
+> {
   const output = { codec: "vp9", width: 1280, height: 720, fps: CAPTURE_FPS, bitrate: 3_000_000 };
   let isInitialized = false;
   let isStreaming = false;

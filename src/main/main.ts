@@ -14,6 +14,7 @@ import { initializeSentry } from "./modules/core/sentry";
 import { initializeSingleInstance } from "./modules/core/singleInstance";
 import { AppState } from "./modules/core/state";
 import { refreshApiBaseUrl } from "./modules/http/desktopApiClient";
+import { initializeAdobeIntegration } from "./modules/ipc/handlers/adobeHandlers";
 import { registerAllIPCHandlers } from "./modules/ipc/index";
 import { loadNativeAddonV2 } from "./modules/native/addonLoader";
 import { handleDeepLink, initializeDeepLinks } from "./modules/services/deepLinks";
@@ -99,4 +100,5 @@ void app.whenReady().then(() => {
   openStartLink();
   openMainWindow();
   initializeMenu();
+  initializeAdobeIntegration();
 });

@@ -1,9 +1,11 @@
 import { createLogger } from "../core/logging";
+import { registerAdobeHandlers } from "./handlers/adobeHandlers";
 import { registerAuthHandlers } from "./handlers/authHandlers";
 import { registerDamHandlers } from "./handlers/damHandlers";
 import { registerFileReadHandlers } from "./handlers/fileReadHandlers";
 import { registerJanusHandlers } from "./handlers/janusHandlers";
 import { registerMiscHandlers } from "./handlers/miscHandlers";
+import { registerNetworkHandlers } from "./handlers/networkHandlers";
 import { registerStreamingHandlers } from "./handlers/streamingHandlers";
 import { registerSystemHandlers } from "./handlers/systemHandlers";
 
@@ -15,8 +17,10 @@ const handlerGroups = [
   registerAuthHandlers,
   registerStreamingHandlers,
   registerJanusHandlers,
+  registerAdobeHandlers,
   registerDamHandlers,
   registerFileReadHandlers,
+  registerNetworkHandlers,
   registerMiscHandlers,
 ];
 

@@ -45,6 +45,8 @@ export type NativeEngine = Partial<{
   clearSource(): boolean;
   selectWindowSource(windowId: number): boolean | SelectWindowResult;
   checkPremiereSource(): boolean;
+  /** Older engines only. */
+  checkPremiereTransmitter(): boolean;
 
   pausePlayback(): boolean;
   resumePlayback(): boolean;

@@ -1,12 +1,23 @@
-import { ipcMain } from "electron";
+import { app, desktopCapturer, ipcMain, nativeImage, shell, systemPreferences } from "electron";
 import { bridgeNotices, bridgeRequests } from "../../../../shared/bridgeRoutes";
 import type { CrashReportUser, NativeCallResult } from "../../../../shared/desktopApi";
 import { createLogger } from "../../core/logging";
+import { runCommand } from "../../core/runCommand";
 import { setUser } from "../../core/sentry";
 import { AppState } from "../../core/state";
+import { getNativeAddon } from "../../native/addonLoader";
 import { handleOpenExternal } from "../../services/openExternal";
+import { AppIcons } from "../../sources/appIcons";
+import { AppNames } from "../../sources/appNames";
+import { SourcePicker } from "../../sources/sourcePicker";
+import { WindowApps } from "../../sources/windowApps";
+import { computeDeviceName } from "../../system/deviceName";
+import { ScreenPermission } from "../../system/screenPermission";
+import { isWindowsScreenRecordingAllowed } from "../../system/windowsConsent";
+import { collapseMainWindow } from "../../windows/collapseMainWindow";
 
 const log = createLogger("SystemHandlers");
+const { platform } = process;
 
 function handleGetDesktopStartUrl(): string | null {
   return AppState.getConfig()?.startUrl || process.env.DESKTOP_START_URL || null;
@@ -23,11 +34,65 @@ function handleSentrySetUser(user: CrashReportUser | null): NativeCallResult {
   }
 }
 
+function openSourcePicker(): SourcePicker {
+  const windowApps = new WindowApps(platform, getNativeAddon);
+  const appNames = new AppNames(runCommand);
+  const appIcons = new AppIcons({
+    platform,
+    getEngine: getNativeAddon,
+    run: runCommand,
+    readImage: (path) => nativeImage.createFromPath(path),
+    getFileIcon: (path) => app.getFileIcon(path, { size: "large" }),
+    windowApps,
+    appNames,
+  });
+  return new SourcePicker({
+    platform,
+    // Asking for the windows' icons here can end the process.
+    listSources: () =>
+      desktopCapturer.getSources({
+        types: ["window", "screen"],
+        thumbnailSize: { width: 320, height: 180 },
+        fetchWindowIcons: false,
+      }),
+    windowApps,
+    appNames,
+    appIcons,
+  });
+}
+
+function openScreenPermission(): ScreenPermission {
+  return new ScreenPermission({
+    platform,
+    mediaAccessStatus: () => systemPreferences.getMediaAccessStatus("screen"),
+    isAllowedByWindows: () => isWindowsScreenRecordingAllowed({ exePath: app.getPath("exe"), logger: log }),
+    listScreens: () => desktopCapturer.getSources({ types: ["screen"] }),
+    open: (address) => shell.openExternal(address),
+  });
+}
+
 export function registerSystemHandlers(): void {
+  const picker = openSourcePicker();
+  const permission = openScreenPermission();
+  let deviceName: Promise<string> | undefined;
+
   ipcMain.handle(bridgeRequests.getDesktopStartUrl, handleGetDesktopStartUrl);
+  ipcMain.handle(bridgeRequests.getDeviceName, () => {
+    deviceName ??= computeDeviceName(platform, runCommand);
+    return deviceName;
+  });
+  ipcMain.handle(bridgeRequests.getSourcesWithThumbnails, () => picker.handleGetSourcesWithThumbnails());
+  ipcMain.handle(bridgeRequests.checkScreenPermission, () => permission.handleCheckScreenPermission());
+  ipcMain.handle(bridgeRequests.requestScreenPermission, () => permission.handleRequestScreenPermission());
+  ipcMain.handle(bridgeRequests.openScreenRecordingPreferences, () =>
+    permission.handleOpenScreenRecordingPreferences(),
+  );
+  ipcMain.on(bridgeNotices.openExternal, (_event, url: unknown) => void handleOpenExternal(url));
   ipcMain.handle(bridgeRequests.setCrashReportUser, (_event, user: CrashReportUser | null) =>
     handleSentrySetUser(user),
   );
-  ipcMain.on(bridgeNotices.openExternal, (_event, url: unknown) => void handleOpenExternal(url));
+  ipcMain.handle(bridgeRequests.setMainWindowCollapsed, (_event, collapsed: unknown) =>
+    collapseMainWindow(collapsed === true),
+  );
   log.info("System handlers registered");
 }

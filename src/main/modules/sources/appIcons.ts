@@ -1,0 +1,175 @@
+import { createLogger } from "../core/logging";
+import { textOf } from "../native/callEngine";
+import type { NativeEngine } from "../native/nativeEngine";
+import { type AppNames, getTopLevelAppPath } from "./appNames";
+import { type BundleIconNeeds, getIconFromAppBundle, type IconImage } from "./bundleIcon";
+import type { WindowApps } from "./windowApps";
+
+const log = createLogger("SystemHandlers");
+
+const MAC_ICON_SIZE = 128;
+const WINDOWS_ICON_SIZE = 256;
+const OWN_ICON_SIZE = { width: 64, height: 64, quality: "best" } as const;
+
+type IconBranch =
+  | "mac-pid-bundle"
+  | "mac-icns-bundle"
+  | "mac-path-inference"
+  | "mac-native-addon"
+  | "win-shell32-jumbo"
+  | "win-shell-getfileicon"
+  | "desktop-capturer-fallback"
+  | "none";
+
+type FailureStage =
+  "unknown" | "name-resolution" | "icns-read" | "path-not-found" | "native-addon-empty" | "getfileicon";
+
+/** How an icon was found, or why it was not. */
+export interface IconDebug {
+  branch: IconBranch;
+  hasIcon: boolean;
+  durationMs: number;
+  appName: string;
+  sourceType: "screen" | "window";
+  os: string;
+  /** The last step that failed; only when there is no icon. */
+  failureStage?: FailureStage;
+}
+
+export interface IconSource {
+  id: string;
+  name: string;
+  appIcon?: IconImage | null;
+}
+
+export interface AppIconNeeds extends BundleIconNeeds {
+  platform: NodeJS.Platform;
+  getEngine(): NativeEngine | null;
+  /** The platform's own icon of a file. On macOS it can end the process. */
+  getFileIcon(path: string): Promise<IconImage>;
+  windowApps: WindowApps;
+  appNames: AppNames;
+}
+
+type Found = [branch: IconBranch, icon: string] | null;
+interface Trail {
+  stage: FailureStage;
+}
+
+const dataUrlOf = (image: IconImage | null | undefined): string | null =>
+  image && !image.isEmpty() ? image.toDataURL() : null;
+
+/** Looks for the icon of the application behind a source, the best way first. */
+export class AppIcons {
+  constructor(private readonly needs: AppIconNeeds) {}
+
+  async getAppIconForSource(
+    source: IconSource,
+    resolvedAppName: string | null,
+  ): Promise<{ dataUrl: string | null; debug: IconDebug }> {
+    const startedAt = Date.now();
+    const trail: Trail = { stage: "unknown" };
+    let found: Found = null;
+    try {
+      found = await this.search(source, resolvedAppName, trail);
+    } catch (error) {
+      log.warn("getAppIconForSource error:", textOf(error));
+    }
+    const [branch, dataUrl] = found ?? (["none", null] as const);
+    const debug: IconDebug = {
+      branch,
+      hasIcon: Boolean(dataUrl),
+      durationMs: Math.max(0, Date.now() - startedAt),
+      appName: resolvedAppName ?? "unknown",
+      sourceType: source.id.startsWith("screen:") ? "screen" : "window",
+      os: this.needs.platform,
+      ...(branch === "none" && { failureStage: trail.stage }),
+    };
+    log.info("[icon]", debug);
+    return { dataUrl, debug };
+  }
+
+  private async search(source: IconSource, appName: string | null, trail: Trail): Promise<Found> {
+    if (source.id.startsWith("screen:")) return ownIcon(dataUrlOf(source.appIcon));
+    const { platform } = this.needs;
+    const found =
+      platform === "darwin"
+        ? await this.searchOnMac(source, appName, trail)
+        : platform === "win32"
+          ? await this.searchOnWindows(source, trail)
+          : null;
+    if (found) return found;
+    const hasOwn = source.appIcon && !source.appIcon.isEmpty();
+    return ownIcon(hasOwn ? dataUrlOf(source.appIcon?.resize(OWN_ICON_SIZE)) : null);
+  }
+
+  private async searchOnMac(source: IconSource, appName: string | null, trail: Trail): Promise<Found> {
+    const { appNames, windowApps } = this.needs;
+    const owner = windowApps.find(source.id)?.bundlePath;
+    if (owner) {
+      const icon = await this.iconOfBundle(owner);
+      if (icon) return ["mac-pid-bundle", icon];
+      trail.stage = "icns-read";
+    }
+    if (appName) {
+      const named = await appNames.pathOfName(appName);
+      const icon = named && (await this.iconOfBundle(named));
+      if (icon) return ["mac-icns-bundle", icon];
+      trail.stage = "icns-read";
+    } else if (trail.stage === "unknown") {
+      trail.stage = "name-resolution";
+    }
+    const inferred = await appNames.getAppPathFromSourceName(source.name);
+    if (!inferred) {
+      trail.stage = "path-not-found";
+      return null;
+    }
+    const bundle = getTopLevelAppPath(inferred);
+    const fromFile = await getIconFromAppBundle(bundle, this.needs);
+    if (fromFile) return ["mac-path-inference", fromFile];
+    const fromEngine = this.getNativeAppIcon(bundle);
+    if (fromEngine) return ["mac-native-addon", fromEngine];
+    trail.stage = "native-addon-empty";
+    return null;
+  }
+
+  private async searchOnWindows(source: IconSource, trail: Trail): Promise<Found> {
+    const { windowApps, getFileIcon } = this.needs;
+    windowApps.refreshWindowIdToAppCache();
+    const exePath = windowApps.find(source.id)?.exePath;
+    if (!exePath) {
+      trail.stage = "name-resolution";
+      return null;
+    }
+    const large = this.extractWindowsHighResIcon(exePath);
+    if (large) return ["win-shell32-jumbo", large];
+    const small = dataUrlOf(await getFileIcon(exePath).catch(() => null));
+    if (small) return ["win-shell-getfileicon", small];
+    trail.stage = "getfileicon";
+    return null;
+  }
+
+  private async iconOfBundle(path: string): Promise<string | null> {
+    const bundle = getTopLevelAppPath(path);
+    return (await getIconFromAppBundle(bundle, this.needs)) ?? this.getNativeAppIcon(bundle);
+  }
+
+  private getNativeAppIcon(bundle: string): string | null {
+    try {
+      return this.needs.getEngine()?.getAppIconPng?.(bundle, MAC_ICON_SIZE) || null;
+    } catch {
+      return null;
+    }
+  }
+
+  private extractWindowsHighResIcon(exePath: string): string | null {
+    try {
+      return this.needs.getEngine()?.getAppIconPng?.(exePath, WINDOWS_ICON_SIZE) || null;
+    } catch (error) {
+      log.warn("getAppIconPng native call (win) failed:", textOf(error));
+      return null;
+    }
+  }
+}
+
+const ownIcon = (icon: string | null): Found => (icon ? ["desktop-capturer-fallback", icon] : null);

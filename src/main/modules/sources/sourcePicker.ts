@@ -1,0 +1,117 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import type { SourcePickerEntry } from "../../../shared/desktopApi";
+import { createLogger } from "../core/logging";
+import type { AppIcons, IconSource } from "./appIcons";
+import type { AppNames } from "./appNames";
+import { isBlockedApp } from "./blockedApps";
+import type { IconImage } from "./bundleIcon";
+import { extractWindowNumber, type WindowApps } from "./windowApps";
+
+const log = createLogger("SystemHandlers");
+
+const RETRY_DELAY_MS = 1_000;
+
+export interface CaptureSource extends IconSource {
+  thumbnail: IconImage | null;
+  display_id: string;
+}
+
+interface SourcePickerNeeds {
+  platform: NodeJS.Platform;
+  listSources(): Promise<CaptureSource[]>;
+  windowApps: WindowApps;
+  appNames: AppNames;
+  appIcons: AppIcons;
+}
+
+const isScreen = ({ id }: CaptureSource): boolean => id.startsWith("screen:");
+const hasPicture = ({ thumbnail }: CaptureSource): boolean => Boolean(thumbnail && !thumbnail.isEmpty());
+
+/** The screens and windows that may be presented, with what people know them by. */
+export class SourcePicker {
+  constructor(private readonly needs: SourcePickerNeeds) {}
+
+  /** Never fails: a second failure answers an empty list. */
+  async handleGetSourcesWithThumbnails(): Promise<SourcePickerEntry[]> {
+    log.info("Getting sources with thumbnails...");
+    try {
+      const sources = (await this.needs.listSources()).filter(
+        (source) => isScreen(source) || (hasPicture(source) && !isBlockedApp(source.name)),
+      );
+      const entries = await this.describeAll(sources, { isRetry: false });
+      log.info(`Found ${entries.length} valid sources`);
+      return entries;
+    } catch (error) {
+      log.error("Error getting sources with thumbnails:", error);
+    }
+    await sleep(RETRY_DELAY_MS);
+    log.info("Retrying to get sources with thumbnails...");
+    try {
+      const sources = (await this.needs.listSources()).filter((source) => {
+        try {
+          return hasPicture(source) && (isScreen(source) || !isBlockedApp(source.name));
+        } catch {
+          log.warn(`Skipping source ${source.name} due to thumbnail error:`);
+          return false;
+        }
+      });
+      const entries = await this.describeAll(sources, { isRetry: true });
+      log.info(`Found ${entries.length} valid sources on retry`);
+      return entries;
+    } catch (error) {
+      log.error("Retry failed for getting sources:", error);
+      return [];
+    }
+  }
+
+  private async describeAll(
+    sources: CaptureSource[],
+    { isRetry }: { isRetry: boolean },
+  ): Promise<SourcePickerEntry[]> {
+    const entries: SourcePickerEntry[] = [];
+    for (const source of sources) {
+      try {
+        const entry = await this.describe(source);
+        const isUsable = entry?.thumbnail || (isScreen(source) && !isRetry);
+        if (entry && isUsable) entries.push(entry);
+      } catch (error) {
+        log.warn(`Skipping source ${source.name} ${isRetry ? "on retry" : "due to error"}:`, error);
+      }
+    }
+    return entries;
+  }
+
+  /** Null for a window that must not be shown, or whose picture cannot be read. */
+  private async describe(source: CaptureSource): Promise<SourcePickerEntry | null> {
+    const appName = isScreen(source) ? null : await this.getAppNameForWindow(source.id, source.name);
+    if (!isScreen(source) && isBlockedApp(appName ?? source.name)) return null;
+    const { dataUrl, debug } = await this.needs.appIcons.getAppIconForSource(source, appName);
+    let thumbnail: string | null;
+    try {
+      thumbnail = hasPicture(source) ? (source.thumbnail?.toDataURL() ?? null) : null;
+    } catch (error) {
+      log.warn(`Failed to convert thumbnail for ${source.name}:`, error);
+      return null;
+    }
+    return {
+      id: source.id,
+      name: source.name,
+      appName,
+      thumbnail,
+      display_id: source.display_id,
+      appIcon: dataUrl,
+      iconDebug: debug,
+      _resolvedAppName: appName,
+    };
+  }
+
+  private async getAppNameForWindow(sourceId: string, title: string): Promise<string | null> {
+    const { platform, windowApps, appNames } = this.needs;
+    if (extractWindowNumber(sourceId)) {
+      windowApps.refreshWindowIdToAppCache();
+      const owner = windowApps.find(sourceId);
+      if (owner) return owner.name;
+    }
+    return platform === "darwin" && title ? appNames.nameInTitle(title) : null;
+  }
+}
