@@ -27,6 +27,8 @@ async function openKit(stage: Stage, theme: string): Promise<Page> {
   const person = await stage.person({ viewport: { width: 1440, height: 1760 } });
   await person.addInitScript((name) => {
     if (location.protocol.startsWith("http")) localStorage.setItem("tessavon-theme", name);
+    // As in a meeting client's embedded view.
+    if (navigator.clipboard) navigator.clipboard.writeText = () => Promise.reject(new Error("forbidden"));
   }, theme);
   const page = await person.newPage();
   await page.goto(PAGE);
@@ -133,7 +135,11 @@ async function playNotices(page: Page, stage: Stage, theme: string): Promise<voi
   await page.locator(".custom-toast button", { hasText: "Allow" }).click();
   await reported(page, "allowed");
   assert.ok(await dialog.isVisible(), "answering a notice leaves the dialog open");
+  await button(page, "Copy code").click();
+  await reported(page, "copied: true");
   await button(page, "Close dialog").click();
+  await pressed(page.getByRole("textbox", { name: "Search files" }), "Control+V");
+  await reported(page, 'query "review-7"');
   await pressed(notices.filter({ hasText: "Saved" }), "Enter");
   await notices.filter({ hasText: "Saved" }).waitFor({ state: "detached" });
 }

@@ -46,7 +46,8 @@ export const dialogRegistryAtom = atom<DialogRegistry>({
   "screen-permission": null,
 });
 
-const operations = {
+/** For plain functions; components take `useDialogs`. */
+export const dialogs = {
   /** Replaces an open request of the same kind; that one never gets an answer. */
   open<Kind extends DialogKind>(kind: Kind, payload: DialogPayloads[Kind]): void {
     // A copy, so that a payload that is opened again counts as a new request.
@@ -58,8 +59,8 @@ const operations = {
   },
 };
 
-export function useDialogs(): typeof operations {
-  return operations;
+export function useDialogs(): typeof dialogs {
+  return dialogs;
 }
 
 export function useDialogPayload<Kind extends DialogKind>(kind: Kind): DialogPayloads[Kind] | null {

@@ -1,6 +1,7 @@
 import { Moon, Settings } from "lucide-react";
 import { useState } from "react";
 import { Button } from "../../../web/ui/Button";
+import { copyText } from "../../../web/ui/clipboard";
 import {
   Dialog,
   DialogContent,
@@ -75,6 +76,9 @@ export function OverlaySpecimens({ report }: { report: (text: string) => void })
               </DialogDescription>
             </DialogHeader>
             <DialogFooter>
+              <Button variant="ghost" onClick={async () => report(`copied: ${await copyText("review-7")}`)}>
+                Copy code
+              </Button>
               <Button variant="outline">Cancel</Button>
               <Button>Turn on</Button>
             </DialogFooter>
