@@ -1,6 +1,6 @@
-import { copyFile, mkdir } from "node:fs/promises";
-import { join } from "node:path";
-import { build } from "esbuild";
+import { mkdir, readFile, rename, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { type BuildOptions, build } from "esbuild";
 import { projectRoot } from "./webBuild";
 
 interface DesktopBuildOptions {
@@ -12,13 +12,28 @@ interface DesktopBuildOptions {
   electronForBridge?: string;
 }
 
+/** An application that starts at this moment reads either the old file or the new one, never a part. */
+async function replaceFile(path: string, contents: Uint8Array): Promise<void> {
+  const former = await readFile(path).catch(() => undefined);
+  if (former?.equals(contents)) return;
+  const draft = `${path}.${process.pid}`;
+  await writeFile(draft, contents);
+  await rename(draft, path);
+}
+
+async function bundle(options: BuildOptions): Promise<void> {
+  const { outputFiles = [] } = await build({ ...options, bundle: true, write: false });
+  await mkdir(dirname(options.outfile ?? ""), { recursive: true });
+  await Promise.all(outputFiles.map(({ path, contents }) => replaceFile(path, contents)));
+}
+
 /** Bundles the desktop process and its bridge script; answers the folder that holds them. */
 export async function buildDesktop(options: DesktopBuildOptions = {}): Promise<string> {
   const outDir = options.outDir ?? join(projectRoot, "build/desktop");
-  await mkdir(outDir, { recursive: true });
-  const shared = { bundle: true, format: "cjs", target: "es2023", logLevel: "warning" } as const;
+  const offlinePage = await readFile(join(projectRoot, "src/main/modules/windows/offline.html"));
+  const shared = { format: "cjs", target: "es2023", logLevel: "warning" } as const;
   await Promise.all([
-    build({
+    bundle({
       ...shared,
       entryPoints: [join(projectRoot, "src/main/main.ts")],
       outfile: join(outDir, "main.cjs"),
@@ -28,7 +43,7 @@ export async function buildDesktop(options: DesktopBuildOptions = {}): Promise<s
       alias: options.electronForMain ? { electron: options.electronForMain } : {},
     }),
     // A sandboxed page can load one CommonJS file and nothing beside it.
-    build({
+    bundle({
       ...shared,
       entryPoints: [join(projectRoot, "src/bridge/bridge.ts")],
       outfile: join(outDir, "bridge.cjs"),
@@ -36,7 +51,7 @@ export async function buildDesktop(options: DesktopBuildOptions = {}): Promise<s
       external: options.electronForBridge ? [] : ["electron"],
       alias: options.electronForBridge ? { electron: options.electronForBridge } : {},
     }),
-    copyFile(join(projectRoot, "src/main/modules/windows/offline.html"), join(outDir, "offline.html")),
   ]);
+  await replaceFile(join(outDir, "offline.html"), offlinePage);
   return outDir;
 }
