@@ -75,14 +75,23 @@ export interface StreamingStatus {
   } | null;
   output?: {
     video?: {
+      enabled?: boolean;
       codec?: string;
+      profile?: string;
+      pixelFormat?: string;
       width?: number;
       height?: number;
       fps?: number;
       bitrate?: number;
       hardwareAccelerated?: boolean;
     };
-    audio?: { enabled?: boolean; codec?: string };
+    audio?: {
+      enabled?: boolean;
+      codec?: string;
+      channels?: number;
+      sampleRate?: number;
+      bitrate?: number;
+    };
   };
   preview?: { enabled?: boolean };
   publishers?: { janus?: ConnectionStatus; local?: ConnectionStatus };

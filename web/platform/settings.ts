@@ -8,4 +8,8 @@ export const settings = {
   termsOfUseUrl: (env.VITE_TERMS_OF_USE_URL ?? "") as string,
   supportPageUrl: (env.VITE_SUPPORT_PAGE_URL ?? "") as string,
   downloadSectionUrl: (env.VITE_DOWNLOAD_SECTION_URL ?? "") as string,
+  /** Unlocks the bitrate of screenshares for testers. */
+  bitratePassPhrase: (env.VITE_BITRATE_PASS_PHRASE ?? "") as string,
+  /** JSON: each passcode with the list of features that it unlocks. */
+  advancedModePasscodes: (env.VITE_ADVANCED_MODE_PASSCODES ?? "{}") as string,
 };

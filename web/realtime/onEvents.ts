@@ -7,18 +7,21 @@ export interface EventSource {
   off(event: string, listener: (payload: unknown) => void): unknown;
 }
 
-/** Hands on the events of one area whose payload is what it should be. Answers the end of the subscription. */
+/**
+ * Hands on the events of one area whose payload is what it should be. Answers the end of the subscription.
+ * `delivery` is the same value for every listener of one event.
+ */
 export function onEvents<Schemas extends EventSchemas>(
   socket: EventSource,
   schemas: Schemas,
-  handlers: { [Name in keyof Schemas]?: (payload: z.output<Schemas[Name]>) => void },
+  handlers: { [Name in keyof Schemas]?: (payload: z.output<Schemas[Name]>, delivery: unknown) => void },
 ): () => void {
   const listeners = Object.entries(handlers).flatMap(([name, handle]) => {
     const schema = schemas[name];
     if (!schema || !handle) return [];
     const listener = (payload: unknown) => {
       const result = schema.safeParse(payload);
-      if (result.success) handle(result.data as never);
+      if (result.success) handle(result.data as never, payload);
       else console.warn(`[events] Dropped a broken "${name}": ${z.prettifyError(result.error)}`);
     };
     socket.on(name, listener);

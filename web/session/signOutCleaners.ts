@@ -1,5 +1,6 @@
 /** What the features hold of the person who leaves, in the order in which sign-out empties it. */
 const ORDER = [
+  "presentation",
   "pluginState",
   "participants",
   "awaitingParticipants",

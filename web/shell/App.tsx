@@ -1,12 +1,16 @@
-import { useEffect } from "react";
+import { lazy, Suspense, useEffect } from "react";
 import type { createBrowserRouter } from "react-router";
 import { RouterProvider } from "react-router/dom";
+import { desktopBridge } from "../platform/desktopBridge";
 import { detectPlatform, Platform } from "../platform/platform";
 import { AppToastContainer } from "../ui/AppToastContainer";
 import { QueryProvider } from "./QueryProvider";
 import { useNewBuildReload } from "./useNewBuildReload";
 import { usePerformanceBufferCleaner } from "./usePerformanceBufferCleaner";
 import { useWorkspaceUpdatedListener } from "./useWorkspaceUpdatedListener";
+
+/** Only the desktop window presents from an engine; nobody else loads this. */
+const DesktopShellSync = lazy(() => import("../streaming/DesktopShellSync"));
 
 declare global {
   interface Window {
@@ -39,6 +43,11 @@ export function App({ router }: { router: ReturnType<typeof createBrowserRouter>
   return (
     <QueryProvider>
       <RouterProvider router={router} />
+      {desktopBridge() && (
+        <Suspense fallback={null}>
+          <DesktopShellSync />
+        </Suspense>
+      )}
       <AppToastContainer />
     </QueryProvider>
   );

@@ -1,0 +1,47 @@
+import { useEffect } from "react";
+import { reportOrphanedLivePublishes } from "../analytics/livePublishes";
+import { usePublishTelemetryListener } from "../analytics/usePublishTelemetryListener";
+import { gaConfigApi } from "../api/gaConfigApi";
+import { desktopBridge } from "../platform/desktopBridge";
+import { usePublisherHeartbeat } from "../realtime/publisherHeartbeat";
+import { isJanusPublishingAtom } from "../stores/activityState";
+import { currentUserIdAtom } from "../stores/identityState";
+import { useAtomValue } from "../stores/sharedStore";
+import { cleanupOrphanedPublish } from "./cleanupOrphanedPublish";
+import { followShell } from "./followShell";
+import { useHdrMode } from "./useHdrMode";
+import { streaming } from "./useStreaming";
+
+let hasLookedForOrphans = false;
+
+export function useDesktopShellSync(): void {
+  const userId = useAtomValue(currentUserIdAtom);
+  usePublishTelemetryListener();
+  // A presentation outlives the page that started it, and so must its sign of life.
+  usePublisherHeartbeat({ isStreaming: useAtomValue(isJanusPublishingAtom) });
+
+  useEffect(() => {
+    const bridge = desktopBridge();
+    if (!bridge) return;
+    void gaConfigApi.getGaConfig();
+    return followShell(bridge, { endLostPublish: () => streaming.stopStreaming("connection-lost") });
+  }, []);
+
+  useEffect(() => {
+    const bridge = desktopBridge();
+    if (!bridge || !userId || hasLookedForOrphans) return;
+    hasLookedForOrphans = true;
+    void cleanupOrphanedPublish({
+      stopEngine: () => bridge.streaming.stopJanusPublishing(),
+      giveBackSeat: streaming.giveBackSeat,
+      reportOrphanedPublishStop: reportOrphanedLivePublishes,
+    });
+  }, [userId]);
+}
+
+/** Mounted once, on every page of the desktop window. */
+export default function DesktopShellSync() {
+  useDesktopShellSync();
+  useHdrMode();
+  return null;
+}

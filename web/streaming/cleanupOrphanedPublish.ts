@@ -1,0 +1,51 @@
+import { getStoredPublisherRoomId, publisherRoomIdAtom, storePublisherRoomId } from "../stores/activityState";
+import { sharedStore } from "../stores/sharedStore";
+import { pendingStopRecord, serverUrlRecord } from "./publisherRecords";
+
+export interface OrphanTraces {
+  isPublishing: boolean;
+  /** The room whose seat an earlier page could not give back. */
+  pendingRoom: string | null;
+  /** The room that an earlier page published into when it went. */
+  storedRoom: string | null;
+}
+
+/** The publish that an earlier page left behind; a later one has replaced the room of a pending stop. */
+export function orphanedRoom({ isPublishing, pendingRoom, storedRoom }: OrphanTraces): string | null {
+  return isPublishing ? null : (storedRoom ?? pendingRoom);
+}
+
+export interface OrphanEdges {
+  stopEngine: () => Promise<unknown>;
+  /** Keeps a record of the room until its seat is known to be free. */
+  giveBackSeat: (roomId: string) => Promise<unknown>;
+  reportOrphanedPublishStop: (roomId: string) => void;
+}
+
+/** Ends a publish without an owner: the engine first, which may still be sending the presenter's screen. */
+export async function endOrphan(
+  roomId: string,
+  { stopEngine, giveBackSeat, reportOrphanedPublishStop }: OrphanEdges,
+): Promise<void> {
+  reportOrphanedPublishStop(roomId);
+  try {
+    await stopEngine();
+  } catch (error) {
+    console.warn("[useStreamingConnection] Orphan cleanup: stopJanusPublishing failed:", error);
+  }
+  await giveBackSeat(roomId);
+}
+
+export async function cleanupOrphanedPublish(edges: OrphanEdges): Promise<boolean> {
+  const roomId = orphanedRoom({
+    isPublishing: sharedStore.get(publisherRoomIdAtom) !== null,
+    pendingRoom: pendingStopRecord.read(),
+    storedRoom: getStoredPublisherRoomId(),
+  });
+  if (!roomId) return false;
+  pendingStopRecord.write(roomId);
+  storePublisherRoomId(null);
+  serverUrlRecord.write(null);
+  await endOrphan(roomId, edges);
+  return true;
+}

@@ -1,0 +1,34 @@
+import { endLivePublishes } from "../analytics/livePublishes";
+import { desktopBridge } from "../platform/desktopBridge";
+import { connectWebSocket, disconnectWebSocket } from "../realtime/socket";
+import { isPublishingAtom, publisherRoomIdAtom } from "../stores/activityState";
+import { currentUserIdAtom } from "../stores/identityState";
+import { sharedStore } from "../stores/sharedStore";
+import { pendingStopRecord } from "./publisherRecords";
+import { streaming } from "./useStreaming";
+
+/** The desktop app is about to end and waits a few seconds for this page. */
+export async function leaveWithTheApp(): Promise<void> {
+  endLivePublishes({ endReason: "app-close", unloading: true });
+  const roomId = sharedStore.get(publisherRoomIdAtom);
+  void desktopBridge()?.streaming.stopJanusPublishing();
+  if (roomId) await streaming.giveBackSeat(roomId, true);
+  disconnectWebSocket();
+}
+
+/** Without the network viewers see nothing; the presenter starts again when it is back. */
+export async function stopForOutage(): Promise<void> {
+  try {
+    if (sharedStore.get(isPublishingAtom)) await streaming.stopStreaming("connection-lost");
+  } catch {
+    // The service cannot be told now: see below.
+  }
+  disconnectWebSocket();
+}
+
+export async function recoverFromOutage(): Promise<void> {
+  const userId = sharedStore.get(currentUserIdAtom);
+  if (userId) connectWebSocket(userId);
+  const roomId = pendingStopRecord.read();
+  if (roomId) await streaming.giveBackSeat(roomId);
+}

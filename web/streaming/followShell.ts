@@ -1,0 +1,110 @@
+import { bridgeEvents } from "../../src/shared/bridgeRoutes";
+import type {
+  BlockedProcessState,
+  ChannelListener,
+  DesktopApi,
+  JanusConnectionLost,
+} from "../../src/shared/desktopApi";
+import { MixpanelEvent } from "../analytics/events";
+import { mixpanelService } from "../analytics/service";
+import { publisherRoomIdAtom } from "../stores/activityState";
+import { sharedStore } from "../stores/sharedStore";
+import { toast } from "../ui/toast";
+import { serverUrlRecord } from "./publisherRecords";
+import { createPublisherStatsWindow } from "./publisherStatsWindow";
+import { isModeSwitchInProgress, isUserStopInProgress } from "./streamingGuards";
+import type { ScreenAccessState } from "./streamingState";
+import { streamingStoreActions } from "./streamingStoreActions";
+
+const TAG = "[useDesktopShellSync]";
+const PERMISSION_INTERVAL_MS = 5_000;
+
+const { setStreamingStatus, setSources, setWatermark } = streamingStoreActions;
+
+function changeScreenAccess(change: Partial<ScreenAccessState["screen"]>): void {
+  setSources(({ screen }) => ({ screen: { ...screen, ...change, checking: false } }));
+}
+
+function applyBlockedProcesses(state: Partial<BlockedProcessState> | null | undefined): void {
+  if (!state) return;
+  changeScreenAccess({ blocked: state.hasBlockedProcess ?? false, blockedProcesses: state.matches ?? [] });
+}
+
+async function checkPermission({ screen }: DesktopApi): Promise<void> {
+  changeScreenAccess({ hasPermission: await screen.checkPermission() });
+}
+
+/** What the engine still holds from an earlier page is taken from it; what it says of itself is taken over. */
+async function readShell(bridge: DesktopApi): Promise<void> {
+  const { streaming } = bridge;
+  try {
+    void streaming.clearSource();
+    const status = await streaming.getStatus();
+    if (status) setStreamingStatus(status);
+    await checkPermission(bridge);
+    applyBlockedProcesses(await streaming.checkBlockedProcesses());
+    const { success, watermark } = await streaming.getWatermark();
+    if (success) setWatermark(watermark);
+  } catch (error) {
+    console.error(`${TAG} Failed to read the desktop app's state:`, error);
+  }
+}
+
+export interface ShellSyncOptions {
+  /** The gateway will not carry the publish any more: its seat and its record end too. */
+  endLostPublish: () => Promise<unknown>;
+}
+
+/** Keeps the model of presenting in step with the desktop app. Answers the end of it. */
+export function followShell(bridge: DesktopApi, { endLostPublish }: ShellSyncOptions): () => void {
+  const { streaming } = bridge;
+  const sampleStats = createPublisherStatsWindow({
+    target: () => ({
+      roomId: sharedStore.get(publisherRoomIdAtom) ?? "",
+      serverUrl: serverUrlRecord.read() ?? "",
+    }),
+    report: (props) => mixpanelService.track(MixpanelEvent.DesktopWebRTCStats, props),
+  });
+  const onStatus: ChannelListener<typeof bridgeEvents.engineStatus> = (_delivery, status) => {
+    setStreamingStatus(status);
+    sampleStats(status);
+  };
+
+  const end = (reason: string) =>
+    endLostPublish().catch((error) =>
+      console.warn(`${TAG} The lost publish (${reason}) left a trace:`, error),
+    );
+
+  const onConnectionLost = ({ reason, message }: JanusConnectionLost) => {
+    const ownDoing = isModeSwitchInProgress() ? "mode switch" : isUserStopInProgress() && "user stop";
+    if (ownDoing) return console.info(`${TAG} Suppressing the hang-up of a ${ownDoing}`);
+    console.error(`${TAG} Janus connection lost:`, reason, message);
+    toast.error(`Stream disconnected: ${message}`);
+    // After "disconnected" the desktop app connects again by itself.
+    if (reason !== "disconnected") void end(reason);
+  };
+
+  bridge.on(bridgeEvents.engineStatus, onStatus);
+  const subscriptions = [
+    streaming.onBlockedProcessesChanged(applyBlockedProcesses),
+    streaming.onJanusConnectionLost(onConnectionLost),
+    streaming.onJanusReconnected(() => {
+      console.info(`${TAG} Janus reconnected`);
+      toast.info("Stream reconnected successfully");
+    }),
+    bridge.onJanusServerUnavailable(() => {
+      console.warn(`${TAG} Janus server unavailable`);
+      void end("server unavailable");
+    }),
+  ];
+  void readShell(bridge);
+  const poll = setInterval(() => {
+    checkPermission(bridge).catch((error) => console.warn("Failed to check screen permission:", error));
+  }, PERMISSION_INTERVAL_MS);
+
+  return () => {
+    clearInterval(poll);
+    bridge.removeListener(bridgeEvents.engineStatus, onStatus);
+    for (const unsubscribe of subscriptions) unsubscribe();
+  };
+}

@@ -1,0 +1,55 @@
+import { meetingApi } from "../api/meetingApi";
+import type { PublisherSeat, PublisherSeatLock } from "../api/types";
+import {
+  CrossWorkspaceSupersedeCancelledError,
+  crossWorkspaceConfirmText,
+  crossWorkspaceConflictOf,
+} from "../stores/vocabulary";
+import { type ConfirmDialogConfig, DialogKind, dialogs } from "../ui/dialogs";
+
+export interface SeatLockEdges {
+  lock: (request: PublisherSeatLock) => Promise<PublisherSeat>;
+  confirm: (config: ConfirmDialogConfig) => void;
+}
+
+function confirmBody(slug: string | undefined) {
+  if (!slug) return crossWorkspaceConfirmText();
+  return (
+    <>
+      Your account is already streaming in <strong>{slug}</strong> workspace. Starting here will stop that
+      stream. Continue?
+    </>
+  );
+}
+
+/**
+ * An account presents in one workspace at a time. The presenter is asked once before a stream in another
+ * one is stopped.
+ */
+export function createSeatLock({ lock, confirm }: SeatLockEdges) {
+  return async (request: PublisherSeatLock): Promise<PublisherSeat> => {
+    try {
+      return await lock(request);
+    } catch (error) {
+      const conflict = crossWorkspaceConflictOf(error);
+      if (!conflict) throw error;
+      await new Promise<void>((resolve, reject) =>
+        confirm({
+          title: "Another workspace is streaming",
+          body: confirmBody(conflict.currentWorkspaceSlug),
+          confirmLabel: "Stop and start here",
+          onConfirm: resolve,
+          onCancel: () => reject(new CrossWorkspaceSupersedeCancelledError()),
+        }),
+      );
+      return lock({ ...request, confirmCrossWorkspaceSupersede: true });
+    }
+  };
+}
+
+export const lockPublisherSeat = createSeatLock({
+  lock: meetingApi.lockPublisherSeat,
+  confirm: (config) => dialogs.open(DialogKind.Confirm, config),
+});
+
+export const useLockPublisherSeat = () => lockPublisherSeat;

@@ -1,0 +1,57 @@
+import { nativeStreamAnalyticsProps, outputMatchesSource } from "../../analytics/nativePublishProps";
+import { desktopBridge } from "../../platform/desktopBridge";
+import { getSocket } from "../../realtime/socket";
+import { hasMediaInfo, mediaInfoFromNativeStatus, type PublisherMediaInfo } from "./publisherMediaInfo";
+import { type HdrTransfer, transferClass } from "./transferClass";
+
+const STATUS_TRIES = 6;
+const STATUS_DELAY_MS = 250;
+
+type Emit = (event: "publisher-source-update", payload: unknown) => void;
+
+let lastPayload: string | undefined;
+
+export function resetPublisherSourceUpdate(): void {
+  lastPayload = undefined;
+}
+
+/** Tells viewers what is presented, once for each change. Answers whether it was sent. */
+export function sendPublisherSourceUpdate(
+  emit: Emit | undefined,
+  mediaInfo: PublisherMediaInfo | undefined,
+  { colorTransfer, hdrPeakNits }: { colorTransfer?: HdrTransfer; hdrPeakNits?: number } = {},
+): boolean {
+  if (!emit || (!hasMediaInfo(mediaInfo?.source) && !hasMediaInfo(mediaInfo?.sending))) return false;
+  const payload = {
+    ...(colorTransfer && { colorTransfer }),
+    ...(colorTransfer === "pq" && hdrPeakNits && { hdrPeakNits }),
+    mediaInfo,
+  };
+  const text = JSON.stringify(payload);
+  if (text === lastPayload) return false;
+  lastPayload = text;
+  emit("publisher-source-update", payload);
+  return true;
+}
+
+async function sendEngineSource(): Promise<void> {
+  const streaming = desktopBridge()?.streaming;
+  if (!streaming?.getStatus) return;
+  let status = await streaming.getStatus();
+  for (let tries = 0; status && !outputMatchesSource(status) && tries < STATUS_TRIES; tries += 1) {
+    await new Promise((resolve) => setTimeout(resolve, STATUS_DELAY_MS));
+    status = await streaming.getStatus();
+  }
+  const video = status?.source?.video;
+  sendPublisherSourceUpdate(
+    (event, payload) => getSocket()?.emit(event, payload),
+    mediaInfoFromNativeStatus(status, nativeStreamAnalyticsProps),
+    { colorTransfer: transferClass(video?.colorTransfer), hdrPeakNits: video?.hdrPeakNits },
+  );
+}
+
+/** After a start and after each change of the engine's source. Doesn't wait, and never fails. */
+export function sendDesktopPublisherSourceUpdate(): void {
+  resetPublisherSourceUpdate();
+  sendEngineSource().catch(() => {});
+}

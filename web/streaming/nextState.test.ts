@@ -1,0 +1,92 @@
+import { describe, expect, it, test } from "vitest";
+import type { EngineSourceVideo } from "../../src/shared/streamingStatus";
+import type { StreamingLoading } from "../stores/activityState";
+import type { ConnectionStatus } from "../stores/vocabulary";
+import { nextLoading } from "./nextLoading";
+import { nextSelection } from "./nextSelection";
+import type { SelectedSource } from "./selectedSource";
+
+describe("the selection after an engine status", () => {
+  const window7: SelectedSource = { type: "window", windowId: 7, windowTitle: "Reel 3", icon: "i" };
+  const screen: SelectedSource = { type: "screen", displayId: 1 };
+  const file: SelectedSource = { type: "file", filePath: "/a.mov" };
+  const dam: SelectedSource = { type: "dam" };
+  const scene: SelectedSource = { type: "miris", mirisAssetUuid: "m" };
+  const none: EngineSourceVideo = { type: "none" };
+
+  test.each<[rule: string, from: SelectedSource | null, video: EngineSourceVideo | null, to: unknown]>([
+    ["an engine without a source takes a screen away", screen, none, null],
+    ["and a missing type counts as none", screen, {}, null],
+    ["but leaves a file that has yet to be opened", file, none, file],
+    ["and what the engine does not show: a buffered file", dam, none, dam],
+    ["and a 3D scene", scene, none, scene],
+    ["a scene without an asset is nothing", { type: "miris" }, none, null],
+    ["a source that is gone altogether takes a file too", file, null, null],
+    ["only a buffered file stays", dam, null, dam],
+    [
+      "the engine's source is the selection",
+      null,
+      { type: "window", windowId: 9 },
+      { type: "window", windowId: 9 },
+    ],
+    [
+      "a new window keeps the texts until they are replaced",
+      window7,
+      { type: "window", windowId: 9 },
+      { ...window7, windowId: 9 },
+    ],
+    [
+      "a screen has no window's number",
+      window7,
+      { type: "screen", displayId: 2 },
+      { type: "screen", displayId: 2, windowTitle: "Reel 3", icon: "i" },
+    ],
+    ["a buffered file wins over what is captured", dam, { type: "window", windowId: 9 }, dam],
+    ["the file chosen last wins over the one still open", file, { type: "file", filePath: "/b.mov" }, file],
+  ])("%s", (_rule, from, video, to) => {
+    const source = video && { video };
+    expect(nextSelection(from, { source }, { modeSwitch: false, hdrReinit: false })).toEqual(to);
+  });
+
+  it("stays the same record when the engine shows it, and while this page changes the source", () => {
+    const idle = { modeSwitch: false, hdrReinit: false };
+    expect(nextSelection(window7, { source: { video: { type: "window", windowId: 7 } } }, idle)).toBe(
+      window7,
+    );
+    const empty = { source: { video: none } };
+    expect(nextSelection(screen, empty, { ...idle, modeSwitch: true })).toBe(screen);
+    expect(nextSelection(screen, empty, { ...idle, hdrReinit: true })).toBe(screen);
+    expect(nextSelection(screen, { source: null }, { ...idle, modeSwitch: true })).toBe(screen);
+  });
+});
+
+describe("the pending state ends", () => {
+  type Direction = StreamingLoading["direction"];
+  const ends = (direction: Direction, janus: ConnectionStatus, guards = {}) => {
+    const pending = { isLoading: true, direction };
+    const next = nextLoading(pending, janus, { modeSwitch: false, reset: false, ...guards });
+    return next !== pending && !next.isLoading;
+  };
+
+  test.each<[Direction, ConnectionStatus[]]>([
+    ["starting", ["publishing", "error"]],
+    ["switching", ["publishing", "error"]],
+    ["stopping", ["disconnected", "uninitialized"]],
+    [null, []],
+  ])("%s: with %j", (direction, ending) => {
+    const states = [
+      "uninitialized",
+      "disconnected",
+      "connecting",
+      "connected",
+      "publishing",
+      "error",
+    ] as const;
+    expect(states.filter((state) => ends(direction, state)).sort()).toEqual([...ending].sort());
+  });
+
+  it("not by what the page itself is doing", () => {
+    expect(ends("switching", "publishing", { modeSwitch: true })).toBe(false);
+    expect(ends("stopping", "disconnected", { reset: true })).toBe(false);
+  });
+});

@@ -1,0 +1,89 @@
+import { useEffect, useRef } from "react";
+import { seatEvents } from "../realtime/events/seat";
+import { onEvents } from "../realtime/onEvents";
+import { useWebSocket } from "../realtime/socket";
+import { toast } from "../ui/toast";
+import { isRoomOwnedByOtherLocalPublisher } from "./ownRooms";
+import { consumeSelfSeatReleaseGrace, isModeSwitchInProgress, isUserStopInProgress } from "./streamingGuards";
+
+export interface PublisherReadyFailure {
+  roomId?: string | null;
+  reason: string;
+}
+
+export interface PublisherReadyFailedOptions {
+  /** Ends the publish. */
+  onCancel: () => Promise<unknown>;
+  getOwnRoomId: () => string | null | undefined;
+}
+
+const TITLE = "Couldn’t start presenting";
+const MESSAGES: Readonly<Record<string, { title: string; body: string } | undefined>> = {
+  seat_lost: {
+    title: "Your stream stopped reaching the meeting",
+    body: "The connection to the server lapsed. Start Presenting again to restore it.",
+  },
+  no_video_room: {
+    title: TITLE,
+    body: "No active stream session was found on the server. Try Start Presenting again.",
+  },
+};
+const UNKNOWN = { title: TITLE, body: "Something went wrong. Try Start Presenting again." };
+
+/** Several listeners of a page hear of the same refusal. */
+const handled = new WeakSet<object>();
+
+function isFirstToHandle(delivery: unknown): boolean {
+  if (typeof delivery !== "object" || delivery === null) return true;
+  if (handled.has(delivery)) return false;
+  handled.add(delivery);
+  return true;
+}
+
+function isOwnDoing({ reason }: PublisherReadyFailure): boolean {
+  if (reason !== "seat_lost") return false;
+  if (isUserStopInProgress() || isModeSwitchInProgress()) {
+    console.warn("[usePublisherReadyFailedHandler] Suppressing seat_lost during user-initiated stop/switch");
+    return true;
+  }
+  if (!consumeSelfSeatReleaseGrace()) return false;
+  console.warn("[usePublisherReadyFailedHandler] Suppressing delayed self-inflicted seat_lost (grace)");
+  return true;
+}
+
+/** The service refuses this page's presentation: it ends here too, and the presenter learns why. */
+export async function handlePublisherReadyFailed(
+  failure: PublisherReadyFailure,
+  { onCancel, getOwnRoomId }: PublisherReadyFailedOptions,
+  delivery: unknown = failure,
+): Promise<void> {
+  const ownRoom = getOwnRoomId();
+  const { roomId } = failure;
+  if (roomId && ownRoom && roomId !== ownRoom) return;
+  if (roomId && isRoomOwnedByOtherLocalPublisher(roomId, ownRoom)) return;
+  if (!isFirstToHandle(delivery) || isOwnDoing(failure)) return;
+  const { title, body } = MESSAGES[failure.reason] ?? UNKNOWN;
+  toast.warning(title, body);
+  try {
+    await onCancel();
+  } catch (error) {
+    console.error("[usePublisherReadyFailedHandler] onCancel threw:", error);
+  }
+}
+
+export function usePublisherReadyFailedHandler({
+  enabled = true,
+  ...options
+}: PublisherReadyFailedOptions & { enabled?: boolean }): void {
+  const { socket, isConnected } = useWebSocket();
+  const latest = useRef(options);
+  latest.current = options;
+
+  useEffect(() => {
+    if (!socket || !isConnected || !enabled) return;
+    return onEvents(socket, seatEvents.toPage, {
+      "publisher-ready-failed": (failure, delivery) =>
+        void handlePublisherReadyFailed(failure, latest.current, delivery),
+    });
+  }, [socket, isConnected, enabled]);
+}

@@ -1,0 +1,95 @@
+import { useEffect } from "react";
+import { desktopBridge } from "../platform/desktopBridge";
+import { settings } from "../platform/settings";
+import { atom, sharedStore, useAtomValue } from "../stores/sharedStore";
+
+/** Bits per second. */
+export const MIN_SCREENSHARE_BITRATE = 4_000_000;
+export const MAX_SCREENSHARE_BITRATE = 20_000_000;
+export const SCREENSHARE_BITRATE_STEP = 500_000;
+export const SCREENSHARE_BITRATE_STORAGE_KEY = "tessavon-quorvane-screenshare-bitrate";
+
+/** Replaces the ceiling of what a screenshare sends; null leaves the usual one. */
+export interface ScreenshareBitrateOverride {
+  webrtc: number | null;
+  buffered: number | null;
+}
+
+interface StoredOverride extends ScreenshareBitrateOverride {
+  unlocked: boolean;
+}
+
+export function validScreenshareBitrate(value: unknown): number | null {
+  const isValid =
+    typeof value === "number" && value >= MIN_SCREENSHARE_BITRATE && value <= MAX_SCREENSHARE_BITRATE;
+  return isValid ? value : null;
+}
+
+function normalised({ unlocked, webrtc, buffered }: Partial<Record<keyof StoredOverride, unknown>>) {
+  return {
+    unlocked: unlocked === true,
+    webrtc: validScreenshareBitrate(webrtc),
+    buffered: validScreenshareBitrate(buffered),
+  };
+}
+
+function readStored(): StoredOverride {
+  if (typeof localStorage === "undefined") return normalised({});
+  try {
+    return normalised(JSON.parse(localStorage.getItem(SCREENSHARE_BITRATE_STORAGE_KEY) ?? "{}"));
+  } catch (error) {
+    console.warn("[screenshareBitrate] ignoring unreadable stored state", error);
+    return normalised({});
+  }
+}
+
+const stored = readStored();
+const unlockedAtom = atom(stored.unlocked);
+const overrideAtom = atom<ScreenshareBitrateOverride>({ webrtc: stored.webrtc, buffered: stored.buffered });
+
+function change(given: Partial<StoredOverride>): void {
+  const former = sharedStore.get(overrideAtom);
+  const state = normalised({ unlocked: sharedStore.get(unlockedAtom), ...former, ...given });
+  const { unlocked, webrtc, buffered } = state;
+  sharedStore.set(unlockedAtom, unlocked);
+  if (former.webrtc !== webrtc || former.buffered !== buffered) {
+    sharedStore.set(overrideAtom, { webrtc, buffered });
+  }
+  try {
+    localStorage.setItem(SCREENSHARE_BITRATE_STORAGE_KEY, JSON.stringify(state));
+  } catch (error) {
+    console.warn("[screenshareBitrate] failed to persist state", error);
+  }
+}
+
+export const screenshareBitrateUnlockedAtom = atom((get) => get(unlockedAtom));
+export const screenshareBitrateOverrideAtom = atom(
+  (get) => get(overrideAtom),
+  (_get, _set, given: Partial<ScreenshareBitrateOverride>) => change(given),
+);
+
+/** Answers whether the phrase was the right one. Without a configured phrase none is. */
+export const unlockScreenshareBitrateAtom = atom(null, (_get, _set, phrase: string): boolean => {
+  const isRight = settings.bitratePassPhrase !== "" && phrase === settings.bitratePassPhrase;
+  if (isRight) change({ unlocked: true });
+  return isRight;
+});
+
+export const resetScreenshareBitrateAtom = atom(null, () =>
+  change({ unlocked: false, webrtc: null, buffered: null }),
+);
+
+export const getScreenshareBitrateOverride = () => sharedStore.get(overrideAtom);
+
+export function subscribeScreenshareBitrate(callback: () => void): () => void {
+  return sharedStore.sub(overrideAtom, callback);
+}
+
+export function useSyncScreenshareBitrateToDesktop(): void {
+  const { webrtc } = useAtomValue(overrideAtom);
+  useEffect(() => {
+    desktopBridge()
+      ?.streaming.setScreenshareBitrateOverride(webrtc)
+      .catch((error) => console.warn("[screenshareBitrate] main sync failed", error));
+  }, [webrtc]);
+}

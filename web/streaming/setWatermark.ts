@@ -1,0 +1,43 @@
+import { MixpanelEvent } from "../analytics/events";
+import { mixpanelService } from "../analytics/service";
+import { getSocket } from "../realtime/socket";
+import { publisherRoomIdAtom } from "../stores/activityState";
+import { sharedStore } from "../stores/sharedStore";
+import { ownRoomOfOtherPublisher } from "./ownRooms";
+import {
+  type WatermarkSize,
+  watermarkPositionAtom,
+  watermarkSizeAtom,
+  watermarkTextAtom,
+} from "./streamingState";
+
+/** Tells the viewers of this page's presentation; they draw the text over the picture themselves. */
+export function sendWatermark(): void {
+  const socket = getSocket();
+  const roomId = sharedStore.get(publisherRoomIdAtom) ?? ownRoomOfOtherPublisher();
+  if (!socket || !roomId) return;
+  const { x, y } = sharedStore.get(watermarkPositionAtom);
+  socket.emit("update-watermark", {
+    roomId,
+    text: sharedStore.get(watermarkTextAtom),
+    positionX: x,
+    positionY: y,
+    size: sharedStore.get(watermarkSizeAtom),
+  });
+}
+
+/** A new room knows of no watermark. */
+export function sendWatermarkToNewRoom(): void {
+  if (sharedStore.get(watermarkTextAtom).trim()) sendWatermark();
+}
+
+/** `positionX` and `positionY` are fractions of the picture. An empty text takes the watermark away. */
+export function setWatermark(text: string, positionX = 0.5, positionY = 0.85, size?: WatermarkSize): void {
+  sharedStore.set(watermarkTextAtom, text);
+  sharedStore.set(watermarkPositionAtom, { x: positionX, y: positionY });
+  if (size) sharedStore.set(watermarkSizeAtom, size);
+  sendWatermark();
+  if (text.trim()) mixpanelService.track(MixpanelEvent.DesktopSetWatermark, { text });
+}
+
+export const useSetWatermark = () => setWatermark;

@@ -1,0 +1,65 @@
+import { expect, test } from "vitest";
+import { type OrphanTraces, orphanedRoom } from "./cleanupOrphanedPublish";
+import { type PublishTarget, startPublishingPayload } from "./startPublishingPayload";
+
+const relay = { urls: "turn:relay.example", username: "u", credential: "c" };
+const direct = { anycastIp: null, isThroughAccelerator: false, iceServers: [relay] };
+const target: PublishTarget = {
+  roomId: "12",
+  seat: { server: { wsUrl: "wss://gateway/eu/10.0.0.1" } },
+  route: direct,
+  userId: null,
+  hdrEnabled: false,
+};
+const always = {
+  "streaming.roomId": "12",
+  "streaming.janusUrl": "wss://gateway/eu/10.0.0.1",
+  "video.hdrEnabled": false,
+};
+
+test.each<[rule: string, Partial<PublishTarget>, expected: object]>([
+  ["what is unknown stays out", {}, { ...always, iceServer: [relay] }],
+  [
+    "a PIN and the page's origin go in both forms",
+    {
+      seat: { ...target.seat, pin: 42 },
+      startAddress: "https://app.example:8443/desktop?x=1",
+      userId: "iris",
+    },
+    {
+      ...always,
+      iceServer: [relay],
+      "streaming.userId": "iris",
+      "streaming.pin": "42",
+      "streaming.origin": "https://app.example:8443",
+      streaming: { pin: "42", origin: "https://app.example:8443" },
+    },
+  ],
+  [
+    "a start address that is none is left out",
+    { startAddress: "desktop" },
+    { ...always, iceServer: [relay] },
+  ],
+  [
+    "the accelerator needs no address finders",
+    { route: { ...direct, anycastIp: "192.0.2.1", isThroughAccelerator: true } },
+    { ...always, iceServer: [], gaFilter: { gaIp: "192.0.2.1", enabled: true } },
+  ],
+  [
+    "an accelerator that is not used is named all the same",
+    { route: { ...direct, anycastIp: "192.0.2.1" } },
+    { ...always, iceServer: [relay], gaFilter: { gaIp: "192.0.2.1", enabled: false } },
+  ],
+])("start payload: %s", (_rule, change, expected) => {
+  expect(startPublishingPayload({ ...target, ...change })).toEqual(expected);
+});
+
+test.each<[rule: string, Partial<OrphanTraces>, room: string | null]>([
+  ["nothing was left", {}, null],
+  ["the page died while it published", { storedRoom: "B" }, "B"],
+  ["the seat could not be given back", { pendingRoom: "A" }, "A"],
+  ["a later room has replaced the one of a pending stop", { pendingRoom: "A", storedRoom: "B" }, "B"],
+  ["this page already publishes", { pendingRoom: "A", storedRoom: "B", isPublishing: true }, null],
+])("left behind: %s", (_rule, traces, room) => {
+  expect(orphanedRoom({ isPublishing: false, pendingRoom: null, storedRoom: null, ...traces })).toBe(room);
+});

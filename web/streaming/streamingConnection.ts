@@ -1,0 +1,235 @@
+import type { DesktopApi } from "../../src/shared/desktopApi";
+import type { StreamingStatus } from "../../src/shared/streamingStatus";
+import { forensicFlagFromSeat } from "../analytics/damPublishProps";
+import { MixpanelEvent } from "../analytics/events";
+import {
+  endLivePublish,
+  type LivePublishEndReason,
+  startLivePublish,
+  takeLivePublish,
+} from "../analytics/livePublishes";
+import {
+  makeNativePublishPropsRefresher,
+  nativePublishAnalyticsProps,
+} from "../analytics/nativePublishProps";
+import { tagPublishFailure } from "../analytics/publishFailures";
+import { mixpanelService } from "../analytics/service";
+import { apiErrorCode, apiErrorStatus, isApiError, isForbiddenOrNotFound } from "../api/errors";
+import type { PublisherSeat, PublisherSeatLock } from "../api/types";
+import { securityFlagsForOption } from "../policy/deliveryOptions";
+import { forensicActiveAtom, hardwareDrmActiveAtom } from "../policy/securityState";
+import { publisherRoomIdAtom, streamingStatusAtom } from "../stores/activityState";
+import { currentUserIdAtom } from "../stores/identityState";
+import { sharedStore } from "../stores/sharedStore";
+import { isCrossWorkspaceCancel, StreamingError, StreamingErrorCode } from "../stores/vocabulary";
+import { currentOrganizationIdAtom, currentWorkspaceSlugAtom } from "../stores/workspaceState";
+import { getStreamBlockMessage } from "../ui/streamBlockMessage";
+import { ENGINE_DELIVERY, type EngineSource } from "./protectionBlock";
+import { pendingStopRecord, serverUrlRecord } from "./publisherRecords";
+import { reportNativeAddonError } from "./reportNativeAddonError";
+import { type PublishRoute, startPublishingPayload } from "./startPublishingPayload";
+import { beginUserStop } from "./streamingGuards";
+import { hdrEnabledAtom } from "./streamingState";
+import { streamingStoreActions } from "./streamingStoreActions";
+
+/** Viewers should see the end before the picture stops, but a silent service must not keep it going. */
+const SEAT_RELEASE_HEAD_START_MS = 2_000;
+
+export type PublishEngine = Pick<
+  DesktopApi["streaming"],
+  "getStatus" | "startJanusPublishing" | "stopJanusPublishing" | "clearSource"
+>;
+
+export interface PublisherEdges {
+  /** Undefined outside the desktop app. */
+  engine: () => PublishEngine | undefined;
+  lockSeat: (request: PublisherSeatLock) => Promise<PublisherSeat>;
+  /** Names the room, so that a seat taken meanwhile stays taken. */
+  releaseSeat: (roomId: string, isUnloading: boolean) => Promise<void>;
+  findRoute: () => Promise<PublishRoute>;
+  startAddress: () => Promise<string | null>;
+  announceSource: () => void;
+  warn: (title: string, body: string) => void;
+}
+
+/** The presenter has already been told why. */
+export class SurfacedStreamingError extends StreamingError {
+  readonly blockSurfaced = true;
+}
+
+function webrtcError(message: string, cause?: unknown): StreamingError {
+  return new StreamingError(message, StreamingErrorCode.WEBRTC_FAILURE, true, { cause });
+}
+
+function forgetRoom(roomId: string): void {
+  if (sharedStore.get(publisherRoomIdAtom) !== roomId) return;
+  streamingStoreActions.setPublisherRoomId(null);
+  streamingStoreActions.setMeetingWithRoles(null);
+  serverUrlRecord.write(null);
+}
+
+export function createStreamingConnection(edges: PublisherEdges) {
+  /** Never fails: answers what kept the seat from being freed. Until it is free, a record of it stays. */
+  async function giveBackSeat(roomId: string, isUnloading = false): Promise<unknown> {
+    pendingStopRecord.write(roomId);
+    forgetRoom(roomId);
+    try {
+      await edges.releaseSeat(roomId, isUnloading);
+    } catch (error) {
+      if (!isForbiddenOrNotFound(error)) {
+        console.warn("[useStreamingConnection] The seat could not be released:", error);
+        return error;
+      }
+    }
+    if (pendingStopRecord.read() === roomId) pendingStopRecord.write(null);
+    return null;
+  }
+
+  /** Doesn't wait for a service that is silent: the release goes on by itself. */
+  async function giveBackSoon(roomId: string): Promise<{ released: Promise<unknown> }> {
+    const released = giveBackSeat(roomId);
+    await Promise.race([released, new Promise((done) => setTimeout(done, SEAT_RELEASE_HEAD_START_MS))]);
+    return { released };
+  }
+
+  async function stopEngine(): Promise<void> {
+    const answer = await edges.engine()?.stopJanusPublishing();
+    if (!answer || answer.success) return;
+    reportNativeAddonError("stopJanusPublishing", answer);
+    throw webrtcError(answer.error || "Failed to stop streaming");
+  }
+
+  function seatRequest(sourceKind: EngineSource): PublisherSeatLock {
+    return {
+      sourceType: sourceKind,
+      source: edges.engine() ? "desktop" : "meeting-room",
+      ...securityFlagsForOption(ENGINE_DELIVERY[sourceKind], {
+        drm: false,
+        forensic: sharedStore.get(forensicActiveAtom),
+      }),
+      drmHardware: sharedStore.get(hardwareDrmActiveAtom),
+      organizationId: sharedStore.get(currentOrganizationIdAtom),
+      workspaceSlug: sharedStore.get(currentWorkspaceSlugAtom),
+    };
+  }
+
+  async function publish(roomId: string, seat: PublisherSeat, signal: AbortSignal): Promise<void> {
+    const engine = edges.engine();
+    if (!engine || !seat.server?.wsUrl) throw webrtcError("Janus server information unavailable");
+    const [route, startAddress] = await Promise.all([edges.findRoute(), edges.startAddress()]);
+    signal.throwIfAborted();
+    const payload = startPublishingPayload({
+      roomId,
+      seat,
+      route,
+      startAddress,
+      userId: sharedStore.get(currentUserIdAtom),
+      hdrEnabled: sharedStore.get(hdrEnabledAtom),
+    });
+    const serverUrl = seat.server.wsUrl;
+    serverUrlRecord.write(serverUrl);
+    mixpanelService.track(MixpanelEvent.DesktopConnecting, { roomId, serverUrl });
+    const answer = await engine.startJanusPublishing(payload);
+    signal.throwIfAborted();
+    if (!answer.success) {
+      reportNativeAddonError("startJanusPublishing", answer, { roomId });
+      throw webrtcError(answer.error || "Failed to start streaming");
+    }
+  }
+
+  function explainRefusal(error: unknown): StreamingError {
+    if (error instanceof StreamingError) return error;
+    if (apiErrorStatus(error) !== 403) return webrtcError("Failed to start streaming", error);
+    const reason = isApiError(error) ? error.response?.data?.reason : undefined;
+    const { title, body } = getStreamBlockMessage(
+      apiErrorCode(error) ?? "",
+      typeof reason === "string" ? { reason } : undefined,
+    );
+    edges.warn(title, body);
+    return new SurfacedStreamingError("Failed to start streaming", StreamingErrorCode.WEBRTC_FAILURE, true, {
+      cause: error,
+    });
+  }
+
+  return {
+    giveBackSeat,
+
+    /**
+     * Takes the seat and has the engine publish into its room. A start that fails, or is aborted, leaves
+     * neither a seat nor a publish behind.
+     */
+    async startConnection(
+      status: StreamingStatus | null,
+      sourceKind: EngineSource,
+      signal: AbortSignal,
+    ): Promise<void> {
+      let roomId: string | undefined;
+      try {
+        const request = seatRequest(sourceKind);
+        const seat = await edges.lockSeat(request);
+        roomId = String(seat.video_room_id);
+        signal.throwIfAborted();
+        // Known from here on, so that a stop, a notice or the next launch finds it.
+        streamingStoreActions.setPublisherRoomId(roomId);
+        streamingStoreActions.setMeetingWithRoles(seat.meetingWithRoles);
+        mixpanelService.setMeetingIdFromSeat(seat.meetingWithRoles);
+        await publish(roomId, seat, signal);
+
+        const context = {
+          sourceType: sourceKind,
+          roomId,
+          forensicWatermarkEnabled: forensicFlagFromSeat(seat, request.forensicWatermarkEnabled),
+        };
+        startLivePublish("webrtc", nativePublishAnalyticsProps(status, context), {
+          refresh: makeNativePublishPropsRefresher(context),
+        });
+        edges.announceSource();
+        mixpanelService.track(MixpanelEvent.DesktopConnected, { roomId });
+      } catch (error) {
+        if (roomId) {
+          mixpanelService.setMeetingIdFromSeat(null);
+          // The engine may have begun although its answer was lost.
+          await Promise.all([giveBackSoon(roomId), stopEngine().catch(() => {})]);
+        }
+        if (signal.aborted || isCrossWorkspaceCancel(error)) throw error;
+        const failure = explainRefusal(error);
+        tagPublishFailure(failure, { stage: roomId ? "connect" : "lock", roomId });
+        throw failure;
+      }
+    },
+
+    /** Ends the publish whatever the service answers: nothing is sent once the presenter has pressed Stop. */
+    async stopConnection(endReason: LivePublishEndReason = "stop"): Promise<void> {
+      const roomId = sharedStore.get(publisherRoomIdAtom);
+      const endUserStop = beginUserStop();
+      const { source, output } = sharedStore.get(streamingStatusAtom);
+      const record = takeLivePublish("webrtc");
+      if (record) {
+        endLivePublish(record, {
+          endReason,
+          extra: {
+            ...(output?.video?.fps && { endOutputFps: output.video.fps }),
+            ...(output?.video?.bitrate && { endOutputBitrate: output.video.bitrate }),
+            ...(source?.video?.type && { endSourceType: source.video.type }),
+          },
+        });
+      }
+      try {
+        const release = roomId ? await giveBackSoon(roomId) : undefined;
+        await stopEngine().catch((error) => {
+          // The next launch tries again.
+          if (roomId) pendingStopRecord.write(roomId);
+          throw error;
+        });
+        if (roomId) mixpanelService.track(MixpanelEvent.DesktopDisconnected, { roomId, reason: "user" });
+        const failure = await release?.released;
+        if (failure)
+          throw webrtcError("The picture has stopped, but your seat could not be released", failure);
+      } finally {
+        endUserStop();
+      }
+    },
+  };
+}
+
+export type StreamingConnection = ReturnType<typeof createStreamingConnection>;

@@ -1,0 +1,73 @@
+import { useCallback, useEffect, useRef } from "react";
+import { desktopBridge } from "../platform/desktopBridge";
+import { sharedStore, useAtomValue } from "../stores/sharedStore";
+import { type SelectedSource, selectedSourceAtom } from "./selectedSource";
+import { isHdrReinitInProgress, setHdrReinitDeadline } from "./streamingGuards";
+import { hdrEnabledAtom } from "./streamingState";
+
+/** The engine's statuses about the source it had before still arrive for a moment. */
+const SETTLE_MS = 100;
+
+function sendFlag(isEnabled: boolean): void {
+  try {
+    desktopBridge()?.setHdrEnabled(isEnabled);
+  } catch (error) {
+    console.warn("[useHdrMode] The engine could not be told:", error);
+  }
+}
+
+async function selectAgain(source: SelectedSource | null): Promise<void> {
+  const streaming = desktopBridge()?.streaming;
+  if (source?.type === "window" && source.windowId !== undefined) {
+    await streaming?.selectWindowSource(source.windowId);
+  } else if (source?.type === "screen" && source.displayId !== undefined) {
+    await streaming?.selectScreenSource(source.displayId);
+  } else if (source?.type === "file" && source.filePath) {
+    await streaming?.selectFileSource(source.filePath);
+  }
+}
+
+let latestReinit = 0;
+
+/** A capturer keeps the dynamic range it was made with, so the source is taken anew. */
+async function reinitSource(): Promise<void> {
+  const streaming = desktopBridge()?.streaming;
+  if (!streaming || !sharedStore.get(selectedSourceAtom)) return setHdrReinitDeadline(0);
+  latestReinit += 1;
+  const number = latestReinit;
+  setHdrReinitDeadline(Number.POSITIVE_INFINITY);
+  try {
+    await streaming.clearSource();
+    if (number !== latestReinit) return;
+    // Read now: the presenter may have picked another source meanwhile.
+    await selectAgain(sharedStore.get(selectedSourceAtom)).catch((error) =>
+      console.warn("[useHdrMode] The source could not be selected again:", error),
+    );
+    if (number === latestReinit) setHdrReinitDeadline(Date.now() + SETTLE_MS);
+  } catch (error) {
+    console.warn("[useHdrMode] The source could not be cleared:", error);
+    setHdrReinitDeadline(0);
+  }
+}
+
+export function useHdrMode() {
+  const isEnabled = useAtomValue(hdrEnabledAtom);
+  const selection = useAtomValue(selectedSourceAtom);
+  const applied = useRef(isEnabled);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the engine is told again with each source.
+  useEffect(() => {
+    sendFlag(isEnabled);
+    if (applied.current === isEnabled) return;
+    applied.current = isEnabled;
+    void reinitSource();
+  }, [isEnabled, selection]);
+
+  const setEnabled = useCallback((flag: boolean) => {
+    if (isHdrReinitInProgress() || flag === sharedStore.get(hdrEnabledAtom)) return;
+    setHdrReinitDeadline(Number.POSITIVE_INFINITY);
+    sharedStore.set(hdrEnabledAtom, flag);
+  }, []);
+
+  return { isEnabled, setEnabled, isReinitializing: isHdrReinitInProgress() };
+}

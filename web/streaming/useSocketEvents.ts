@@ -1,0 +1,105 @@
+import { useEffect } from "react";
+import { type EndOptions, endCauseProps, endLivePublishes } from "../analytics/livePublishes";
+import { desktopBridge } from "../platform/desktopBridge";
+import { seatEvents } from "../realtime/events/seat";
+import { streamEvents } from "../realtime/events/streams";
+import { type EventSource, onEvents } from "../realtime/onEvents";
+import { useWebSocket, type WebSocketState } from "../realtime/socket";
+import { getStoredPublisherRoomId, isPublishingAtom, publisherRoomIdAtom } from "../stores/activityState";
+import { currentUserIdAtom } from "../stores/identityState";
+import { sharedStore, useAtomValue } from "../stores/sharedStore";
+import { currentWorkspaceSlugAtom } from "../stores/workspaceState";
+import { getStreamBlockMessage } from "../ui/streamBlockMessage";
+import { toast } from "../ui/toast";
+import { serverUrlRecord } from "./publisherRecords";
+import { isModeSwitchInProgress, isUserStopInProgress, markSelfSeatRelease } from "./streamingGuards";
+import { streamingStoreActions } from "./streamingStoreActions";
+
+const isOwnRoom = (roomId: string) =>
+  roomId === sharedStore.get(publisherRoomIdAtom) || roomId === getStoredPublisherRoomId();
+
+/** The service has ended this presentation: nothing more may be sent, and nothing stays chosen. */
+function endWithoutSeat(roomId: string, options: EndOptions): void {
+  endLivePublishes({ roomId, ...options });
+  streamingStoreActions.setPublisherRoomId(null);
+  streamingStoreActions.setSelectedSource(null);
+  serverUrlRecord.write(null);
+  const streaming = desktopBridge()?.streaming;
+  Promise.all([streaming?.stopJanusPublishing(), streaming?.clearSource()]).catch((error) =>
+    console.warn("[Desktop.useSocketEvents] stopJanusPublishing failed:", error),
+  );
+}
+
+/** What the service tells a presenter's console. */
+export function followConsoleEvents(socket: EventSource): () => void {
+  const ends = [
+    onEvents(socket, seatEvents.toPage, {
+      "meeting-permissions-update": (update) => {
+        if (!sharedStore.get(isPublishingAtom)) return;
+        const meetings = Array.isArray(update) ? update : update.meetingWithRoles;
+        streamingStoreActions.setMeetingWithRoles(meetings ?? null);
+      },
+      "platform-update": streamingStoreActions.setConnectedPlatform,
+    }),
+    onEvents(socket, streamEvents.toPage, {
+      "stream-superseded": ({ oldRoomId, reason }) => {
+        if (!isOwnRoom(oldRoomId)) return;
+        if (isUserStopInProgress() || isModeSwitchInProgress()) {
+          console.info("[useSocketEvents] Suppressing stream-superseded during user-initiated stop/switch");
+          markSelfSeatRelease();
+          return;
+        }
+        endWithoutSeat(oldRoomId, { endReason: "superseded" });
+        const why =
+          reason === "meeting-disconnected"
+            ? "you left the meeting"
+            : "you started streaming from another device";
+        toast.warning("Stream stopped", `Your stream was stopped because ${why}.`);
+      },
+      "stream-blocked": ({ publisherId, code, reason, message }) => {
+        if (publisherId !== sharedStore.get(currentUserIdAtom)) return;
+        const { title, body } = code
+          ? getStreamBlockMessage(code, { reason: reason ?? undefined })
+          : { title: "Permissions denied", body: message ?? undefined };
+        toast.error(title, body);
+      },
+      "stream-stopped": ({ roomId, reason, cause }) => {
+        if (reason !== "seat-released" || !isOwnRoom(roomId)) return;
+        endWithoutSeat(roomId, { endReason: "seat-released", extra: endCauseProps({ cause }) });
+        if (cause === "present-revoked") {
+          toast.info("Permission Update", "Present permission revoked", { group: "permission-update" });
+        }
+      },
+    }),
+  ];
+  return () => {
+    for (const end of ends) end();
+  };
+}
+
+/** Mounted once by the console. */
+export function useSocketEvents(): WebSocketState {
+  const state = useWebSocket();
+  const { socket, isConnected } = state;
+  useEffect(() => (socket ? followConsoleEvents(socket) : undefined), [socket]);
+  useEffect(() => {
+    if (!isConnected) streamingStoreActions.clearConnectedPlatforms();
+  }, [isConnected]);
+  return state;
+}
+
+/** The workspace that each connection was last told of; a new connection has heard nothing. */
+const announced = new WeakMap<object, string>();
+
+export function useDesktopWorkspaceAnnounce(): void {
+  const { socket, isConnected } = useWebSocket();
+  const workspaceSlug = useAtomValue(currentWorkspaceSlugAtom);
+  useEffect(() => {
+    if (!socket) return;
+    if (!isConnected) announced.delete(socket);
+    else if (workspaceSlug && announced.get(socket) !== workspaceSlug) {
+      announced.set(socket, workspaceSlug);
+      socket.emit("set-desktop-workspace", { workspaceSlug });
+    }
+  }, [socket, isConnected, workspaceSlug]);
+}
