@@ -1,5 +1,5 @@
 import { decodeClone, encodeClone } from "../wire/cloneCodec";
-import { BYTES_PATH, type HostMessage, PAGE_BINDING, type PageMessage, RECEIVER } from "../wire/messages";
+import { BYTES_INPUTS, type HostMessage, PAGE_BINDING, type PageMessage, RECEIVER } from "../wire/messages";
 
 const globals = globalThis as { [PAGE_BINDING]?: (text: string) => void };
 const post = globals[PAGE_BINDING];
@@ -32,13 +32,27 @@ export function onEvent(listener: (route: string, values: unknown[]) => void): v
 
 export const encodeValues = (values: unknown[]): unknown[] => values.map((value) => encodeClone(value));
 
-async function fetchStored(ids: string[]): Promise<Map<string, Uint8Array<ArrayBuffer>>> {
+const bytesInputs = new Map<string, HTMLInputElement>();
+
+function makeBytesInput(id: string): HTMLInputElement {
+  const input = document.createElement("input");
+  input.type = "file";
+  bytesInputs.set(id, input);
+  return input;
+}
+
+async function readStored(ids: string[]): Promise<Map<string, Uint8Array<ArrayBuffer>>> {
   const entries = ids.map(async (id) => {
-    const response = await fetch(`${BYTES_PATH}${id}`);
-    if (!response.ok) throw new Error(`bytes were lost on the way (${response.status})`);
-    return [id, new Uint8Array(await response.arrayBuffer())] as const;
+    const file = bytesInputs.get(id)?.files?.[0];
+    bytesInputs.delete(id);
+    if (!file) throw new Error("bytes were lost on the way");
+    return [id, new Uint8Array(await file.arrayBuffer())] as const;
   });
-  return new Map(await Promise.all(entries));
+  try {
+    return new Map(await Promise.all(entries));
+  } finally {
+    tell({ type: "bytesRead", ids });
+  }
 }
 
 function receive(message: HostMessage): void {
@@ -53,10 +67,11 @@ function receive(message: HostMessage): void {
   if (message.type === "failure") request.reject(message.error);
   else if (message.stored.length === 0) request.resolve(decodeClone(message.value));
   else {
-    fetchStored(message.stored).then(
+    readStored(message.stored).then(
       (stored) => request.resolve(decodeClone(message.value, stored)),
       (error) => request.reject(String(error)),
     );
   }
 }
 Object.defineProperty(globalThis, Symbol.for(RECEIVER), { value: receive });
+Object.defineProperty(globalThis, Symbol.for(BYTES_INPUTS), { value: makeBytesInput });

@@ -10,7 +10,7 @@ import { answerInvoke, raiseNotice } from "../system/ipcMain";
 import { askForDisplay, defaultSession } from "../system/session";
 import { decodeClone, encodeClone } from "../wire/cloneCodec";
 import { type HostMessage, PAGE_BINDING, type PageMessage, RECEIVER } from "../wire/messages";
-import { BytesDoor } from "./bytesDoor";
+import { BytesHandOver } from "./bytesHandOver";
 import { answerFileLookUps } from "./fileLookUps";
 import { netErrorNumber } from "./netErrors";
 import { shellUserAgent } from "./shellUserAgent";
@@ -31,8 +31,7 @@ export class WebContents extends EventEmitter {
   private destroyed = false;
   private isNavigating = false;
   private readonly page: Promise<DevToolsSession>;
-  private readonly bytes = new BytesDoor();
-  private bytesDoor: Promise<void> | undefined;
+  private readonly bytes = new BytesHandOver();
   private windowOpenHandler: ((details: { url: string }) => WindowOpenHandlerResponse) | undefined;
 
   constructor(
@@ -218,6 +217,9 @@ export class WebContents extends EventEmitter {
           answerInvoke(message.route, this, this.url, decodeAll(message.values)),
         );
         return;
+      case "bytesRead":
+        for (const bytesId of message.ids) this.bytes.drop(bytesId);
+        return;
       case "displayMedia":
         void this.answer(message.id, () => askForDisplay(this.url, message.audio));
         return;
@@ -238,18 +240,15 @@ export class WebContents extends EventEmitter {
 
   private async answer(id: string, work: () => unknown): Promise<void> {
     try {
-      const stored: string[] = [];
+      const stored = new Map<string, Uint8Array>();
       const storeBytes = (bytes: Uint8Array): string => {
-        stored.push(this.bytes.store(bytes));
-        return stored.at(-1) ?? "";
+        const bytesId = this.bytes.newId();
+        stored.set(bytesId, bytes);
+        return bytesId;
       };
-      const canFetch = /^https?:/.test(this.url);
-      const value = encodeClone(await work(), canFetch ? { storeBytes } : {});
-      if (stored.length > 0) {
-        this.bytesDoor ??= this.page.then((session) => this.bytes.openFor(session));
-        await this.bytesDoor;
-      }
-      this.tell({ type: "answer", id, value, stored });
+      const value = encodeClone(await work(), { storeBytes });
+      for (const [bytesId, bytes] of stored) await this.bytes.give(await this.page, bytesId, bytes);
+      this.tell({ type: "answer", id, value, stored: [...stored.keys()] });
     } catch (error) {
       this.tell({ type: "failure", id, error: String(error) });
     }

@@ -3,6 +3,7 @@ export type PageMessage =
   | { type: "invoke"; id: string; route: string; values: unknown[] }
   | { type: "send"; route: string; values: unknown[] }
   | { type: "displayMedia"; id: string; audio: boolean }
+  | { type: "bytesRead"; ids: string[] }
   | { type: "newWindow"; url: string }
   | { type: "key"; input: KeyInput }
   | { type: "fullScreen"; active: boolean }
@@ -19,7 +20,7 @@ export interface KeyInput {
   isAutoRepeat: boolean;
 }
 
-/** What the desktop process tells the page. `stored` lists bytes that are fetched first. */
+/** What the desktop process tells the page. `stored` lists bytes that are read first. */
 export type HostMessage =
   | { type: "answer"; id: string; value: unknown; stored: string[] }
   | { type: "failure"; id: string; error: string }
@@ -29,7 +30,7 @@ export type HostMessage =
 export const PAGE_BINDING = "__desktopShell";
 /** Where the desktop process finds the page's end again. */
 export const RECEIVER = "desktopShellReceiver";
-/** Requests below this path of the page's own origin are answered by the desktop process. */
-export const BYTES_PATH = "/__shell__/bytes/";
+/** Makes the page's input that receives a file of bytes, by the bytes' id. */
+export const BYTES_INPUTS = "desktopShellBytes";
 /** The function in which the page stands still until the desktop process has looked a file up. */
 export const FILE_LOOKUP = "lookUpFile";
