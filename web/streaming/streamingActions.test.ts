@@ -1,0 +1,180 @@
+import { AxiosError, AxiosHeaders } from "axios";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { StreamingStatus } from "../../src/shared/streamingStatus";
+import type { PublisherSeat } from "../api/types";
+import { publisherRoomIdAtom, streamingLoadingAtom } from "../stores/activityState";
+import { sharedStore } from "../stores/sharedStore";
+import { CrossWorkspaceSupersedeCancelledError } from "../stores/vocabulary";
+import { type ActionEdges, createStreamingActions } from "./streamingActions";
+import { streamingStoreActions } from "./streamingStoreActions";
+
+function refusal(status: number, data = {}): AxiosError {
+  const config = { headers: new AxiosHeaders() };
+  const response = { status, data, statusText: "", headers: {}, config };
+  return new AxiosError("refused", "ERR", config, {}, response);
+}
+
+/** A service and an engine that note what is asked of them; a story replaces what goes wrong. */
+function stage(
+  change: Partial<ActionEdges> & { publish?: () => Promise<{ success: boolean; error?: string }> } = {},
+) {
+  const log: string[] = [];
+  let rooms = 0;
+  const show = (janus: "publishing" | "disconnected") =>
+    streamingStoreActions.setStreamingStatus({ ...captured, publishers: { janus } });
+  const captured: StreamingStatus = { source: { video: { type: "window", windowId: 7 } } };
+  const { publish = async () => ({ success: true }), ...edges } = change;
+  const actions = createStreamingActions({
+    engine: () => ({
+      getStatus: async () => captured,
+      clearSource: async () => ({ success: true }),
+      async startJanusPublishing(payload) {
+        log.push(`publish ${payload["streaming.roomId"]}`);
+        const answer = await publish();
+        if (answer.success) show("publishing");
+        return answer;
+      },
+      async stopJanusPublishing() {
+        log.push("stop engine");
+        show("disconnected");
+        return { success: true };
+      },
+    }),
+    async lockSeat() {
+      rooms += 1;
+      log.push(`lock ${rooms}`);
+      return {
+        video_room_id: rooms,
+        server: { wsUrl: "ws://gateway" },
+        meetingWithRoles: [],
+      } as PublisherSeat;
+    },
+    releaseSeat: async (room) => void log.push(`release ${room}`),
+    findRoute: async () => ({ anycastIp: null, isThroughAccelerator: false, iceServers: [] }),
+    startAddress: async () => null,
+    announceSource: () => {},
+    sendWatermark: () => {},
+    warn: (title) => void log.push(`warning: ${title}`),
+    showError: (text) => void log.push(`error: ${text}`),
+    ...edges,
+  });
+  return { ...actions, log };
+}
+
+const room = () => sharedStore.get(publisherRoomIdAtom);
+const isWaiting = () => sharedStore.get(streamingLoadingAtom).isLoading;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  for (const level of ["warn", "error", "info"] as const) vi.spyOn(console, level).mockReturnValue();
+  streamingStoreActions.setPublisherRoomId(null);
+  streamingStoreActions.setStreamingStatus(null);
+});
+afterEach(() => vi.useRealTimers());
+
+it("starts in the room of the seat, and frees the seat before the picture stops", async () => {
+  const { toggleStreaming, log } = stage();
+  await toggleStreaming();
+  expect([room(), isWaiting()]).toEqual(["1", false]);
+  await toggleStreaming();
+  expect([room(), isWaiting()]).toEqual([null, false]);
+  expect(log).toEqual(["lock 1", "publish 1", "release 1", "stop engine"]);
+});
+
+it.each<[failure: string, error: unknown, told: string[]]>([
+  [
+    "is refused",
+    refusal(500),
+    ["error: Failed to toggle stream: The picture has stopped, but your seat could not be released"],
+  ],
+  ["finds no seat any more", refusal(404), []],
+  ["finds another's seat", refusal(403), []],
+])("stops the engine also when the release %s", async (_failure, error, told) => {
+  const { toggleStreaming, log } = stage({ releaseSeat: () => Promise.reject(error) });
+  await toggleStreaming();
+  log.length = 0;
+  await toggleStreaming();
+  expect(log).toEqual(["stop engine", ...told]);
+});
+
+it("does not wait for a silent service to stop the engine", async () => {
+  const { toggleStreaming, log } = stage({ releaseSeat: () => new Promise(() => {}) });
+  await toggleStreaming();
+  void toggleStreaming();
+  await vi.advanceTimersByTimeAsync(2_500);
+  expect(log.at(-1)).toBe("stop engine");
+  expect(isWaiting()).toBe(false);
+});
+
+it.each<[why: string, Parameters<typeof stage>[0], told: string[]]>([
+  [
+    "the engine's reason",
+    { publish: async () => ({ success: false, error: "No encoder" }) },
+    ["error: Failed to toggle stream: No encoder"],
+  ],
+  [
+    "nothing of a routine race",
+    { publish: async () => ({ success: false, error: "No such room (7) (code: 426)" }) },
+    [],
+  ],
+  [
+    "a lost answer",
+    { publish: () => Promise.reject(new Error("gone")) },
+    ["error: Failed to toggle stream: Failed to start streaming"],
+  ],
+  [
+    "a failed look-up of the route",
+    { findRoute: () => Promise.reject(new Error("dns")) },
+    ["error: Failed to toggle stream: Failed to start streaming"],
+  ],
+])(
+  "a start that fails after the lock leaves no seat and no publish, and tells %s",
+  async (_why, change, told) => {
+    const { toggleStreaming, log } = stage(change);
+    await toggleStreaming();
+    expect(log).toEqual(expect.arrayContaining(["release 1", "stop engine", ...told]));
+    expect(log.filter((line) => line.startsWith("error"))).toEqual(told);
+    expect([room(), isWaiting()]).toEqual([null, false]);
+  },
+);
+
+it.each<[refusal: string, error: unknown, told: string[]]>([
+  ["by a rule", refusal(403, { code: "drm_required" }), ["warning: DRM required"]],
+  ["by a fault", refusal(500), ["error: Failed to toggle stream: Failed to start streaming"]],
+  ["by the presenter, who keeps the other stream", new CrossWorkspaceSupersedeCancelledError(), []],
+])("a seat refused %s is told once", async (_refusal, error, told) => {
+  const { toggleStreaming, log } = stage({ lockSeat: () => Promise.reject(error) });
+  await toggleStreaming();
+  expect(log).toEqual(told);
+  expect(isWaiting()).toBe(false);
+});
+
+it("a stop ends a start that still waits for its seat, and the next start gets its own", async () => {
+  let answerLock = () => {};
+  let rooms = 0;
+  const { startStreaming, stopStreaming, log } = stage({
+    async lockSeat() {
+      rooms += 1;
+      const video_room_id = rooms;
+      if (rooms === 1)
+        await new Promise<void>((resolve) => {
+          answerLock = resolve;
+        });
+      return { video_room_id, server: { wsUrl: "ws://gateway" }, meetingWithRoles: [] } as PublisherSeat;
+    },
+  });
+  const first = startStreaming();
+  await vi.advanceTimersByTimeAsync(0);
+  await stopStreaming();
+  const second = startStreaming();
+  answerLock();
+  await Promise.all([first, second]);
+  expect(log).toEqual(["stop engine", "release 1", "stop engine", "publish 2"]);
+  expect(room()).toBe("2");
+});
+
+it("two starts are one", async () => {
+  const { startStreaming, log } = stage();
+  await Promise.all([startStreaming(), startStreaming()]);
+  expect(log).toEqual(["lock 1", "publish 1"]);
+});
