@@ -1,12 +1,14 @@
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
-import { mkdir, readdir, readFile, rename, rm, stat } from "node:fs/promises";
+import { mkdir, readdir, readFile, rename, rm, stat, utimes } from "node:fs/promises";
 import { join } from "node:path";
 import { build } from "vite";
 
 export const projectRoot = join(import.meta.dirname, "..");
 const buildsFolder = join(projectRoot, "build/pages");
 const KEPT_BUILDS = 6;
+/** A story that runs beside others may still be served from a build that is not among the latest. */
+const IN_USE_MS = 20 * 60_000;
 
 async function filesBelow(folder: string): Promise<string[]> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true });
@@ -35,6 +37,7 @@ async function dropOldBuilds(): Promise<void> {
   await Promise.all(
     dated
       .slice(KEPT_BUILDS)
+      .filter(({ time }) => Date.now() - time > IN_USE_MS)
       .map(({ name }) => rm(join(buildsFolder, name), { recursive: true, force: true })),
   );
 }
@@ -50,7 +53,10 @@ async function buildOnce(
   run: (outDir: string) => Promise<unknown>,
 ): Promise<string> {
   const target = join(buildsFolder, `${kind}-${await fingerprint(folders, files)}`);
-  if (existsSync(target)) return target;
+  if (existsSync(target)) {
+    await utimes(target, new Date(), new Date());
+    return target;
+  }
   await mkdir(buildsFolder, { recursive: true });
   const draft = `${target}.${process.pid}`;
   await run(draft);
