@@ -80,10 +80,20 @@ export function VideoController({
         onValueCommit={([seconds = 0]) => scrub.release(seconds)}
       />
       <div className="-mx-2 flex h-8 items-center">
-        <IconButton label="Step backward one frame" className="text-ink" disabled={inactive} onClick={onPrevious}>
+        <IconButton
+          label="Step backward one frame"
+          className="text-ink"
+          disabled={inactive}
+          onClick={onPrevious}
+        >
           <StepBack size={16} />
         </IconButton>
-        <IconButton label={playing ? "Pause" : "Play"} className="text-ink" disabled={inactive} onClick={onPlayPause}>
+        <IconButton
+          label={playing ? "Pause" : "Play"}
+          className="text-ink"
+          disabled={inactive}
+          onClick={onPlayPause}
+        >
           {playing ? <Pause size={16} fill="currentColor" /> : <Play size={16} fill="currentColor" />}
         </IconButton>
         <IconButton label="Step forward one frame" className="text-ink" disabled={inactive} onClick={onNext}>
