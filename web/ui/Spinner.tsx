@@ -6,7 +6,7 @@ interface SpinnerProps extends Omit<ComponentProps<"svg">, "color"> {
   color?: string;
 }
 
-const RING = "origin-center animate-ring";
+const RING = "origin-center animate-ring motion-reduce:[animation-duration:3.6s]";
 
 export function Spinner({ size = 24, color = "currentColor", className, ...rest }: SpinnerProps) {
   return (
@@ -24,7 +24,12 @@ export function Spinner({ size = 24, color = "currentColor", className, ...rest 
     >
       {!rest["aria-hidden"] && <title>Loading...</title>}
       <circle cx="22" cy="22" r="20" className={RING} />
-      <circle cx="22" cy="22" r="20" className={RING} style={{ animationDelay: "-0.9s" }} />
+      <circle
+        cx="22"
+        cy="22"
+        r="20"
+        className={`${RING} [animation-delay:-0.9s] motion-reduce:[animation-delay:-1.8s]`}
+      />
     </svg>
   );
 }
