@@ -5,6 +5,7 @@ import { Button } from "../../../web/ui/Button";
 import { Input } from "../../../web/ui/Input";
 import { Label } from "../../../web/ui/Label";
 import { PublishForm } from "./PublishForm";
+import { SourceChooser } from "./SourceChooser";
 import { usePreview } from "./usePreview";
 
 type Streaming = DesktopApi["streaming"];
@@ -46,6 +47,7 @@ export function PresenterPage() {
         ))}
       </div>
       <output aria-label="Answer">{answer}</output>
+      <SourceChooser onAnswer={(chosen) => setAnswer(JSON.stringify(chosen))} />
       <PublishForm streaming={streaming} />
     </main>
   );

@@ -1,0 +1,38 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import type { Readable } from "node:stream";
+import type { Stage } from "./stage";
+
+export interface VirtualDisplay {
+  /** The value of DISPLAY for programs that should show themselves there. */
+  name: string;
+  /** Up to three fit. */
+  openWindow(title: string, color: string): void;
+}
+
+/** A display of its own, so that nothing but the story's windows is on it. */
+export async function openVirtualDisplay(stage: Stage): Promise<VirtualDisplay> {
+  const start = (program: string, args: string[], options: object = {}): ChildProcess => {
+    const child = spawn(program, args, { stdio: "ignore", ...options });
+    child.on("error", (error) => console.log(`  ${program}: ${error.message}`));
+    stage.atEnd(() => void child.kill());
+    return child;
+  };
+  // It takes a free number and writes that to the fourth stream.
+  const server = start("Xvfb", ["-displayfd", "3", "-screen", "0", "1280x720x24", "-nolisten", "tcp"], {
+    stdio: ["ignore", "ignore", "ignore", "pipe"],
+  });
+  const name = await new Promise<string>((resolve, reject) => {
+    server.once("exit", () => reject(new Error("The virtual display did not start")));
+    (server.stdio[3] as Readable).once("data", (number) => resolve(`:${String(number).trim()}`));
+  });
+  let left = 0;
+  return {
+    name,
+    openWindow(title, color) {
+      // Side by side: nothing keeps the picture of a window that lies under another.
+      const look = ["-bg", color, "-geometry", `400x225+${left}+0`];
+      left += 420;
+      start("xmessage", ["-title", title, ...look, title], { env: { ...process.env, DISPLAY: name } });
+    },
+  };
+}
