@@ -13,7 +13,7 @@ import { withTimeout } from "./withTimeout";
 const log = createLogger("JanusHandlers");
 
 const DEFAULT_ROOM_ID = "1234567890";
-const DESTROY_TIMEOUT_MS = 5_000;
+const STEP_TIMEOUT_MS = 5_000;
 
 export interface PublishNeeds {
   loadEngine(): NativeEngine | null;
@@ -29,6 +29,7 @@ export class PublishSession {
   private client: JanusClient | undefined;
   private bridge: StreamingBridge | undefined;
   private running: Promise<void> | undefined;
+  private formerEnd: Promise<void> | undefined;
   private ended: Promise<void> | undefined;
   private publisherReadySent = false;
 
@@ -36,7 +37,8 @@ export class PublishSession {
 
   /** Completes when the engine streams. `formerEnd` is the end of the session before, which uses the same engine. */
   start(request: StartRequest, formerEnd: Promise<void> | undefined): Promise<void> {
-    this.running = this.run(request, formerEnd);
+    this.formerEnd = formerEnd;
+    this.running = this.run(request);
     return this.running;
   }
 
@@ -60,8 +62,8 @@ export class PublishSession {
     return true;
   }
 
-  private async run(request: StartRequest, formerEnd: Promise<void> | undefined): Promise<void> {
-    await formerEnd;
+  private async run(request: StartRequest): Promise<void> {
+    await this.formerEnd;
     this.checkIsWanted();
     const { janusUrl, iceServers } = request;
     this.needs.telemetry.beginPublishAttempt({ roomId: request.roomId ?? "", janusUrl, iceServers });
@@ -102,14 +104,16 @@ export class PublishSession {
     if (client) {
       client.shouldReconnect = false;
       if (client.isConnected) {
-        await withTimeout(client.destroySession(), DESTROY_TIMEOUT_MS, "destroySession").catch((error) =>
+        await withTimeout(client.destroySession(), STEP_TIMEOUT_MS, "destroySession").catch((error) =>
           log.warn("Failed to destroy Janus session during dispose:", error),
         );
       }
       // Also ends an attempt to connect that is under way.
       client.disconnect();
     }
-    await this.running?.catch(() => {});
+    await this.formerEnd;
+    // An engine that never answers must not keep the next start waiting.
+    if (this.running) await withTimeout(this.running, STEP_TIMEOUT_MS, "start").catch(() => {});
     client?.removeAllListeners();
     bridge?.removeAllListeners();
     // Without a listener an emitter throws a late error.
