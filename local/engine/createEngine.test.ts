@@ -9,7 +9,7 @@ import { createEngine } from "./createEngine";
 import type { Picture } from "./picture";
 import { drawTestPicture, numberOfPicture } from "./testPicture";
 import { type RoomViewer, watchRoom } from "./watchRoom";
-import { RTCPeerConnection, RTCVideoSink } from "./wrtc";
+import { RTCAudioSink, RTCPeerConnection, RTCVideoSink } from "./wrtc";
 
 vi.setConfig({ testTimeout: 20_000 });
 
@@ -91,14 +91,22 @@ test("a viewer sees the frame of the file that the position names", async () => 
   await vi.waitFor(() => expect(seen()).toBe(FRAMES - 1), soon);
 });
 
-test("the preview on this machine shows the same picture as the room", async () => {
+test("the preview on this machine shows the same picture as the room, and plays the sound", async () => {
   const page = new RTCPeerConnection({ iceServers: [] });
   page.addTransceiver("video", { direction: "recvonly" });
   page.addTransceiver("audio", { direction: "recvonly" });
   let previewed: number | undefined;
   let sink: InstanceType<typeof RTCVideoSink> | undefined;
+  let loudest = 0;
+  let audioSink: InstanceType<typeof RTCAudioSink> | undefined;
   page.ontrack = ({ track }) => {
-    if (track.kind !== "video") return;
+    if (track.kind === "audio") {
+      audioSink = new RTCAudioSink(track);
+      audioSink.ondata = ({ samples }: { samples: Int16Array }) => {
+        loudest = Math.max(loudest, ...samples);
+      };
+      return;
+    }
     sink = new RTCVideoSink(track);
     sink.onframe = ({ frame }: { frame: Picture }) => {
       previewed = numberOfPicture(frame);
@@ -113,9 +121,14 @@ test("the preview on this machine shows the same picture as the room", async () 
   engine.seekTo(1);
   await vi.waitFor(() => expect([previewed, seen()]).toEqual([30, 30]), soon);
   expect(engine.getStatus().publishers).toEqual({ janus: "publishing", local: "connected" });
+  expect(loudest).toBeLessThan(10);
+  engine.resumePlayback();
+  await vi.waitFor(() => expect(loudest).toBeGreaterThan(1_000), soon);
+
   engine.disconnectLocalClient("page");
   expect(engine.getStatus().publishers?.local).toBe("disconnected");
   sink?.stop();
+  audioSink?.stop();
   page.close();
 });
 

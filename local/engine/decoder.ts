@@ -2,6 +2,8 @@ import { type ChildProcess, spawn } from "node:child_process";
 import type { Readable } from "node:stream";
 import { type Picture, pictureBytes, type Size } from "./picture";
 
+const PICTURES_AHEAD = 8;
+
 const running = new Set<ChildProcess>();
 process.on("exit", () => {
   for (const child of running) child.kill("SIGKILL");
@@ -57,6 +59,9 @@ export class Decoder {
     if (onSamples) (child.stdio[3] as Readable).on("data", onSamples);
     // Without a listener Node throws away what is unread when ffmpeg ends, which is the end of the film.
     this.video.on("readable", () => {});
+    // Asking for much makes the stream keep as much ready. ffmpeg writes sound only up to the time of its
+    // pictures, so with less than this the sound would come too late.
+    this.video.read(pictureBytes(size) * PICTURES_AHEAD);
   }
 
   /** True when everything was written and read, or nothing more will come. */

@@ -4,7 +4,7 @@ import * as names from "@roamhq/wrtc";
 const wrtc = (names as unknown as { default: typeof names }).default;
 
 export const { MediaStream, RTCPeerConnection, RTCRtpSender } = wrtc;
-export const { RTCAudioSource, RTCVideoSink, RTCVideoSource } = wrtc.nonstandard;
+export const { RTCAudioSink, RTCAudioSource, RTCVideoSink, RTCVideoSource } = wrtc.nonstandard;
 export type PeerConnection = InstanceType<typeof RTCPeerConnection>;
 export type AudioSource = InstanceType<typeof RTCAudioSource>;
 export type VideoSource = InstanceType<typeof RTCVideoSource>;
