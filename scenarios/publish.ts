@@ -29,6 +29,17 @@ export default scenario("publish", async (stage) => {
   await field("Room").fill("7");
   await press("Start");
   await hears("No such room (7) (code: 426)");
+  const account = await page.evaluate(
+    async (attemptId) => {
+      const streaming = window.desktopAPI?.streaming;
+      return JSON.stringify([
+        await streaming?.getPublishLogTail(attemptId),
+        await streaming?.getPublishNetwork(attemptId),
+      ]);
+    },
+    await page.getByLabel("Attempt").textContent().then(String),
+  );
+  assert.match(account, /Publish failed: code=janus_error janus=426.*"localAddress":"127/s);
   const fullRoom = await gateway.createRoom({ publishers: 1, pin: seat.pin });
   stage.atEnd(await publishBarely(gateway, fullRoom, seat.pin));
   await field("Room").fill(String(fullRoom));
@@ -50,6 +61,10 @@ export default scenario("publish", async (stage) => {
   await until("the service knows the stream", async () => (await stage.control.listSeats())[0]?.isLive);
   const watch = () => watchRoom(gateway, room, seat.pin);
   await moves(await watch());
+  const statistics = (await page.evaluate(() => window.desktopAPI?.streaming.getPublishStats())) ?? [];
+  const sent = statistics.filter(({ type }) => type === "outbound-rtp");
+  const codecs = sent.map(({ codecId }) => statistics.find(({ id }) => id === codecId)?.mimeType);
+  assert.deepEqual(codecs.sort(), ["audio/opus", "video/VP9"]);
 
   stage.step("the gateway is away for 8 s: the picture returns by itself");
   line.cut();

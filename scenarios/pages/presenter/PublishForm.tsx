@@ -1,6 +1,8 @@
 import { useEffect, useState } from "react";
 import type { DesktopApi } from "../../../src/shared/desktopApi";
+import type { PublishTelemetryEvent } from "../../../src/shared/publishTelemetry";
 import { meetingApi } from "../../../web/api/meetingApi";
+import { desktopBridge } from "../../../web/platform/desktopBridge";
 import { Button } from "../../../web/ui/Button";
 import { Input } from "../../../web/ui/Input";
 import { Label } from "../../../web/ui/Label";
@@ -13,6 +15,7 @@ export function PublishForm({ streaming }: { streaming: DesktopApi["streaming"] 
   const [answers, setAnswers] = useState<string[]>([]);
   const [notices, setNotices] = useState<string[]>([]);
   const [state, setState] = useState("");
+  const [attempt, setAttempt] = useState("");
 
   useEffect(() => {
     const note = ({ message }: { message: string }) => setNotices((before) => [...before, message]);
@@ -21,8 +24,11 @@ export function PublishForm({ streaming }: { streaming: DesktopApi["streaming"] 
       streaming.onJanusReconnected(note),
       streaming.onStatusUpdate(({ publishers }) => setState(publishers?.janus ?? "")),
     ];
+    const followAttempt = (_delivery: unknown, { attemptId }: PublishTelemetryEvent) => setAttempt(attemptId);
+    desktopBridge()?.on("publish-telemetry", followAttempt);
     return () => {
       for (const end of ends) end();
+      desktopBridge()?.removeListener("publish-telemetry", followAttempt);
     };
   }, [streaming]);
 
@@ -70,6 +76,7 @@ export function PublishForm({ streaming }: { streaming: DesktopApi["streaming"] 
         </Button>
       </div>
       <output aria-label="Publisher">{state}</output>
+      <output aria-label="Attempt">{attempt}</output>
       <ol aria-label="Answers">
         {answers.map((answer, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the list only grows.
