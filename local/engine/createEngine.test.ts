@@ -86,6 +86,7 @@ test("a viewer sees the frame of the file that the position names", async () => 
   engine.stepBackward();
   await vi.waitFor(() => expect(seen()).toBe(44), soon);
 
+  engine.setVideoBitrate(1_000_000); // negotiates anew under the running stream
   engine.resumePlayback();
   await vi.waitFor(() => expect(playback()?.isPlaying).toBe(false), soon);
   await vi.waitFor(() => expect(seen()).toBe(FRAMES - 1), soon);

@@ -13,12 +13,14 @@ export interface PublisherListener {
   iceGatheringState(state: string): void;
 }
 
+const START_SHARE = 0.7;
+
 /** The peer connection to the gateway. Every offer makes a new one. */
 export class Publisher {
   iceServers: IceServer[] = [];
   output: MediaOutput | undefined;
   private connection: PeerConnection | undefined;
-  private answerSdp: string | undefined;
+  private answer: { sdp: string; startBitrate: number } | undefined;
   /** Two descriptions applied at once would break the negotiation. */
   private negotiation: Promise<unknown> = Promise.resolve();
 
@@ -52,24 +54,19 @@ export class Publisher {
   async setRemoteAnswer(sdp: string): Promise<void> {
     const { connection } = this;
     if (!connection) throw new Error("No peer connection waits for an answer");
-    this.answerSdp = sdp;
-    await this.negotiate(() =>
-      connection.setRemoteDescription({ type: "answer", sdp: withVideoBitrate(sdp, this.bitrate) }),
-    );
+    this.answer = { sdp, startBitrate: this.bitrate * START_SHARE };
+    await this.negotiate(() => this.applyAnswer(connection));
   }
 
   setBitrate(bitrate: number): void {
     if (this.bitrate === bitrate) return;
     this.bitrate = bitrate;
-    const { connection, answerSdp } = this;
-    if (!connection || !answerSdp) return;
+    const { connection } = this;
+    if (!connection || !this.answer) return;
     this.negotiate(async () => {
       if (connection !== this.connection) return;
       await connection.setLocalDescription(await connection.createOffer());
-      await connection.setRemoteDescription({
-        type: "answer",
-        sdp: withVideoBitrate(answerSdp, this.bitrate),
-      });
+      await this.applyAnswer(connection);
     }).catch((error) => console.warn("The bitrate did not change:", error));
   }
 
@@ -95,8 +92,14 @@ export class Publisher {
     const { connection } = this;
     this.connection = undefined;
     this.output = undefined;
-    this.answerSdp = undefined;
+    this.answer = undefined;
     connection?.close();
+  }
+
+  private async applyAnswer(connection: PeerConnection): Promise<void> {
+    if (!this.answer) return;
+    const sdp = withVideoBitrate(this.answer.sdp, this.bitrate, this.answer.startBitrate);
+    await connection.setRemoteDescription({ type: "answer", sdp });
   }
 
   private negotiate(work: () => Promise<void>): Promise<void> {
