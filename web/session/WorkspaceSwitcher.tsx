@@ -1,9 +1,10 @@
 import type { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import type { WorkspaceListEntry } from "../api/types";
-import { isPresentingAtom } from "../stores/activityState";
+import { desktopBusyReasonAtom } from "../policy/busyState";
 import { userAtom } from "../stores/identityState";
 import { useAtomValue } from "../stores/sharedStore";
+import { mergeClassNames } from "../ui/mergeClassNames";
 import { SingleSelect } from "../ui/SingleSelect";
 import { switcherEntries, workspaceLabel } from "./switcherEntries";
 import { setWorkspaceSlug } from "./useCurrentWorkspace";
@@ -16,13 +17,25 @@ interface WorkspaceSwitcherProps {
   event: MixpanelEvent;
   /** After the choice is remembered. */
   onSwitch: (entry: WorkspaceListEntry) => void;
+  /** Also names the only workspace of somebody who has no other. */
+  isShownAlone?: boolean;
+  /** Leaves the name out. */
+  isCompact?: boolean;
+  className?: string;
 }
 
-export function WorkspaceSwitcher({ currentSlug, event, onSwitch }: WorkspaceSwitcherProps) {
+export function WorkspaceSwitcher({
+  currentSlug,
+  event,
+  onSwitch,
+  isShownAlone = false,
+  isCompact = false,
+  className,
+}: WorkspaceSwitcherProps) {
   const entries = switcherEntries(useWorkspaces().data);
   const userName = useAtomValue(userAtom)?.name;
-  const isPresenting = useAtomValue(isPresentingAtom);
-  if (entries.length < 2) return null;
+  const isPresenting = useAtomValue(desktopBusyReasonAtom) === "presenting";
+  if (entries.length < (isShownAlone ? 1 : 2)) return null;
 
   const choose = (slug: string) => {
     const entry = entries.find((candidate) => candidate.slug === slug);
@@ -39,10 +52,16 @@ export function WorkspaceSwitcher({ currentSlug, event, onSwitch }: WorkspaceSwi
       placeholder="Workspace"
       value={currentSlug}
       onChange={choose}
-      options={entries.map((entry) => ({ value: entry.slug, label: workspaceLabel(entry, userName) }))}
+      options={entries.map((entry) => ({
+        value: entry.slug,
+        label: workspaceLabel(entry, userName),
+        description: (entry.type === "org" && entry.role) || undefined,
+      }))}
       disabled={isPresenting}
       selectedStyle="highlight"
-      className="h-8"
+      align="end"
+      hideLabel={isCompact}
+      className={mergeClassNames("h-8", className)}
     />
   );
   return isPresenting ? <WorkspaceSwitchBlockedTooltip>{select}</WorkspaceSwitchBlockedTooltip> : select;

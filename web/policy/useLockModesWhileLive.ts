@@ -1,0 +1,22 @@
+import { useEffect } from "react";
+import { sharedStore } from "../stores/sharedStore";
+import {
+  fileBufferModeAtom,
+  fileBufferModeOverrideAtom,
+  screenshareBufferModeAtom,
+  screenshareBufferModeOverrideAtom,
+} from "./bufferState";
+
+/** A presentation ends with the buffer modes it began with; what is changed meanwhile applies to the next one. */
+export function useLockModesWhileLive(isLive: boolean): void {
+  useEffect(() => {
+    if (!isLive) return;
+    // Each mode in effect is the override, where one is set already.
+    sharedStore.set(fileBufferModeOverrideAtom, sharedStore.get(fileBufferModeAtom));
+    sharedStore.set(screenshareBufferModeOverrideAtom, sharedStore.get(screenshareBufferModeAtom));
+    return () => {
+      sharedStore.set(fileBufferModeOverrideAtom, null);
+      sharedStore.set(screenshareBufferModeOverrideAtom, null);
+    };
+  }, [isLive]);
+}

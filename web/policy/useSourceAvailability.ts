@@ -1,0 +1,23 @@
+import { useMemo } from "react";
+import { useAtomValue } from "../stores/sharedStore";
+import {
+  checkingDeliveryOptionStates,
+  type DeliveryOptionStates,
+  deliveryOptionStates,
+} from "./deliveryOptions";
+import { drmEnforcedAtom } from "./securityState";
+import { useProtectionEntitlements, useProtectionToggles } from "./useProtection";
+
+/** Which ways of presenting the chosen protection leaves open, and why not the others. */
+export function useSourceAvailability(): DeliveryOptionStates {
+  const { drm, forensic, forensicEnforced, synced } = useProtectionToggles();
+  const drmEnforced = useAtomValue(drmEnforcedAtom);
+  const entitlements = useProtectionEntitlements();
+  return useMemo(
+    () =>
+      synced
+        ? deliveryOptionStates({ drm, forensic, drmEnforced, forensicEnforced, entitlements })
+        : checkingDeliveryOptionStates(),
+    [drm, forensic, drmEnforced, forensicEnforced, entitlements, synced],
+  );
+}

@@ -1,0 +1,104 @@
+import { Eye } from "lucide-react";
+import { useEffect, useState } from "react";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { useApplyWorkspaceSecurityDefaults } from "../../policy/useApplyWorkspaceSecurityDefaults";
+import { useBufferPreferencesSync } from "../../policy/useBufferPreferencesSync";
+import { useLockModesWhileLive } from "../../policy/useLockModesWhileLive";
+import { isJanusPublishingAtom, publisherRoomIdAtom } from "../../stores/activityState";
+import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { leaveWithTheApp } from "../../streaming/consoleLifetime";
+import { usePublisherReadyFailedHandler } from "../../streaming/publisherReadyFailed";
+import { selectedSourceAtom } from "../../streaming/selectedSource";
+import { isNativePublishActiveAtom } from "../../streaming/streamingActions";
+import { autoDetectSettingsAtom, isLocalPublisherActiveAtom } from "../../streaming/streamingState";
+import { useDesktopWorkspaceAnnounce, useSocketEvents } from "../../streaming/useSocketEvents";
+import { streaming } from "../../streaming/useStreaming";
+import { Badge } from "../../ui/Badge";
+import { DialogManager } from "../../ui/DialogManager";
+import { ScreenShareDialog } from "../picker/ScreenShareDialog";
+import { mayCapture, selectWindow } from "../picker/selectCapture";
+import { VideoPreview } from "../preview/VideoPreview";
+import { useAutoQualitySettings } from "../quality/useAutoQualitySettings";
+import { useClosingCleanup } from "../useClosingCleanup";
+import { DesktopHeader } from "./DesktopHeader";
+import { DesktopLeftPanel } from "./DesktopLeftPanel";
+import { DesktopRightPanel } from "./DesktopRightPanel";
+import { signOutOfConsole } from "./signOutOfConsole";
+import { useCollapsibleWindow } from "./useCollapsibleWindow";
+import { usePermissionWatch } from "./usePermissionWatch";
+
+/** A publish without a source would show the viewers a frozen picture. */
+function useStopWithoutSource(): void {
+  const isGone = useAtomValue(selectedSourceAtom) === null;
+  const isActive = useAtomValue(isNativePublishActiveAtom);
+  useEffect(() => {
+    if (!isGone || !isActive) return;
+    streaming.stopStreaming().catch((error: unknown) => {
+      console.error("[DesktopContent] Failed to stop streaming after source cleared:", error);
+    });
+  }, [isGone, isActive]);
+}
+
+function useWindowAnalytics(): void {
+  useEffect(() => {
+    mixpanelService.track(MixpanelEvent.DesktopOpenMainWindow);
+    return () => mixpanelService.track(MixpanelEvent.DesktopCloseMainWindow);
+  }, []);
+}
+
+const ownRoom = () => sharedStore.get(publisherRoomIdAtom);
+
+export function DesktopContent() {
+  const [isPicking, setPicking] = useState(false);
+  const isCollapsed = useCollapsibleWindow();
+  const isLive = useAtomValue(isJanusPublishingAtom);
+  const isActive = useAtomValue(isNativePublishActiveAtom);
+  const hasSource = useAtomValue(selectedSourceAtom) !== null;
+  const isPreviewTaken = useAtomValue(isLocalPublisherActiveAtom);
+
+  useBufferPreferencesSync();
+  useApplyWorkspaceSecurityDefaults();
+  useLockModesWhileLive(isActive);
+  useAutoQualitySettings(useAtomValue(autoDetectSettingsAtom));
+  useSocketEvents();
+  useDesktopWorkspaceAnnounce();
+  usePublisherReadyFailedHandler({ onCancel: streaming.stopStreaming, getOwnRoomId: ownRoom });
+  useClosingCleanup(leaveWithTheApp);
+  useStopWithoutSource();
+  usePermissionWatch();
+  useWindowAnalytics();
+
+  return (
+    <div className="flex h-dvh flex-col overflow-hidden">
+      <DialogManager />
+      {isPicking && (
+        <ScreenShareDialog
+          onSelect={(window) => void selectWindow(window)}
+          onClose={() => setPicking(false)}
+        />
+      )}
+      <DesktopHeader collapsed={isCollapsed} onLogout={() => void signOutOfConsole()} />
+      <div className="flex min-h-0 flex-1">
+        <main className="flex w-90 shrink-0 flex-col px-4 pt-3 pb-4">
+          <header className="mb-2 flex h-6 items-center justify-between">
+            <h1 className="text-h3">Present</h1>
+            {isLive && (
+              <Badge className="h-5 bg-live text-overline text-on-live uppercase">
+                <Eye aria-hidden />
+                Live
+              </Badge>
+            )}
+          </header>
+          <VideoPreview disabled={isPreviewTaken} hasSource={hasSource} isOverlayHidden={isPicking} />
+          <DesktopLeftPanel
+            onPickWindow={async () => {
+              if (await mayCapture()) setPicking(true);
+            }}
+          />
+        </main>
+        {!isCollapsed && <DesktopRightPanel />}
+      </div>
+    </div>
+  );
+}

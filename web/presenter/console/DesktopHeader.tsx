@@ -1,0 +1,30 @@
+import { MixpanelEvent } from "../../analytics/events";
+import { useCurrentWorkspace } from "../../session/useCurrentWorkspace";
+import { WorkspaceSwitcher } from "../../session/WorkspaceSwitcher";
+import { DesktopTitleBar } from "../../ui/DesktopTitleBar";
+import { MeetingConnectionStatus } from "./MeetingConnectionStatus";
+import { UserMenu } from "./UserMenu";
+
+interface DesktopHeaderProps {
+  collapsed: boolean;
+  onLogout: () => void;
+}
+
+export function DesktopHeader({ collapsed, onLogout }: DesktopHeaderProps) {
+  const { slug } = useCurrentWorkspace();
+  return (
+    <DesktopTitleBar>
+      <MeetingConnectionStatus collapsed={collapsed} />
+      <WorkspaceSwitcher
+        currentSlug={slug}
+        event={MixpanelEvent.DesktopSwitchWorkspace}
+        // Nothing of one workspace may reach the next.
+        onSwitch={(entry) => entry.slug !== slug && window.location.reload()}
+        isShownAlone
+        isCompact={collapsed}
+        className="h-7 w-auto max-w-40 border-transparent bg-transparent px-2 disabled:border-transparent disabled:text-ink-muted text-body-sm font-medium"
+      />
+      <UserMenu onLogout={onLogout} />
+    </DesktopTitleBar>
+  );
+}

@@ -1,0 +1,26 @@
+import { PanelRightClose } from "lucide-react";
+import { mainWindowCollapsedAtom } from "../../stores/consoleState";
+import { useSetAtom } from "../../stores/sharedStore";
+import { SecurityPanel } from "../../streaming/security/SecurityPanel";
+import { Button } from "../../ui/Button";
+
+export function DesktopRightPanel() {
+  const setCollapsed = useSetAtom(mainWindowCollapsedAtom);
+  return (
+    <aside
+      aria-label="Settings"
+      className="flex min-w-0 flex-1 flex-col overflow-y-auto border-l border-line bg-panel px-6 pt-2 pb-4"
+    >
+      <Button
+        variant="ghost"
+        size="sm"
+        className="-ml-2 self-start px-2 font-normal text-ink-muted hover:text-ink"
+        onClick={() => setCollapsed(true)}
+      >
+        <PanelRightClose size={16} />
+        Collapse settings
+      </Button>
+      <SecurityPanel variant="desktop" />
+    </aside>
+  );
+}

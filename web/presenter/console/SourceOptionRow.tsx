@@ -1,0 +1,49 @@
+import type { ReactNode } from "react";
+import type { OptionState } from "../../policy/deliveryOptions";
+import { NOT_AVAILABLE_TEXT } from "../../policy/securityTexts";
+import { ListRow, ListTile } from "../../ui/ListRow";
+import { Tooltip, TooltipContent, TooltipDescription, TooltipTitle, TooltipTrigger } from "../../ui/Tooltip";
+
+interface SourceOptionRowProps {
+  state: OptionState;
+  icon: ReactNode;
+  title: string;
+  subtitle: string;
+  isCurrent?: boolean;
+  onClick: () => void;
+}
+
+/** A way to add something to present, or why it is not open now. */
+export function SourceOptionRow({
+  state,
+  icon,
+  title,
+  subtitle,
+  isCurrent = false,
+  onClick,
+}: SourceOptionRowProps) {
+  if (state.status === "hidden") return null;
+  const reason = state.status === "disabled" ? state.reason : undefined;
+  const row = (
+    <ListRow
+      tile={<ListTile>{icon}</ListTile>}
+      name={title}
+      more={reason ?? subtitle}
+      current={isCurrent}
+      disabled={reason !== undefined}
+      onSelect={onClick}
+    />
+  );
+  if (!reason) return row;
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>
+        <div>{row}</div>
+      </TooltipTrigger>
+      <TooltipContent>
+        <TooltipTitle>{NOT_AVAILABLE_TEXT}</TooltipTitle>
+        <TooltipDescription>{reason}</TooltipDescription>
+      </TooltipContent>
+    </Tooltip>
+  );
+}

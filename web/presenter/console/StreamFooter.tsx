@@ -1,0 +1,43 @@
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { isJanusPublishingAtom, streamingLoadingAtom, streamingStatusAtom } from "../../stores/activityState";
+import { useAtomValue } from "../../stores/sharedStore";
+import { ConnectionStatus } from "../../stores/vocabulary";
+import { recoverFromOutage, stopForOutage } from "../../streaming/consoleLifetime";
+import { selectedSourceAtom } from "../../streaming/selectedSource";
+import { streaming } from "../../streaming/useStreaming";
+import { PresentButton } from "../../ui/PresentButton";
+import { useInternetStatus } from "../../ui/useInternetStatus";
+import { useStartPresenting } from "./useStartPresenting";
+
+function stop(): void {
+  mixpanelService.track(MixpanelEvent.DesktopStreamToggle, { action: "stop" });
+  void streaming.toggleStreaming();
+}
+
+export function StreamFooter() {
+  const { initialized, publishers } = useAtomValue(streamingStatusAtom);
+  const { isLoading, direction } = useAtomValue(streamingLoadingAtom);
+  const isLive = useAtomValue(isJanusPublishingAtom);
+  const hasSource = useAtomValue(selectedSourceAtom) !== null;
+  const { isStarting, start } = useStartPresenting();
+  const { isOnline } = useInternetStatus({
+    onOffline: () => void stopForOutage(),
+    onReconnect: () => void recoverFromOutage(),
+  });
+  const isSwitching = isLoading && direction === "switching";
+
+  return (
+    <PresentButton
+      janusState={publishers?.janus ?? ConnectionStatus.Uninitialized}
+      isStreaming={isLive}
+      isLoading={isLoading || isStarting || !isOnline}
+      loadingDirection={isOnline ? (isStarting && !isSwitching ? "starting" : direction) : null}
+      hasSource={hasSource}
+      isOffline={!isOnline}
+      // A running presentation can be ended whatever has become of its source.
+      disabled={!isOnline || isStarting || isSwitching || (!isLive && !(initialized && hasSource))}
+      onClick={isLive ? stop : () => void start()}
+    />
+  );
+}

@@ -1,0 +1,76 @@
+import { LayoutDashboard, LogOut, Settings } from "lucide-react";
+import { useState } from "react";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { openAppPath } from "../../platform/openExternally";
+import { Platform } from "../../platform/platform";
+import { userAtom } from "../../stores/identityState";
+import { useAtomValue } from "../../stores/sharedStore";
+import { Avatar } from "../../ui/Avatar";
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuLabel,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from "../../ui/DropdownMenu";
+import { PresenterSettingsDialog } from "../settings/PresenterSettingsDialog";
+
+export function UserMenu({ onLogout }: { onLogout?: () => void }) {
+  const user = useAtomValue(userAtom);
+  const [isInSettings, setInSettings] = useState(false);
+
+  function openSettings() {
+    mixpanelService.track(MixpanelEvent.DesktopOpenSettingsModal);
+    setInSettings(true);
+  }
+
+  return (
+    <>
+      <DropdownMenu
+        onOpenChange={(isOpen) =>
+          mixpanelService.track(
+            isOpen ? MixpanelEvent.DesktopOpenUserDropdown : MixpanelEvent.DesktopCloseUserDropdown,
+          )
+        }
+      >
+        <DropdownMenuTrigger aria-label="Account" className="rounded-full">
+          <Avatar name={user?.name} colorKey={user?.id} size={28}>
+            {user?.name ? undefined : ""}
+          </Avatar>
+        </DropdownMenuTrigger>
+        <DropdownMenuContent align="end" sideOffset={8} className="w-56">
+          <DropdownMenuLabel className="leading-4">
+            <span className="block truncate text-body-md font-medium text-ink">{user?.name || "User"}</span>
+            {user?.email && <span className="block truncate">{user.email}</span>}
+          </DropdownMenuLabel>
+          <DropdownMenuSeparator />
+          <DropdownMenuItem onSelect={() => void openAppPath("/home", Platform.DESKTOP)}>
+            <LayoutDashboard size={16} className="text-ink-muted" />
+            Dashboard
+          </DropdownMenuItem>
+          <DropdownMenuItem onSelect={openSettings}>
+            <Settings size={16} className="text-ink-muted" />
+            Settings
+          </DropdownMenuItem>
+          {onLogout && (
+            <DropdownMenuItem onSelect={onLogout}>
+              <LogOut size={16} className="text-ink-muted" />
+              Sign out
+            </DropdownMenuItem>
+          )}
+        </DropdownMenuContent>
+      </DropdownMenu>
+      <PresenterSettingsDialog
+        open={isInSettings}
+        onOpenChange={setInSettings}
+        hideBufferSettings
+        showUpdates={false}
+        showGaRoute
+        onThemeSave={(theme) => mixpanelService.track(MixpanelEvent.DesktopChangeTheme, { theme })}
+        onDismiss={() => mixpanelService.track(MixpanelEvent.DesktopCloseSettingsModal)}
+      />
+    </>
+  );
+}

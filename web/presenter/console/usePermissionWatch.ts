@@ -1,0 +1,31 @@
+import { useEffect, useRef } from "react";
+import { useAtomValue } from "../../stores/sharedStore";
+import { selectedSourceTypeAtom } from "../../streaming/selectedSource";
+import { isNativePublishActiveAtom } from "../../streaming/streamingActions";
+import { screenAccessStateAtom } from "../../streaming/streamingState";
+import { streaming } from "../../streaming/useStreaming";
+import { showScreenPermissionDialog } from "../picker/screenPermission";
+
+/** Ends the presentation of a window when the system withdraws the permission, and explains it once. */
+export function usePermissionWatch(): void {
+  const { hasPermission, checking } = useAtomValue(screenAccessStateAtom).screen;
+  const isActive = useAtomValue(isNativePublishActiveAtom);
+  const sourceType = useAtomValue(selectedSourceTypeAtom);
+  const isArmed = useRef(false);
+
+  useEffect(() => {
+    if (checking) return;
+    if (hasPermission) {
+      isArmed.current = true;
+      return;
+    }
+    const isCapture = sourceType === "window" || sourceType === "screen";
+    if (!isArmed.current || !isActive || !isCapture) return;
+    isArmed.current = false;
+    streaming.stopStreaming().catch((error: unknown) => {
+      isArmed.current = true;
+      console.error("[DesktopContent] Failed to stop streaming after the permission was lost:", error);
+    });
+    showScreenPermissionDialog();
+  }, [hasPermission, checking, isActive, sourceType]);
+}

@@ -1,0 +1,51 @@
+import { useRef, useState } from "react";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { sharedStore } from "../../stores/sharedStore";
+import { selectedSourceAtom } from "../../streaming/selectedSource";
+import { isNativePublishActiveAtom } from "../../streaming/streamingActions";
+import { streaming } from "../../streaming/useStreaming";
+import { ensureScreenPermission, showScreenPermissionDialog } from "../picker/screenPermission";
+
+/** After that the button is free again, whatever a start still waits for. */
+const PENDING_PHASE_TIMEOUT_MS = 20_000;
+
+async function startUnlessStale(isStale: () => boolean): Promise<void> {
+  const source = sharedStore.get(selectedSourceAtom);
+  const isAllowed = !source || (await ensureScreenPermission(source.type));
+  if (isStale()) return;
+  if (!isAllowed) {
+    showScreenPermissionDialog();
+    return;
+  }
+  if (sharedStore.get(isNativePublishActiveAtom)) return;
+  mixpanelService.track(MixpanelEvent.DesktopStreamToggle, { action: "start" });
+  await streaming.toggleStreaming();
+}
+
+/** One start at a time: a second click does nothing, and a late step of a start that was given up neither. */
+export function useStartPresenting(): { isStarting: boolean; start: () => Promise<void> } {
+  const [isStarting, setStarting] = useState(false);
+  const latest = useRef<symbol | null>(null);
+
+  async function start(): Promise<void> {
+    if (latest.current) return;
+    const attempt = Symbol("start");
+    const end = () => {
+      if (latest.current !== attempt) return;
+      latest.current = null;
+      setStarting(false);
+    };
+    latest.current = attempt;
+    setStarting(true);
+    const limit = setTimeout(end, PENDING_PHASE_TIMEOUT_MS);
+    try {
+      await startUnlessStale(() => latest.current !== attempt);
+    } finally {
+      clearTimeout(limit);
+      end();
+    }
+  }
+
+  return { isStarting, start };
+}

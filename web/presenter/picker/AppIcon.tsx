@@ -1,0 +1,31 @@
+import { useState } from "react";
+import { initials } from "../../stores/formatters";
+import { mergeClassNames } from "../../ui/mergeClassNames";
+
+interface AppIconProps {
+  /** Data URL. */
+  image: string | null | undefined;
+  appName: string;
+  className?: string;
+}
+
+/** The picture, or the application's first letter where there is none that can be shown. */
+export function AppIcon({ image, appName, className }: AppIconProps) {
+  const [broken, setBroken] = useState<string | null>(null);
+  if (image?.startsWith("data:") && image !== broken) {
+    return (
+      <img
+        src={image}
+        alt=""
+        draggable={false}
+        className={mergeClassNames("object-contain", className)}
+        onError={() => setBroken(image)}
+      />
+    );
+  }
+  return (
+    <span aria-hidden className={mergeClassNames("grid place-items-center font-semibold", className)}>
+      {initials(appName)}
+    </span>
+  );
+}

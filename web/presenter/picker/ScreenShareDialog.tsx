@@ -1,0 +1,64 @@
+import { ArrowLeft } from "lucide-react";
+import { useState } from "react";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { Button } from "../../ui/Button";
+import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "../../ui/Dialog";
+import type { DesktopWindowEntry, WindowGroup } from "./capturableWindows";
+import { ScreenShareSelector } from "./ScreenShareSelector";
+import { useCapturableWindows } from "./useCapturableWindows";
+
+interface ScreenShareDialogProps {
+  onSelect: (window: DesktopWindowEntry) => void;
+  onClose: () => void;
+}
+
+/** Mounted anew for each pick: it shows what is open at that moment. */
+export function ScreenShareDialog({ onSelect, onClose }: ScreenShareDialogProps) {
+  const windows = useCapturableWindows();
+  const [picked, setPicked] = useState<DesktopWindowEntry | null>(null);
+  const [openApp, setOpenApp] = useState<WindowGroup | null>(null);
+
+  function close(event: MixpanelEvent) {
+    mixpanelService.track(event);
+    onClose();
+  }
+
+  return (
+    <Dialog open onOpenChange={(isOpen) => !isOpen && close(MixpanelEvent.DesktopCloseScreenShareSelection)}>
+      <DialogContent aria-describedby={undefined} className="max-w-[600px]">
+        <DialogHeader>
+          <DialogTitle>Present your screen</DialogTitle>
+        </DialogHeader>
+        <ScreenShareSelector
+          windows={windows}
+          picked={picked}
+          onPick={setPicked}
+          openApp={openApp}
+          onOpenApp={setOpenApp}
+        />
+        <DialogFooter>
+          {openApp && (
+            <Button variant="ghost" className="sm:mr-auto sm:-ml-4" onClick={() => setOpenApp(null)}>
+              <ArrowLeft size={16} />
+              Back to all applications
+            </Button>
+          )}
+          <Button variant="outline" onClick={() => close(MixpanelEvent.DesktopCancelScreenShareSelection)}>
+            Cancel
+          </Button>
+          <Button
+            disabled={!picked}
+            onClick={() => {
+              if (!picked) return;
+              onClose();
+              onSelect(picked);
+            }}
+          >
+            Select
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  );
+}

@@ -1,0 +1,84 @@
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { Spinner } from "../../ui/Spinner";
+import {
+  type DesktopWindowEntry,
+  groupWindowsByApp,
+  reportedWindow,
+  type WindowGroup,
+} from "./capturableWindows";
+import { WindowTile } from "./WindowTile";
+
+interface ScreenShareSelectorProps {
+  /** Null while they are listed. */
+  windows: readonly DesktopWindowEntry[] | null;
+  picked: DesktopWindowEntry | null;
+  onPick: (window: DesktopWindowEntry) => void;
+  /** The application whose windows are shown; without one all applications are. */
+  openApp: WindowGroup | null;
+  onOpenApp: (app: WindowGroup) => void;
+}
+
+const GRID = "-mx-1.5 grid max-h-[412px] grid-cols-2 gap-1 overflow-y-auto min-[480px]:grid-cols-3";
+
+export function ScreenShareSelector({
+  windows,
+  picked,
+  onPick,
+  openApp,
+  onOpenApp,
+}: ScreenShareSelectorProps) {
+  function pick(window: DesktopWindowEntry) {
+    onPick(window);
+    mixpanelService.track(MixpanelEvent.DesktopSelectScreenShareSource, {
+      type: ["window"],
+      source: reportedWindow(window),
+    });
+  }
+
+  if (!windows) {
+    return (
+      <p role="status" className="flex h-40 items-center justify-center gap-2 text-ink-muted">
+        <Spinner size={16} aria-hidden />
+        Loading...
+      </p>
+    );
+  }
+  if (openApp) {
+    return (
+      <div className={GRID}>
+        {openApp.windows.map((window) => (
+          <WindowTile
+            key={window.id}
+            {...window}
+            label={window.title}
+            isChosen={picked?.id === window.id}
+            onClick={() => pick(window)}
+          />
+        ))}
+      </div>
+    );
+  }
+  const apps = groupWindowsByApp(windows);
+  if (apps.length === 0) {
+    return <p className="grid h-40 place-items-center text-ink-muted">No applications available</p>;
+  }
+  return (
+    <div className={GRID}>
+      {apps.map((app) => {
+        const [only, ...others] = app.windows;
+        return (
+          <WindowTile
+            key={app.appName}
+            {...app}
+            label={app.appName}
+            thumbnail={app.windows.find(({ thumbnail }) => thumbnail?.startsWith("data:"))?.thumbnail}
+            count={app.windows.length}
+            isChosen={picked?.appName === app.appName}
+            onClick={() => (only && others.length === 0 ? pick(only) : onOpenApp(app))}
+          />
+        );
+      })}
+    </div>
+  );
+}

@@ -1,0 +1,51 @@
+import { Badge } from "../../ui/Badge";
+import { AppIcon } from "./AppIcon";
+
+interface WindowTileProps {
+  label: string;
+  appName: string;
+  /** Data URLs. */
+  thumbnail: string | null | undefined;
+  icon: string | null;
+  isChosen: boolean;
+  /** How many windows the tile stands for. */
+  count?: number;
+  onClick: () => void;
+}
+
+export function WindowTile({
+  label,
+  appName,
+  thumbnail,
+  icon,
+  isChosen,
+  count = 1,
+  onClick,
+}: WindowTileProps) {
+  return (
+    <button
+      type="button"
+      aria-pressed={isChosen}
+      title={label}
+      onClick={onClick}
+      className="group flex min-w-0 flex-col gap-1.5 rounded-md p-1.5 text-left transition-colors hover:bg-hover aria-pressed:bg-selected"
+    >
+      <span
+        data-theme="dark"
+        className="relative grid aspect-video w-full place-items-center overflow-hidden bg-stage text-ink"
+      >
+        <AppIcon image={thumbnail ?? icon} appName={appName} className="size-full text-h2" />
+        {count > 1 && (
+          <Badge isRounded className="absolute top-1 right-1">
+            <span className="sr-only">, windows: </span>
+            {count}
+          </Badge>
+        )}
+      </span>
+      <span className="flex w-full items-center gap-1.5 text-body-xs text-ink-muted group-aria-pressed:text-ink">
+        <AppIcon image={icon} appName={appName} className="size-4 shrink-0 text-[11px]" />
+        <span className="truncate">{label}</span>
+      </span>
+    </button>
+  );
+}

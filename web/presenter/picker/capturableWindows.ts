@@ -1,0 +1,50 @@
+import type { SourcePickerEntry } from "../../../src/shared/desktopApi";
+
+export interface DesktopWindowEntry {
+  /** "window:" and the platform's number, and on some platforms a second number. */
+  id: string;
+  title: string;
+  appName: string;
+  /** Data URL. */
+  thumbnail: string | null;
+  icon: string | null;
+}
+
+export interface WindowGroup {
+  appName: string;
+  icon: string | null;
+  windows: DesktopWindowEntry[];
+}
+
+const WINDOW_PREFIX = "window:";
+
+/** Whole screens are left out. */
+export function capturableWindows(entries: readonly SourcePickerEntry[]): DesktopWindowEntry[] {
+  return entries
+    .filter(({ id }) => id.startsWith(WINDOW_PREFIX))
+    .map(({ id, name, appName, thumbnail, appIcon }) => ({
+      id,
+      title: name,
+      appName: appName || name,
+      thumbnail,
+      icon: appIcon,
+    }));
+}
+
+export const windowNumberOf = ({ id }: DesktopWindowEntry): number =>
+  Number.parseInt(id.slice(WINDOW_PREFIX.length), 10);
+
+/** In the order in which the windows are listed. */
+export function groupWindowsByApp(windows: readonly DesktopWindowEntry[]): WindowGroup[] {
+  const groups = new Map<string, WindowGroup>();
+  for (const window of windows) {
+    const appName = window.appName || window.title;
+    const group = groups.get(appName);
+    if (group) group.windows.push(window);
+    else groups.set(appName, { appName, icon: window.icon, windows: [window] });
+  }
+  return [...groups.values()];
+}
+
+/** For analytics: the pictures show what is on the presenter's desk. */
+export const reportedWindow = ({ id, appName, title }: DesktopWindowEntry) => ({ id, appName, title });

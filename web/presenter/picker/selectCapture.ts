@@ -1,0 +1,57 @@
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { desktopBridge } from "../../platform/desktopBridge";
+import { getOperatingSystem } from "../../platform/platform";
+import { shareAudioAtom } from "../../stores/consoleState";
+import { sharedStore } from "../../stores/sharedStore";
+import { screenAccessStateAtom } from "../../streaming/streamingState";
+import { streaming } from "../../streaming/useStreaming";
+import { DialogKind, dialogs } from "../../ui/dialogs";
+import { type DesktopWindowEntry, reportedWindow, windowNumberOf } from "./capturableWindows";
+import { askForScreenPermission } from "./screenPermission";
+
+type Refusal = Awaited<ReturnType<typeof streaming.selectSource>>;
+
+function explainRefusal({ reason = "id_not_in_list", state }: Refusal, appName = "unknown"): void {
+  const system = getOperatingSystem();
+  mixpanelService.track(MixpanelEvent.DesktopWindowSelectFailed, {
+    reason,
+    appName,
+    os: system === "Windows" ? "win32" : system === "macOS" ? "darwin" : "linux",
+    ...(state && { state }),
+  });
+  dialogs.open(DialogKind.AppNotFound, { reason, state });
+}
+
+/** Whether the picker may open, or a picked window be captured. */
+export async function mayCapture(): Promise<boolean> {
+  return (await askForScreenPermission()) && !sharedStore.get(screenAccessStateAtom).screen.blocked;
+}
+
+export async function selectWindow(window: DesktopWindowEntry): Promise<void> {
+  if (!(await mayCapture())) return;
+  const sound = await desktopBridge()?.streaming.setAudioEnabled(sharedStore.get(shareAudioAtom));
+  if (sound && !sound.success) console.warn("The window's sound was not switched:", sound.error);
+  const answer = await streaming.selectSource({
+    type: "window",
+    windowId: windowNumberOf(window),
+    screenDisplayName: window.appName || "Window",
+    icon: window.icon ?? undefined,
+    windowTitle: window.title,
+  });
+  if (!answer.success) {
+    explainRefusal(answer, window.appName);
+    return;
+  }
+  mixpanelService.track(MixpanelEvent.DesktopApplyScreenShareSelection, {
+    sourceType: "window",
+    source: reportedWindow(window),
+  });
+}
+
+/** The editor's output. */
+export async function selectPremiere(): Promise<boolean> {
+  const answer = await streaming.selectSource({ type: "premiere" });
+  if (!answer.success) explainRefusal(answer, "Premiere Pro");
+  return answer.success;
+}

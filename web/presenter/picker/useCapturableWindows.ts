@@ -1,0 +1,51 @@
+import { useEffect, useState } from "react";
+import type { SourcePickerEntry } from "../../../src/shared/desktopApi";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { desktopBridge } from "../../platform/desktopBridge";
+import { getOperatingSystem } from "../../platform/platform";
+import { capturableWindows, type DesktopWindowEntry } from "./capturableWindows";
+
+interface IconDiagnostics {
+  branch?: unknown;
+  hasIcon?: unknown;
+  durationMs?: unknown;
+  failureStage?: unknown;
+}
+
+function reportIcon({ id, appName, iconDebug, _resolvedAppName }: SourcePickerEntry): void {
+  if (!iconDebug) return;
+  const { branch, hasIcon, durationMs, failureStage } = iconDebug as IconDiagnostics;
+  mixpanelService.track(MixpanelEvent.DesktopAppIconResolved, {
+    branch,
+    hasIcon,
+    durationMs,
+    appName: _resolvedAppName || appName || "unknown",
+    sourceType: id.startsWith("screen:") ? "screen" : "window",
+    os: getOperatingSystem(),
+    ...(failureStage !== undefined && { failureStage }),
+  });
+}
+
+/** The windows that are open when the component appears; null while they are listed. */
+export function useCapturableWindows(): DesktopWindowEntry[] | null {
+  const [windows, setWindows] = useState<DesktopWindowEntry[] | null>(null);
+
+  useEffect(() => {
+    let isWanted = true;
+    const list = async () => {
+      const entries = (await desktopBridge()?.getSourcesWithThumbnails?.()) ?? [];
+      for (const entry of entries) reportIcon(entry);
+      if (isWanted) setWindows(capturableWindows(entries));
+    };
+    list().catch((error: unknown) => {
+      console.error("Failed to get desktop sources:", error);
+      if (isWanted) setWindows([]);
+    });
+    return () => {
+      isWanted = false;
+    };
+  }, []);
+
+  return windows;
+}

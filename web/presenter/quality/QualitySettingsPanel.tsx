@@ -1,0 +1,27 @@
+import { useAtomValue } from "../../stores/sharedStore";
+import { autoDetectSettingsAtom } from "../../streaming/streamingState";
+import { streamingStoreActions } from "../../streaming/streamingStoreActions";
+import { InfoTooltip } from "../../ui/InfoTooltip";
+import { Toggle } from "../../ui/Toggle";
+import { ManualQualitySettings } from "./ManualQualitySettings";
+
+export function QualitySettingsPanel() {
+  const isAutomatic = useAtomValue(autoDetectSettingsAtom);
+  return (
+    <section aria-label="Settings" className="flex flex-col gap-3">
+      <h2 className="text-body-md font-semibold">Settings</h2>
+      <div className="flex items-center gap-1.5">
+        <span className="text-body-sm font-medium">Auto-detect best settings</span>
+        <InfoTooltip title="Presentation quality will be automatically set based on your video source and bandwidth for real-time stream only" />
+        <Toggle
+          size="small"
+          ariaLabel="Auto-detect best settings"
+          checked={isAutomatic}
+          onChange={streamingStoreActions.setAutoDetectSettings}
+          className="ml-auto"
+        />
+      </div>
+      {!isAutomatic && <ManualQualitySettings />}
+    </section>
+  );
+}

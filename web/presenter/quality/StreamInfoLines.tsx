@@ -1,0 +1,40 @@
+import { AudioLines, Video } from "lucide-react";
+import { nativeStreamAnalyticsProps } from "../../analytics/nativePublishProps";
+import { streamingStatusAtom } from "../../stores/activityState";
+import { useAtomValue } from "../../stores/sharedStore";
+import { audioInfoLabel, videoInfoLabel } from "../../streaming/mediaInfo/mediaLabels";
+import { type MediaSide, mediaInfoFromNativeStatus } from "../../streaming/mediaInfo/publisherMediaInfo";
+
+/** What comes out of the source, and what of it is sent. */
+export function StreamInfoLines() {
+  const status = useAtomValue(streamingStatusAtom);
+  const info = mediaInfoFromNativeStatus(status, nativeStreamAnalyticsProps);
+  const sides = [
+    { name: "Source", lines: linesOf(info?.source) },
+    { name: "Sending", lines: linesOf(info?.sending) },
+  ].filter(({ lines }) => lines.length > 0);
+  if (sides.length === 0) return null;
+
+  return (
+    <dl className="grid grid-cols-2 gap-x-4 text-body-xs">
+      {sides.map(({ name, lines }) => (
+        <div key={name} className="min-w-0">
+          <dt className="text-ink-muted">{name}</dt>
+          {lines.map(({ icon: Icon, text }) => (
+            <dd key={text} className="flex items-center gap-1.5" title={text}>
+              <Icon size={12} aria-hidden className="shrink-0 text-ink-muted" />
+              <span className="truncate">{text}</span>
+            </dd>
+          ))}
+        </div>
+      ))}
+    </dl>
+  );
+}
+
+function linesOf(side: MediaSide | undefined) {
+  return [
+    { icon: Video, text: videoInfoLabel(side?.video) },
+    { icon: AudioLines, text: audioInfoLabel(side?.audio) },
+  ].flatMap(({ icon, text }) => (text ? [{ icon, text }] : []));
+}

@@ -1,0 +1,64 @@
+import type { EngineSourceVideo } from "../../../src/shared/streamingStatus";
+import { BITRATE_PRESETS, BITRATE_PRESETS_720P, Quality } from "../../stores/vocabulary";
+import type { StreamFps, StreamResolution } from "../../streaming/streamingState";
+
+export type ResolutionClass = Exclude<StreamResolution, "source">;
+export type FpsClass = Exclude<StreamFps, "source">;
+
+export interface PictureSize {
+  width: number;
+  height: number;
+}
+
+export const FIXED_SIZES: Readonly<Record<ResolutionClass, PictureSize>> = {
+  "720p": { width: 1280, height: 720 },
+  "1080p": { width: 1920, height: 1080 },
+  "4k": { width: 3840, height: 2160 },
+};
+
+/** An HDR picture needs about half as much again; the engine adds it by itself. */
+export const HDR_BITRATE_LABEL_FACTOR = 1.5;
+
+/** Small pictures are mostly text in windows, which suffers first: more than the manual presets give them. */
+const AUTO_BITRATE_BY_FPS: Readonly<Record<FpsClass, number>> = { 30: 4_000_000, 60: 6_000_000 };
+
+/** Smaller windows are captured in passing, while they open or are dragged. */
+const MIN_AUTO_SIZE: PictureSize = { width: 640, height: 360 };
+
+export function resolutionClassOf(width: number): ResolutionClass {
+  if (width >= 3840) return "4k";
+  return width <= 1280 ? "720p" : "1080p";
+}
+
+export const fpsClassOf = (fps: number): FpsClass => (fps > 45 ? 60 : 30);
+
+export function presetBitrate(resolution: ResolutionClass, fps: FpsClass, quality: Quality): number {
+  const presets = resolution === "720p" ? BITRATE_PRESETS_720P : BITRATE_PRESETS[resolution];
+  return presets[fps][quality];
+}
+
+export function autoBitrateFor(width: number, fps: number): number {
+  const resolution = resolutionClassOf(width);
+  const fpsClass = fpsClassOf(fps);
+  return resolution === "720p"
+    ? AUTO_BITRATE_BY_FPS[fpsClass]
+    : presetBitrate(resolution, fpsClass, Quality.Medium);
+}
+
+export interface OutputSettings extends PictureSize {
+  fps: number;
+  /** Bits per second. */
+  bitrate: number;
+}
+
+type SourceFacts = Pick<
+  EngineSourceVideo,
+  "sourceWidth" | "sourceHeight" | "sourceFps" | "recommendedBitrate"
+>;
+
+/** What a source is sent as when nobody chose; nothing while it is not fully known. */
+export function automaticOutput(source: SourceFacts | undefined): OutputSettings | undefined {
+  const { sourceWidth: width = 0, sourceHeight: height = 0, sourceFps: fps = 0 } = source ?? {};
+  if (!fps || width < MIN_AUTO_SIZE.width || height < MIN_AUTO_SIZE.height) return undefined;
+  return { width, height, fps, bitrate: source?.recommendedBitrate || autoBitrateFor(width, fps) };
+}

@@ -1,0 +1,22 @@
+import { useEffect, useRef } from "react";
+import { streamingStatusAtom } from "../../stores/activityState";
+import { useAtomValue } from "../../stores/sharedStore";
+import { streamingStoreActions } from "../../streaming/streamingStoreActions";
+import { applyOutput } from "./applyOutput";
+import { automaticOutput } from "./streamQuality";
+
+/** Sends each source as large and as smooth as it is. */
+export function useAutoQualitySettings(isEnabled: boolean): void {
+  const source = useAtomValue(streamingStatusAtom).source?.video;
+  const output = isEnabled ? automaticOutput(source) : undefined;
+  const key = output && [output.width, output.height, output.fps].join();
+  const applied = useRef<string | undefined>(undefined);
+
+  useEffect(() => {
+    if (!isEnabled) applied.current = undefined;
+    if (!output || key === applied.current || !applyOutput(output)) return;
+    applied.current = key;
+    streamingStoreActions.setCurrentResolution("source");
+    streamingStoreActions.setCurrentFps("source");
+  }, [isEnabled, key, output]);
+}

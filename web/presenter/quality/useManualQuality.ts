@@ -1,0 +1,99 @@
+import { useEffect, useRef } from "react";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { streamingStatusAtom } from "../../stores/activityState";
+import { formatMbps } from "../../stores/formatters";
+import { useAtomValue } from "../../stores/sharedStore";
+import type { Quality } from "../../stores/vocabulary";
+import {
+  currentFpsAtom,
+  currentQualityAtom,
+  currentResolutionAtom,
+  hdrEnabledAtom,
+  type StreamFps,
+  type StreamResolution,
+} from "../../streaming/streamingState";
+import { streamingStoreActions } from "../../streaming/streamingStoreActions";
+import { applyOutput } from "./applyOutput";
+import {
+  FIXED_SIZES,
+  fpsClassOf,
+  HDR_BITRATE_LABEL_FACTOR,
+  presetBitrate,
+  resolutionClassOf,
+} from "./streamQuality";
+
+/** The chosen size, rate and quality; a choice of "source" goes on following the source. */
+export function useManualQuality() {
+  const {
+    sourceWidth = 0,
+    sourceHeight = 0,
+    sourceFps = 0,
+  } = useAtomValue(streamingStatusAtom).source?.video ?? {};
+  const resolution = useAtomValue(currentResolutionAtom);
+  const fps = useAtomValue(currentFpsAtom);
+  const quality = useAtomValue(currentQualityAtom);
+  const isHdr = useAtomValue(hdrEnabledAtom);
+
+  // The engine counts anew after each change of its source, and reports no rate meanwhile.
+  const lastFps = useRef(0);
+  if (sourceFps > 0) lastFps.current = sourceFps;
+  const knownFps = lastFps.current;
+
+  const resolutionClass = resolution === "source" ? resolutionClassOf(sourceWidth) : resolution;
+  const fpsClass = fps === "source" ? fpsClassOf(knownFps) : fps;
+
+  const followedFps = fps === "source" ? knownFps : 0;
+  const isSizeFollowed = resolution === "source" && sourceWidth > 0 && sourceHeight > 0;
+  const followedSize = isSizeFollowed ? `${sourceWidth}x${sourceHeight}` : "";
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what is pressed is applied by its own handler.
+  useEffect(() => {
+    if (!followedFps && !followedSize) return;
+    applyOutput({
+      ...(followedFps && { fps: followedFps }),
+      ...(followedSize && { width: sourceWidth, height: sourceHeight }),
+      bitrate: presetBitrate(resolutionClass, fpsClass, quality),
+    });
+  }, [followedFps, followedSize]);
+
+  return {
+    source: { width: sourceWidth, height: sourceHeight, fps: knownFps },
+    resolution,
+    fps,
+    quality,
+
+    /** What the button of a quality says. */
+    bitrateLabel(of: Quality): string | undefined {
+      const factor = isHdr ? HDR_BITRATE_LABEL_FACTOR : 1;
+      return formatMbps(Math.round(presetBitrate(resolutionClass, fpsClass, of) * factor));
+    },
+
+    chooseResolution(choice: StreamResolution): void {
+      const isSource = choice === "source";
+      const size = isSource ? { width: sourceWidth, height: sourceHeight } : FIXED_SIZES[choice];
+      const bitrate = presetBitrate(isSource ? resolutionClassOf(sourceWidth) : choice, fpsClass, quality);
+      if (!applyOutput({ ...size, bitrate })) return;
+      streamingStoreActions.setCurrentResolution(choice);
+      mixpanelService.track(MixpanelEvent.DesktopSetResolution, { resolution: choice, ...size });
+    },
+
+    chooseFps(choice: StreamFps): void {
+      const appliedFps = choice === "source" ? knownFps : choice;
+      const bitrate = presetBitrate(resolutionClass, fpsClassOf(appliedFps), quality);
+      if (!applyOutput({ fps: appliedFps, bitrate })) return;
+      streamingStoreActions.setCurrentFps(choice);
+      mixpanelService.track(MixpanelEvent.DesktopSetFps, { fps: choice, appliedFps });
+    },
+
+    chooseQuality(choice: Quality): void {
+      const bitrate = presetBitrate(resolutionClass, fpsClass, choice);
+      if (!applyOutput({ bitrate })) return;
+      streamingStoreActions.setCurrentQuality(choice);
+      mixpanelService.track(MixpanelEvent.DesktopSetBitRate, {
+        bitRate: formatMbps(bitrate),
+        quality: choice,
+        bitrateBps: bitrate,
+      });
+    },
+  };
+}
