@@ -21,7 +21,7 @@ async function replaceFile(path: string, contents: Uint8Array): Promise<void> {
   await rename(draft, path);
 }
 
-async function bundle(options: BuildOptions): Promise<void> {
+export async function bundle(options: BuildOptions): Promise<void> {
   const { outputFiles = [] } = await build({ ...options, bundle: true, write: false });
   await mkdir(dirname(options.outfile ?? ""), { recursive: true });
   await Promise.all(outputFiles.map(({ path, contents }) => replaceFile(path, contents)));

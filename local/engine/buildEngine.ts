@@ -1,16 +1,13 @@
-import path from "node:path";
-import { fileURLToPath } from "node:url";
-import { build } from "esbuild";
-
-const folder = path.dirname(fileURLToPath(import.meta.url));
+import { join } from "node:path";
+import { bundle } from "../../tools/desktopBuild";
+import { projectRoot } from "../../tools/webBuild";
 
 /** Bundles the engine into one CommonJS file and answers its path, the value for `DESKTOP_ENGINE_MODULE`. */
-export async function buildEngine(outDir = path.join(folder, "../../build/engine")): Promise<string> {
-  const outfile = path.join(outDir, "engine.cjs");
-  await build({
-    entryPoints: [path.join(folder, "engine.ts")],
+export async function buildEngine(): Promise<string> {
+  const outfile = join(projectRoot, "build/engine/engine.cjs");
+  await bundle({
+    entryPoints: [join(projectRoot, "local/engine/engine.ts")],
     outfile,
-    bundle: true,
     platform: "node",
     format: "cjs",
     target: "node20",
