@@ -7,6 +7,8 @@ export interface VirtualDisplay {
   name: string;
   /** Up to three fit. */
   openWindow(title: string, color: string): void;
+  /** Plays a clip again and again, in place of one of the three. */
+  openPlayer(title: string, clip: string): void;
 }
 
 /** A display of its own, so that nothing but the story's windows is on it. */
@@ -25,14 +27,19 @@ export async function openVirtualDisplay(stage: Stage): Promise<VirtualDisplay> 
     server.once("exit", () => reject(new Error("The virtual display did not start")));
     (server.stdio[3] as Readable).once("data", (number) => resolve(`:${String(number).trim()}`));
   });
-  let left = 0;
+  const options = { env: { ...process.env, DISPLAY: name } };
+  let left = -420;
+  // Side by side: nothing keeps the picture of a window that lies under another.
+  const nextLeft = () => (left += 420);
   return {
     name,
     openWindow(title, color) {
-      // Side by side: nothing keeps the picture of a window that lies under another.
-      const look = ["-bg", color, "-geometry", `400x225+${left}+0`];
-      left += 420;
-      start("xmessage", ["-title", title, ...look, title], { env: { ...process.env, DISPLAY: name } });
+      const look = ["-bg", color, "-geometry", `400x225+${nextLeft()}+0`];
+      start("xmessage", ["-title", title, ...look, title], options);
+    },
+    openPlayer(title, clip) {
+      const place = ["-left", String(nextLeft()), "-top", "0", "-x", "400", "-y", "225"];
+      start("ffplay", ["-loop", "0", "-an", "-window_title", title, ...place, clip], options);
     },
   };
 }

@@ -1,0 +1,133 @@
+import type { Page } from "playwright-core";
+import { numberOfPicture } from "../local/engine/testPicture";
+import { watchRoom } from "../local/engine/watchRoom";
+import { assert, until } from "./support/expect";
+import { makeNumberedClip } from "./support/numberedClip";
+import { scenario } from "./support/scenario";
+import { signIn } from "./support/signIn";
+import type { Stage } from "./support/stage";
+import { openVirtualDisplay } from "./support/virtualDisplay";
+
+const PRESENTER = "iris@example.com";
+
+export default scenario("present-window", async (stage) => {
+  const display = await openVirtualDisplay(stage);
+  display.openPlayer("Reel 3", await makeNumberedClip(await stage.temporaryFolder(), 10));
+  display.openWindow("Letter to Ann", "tomato");
+  const userDataDir = await stage.temporaryFolder();
+  const open = () => stage.desktop({ userDataDir, headless: true, env: { DISPLAY: display.name } });
+
+  stage.step("sign in, pick a window");
+  let desktop = await open();
+  let console = await openConsole(stage, await desktop.page());
+  await console.pick("Reel 3");
+
+  stage.step("start: a viewer in the room sees the window move; the service was told once");
+  await console.start();
+  const seat = await liveSeat(stage);
+  await sees(stage, seat);
+  assert.equal((await stage.control.listEvents("publisher-ready")).length, 1);
+
+  stage.step("stop: the seat is free and nobody sends");
+  await console.stop();
+  assert.deepEqual(await stage.control.listSeats(), []);
+
+  stage.step("the service refuses to free the seat: the picture stops all the same");
+  await console.start();
+  const kept = await liveSeat(stage);
+  await stage.control.fail({ path: "/api/v1/meeting/release-publisher-seat", status: 500 });
+  await console.stop();
+  await console.hears("your seat could not be released");
+  await isSilent(stage, kept);
+
+  stage.step("the seat is taken by another device");
+  await console.start();
+  const taken = await liveSeat(stage);
+  await stage.control.endSeat(PRESENTER, "superseded");
+  await console.hears("you started streaming from another device");
+  await isSilent(stage, taken);
+
+  stage.step("the network drops and comes back");
+  await console.pick("Reel 3");
+  await console.start();
+  const cut = await liveSeat(stage);
+  await console.page.context().setOffline(true);
+  await console.button("Connecting...").waitFor();
+  await isSilent(stage, cut);
+  await console.page.context().setOffline(false);
+  await until("the seat is free", async () => (await stage.control.listSeats()).length === 0);
+  await console.start();
+  const left = await liveSeat(stage);
+
+  stage.step("the application is killed while it presents: the next start frees the seat");
+  desktop.process.kill("SIGKILL");
+  await desktop.stop();
+  assert.equal((await stage.control.listSeats()).length, 1);
+  desktop = await open();
+  console = await openConsole(stage, await desktop.page());
+  await until("the seat is free", async () => (await stage.control.listSeats()).length === 0);
+  await isSilent(stage, left);
+
+  stage.step("the application is closed while it presents");
+  await console.pick("Reel 3");
+  await console.start();
+  await liveSeat(stage);
+  await desktop.stop();
+  assert.deepEqual(await stage.control.listSeats(), []);
+});
+
+type Seat = Awaited<ReturnType<Stage["control"]["listSeats"]>>[number];
+
+/** The desktop page as its user handles it. */
+async function openConsole(stage: Stage, page: Page) {
+  stage.watch(page);
+  await signIn(stage, page.context(), PRESENTER);
+  await page.goto(`${stage.origin}/desktop`);
+  const button = (name: string | RegExp) => page.getByRole("button", { name });
+  const heading = page.getByRole("heading", { name: "Present", exact: true }).first();
+  await button("Accept").or(heading).first().waitFor();
+  if (await button("Accept").isVisible()) await button("Accept").click();
+  return {
+    page,
+    button,
+    hears: (text: string) => page.getByText(text).first().waitFor(),
+    async pick(title: string) {
+      await button("Present your screen").click();
+      await button(title).click();
+      await button("Select").click();
+      await page.getByText(title).first().waitFor();
+    },
+    async start() {
+      await button("Start presenting").click();
+      await button("Stop presenting").waitFor();
+    },
+    async stop() {
+      await button("Stop presenting").click();
+      await button("Start presenting").waitFor();
+    },
+  };
+}
+
+function liveSeat(stage: Stage): Promise<Seat> {
+  return until("viewers can watch", async () => {
+    const [seat] = await stage.control.listSeats();
+    return seat?.isLive && seat;
+  });
+}
+
+async function sees(stage: Stage, { roomId, pin }: Seat): Promise<void> {
+  const viewer = await watchRoom(await stage.service.gateway(), Number(roomId), pin);
+  const first = await until("a decoded picture", () => viewer.picture);
+  const number = numberOfPicture(first);
+  await until("another picture", () => viewer.picture && numberOfPicture(viewer.picture) !== number);
+  viewer.leave();
+}
+
+async function isSilent(stage: Stage, { roomId }: Seat): Promise<void> {
+  const gateway = await stage.service.gateway();
+  await until("nobody sends to the room", async () => {
+    // A room that is gone has nobody in it.
+    const people = await gateway.listParticipants(Number(roomId)).catch(() => []);
+    return !people.some(({ isPublishing }) => isPublishing);
+  });
+}
