@@ -5,6 +5,7 @@ import { dirname, join } from "node:path";
 import { buildEngine } from "../local/engine/buildEngine";
 import { buildForHost } from "../local/shell/buildForHost";
 import { buildDesktop } from "./desktopBuild";
+import { projectRoot } from "./webBuild";
 
 /** Electron's own runtime where it is installed. Asking the package for it would start a download. */
 function findElectron(): string | undefined {
@@ -17,8 +18,9 @@ function findElectron(): string | undefined {
 
 const links = process.argv.slice(2);
 const electron = findElectron();
+// Electron finds its script, and the application's version, by the project's package description.
 const [program, script] = electron
-  ? [electron, join(await buildDesktop(), "main.cjs")]
+  ? [electron, (await buildDesktop()) && projectRoot]
   : [process.execPath, await buildForHost()];
 const child = spawn(program, [script, ...links], {
   stdio: "inherit",

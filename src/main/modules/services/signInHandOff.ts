@@ -60,6 +60,11 @@ export class SignInHandOff {
     if (Date.now() - at <= AUTH_TOKEN_FILE_MAX_AGE_MS) this.options.sendCode(code);
   }
 
+  /** Someone signed in or out meanwhile: a code that still waits must not sign in the next person. */
+  forgetKeptCode(): void {
+    this.kept = undefined;
+  }
+
   startWatching(): boolean {
     if (this.options.platform !== "win32") return false;
     clearInterval(this.watcher);

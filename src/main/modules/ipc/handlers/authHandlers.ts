@@ -35,12 +35,14 @@ export function handleOAuthCallback(urlString: string): void {
 }
 
 function handleSetToken(token: unknown): true {
+  handOff.forgetKeptCode();
   if (typeof token === "string" && token !== "") AppState.setAuthToken(token);
   return true;
 }
 
 function handleLogout(): void {
   log.info("Logout received");
+  handOff.forgetKeptCode();
   const engine = getNativeAddon();
   if (engine) resetEngine(engine, log);
   StreamingState.setIsStreaming(false);

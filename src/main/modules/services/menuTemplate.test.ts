@@ -1,0 +1,29 @@
+import type { MenuItemConstructorOptions } from "electron";
+import { expect, test } from "vitest";
+import { menuTemplate } from "./menuTemplate";
+
+const itemsOf = (menu: MenuItemConstructorOptions | undefined) =>
+  menu?.submenu as MenuItemConstructorOptions[];
+const updateItems = (menus: MenuItemConstructorOptions[]) =>
+  itemsOf(menus[0]).filter(({ label }) => /Update|Rollback/.test(label ?? ""));
+
+test("outside macOS the clipboard shortcuts stay", () => {
+  const menus = menuTemplate("win32", "Quorvane");
+  expect(menus.map(({ label }) => label)).toEqual(["Edit"]);
+  expect(itemsOf(menus[0]).map(({ role }) => role)).toEqual(expect.arrayContaining(["copy", "paste"]));
+});
+
+test("on macOS the update items work only where there are updates", () => {
+  const commands = {
+    checkForUpdates: () => {},
+    rollBack: () => {},
+    automaticBackground: true,
+    setAutomaticBackground: () => {},
+  };
+  const enabled = (menus: MenuItemConstructorOptions[]) => updateItems(menus).map((item) => item.enabled);
+  expect(enabled(menuTemplate("darwin", "Quorvane"))).toEqual([false, false, false]);
+  const menus = menuTemplate("darwin", "Quorvane", commands);
+  expect(enabled(menus)).toEqual([true, true, true]);
+  expect(updateItems(menus).at(-1)?.checked).toBe(true);
+  expect(menus.map(({ label }) => label)).toEqual(["Quorvane", "Edit", "View"]);
+});
