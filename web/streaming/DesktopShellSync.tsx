@@ -4,21 +4,21 @@ import { usePublishTelemetryListener } from "../analytics/usePublishTelemetryLis
 import { gaConfigApi } from "../api/gaConfigApi";
 import { desktopBridge } from "../platform/desktopBridge";
 import { usePublisherHeartbeat } from "../realtime/publisherHeartbeat";
-import { isJanusPublishingAtom } from "../stores/activityState";
+import { isPublishingAtom } from "../stores/activityState";
 import { currentUserIdAtom } from "../stores/identityState";
 import { useAtomValue } from "../stores/sharedStore";
 import { cleanupOrphanedPublish } from "./cleanupOrphanedPublish";
 import { followShell } from "./followShell";
+import { streaming } from "./streaming";
 import { useHdrMode } from "./useHdrMode";
-import { streaming } from "./useStreaming";
 
 let hasLookedForOrphans = false;
 
 export function useDesktopShellSync(): void {
   const userId = useAtomValue(currentUserIdAtom);
   usePublishTelemetryListener();
-  // A presentation outlives the page that started it, and so must its sign of life.
-  usePublisherHeartbeat({ isStreaming: useAtomValue(isJanusPublishingAtom) });
+  // A presentation outlives the route that started it and short losses of the gateway; so must its sign of life.
+  usePublisherHeartbeat({ isStreaming: useAtomValue(isPublishingAtom) });
 
   useEffect(() => {
     const bridge = desktopBridge();

@@ -5,7 +5,7 @@ import { isPublishingAtom, publisherRoomIdAtom } from "../stores/activityState";
 import { currentUserIdAtom } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
 import { pendingStopRecord } from "./publisherRecords";
-import { streaming } from "./useStreaming";
+import { streaming } from "./streaming";
 
 /** The desktop app is about to end and waits a few seconds for this page. */
 export async function leaveWithTheApp(): Promise<void> {

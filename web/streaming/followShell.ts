@@ -38,6 +38,7 @@ async function checkPermission({ screen }: DesktopApi): Promise<void> {
 async function readShell(bridge: DesktopApi): Promise<void> {
   const { streaming } = bridge;
   try {
+    void streaming.stopJanusPublishing();
     void streaming.clearSource();
     const status = await streaming.getStatus();
     if (status) setStreamingStatus(status);

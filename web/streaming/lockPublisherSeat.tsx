@@ -51,5 +51,3 @@ export const lockPublisherSeat = createSeatLock({
   lock: meetingApi.lockPublisherSeat,
   confirm: (config) => dialogs.open(DialogKind.Confirm, config),
 });
-
-export const useLockPublisherSeat = () => lockPublisherSeat;

@@ -3,7 +3,6 @@ import { seatEvents } from "../realtime/events/seat";
 import { onEvents } from "../realtime/onEvents";
 import { useWebSocket } from "../realtime/socket";
 import { toast } from "../ui/toast";
-import { isRoomOwnedByOtherLocalPublisher } from "./ownRooms";
 import { consumeSelfSeatReleaseGrace, isModeSwitchInProgress, isUserStopInProgress } from "./streamingGuards";
 
 export interface PublisherReadyFailure {
@@ -57,10 +56,8 @@ export async function handlePublisherReadyFailed(
   { onCancel, getOwnRoomId }: PublisherReadyFailedOptions,
   delivery: unknown = failure,
 ): Promise<void> {
-  const ownRoom = getOwnRoomId();
-  const { roomId } = failure;
-  if (roomId && ownRoom && roomId !== ownRoom) return;
-  if (roomId && isRoomOwnedByOtherLocalPublisher(roomId, ownRoom)) return;
+  // After a stop there is no own room, and word of the former one is no news.
+  if (failure.roomId && failure.roomId !== getOwnRoomId()) return;
   if (!isFirstToHandle(delivery) || isOwnDoing(failure)) return;
   const { title, body } = MESSAGES[failure.reason] ?? UNKNOWN;
   toast.warning(title, body);

@@ -3,7 +3,6 @@ import { mixpanelService } from "../analytics/service";
 import { getSocket } from "../realtime/socket";
 import { publisherRoomIdAtom } from "../stores/activityState";
 import { sharedStore } from "../stores/sharedStore";
-import { ownRoomOfOtherPublisher } from "./ownRooms";
 import {
   type WatermarkSize,
   watermarkPositionAtom,
@@ -14,7 +13,7 @@ import {
 /** Tells the viewers of this page's presentation; they draw the text over the picture themselves. */
 export function sendWatermark(): void {
   const socket = getSocket();
-  const roomId = sharedStore.get(publisherRoomIdAtom) ?? ownRoomOfOtherPublisher();
+  const roomId = sharedStore.get(publisherRoomIdAtom);
   if (!socket || !roomId) return;
   const { x, y } = sharedStore.get(watermarkPositionAtom);
   socket.emit("update-watermark", {
@@ -39,5 +38,3 @@ export function setWatermark(text: string, positionX = 0.5, positionY = 0.85, si
   sendWatermark();
   if (text.trim()) mixpanelService.track(MixpanelEvent.DesktopSetWatermark, { text });
 }
-
-export const useSetWatermark = () => setWatermark;

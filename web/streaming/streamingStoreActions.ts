@@ -109,5 +109,3 @@ export const streamingStoreActions = {
   setCurrentQuality: setter<Quality>(currentQualityAtom),
   setPreviewEnabled: setter<boolean>(previewEnabledAtom),
 };
-
-export const useStreamingStoreActions = () => streamingStoreActions;

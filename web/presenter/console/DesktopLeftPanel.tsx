@@ -1,7 +1,7 @@
 import { integrationPanelAtom } from "../../stores/consoleState";
 import { useAtom } from "../../stores/sharedStore";
 import { IntegrationPanel } from "../../stores/vocabulary";
-import { streaming } from "../../streaming/useStreaming";
+import { streaming } from "../../streaming/streaming";
 import { selectPremiere } from "../picker/selectCapture";
 import { QualitySettingsPanel } from "../quality/QualitySettingsPanel";
 import { ConsolePanelFrame } from "./ConsolePanelFrame";

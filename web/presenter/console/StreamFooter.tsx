@@ -5,7 +5,7 @@ import { useAtomValue } from "../../stores/sharedStore";
 import { ConnectionStatus } from "../../stores/vocabulary";
 import { recoverFromOutage, stopForOutage } from "../../streaming/consoleLifetime";
 import { selectedSourceAtom } from "../../streaming/selectedSource";
-import { streaming } from "../../streaming/useStreaming";
+import { streaming } from "../../streaming/streaming";
 import { PresentButton } from "../../ui/PresentButton";
 import { useInternetStatus } from "../../ui/useInternetStatus";
 import { useStartPresenting } from "./useStartPresenting";

@@ -4,7 +4,7 @@ import { desktopBridge } from "../../platform/desktopBridge";
 import { endServiceSession } from "../../session/askWhoIsHere";
 import { beginSignOut } from "../../session/signingOut";
 import { rememberUnsentSignOut } from "../../stores/unsentSignOut";
-import { streaming } from "../../streaming/useStreaming";
+import { streaming } from "../../streaming/streaming";
 import { clearStorageOnLogout } from "./clearStorageOnLogout";
 
 /** A silent service must not keep the former person's console on the screen. */

@@ -3,8 +3,8 @@ import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { sharedStore } from "../../stores/sharedStore";
 import { selectedSourceAtom } from "../../streaming/selectedSource";
+import { streaming } from "../../streaming/streaming";
 import { isNativePublishActiveAtom } from "../../streaming/streamingActions";
-import { streaming } from "../../streaming/useStreaming";
 import { ensureScreenPermission, showScreenPermissionDialog } from "../picker/screenPermission";
 
 /** After that the button is free again, whatever a start still waits for. */

@@ -5,7 +5,7 @@ import { getOperatingSystem } from "../../platform/platform";
 import { shareAudioAtom } from "../../stores/consoleState";
 import { sharedStore } from "../../stores/sharedStore";
 import { screenAccessStateAtom } from "../../streaming/streamingState";
-import { streaming } from "../../streaming/useStreaming";
+import { streaming } from "../../streaming/streaming";
 import { DialogKind, dialogs } from "../../ui/dialogs";
 import { type DesktopWindowEntry, reportedWindow, windowNumberOf } from "./capturableWindows";
 import { askForScreenPermission } from "./screenPermission";

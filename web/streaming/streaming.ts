@@ -44,5 +44,3 @@ export const streaming = {
 };
 
 provideSignOutCleaner("presentation", () => void streaming.resetStreaming());
-
-export const useStreaming = () => streaming;
