@@ -1,10 +1,103 @@
+import { useEffect, useRef } from "react";
+import {
+  isPublishingAtom,
+  isScreensharingAtom,
+  isStreamingLoadingAtom,
+  streamingStatusAtom,
+} from "../../stores/activityState";
+import { useAtomValue } from "../../stores/sharedStore";
+import { VideoController } from "../../streaming/controls/VideoController";
+import { selectedSourceAtom } from "../../streaming/selectedSource";
+import { hdrEnabledAtom, isSwitchingAtom, previewEnabledAtom } from "../../streaming/streamingState";
+import { mergeClassNames } from "../../ui/mergeClassNames";
+import { EmptyPreview, PreviewFrame } from "./PreviewFrame";
+import { PreviewOverlay } from "./PreviewOverlay";
+import { PreviewWatermark } from "./PreviewWatermark";
+import { previewOverlayState } from "./previewOverlayState";
+import { previewSourceKey } from "./previewSourceKey";
+import { useLoopbackPreview } from "./useLoopbackPreview";
+import { usePreviewVolume } from "./usePreviewVolume";
+
 interface VideoPreviewProps {
-  /** Holds the preview's connection off. */
-  disabled: boolean;
+  /** The engine serves a preview: another one than this, when this one is down. */
+  disabled?: boolean;
   hasSource: boolean;
-  isOverlayHidden: boolean;
+  isOverlayHidden?: boolean;
+  className?: string;
 }
 
-export function VideoPreview(_props: VideoPreviewProps) {
-  return <div className="h-40 bg-stage" />;
+/** What the presenter is about to show, with the playbar under it. */
+export function VideoPreview({
+  disabled = false,
+  hasSource,
+  isOverlayHidden = false,
+  className,
+}: VideoPreviewProps) {
+  const videoRef = useRef<HTMLVideoElement>(null);
+  const source = useAtomValue(selectedSourceAtom);
+  const { initialized: isEngineReady = false, publishers } = useAtomValue(streamingStatusAtom);
+  const isPublishing = useAtomValue(isPublishingAtom);
+  const isLive = useAtomValue(isScreensharingAtom) || isPublishing;
+  const isSwitching = useAtomValue(isSwitchingAtom);
+  const isLoading = useAtomValue(isStreamingLoadingAtom);
+  const isHdr = useAtomValue(hdrEnabledAtom);
+  const isOn = useAtomValue(previewEnabledAtom) && !isLive;
+
+  const loopback = useLoopbackPreview({
+    shouldConnect: isOn && isEngineReady && source !== null,
+    isTaken: disabled,
+    sourceKey: previewSourceKey(source, isHdr),
+  });
+  const volume = usePreviewVolume({ videoRef, previewEnabled: isOn });
+
+  useEffect(() => {
+    if (videoRef.current) videoRef.current.srcObject = loopback.stream;
+  }, [loopback.stream]);
+
+  const overlay = previewOverlayState({
+    hasSource,
+    isLive,
+    isLoading,
+    isEngineReady,
+    isSourceSelected: source !== null,
+    enginePreview: publishers?.local,
+    loopback: { ...loopback, hasVideo: loopback.stream !== null },
+  });
+
+  return (
+    <div className={className}>
+      <PreviewFrame isLive={isLive}>
+        {/* biome-ignore lint/a11y/useMediaCaption: a live capture has none */}
+        <video
+          ref={videoRef}
+          aria-label="Preview"
+          autoPlay
+          playsInline
+          className={mergeClassNames(
+            "pointer-events-none absolute inset-0 size-full object-contain",
+            !(hasSource && isOn && loopback.stream) && "invisible",
+          )}
+        />
+        {hasSource ? (
+          <>
+            {!isOverlayHidden && <PreviewOverlay state={overlay} />}
+            <PreviewWatermark videoRef={videoRef} />
+          </>
+        ) : (
+          <EmptyPreview />
+        )}
+      </PreviewFrame>
+      <VideoController
+        className="mt-1.5 mb-2"
+        sourceType={source?.type}
+        previewEnabled={isOn}
+        disabled={isLive || isSwitching || loopback.isBlocked}
+        isMuted={volume.effectiveMuted}
+        volume={volume.effectiveMuted ? 0 : volume.volume}
+        onMuteToggle={volume.handleMuteToggle}
+        onVolumeChange={volume.handleVolumeChange}
+        onVolumeChangeEnd={volume.handleVolumeChangeEnd}
+      />
+    </div>
+  );
 }

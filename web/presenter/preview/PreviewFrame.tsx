@@ -1,0 +1,38 @@
+import { FingerprintPattern } from "lucide-react";
+import type { ReactNode } from "react";
+import { drmActiveAtom, forensicActiveAtom } from "../../policy/securityState";
+import { useAtomValue } from "../../stores/sharedStore";
+import { DrmBadge } from "../../ui/DrmBadge";
+import { mergeClassNames } from "../../ui/mergeClassNames";
+
+/** The black area of the picture, with the sign of its invisible protection above everything in it. */
+export function PreviewFrame({ isLive, children }: { isLive: boolean; children: ReactNode }) {
+  const isForensic = useAtomValue(forensicActiveAtom);
+  return (
+    <div
+      data-theme="dark"
+      className={mergeClassNames(
+        "relative isolate aspect-41/20 bg-stage text-ink",
+        isLive && "outline-2 outline-offset-2 outline-live",
+      )}
+    >
+      {children}
+      {isForensic && (
+        <span className="absolute top-2 left-2 z-20 inline-flex h-[22px] items-center gap-1.5 rounded-sm bg-glass pr-2 pl-1.5 text-body-xs font-medium">
+          <FingerprintPattern size={12} aria-hidden />
+          Forensic watermarking
+        </span>
+      )}
+    </div>
+  );
+}
+
+export function EmptyPreview() {
+  const isDrm = useAtomValue(drmActiveAtom);
+  return (
+    <div className="absolute inset-0 grid place-items-center text-body-sm text-ink-muted">
+      Add something to present
+      {isDrm && <DrmBadge size="full" className="absolute top-2 left-2" />}
+    </div>
+  );
+}

@@ -1,0 +1,49 @@
+import { CircleAlert, EyeOff } from "lucide-react";
+import type { ReactNode } from "react";
+import { Spinner } from "../../ui/Spinner";
+import type { PreviewOverlayState } from "./previewOverlayState";
+
+export function PreviewOverlay({ state }: { state: PreviewOverlayState }) {
+  switch (state.kind) {
+    case "none":
+      return null;
+    case "off":
+      return (
+        <PreviewOverlayPanel
+          icon={<EyeOff size={20} strokeWidth={1.75} />}
+          text="Preview off while streaming"
+        />
+      );
+    case "error":
+      return (
+        <PreviewOverlayPanel
+          icon={<CircleAlert size={20} strokeWidth={1.75} className="text-danger" />}
+          text={state.text}
+        />
+      );
+    case "preparing":
+      return <PreviewOverlayPanel icon={<Spinner size={20} aria-hidden />} text={state.text} isBrief />;
+  }
+}
+
+interface PreviewOverlayPanelProps {
+  icon: ReactNode;
+  text: string;
+  /** Mostly over before it could be read: it waits with its words. */
+  isBrief?: boolean;
+}
+
+/** Covers the picture completely. */
+export function PreviewOverlayPanel({ icon, text, isBrief = false }: PreviewOverlayPanelProps) {
+  return (
+    <div className="absolute inset-0 bg-stage">
+      <div
+        role="status"
+        className={`flex h-full animate-fade-in flex-col items-center justify-center gap-2 px-6 text-center text-body-sm text-ink-muted ${isBrief ? "[animation-delay:300ms] [animation-fill-mode:both]" : ""}`}
+      >
+        {icon}
+        {text}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,17 @@
+import type { RefObject } from "react";
+import { useAtomValue } from "../../stores/sharedStore";
+import { watermarkPositionAtom, watermarkSizeAtom, watermarkTextAtom } from "../../streaming/streamingState";
+import { VisibleWatermarkOverlay } from "../../streaming/watermark/VisibleWatermarkOverlay";
+
+/** Also stands while the picture is off, so that a change made live can be seen. */
+export function PreviewWatermark({ videoRef }: { videoRef: RefObject<HTMLVideoElement | null> }) {
+  return (
+    <VisibleWatermarkOverlay
+      text={useAtomValue(watermarkTextAtom)}
+      position={useAtomValue(watermarkPositionAtom)}
+      size={useAtomValue(watermarkSizeAtom)}
+      videoRef={videoRef}
+      scaleToContentHeight
+    />
+  );
+}

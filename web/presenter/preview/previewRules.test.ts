@@ -1,0 +1,54 @@
+import { expect, it } from "vitest";
+import type { SelectedSource } from "../../streaming/selectedSource";
+import { type PreviewFacts, previewOverlayState } from "./previewOverlayState";
+import { previewSourceKey } from "./previewSourceKey";
+
+const CONNECTED = { connection: "connected", error: null, hasVideo: true, isBlocked: false } as const;
+const WAITING = { ...CONNECTED, connection: "new", hasVideo: false } as const;
+const SHOWN: PreviewFacts = {
+  hasSource: true,
+  isLive: false,
+  isLoading: false,
+  isEngineReady: true,
+  isSourceSelected: true,
+  enginePreview: "connected",
+  loopback: CONNECTED,
+};
+
+it.each<[rule: string, facts: Partial<PreviewFacts>, shown: string | undefined]>([
+  ["the picture alone once it is there", {}, undefined],
+  [
+    "without a source nothing, whatever failed",
+    { hasSource: false, loopback: { ...WAITING, error: "No" } },
+    undefined,
+  ],
+  ["an error also while live", { isLive: true, loopback: { ...WAITING, error: "No engine" } }, "No engine"],
+  ["live before loading", { isLive: true, isLoading: true, loopback: WAITING }, "off"],
+  ["a start over the running picture", { isLoading: true }, "Loading…"],
+  ["an engine that is not ready", { isEngineReady: false, enginePreview: undefined }, "Initializing…"],
+  [
+    "a preview that the engine does not serve",
+    { enginePreview: "disconnected", loopback: WAITING },
+    "Preview not active",
+  ],
+  ["a handshake under way", { loopback: { ...WAITING, connection: "connecting" } }, "Connecting preview…"],
+  [
+    "another preview in its way",
+    { loopback: { ...WAITING, connection: "closed", isBlocked: true } },
+    "Connecting preview…",
+  ],
+])("shows %s", (_rule, facts, shown) => {
+  const state = previewOverlayState({ ...SHOWN, ...facts });
+  expect("text" in state ? state.text : state.kind === "off" ? "off" : undefined).toBe(shown);
+});
+
+it.each<[source: SelectedSource | null, isHdr: boolean, key: string]>([
+  [null, true, ""],
+  [{ type: "window", windowId: 7 }, false, "7"],
+  [{ type: "window", windowId: 7 }, true, "7|hdr"],
+  [{ type: "screen" }, false, ""],
+  [{ type: "premiere" }, true, "premiere|hdr"],
+  [{ type: "file", filePath: "C:\\Reels\\a.mov" }, true, "a.mov|hdr|file"],
+])("names what is previewed: %o, HDR %s", (source, isHdr, key) => {
+  expect(previewSourceKey(source, isHdr)).toBe(key);
+});

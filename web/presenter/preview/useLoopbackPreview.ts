@@ -1,0 +1,49 @@
+import { useEffect, useState } from "react";
+import { desktopBridge } from "../../platform/desktopBridge";
+import { openLoopbackPreview } from "./openLoopbackPreview";
+
+interface LoopbackState {
+  connection: RTCPeerConnectionState;
+  error: string | null;
+  stream: MediaStream | null;
+}
+
+const NEW: LoopbackState = { connection: "new", error: null, stream: null };
+const CLOSED: LoopbackState = { ...NEW, connection: "closed" };
+
+interface LoopbackOptions {
+  shouldConnect: boolean;
+  /** The engine serves a preview. Also true of this one, which is why it counts only while this one is down. */
+  isTaken: boolean;
+  /** A new key asks for a new connection. */
+  sourceKey: string;
+}
+
+export function useLoopbackPreview({ shouldConnect, isTaken, sourceKey }: LoopbackOptions) {
+  const [state, setState] = useState(NEW);
+  const [attempt, setAttempt] = useState(0);
+  const isBlocked = isTaken && (state.connection === "closed" || state.connection === "failed");
+  const isWanted = shouldConnect && !isBlocked;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another source or attempt takes a new connection.
+  useEffect(() => {
+    const local = desktopBridge()?.local;
+    if (!local || !isWanted) return;
+    const change = (part: Partial<LoopbackState>) => setState((former) => ({ ...former, ...part }));
+    setState(NEW);
+    const close = openLoopbackPreview(local, {
+      connectionChanged(connection) {
+        change(connection === "connected" ? { connection, error: null } : { connection });
+        if (connection === "failed") setAttempt((number) => number + 1);
+      },
+      videoChanged: (stream) => change({ stream }),
+      failed: (error) => change({ error }),
+    });
+    return () => {
+      close();
+      setState(CLOSED);
+    };
+  }, [isWanted, sourceKey, attempt]);
+
+  return { ...state, isBlocked };
+}

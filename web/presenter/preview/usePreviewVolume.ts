@@ -1,0 +1,37 @@
+import { type RefObject, useEffect, useState } from "react";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+
+interface PreviewVolumeOptions {
+  videoRef: RefObject<HTMLVideoElement | null>;
+  previewEnabled: boolean;
+}
+
+export function usePreviewVolume({ videoRef, previewEnabled }: PreviewVolumeOptions) {
+  const [volume, setVolume] = useState(1);
+  const [isMuted, setMuted] = useState(false);
+  const effectiveMuted = isMuted || !previewEnabled;
+
+  useEffect(() => {
+    const video = videoRef.current;
+    if (!video) return;
+    video.muted = effectiveMuted;
+    video.volume = effectiveMuted ? 0 : volume;
+  }, [videoRef, effectiveMuted, volume]);
+
+  return {
+    volume,
+    effectiveMuted,
+    handleMuteToggle() {
+      setMuted(!isMuted);
+      if (volume === 0) setVolume(1);
+    },
+    handleVolumeChange(value: number) {
+      setVolume(value);
+      setMuted(value === 0);
+    },
+    handleVolumeChangeEnd(value: number) {
+      mixpanelService.track(MixpanelEvent.DesktopSetVolume, { value });
+    },
+  };
+}
