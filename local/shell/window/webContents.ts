@@ -47,15 +47,14 @@ export class WebContents extends EventEmitter {
     this.page = target.then(async ({ session }) => {
       const userAgent = shellUserAgent(await (await browser.ready()).userAgent);
       this.follow(session);
-      const commands = [
+      // A navigation does not wait for the page that it replaces to have taken these.
+      await Promise.all([
         session.send("Page.enable"),
         session.send("Runtime.enable"),
         session.send("Emulation.setUserAgentOverride", { userAgent }),
         session.send("Runtime.addBinding", { name: PAGE_BINDING }),
         session.send("Page.addScriptToEvaluateOnNewDocument", { source: bridgeSource(settings) }),
-      ];
-      // The pipe keeps their order, so nothing has to wait for the answers.
-      for (const command of commands) command.catch(() => {});
+      ]);
       return session;
     });
     this.page.catch(() => {});
