@@ -1,24 +1,24 @@
 import type { EngineCandidate, NativeEngine } from "../../src/main/modules/native/nativeEngine";
 import type { BlockedProcessState } from "../../src/shared/desktopApi";
 import type { ConnectionStatus, StreamingStatus } from "../../src/shared/streamingStatus";
-import { DisplaySource } from "./displaySource";
-import { describeWindow, listDisplayWindows } from "./displayWindows";
-import { FileSource } from "./fileSource";
+import {
+  CAPTURE_FPS,
+  type ChosenSource,
+  chooseFile,
+  choosePremiere,
+  chooseScreen,
+  chooseWindow,
+  NO_SOURCE,
+} from "./chosenSource";
+import { listDisplayWindows } from "./displayWindows";
 import { LoopbackPreview } from "./loopbackPreview";
 import { MediaFeed, type MediaOutput } from "./mediaFeed";
-import type { MediaSource } from "./mediaSource";
-import { PlaybackClock } from "./playbackClock";
-import { probeFile } from "./probeFile";
+import type { PlaybackClock } from "./playbackClock";
 import { Publisher } from "./publisher";
 import { type OutboundVideo, publisherStats } from "./publisherStats";
 import { watchSwitches } from "./switches";
-import { TEST_SIZE, TestSource } from "./testSource";
 import { Watermark } from "./watermark";
 
-type Source = NonNullable<StreamingStatus["source"]>;
-
-const NO_SOURCE: Source = { video: { type: "none" }, audio: { active: false } };
-const CAPTURE_FPS = 30;
 /** The playbar follows the position; four times a second looks steady and costs little. */
 const PLAYING_REPORT_MS = 250;
 const PUBLISHING_REPORT_MS = 1_000;
@@ -35,8 +35,6 @@ export function createEngine(): Omit<
   let isStreaming = false;
   let isPreviewEnabled = true;
   let source = NO_SOURCE;
-  let clock: PlaybackClock | undefined;
-  let describePlayback = () => ({});
   let connectionState = "closed";
   let lastStats: OutboundVideo | undefined;
   let stats: StreamingStatus["publisherStats"];
@@ -102,10 +100,10 @@ export function createEngine(): Omit<
   }
 
   function getStatus(): StreamingStatus {
-    const playback = describePlayback();
+    const { video, audio, playback } = source;
     return {
       initialized: isInitialized,
-      source: { ...source, video: { ...source.video, ...playback } },
+      source: { video: playback ? { ...video, playback: playback() } : video, audio },
       output: {
         video: { ...output, hardwareAccelerated: false },
         audio: { enabled: feed.isAudioEnabled, codec: "opus" },
@@ -132,14 +130,14 @@ export function createEngine(): Omit<
 
   let wasPlaying = false;
   setInterval(() => {
-    const isPlaying = clock?.isPlaying ?? false;
+    const isPlaying = source.clock?.isPlaying ?? false;
     if (isPlaying || wasPlaying) changed();
     wasPlaying = isPlaying;
   }, PLAYING_REPORT_MS).unref();
 
   setInterval(async () => {
     if (!isStreaming || !publisher.output) return;
-    const now = await publisher.outboundVideo();
+    const now = await publisher.outboundVideo().catch(() => undefined); // closed meanwhile
     if (!now || !isStreaming) return;
     stats = publisherStats(now, lastStats, output.bitrate);
     lastStats = now;
@@ -154,26 +152,17 @@ export function createEngine(): Omit<
     return true;
   }
 
-  function present(described: Source, media: MediaSource | undefined): true {
+  function present(chosen: ChosenSource): true {
     feed.source?.rest();
-    feed.source = media;
-    source = described;
-    clock = undefined;
-    describePlayback = () => ({});
+    feed.source = chosen.media;
+    source = chosen;
     changed();
     return true;
   }
 
-  function captured(type: "screen" | "window" | "premiere", size = TEST_SIZE): Source {
-    const { width, height } = size;
-    const fps = CAPTURE_FPS;
-    const video = { type, width, height, fps, sourceWidth: width, sourceHeight: height, sourceFps: fps };
-    return { video, audio: { active: type === "premiere" } };
-  }
-
   function play(work: (clock: PlaybackClock) => void): true {
-    if (!clock) throw new Error("No active video source");
-    work(clock);
+    if (!source.clock) throw new Error("No active video source");
+    work(source.clock);
     changed();
     return true;
   }
@@ -184,6 +173,7 @@ export function createEngine(): Omit<
       Object.assign(output, config?.video);
       feed.limit = pictureLimit();
       feed.fps = output.fps;
+      publisher.setBitrate(output.bitrate);
       feed.isAudioEnabled = config?.audio?.enabled ?? true;
       isInitialized = true;
       changed();
@@ -206,57 +196,18 @@ export function createEngine(): Omit<
       listeners.blocked = callback;
     },
 
-    selectScreenSource(displayId) {
-      const display = describeWindow();
-      const described = captured("screen", display);
-      return present(
-        { ...described, video: { ...described.video, displayId } },
-        display ? new DisplaySource() : new TestSource(),
-      );
-    },
+    selectScreenSource: (displayId) => present(chooseScreen(displayId)),
     selectWindowSource(windowId) {
-      const window = describeWindow(windowId);
-      if (process.env.DISPLAY && !window) return { success: false, reason: "id_not_in_list" };
-      if (window?.isMinimized) {
-        return {
-          success: false,
-          reason: "select_source_refused",
-          state: { isWindow: true, isCloaked: false, isMinimized: true, hasMonitor: true },
-          data: { title: window.title },
-        };
-      }
-      const described = captured("window", window);
-      return present(
-        { ...described, video: { ...described.video, windowId } },
-        window ? new DisplaySource(windowId) : new TestSource(),
-      );
+      const chosen = chooseWindow(windowId);
+      return "success" in chosen ? chosen : present(chosen);
     },
     selectFileSource(filePath) {
-      const file = probeFile(filePath);
-      if (!file) return false;
-      const { startTime, frameDuration, frameCount } = file.timeline;
-      const fileClock = new PlaybackClock(file.timeline);
-      present({ video: file.video, audio: file.audio }, new FileSource(file, fileClock));
-      clock = fileClock;
-      describePlayback = () => ({
-        playback: {
-          currentTime: fileClock.currentTime,
-          duration: frameCount * frameDuration,
-          startTime,
-          isPlaying: fileClock.isPlaying,
-          isLooping: fileClock.loops,
-          frameDurationNext: frameDuration,
-          frameDurationPrev: frameDuration,
-          frameDurationExact: file.isFrameDurationExact,
-          frameDurationNextExact: file.isFrameDurationExact,
-          frameDurationPrevExact: file.isFrameDurationExact,
-        },
-      });
-      return true;
+      const chosen = chooseFile(filePath);
+      return chosen !== undefined && present(chosen);
     },
-    selectPremiereSource: () => switches.premiere() && present(captured("premiere"), new TestSource()),
+    selectPremiereSource: () => switches.premiere() && present(choosePremiere()),
     checkPremiereSource: () => switches.premiere(),
-    clearSource: () => present(NO_SOURCE, undefined),
+    clearSource: () => present(NO_SOURCE),
 
     pausePlayback: () => play((it) => it.pause()),
     resumePlayback: () => play((it) => it.play()),
@@ -320,6 +271,7 @@ export function createEngine(): Omit<
     async closePeerConnection() {
       if (publisher.output) feed.remove(publisher.output);
       publisher.close();
+      stats = lastStats = undefined;
       changed();
     },
     async getPublisherStatsReport() {
