@@ -22,6 +22,9 @@ export interface UploadQueueItem {
   uploadDeferred?: boolean;
 }
 
+/** Files that can be buffered without caching at a time: each takes a channel. */
+export const MEDIA_PACKAGE_FILE_LIMIT = 5;
+
 export type MediaPackageStatus = "claiming" | "queued" | "ingesting" | "ready" | "error" | "removing";
 
 export interface MediaPackageItem {

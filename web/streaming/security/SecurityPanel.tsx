@@ -1,8 +1,47 @@
+import { PanelRightClose } from "lucide-react";
+import { NEXT_PRESENTATION_NOTE } from "../../policy/securityTexts";
+import { useDrmMode, useProtectionToggles } from "../../policy/useProtection";
+import { IconButton } from "../../ui/IconButton";
+import { DrmSection } from "./DrmSection";
+import { ForensicWatermarkSection } from "./ForensicWatermarkSection";
+import type { SecurityVariant } from "./securityVariants";
+import { TextWatermarkSection } from "./TextWatermarkSection";
+
 interface SecurityPanelProps {
-  variant: "desktop" | "meeting";
+  variant: SecurityVariant;
   className?: string;
+  /** Gives the panel a bar with a button that collapses it. */
+  onCollapse?: () => void;
+  showNextPresentationNote?: boolean;
+  /** Every buffered slot is taken. */
+  atMpCap?: boolean;
 }
 
-export function SecurityPanel({ className }: SecurityPanelProps) {
-  return <div className={className} />;
+/** How the next presentation is protected. The text watermark also reaches the one that is live. */
+export function SecurityPanel({
+  variant,
+  className,
+  onCollapse,
+  showNextPresentationNote = false,
+  atMpCap = false,
+}: SecurityPanelProps) {
+  const { forensicEnforced } = useProtectionToggles();
+  const { isDrmEnforced } = useDrmMode();
+  return (
+    <div className={className}>
+      {onCollapse && (
+        <IconButton label="Collapse watermark panel" className="-ml-2 mb-1" onClick={onCollapse}>
+          <PanelRightClose size={16} />
+        </IconButton>
+      )}
+      <div>
+        <TextWatermarkSection />
+        {!isDrmEnforced && <ForensicWatermarkSection variant={variant} />}
+        {!forensicEnforced && <DrmSection variant={variant} atMpCap={atMpCap} />}
+      </div>
+      {showNextPresentationNote && (
+        <p className="border-t border-line pt-3 text-body-xs text-ink-muted">{NEXT_PRESENTATION_NOTE}</p>
+      )}
+    </div>
+  );
 }

@@ -1,0 +1,93 @@
+import { type ReactNode, useState } from "react";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { drmHardwareEnforcedAtom } from "../../policy/securityState";
+import { DRM_DESCRIPTION, HARDWARE_DRM_NOTE } from "../../policy/securityTexts";
+import { useDrmMode, useProtectionToggles } from "../../policy/useProtection";
+import { useAtomValue } from "../../stores/sharedStore";
+import { MEDIA_PACKAGE_FILE_LIMIT } from "../../stores/uploadQueueState";
+import { SingleSelect } from "../../ui/SingleSelect";
+import { Tooltip, TooltipContent, TooltipDescription, TooltipTitle, TooltipTrigger } from "../../ui/Tooltip";
+import { SecurityField, SecurityNote, SecuritySection } from "./SecuritySection";
+import { SECURITY_VARIANTS, type SecurityVariant } from "./securityVariants";
+import { TurnOnDrmDialog } from "./TurnOnDialog";
+
+const DRM_PROTECTION_TYPES = [
+  { value: "file-based", label: "File-based protection" },
+  { value: "hardware-based", label: "Hardware-based protection" },
+] as const;
+
+interface DrmSectionProps {
+  variant: SecurityVariant;
+  /** Every buffered slot is taken. */
+  atMpCap: boolean;
+}
+
+export function DrmSection({ variant, atMpCap }: DrmSectionProps) {
+  const { forensicEnforced, enableDrm, disableDrm } = useProtectionToggles();
+  const { isDrmEnabled, isDrmEnforced, isDrmHardware, setDrmHardware } = useDrmMode();
+  const isHardwareEnforced = useAtomValue(drmHardwareEnforcedAtom);
+  const [isConfirming, setConfirming] = useState(false);
+  const look = SECURITY_VARIANTS[variant];
+  const isHardware = isDrmEnforced ? isHardwareEnforced : isDrmHardware;
+  const type = isHardware ? "hardware-based" : "file-based";
+
+  function switchTo(enabled: boolean) {
+    if (variant === "desktop") mixpanelService.track(MixpanelEvent.DesktopSetDrm, { enabled });
+    if (enabled) enableDrm();
+    else disableDrm();
+  }
+
+  return (
+    <SecuritySection
+      title="DRM"
+      description={DRM_DESCRIPTION}
+      checked={isDrmEnabled}
+      disabled={isDrmEnforced || forensicEnforced}
+      onChange={(isOn) => (isOn ? setConfirming(true) : switchTo(false))}
+      enforcedText={isDrmEnforced && "DRM protection is required and can't be turned off."}
+      wrapSwitch={(control) => (atMpCap && !isDrmEnabled ? <SlotsTooltip>{control}</SlotsTooltip> : control)}
+    >
+      {isDrmEnabled && (
+        <>
+          <SecurityField label="Protection type">
+            <SingleSelect
+              ariaLabel="DRM protection type"
+              className="h-9 w-full"
+              contentClassName="w-(--radix-dropdown-menu-trigger-width)"
+              value={type}
+              onChange={(next) => !isDrmEnforced && setDrmHardware(next === "hardware-based")}
+              options={DRM_PROTECTION_TYPES.filter(({ value }) => !isDrmEnforced || value === type)}
+            />
+          </SecurityField>
+          <SecurityNote>{isHardware ? HARDWARE_DRM_NOTE : look.drmNote}</SecurityNote>
+        </>
+      )}
+      <TurnOnDrmDialog
+        open={isConfirming}
+        onOpenChange={setConfirming}
+        onConfirm={() => switchTo(true)}
+        body={look.turnOnDrmBody}
+        {...look.dialog}
+      />
+    </SecuritySection>
+  );
+}
+
+function SlotsTooltip({ children }: { children: ReactNode }) {
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>
+        <span className="inline-flex">{children}</span>
+      </TooltipTrigger>
+      <TooltipContent>
+        <TooltipTitle>All buffered slots in use</TooltipTitle>
+        <TooltipDescription>
+          DRM presents over MediaPackage, and all {MEDIA_PACKAGE_FILE_LIMIT} of your buffered-file slots are
+          MediaPackage channels. You can enable DRM, but presenting a new file needs a free slot — remove one
+          from Ready to Present after enabling.
+        </TooltipDescription>
+      </TooltipContent>
+    </Tooltip>
+  );
+}

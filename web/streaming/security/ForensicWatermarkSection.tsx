@@ -1,0 +1,61 @@
+import { useState } from "react";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { FORENSIC_TURNS_OFF_DRM_TEXT } from "../../policy/securityTexts";
+import { useDrmMode, useProtectionToggles } from "../../policy/useProtection";
+import { SingleSelect } from "../../ui/SingleSelect";
+import { SecurityField, SecurityNote, SecuritySection } from "./SecuritySection";
+import { SECURITY_VARIANTS, type SecurityVariant } from "./securityVariants";
+import { TurnOnDialog } from "./TurnOnDialog";
+
+const FORENSIC_FORMATS = [{ value: "single-frame", label: "Single-frame forensic watermarking" }] as const;
+
+export function ForensicWatermarkSection({ variant }: { variant: SecurityVariant }) {
+  const { forensic, forensicEnforced, enableForensic, disableForensic } = useProtectionToggles();
+  const { isDrmEnforced } = useDrmMode();
+  const [isConfirming, setConfirming] = useState(false);
+  const [format, setFormat] = useState<(typeof FORENSIC_FORMATS)[number]["value"]>("single-frame");
+  const look = SECURITY_VARIANTS[variant];
+
+  function switchTo(enabled: boolean) {
+    if (variant === "desktop")
+      mixpanelService.track(MixpanelEvent.DesktopClickForensicWatermark, { enabled });
+    if (enabled) enableForensic();
+    else disableForensic();
+  }
+
+  return (
+    <SecuritySection
+      title="Forensic watermark"
+      description="Provides invisible protection without covering any of the presentation"
+      checked={forensic}
+      disabled={forensicEnforced || isDrmEnforced}
+      onChange={(isOn) => (isOn ? setConfirming(true) : switchTo(false))}
+      enforcedText={forensicEnforced && "forensic watermarking is always on and can't be turned off."}
+    >
+      {forensic && (
+        <>
+          <SecurityField label="Format">
+            <SingleSelect
+              ariaLabel="Forensic watermark format"
+              className="h-9 w-full"
+              contentClassName="w-(--radix-dropdown-menu-trigger-width)"
+              value={format}
+              onChange={setFormat}
+              options={FORENSIC_FORMATS}
+            />
+          </SecurityField>
+          <SecurityNote>{look.forensicNote}</SecurityNote>
+        </>
+      )}
+      <TurnOnDialog
+        open={isConfirming}
+        onOpenChange={setConfirming}
+        onConfirm={() => switchTo(true)}
+        title="Turn on forensic watermarking?"
+        body={FORENSIC_TURNS_OFF_DRM_TEXT}
+        {...look.dialog}
+      />
+    </SecuritySection>
+  );
+}

@@ -1,0 +1,32 @@
+import {
+  DRM_BUFFERING_NOTE,
+  DRM_TURNS_ON_BUFFERING_NEXT_TEXT,
+  DRM_TURNS_ON_BUFFERING_TEXT,
+  forensicNote,
+} from "../../policy/securityTexts";
+
+export type SecurityVariant = "desktop" | "meeting";
+
+interface VariantLook {
+  forensicNote: string;
+  drmNote: string;
+  turnOnDrmBody: string;
+  /** Classes of the confirmations; in a meeting they lie over the popover that the panel is part of. */
+  dialog: { className: string; overlayClassName?: string };
+}
+
+export const SECURITY_VARIANTS: Record<SecurityVariant, VariantLook> = {
+  desktop: {
+    forensicNote:
+      "Note: Forensic watermarking requires real-time streaming and can't be used at the same time as DRM.",
+    drmNote: "Note: DRM requires buffering and can't be used at the same time as forensic watermarking.",
+    turnOnDrmBody: DRM_TURNS_ON_BUFFERING_TEXT,
+    dialog: { className: "max-w-md" },
+  },
+  meeting: {
+    forensicNote: forensicNote(true),
+    drmNote: DRM_BUFFERING_NOTE,
+    turnOnDrmBody: DRM_TURNS_ON_BUFFERING_NEXT_TEXT,
+    dialog: { className: "z-[70] max-w-md", overlayClassName: "z-[70]" },
+  },
+};
