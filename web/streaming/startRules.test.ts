@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { type OrphanTraces, orphanedRoom } from "./cleanupOrphanedPublish";
 import { type PublishTarget, startPublishingPayload } from "./startPublishingPayload";
 
@@ -51,6 +51,7 @@ test.each<[rule: string, Partial<PublishTarget>, expected: object]>([
     { ...always, iceServer: [relay], gaFilter: { gaIp: "192.0.2.1", enabled: false } },
   ],
 ])("start payload: %s", (_rule, change, expected) => {
+  vi.spyOn(console, "warn").mockReturnValue();
   expect(startPublishingPayload({ ...target, ...change })).toEqual(expected);
 });
 

@@ -1,0 +1,40 @@
+// @vitest-environment jsdom
+import { expect, it } from "vitest";
+import type { PublisherSeat, PublisherSeatLock } from "../api/types";
+import { isCrossWorkspaceCancel } from "../stores/vocabulary";
+import type { ConfirmDialogConfig } from "../ui/dialogs";
+import { createSeatLock } from "./lockPublisherSeat";
+
+const request: PublisherSeatLock = { source: "desktop", forensicWatermarkEnabled: false };
+const seat = { video_room_id: 1 } as PublisherSeat;
+const refused = (code: string) => ({ response: { data: { code } } });
+
+/** Refuses every request; only an agreed one may pass a conflict. */
+function lockAgainst(code: string, answer: (question: ConfirmDialogConfig) => void) {
+  const requests: PublisherSeatLock[] = [];
+  const lock = createSeatLock({
+    async lock(given) {
+      requests.push(given);
+      if (given.confirmCrossWorkspaceSupersede) return seat;
+      throw refused(code);
+    },
+    confirm: answer,
+  });
+  return { result: lock(request).catch((error: unknown) => error), requests };
+}
+
+it("stops the stream in another workspace only when the presenter agrees", async () => {
+  const agreed = lockAgainst("CROSS_WORKSPACE_STREAM_ACTIVE", ({ onConfirm }) => void onConfirm());
+  expect(await agreed.result).toBe(seat);
+  expect(agreed.requests).toEqual([request, { ...request, confirmCrossWorkspaceSupersede: true }]);
+
+  const declined = lockAgainst("CROSS_WORKSPACE_STREAM_ACTIVE", ({ onCancel }) => onCancel?.());
+  expect(isCrossWorkspaceCancel(await declined.result)).toBe(true);
+  expect(declined.requests).toEqual([request]);
+});
+
+it("asks nothing for another refusal", async () => {
+  const { result, requests } = lockAgainst("drm_required", () => expect.unreachable());
+  expect(await result).toEqual(refused("drm_required"));
+  expect(requests).toHaveLength(1);
+});

@@ -1,0 +1,75 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { DesktopApi, JanusConnectionLost } from "../../src/shared/desktopApi";
+import { followShell } from "./followShell";
+import { handlePublisherReadyFailed } from "./publisherReadyFailed";
+import { beginUserStop, markSelfSeatRelease, setModeSwitchInProgress } from "./streamingGuards";
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  for (const level of ["warn", "error", "info"] as const) vi.spyOn(console, level).mockReturnValue();
+});
+afterEach(() => {
+  // Longer than any of the guards holds by itself.
+  vi.advanceTimersByTime(30_000);
+  vi.useRealTimers();
+});
+
+const nothing = () => {};
+
+it.each<[when: string, doing: () => void, failure: { roomId?: string; reason: string }, stops: boolean]>([
+  ["the seat lapsed", nothing, { roomId: "1", reason: "seat_lost" }, true],
+  ["a refusal names no room", nothing, { reason: "no_video_room" }, true],
+  ["it is another room's", nothing, { roomId: "2", reason: "seat_lost" }, false],
+  ["the presenter has just pressed Stop", beginUserStop, { roomId: "1", reason: "seat_lost" }, false],
+  ["a stop is no excuse for a refusal", beginUserStop, { reason: "no_video_room" }, true],
+  ["the source is being switched", () => setModeSwitchInProgress(true), { reason: "seat_lost" }, false],
+  ["the page gave the seat back", markSelfSeatRelease, { reason: "seat_lost" }, false],
+])("the service ends a presentation: %s", async (_when, doing, failure, stops) => {
+  doing();
+  const onCancel = vi.fn(async () => {});
+  const options = { onCancel, getOwnRoomId: () => "1" };
+  // Two listeners get the same delivery.
+  await handlePublisherReadyFailed({ ...failure }, options, failure);
+  await handlePublisherReadyFailed({ ...failure }, options, failure);
+  expect(onCancel).toHaveBeenCalledTimes(stops ? 1 : 0);
+});
+
+it("takes one lost seat for the echo of its own release, not the next", async () => {
+  markSelfSeatRelease();
+  const onCancel = vi.fn(async () => {});
+  const options = { onCancel, getOwnRoomId: () => "1" };
+  await handlePublisherReadyFailed({ reason: "seat_lost" }, options);
+  await handlePublisherReadyFailed({ reason: "seat_lost" }, options);
+  expect(onCancel).toHaveBeenCalledOnce();
+});
+
+it.each<[reason: JanusConnectionLost["reason"], when: string, doing: () => void, ends: boolean]>([
+  ["hangup", "out of the blue", nothing, true],
+  ["reconnectFailed", "out of the blue", nothing, true],
+  ["disconnected", "and the desktop app connects again", nothing, false],
+  ["hangup", "while the presenter stops", beginUserStop, false],
+  ["hangup", "while the source is switched", () => setModeSwitchInProgress(true), false],
+])("the gateway is lost (%s) %s", (reason, _when, doing, ends) => {
+  let lose: (lost: JanusConnectionLost) => void = nothing;
+  const endLostPublish = vi.fn(async () => {});
+  const unsubscribe = () => nothing;
+  const bridge = {
+    on: nothing,
+    removeListener: nothing,
+    onJanusServerUnavailable: unsubscribe,
+    streaming: {
+      onBlockedProcessesChanged: unsubscribe,
+      onJanusReconnected: unsubscribe,
+      onJanusConnectionLost: (listener: typeof lose) => {
+        lose = listener;
+        return nothing;
+      },
+    },
+  };
+  const end = followShell(bridge as unknown as DesktopApi, { endLostPublish });
+  doing();
+  lose({ reason, message: "gone" });
+  expect(endLostPublish).toHaveBeenCalledTimes(ends ? 1 : 0);
+  end();
+});
