@@ -59,6 +59,8 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
       headers: { "User-Agent": this.options.userAgent },
     });
     this.ws = socket;
+    // Asked for while the socket opens: the start of a publish waits for both.
+    const tokenReady = this.refreshToken();
     socket.on("message", (frame) => this.receive(String(frame)));
     await new Promise<void>((resolve, reject) => {
       socket.on("open", () => {
@@ -77,7 +79,7 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
         this.closed(socket, code);
       });
     });
-    await this.refreshToken();
+    await tokenReady;
     void this.sendQueued();
   }
 
