@@ -1,12 +1,14 @@
 import { contextBridge, ipcRenderer, webUtils } from "electron";
 import { appVersionOf } from "../shared/appVersionFlag";
-import { LISTENABLE_CHANNELS, SIGN_IN_LISTENING } from "../shared/bridgeRoutes";
+import { bridgeNotices, LISTENABLE_CHANNELS, SIGN_IN_LISTENING } from "../shared/bridgeRoutes";
 import type { Unsubscribe } from "../shared/desktopApi";
 import { createDesktopApi, publishDesktopApi } from "./createDesktopApi";
 
 ipcRenderer.setMaxListeners(0);
-// The earlier page of this window is gone, and with it any listener for sign-in codes.
+// The earlier page of this window is gone, and with it its listener for sign-in codes and its clean-up:
+// without this, quitting from the offline page would wait for an answer that cannot come.
 ipcRenderer.send(SIGN_IN_LISTENING, false);
+ipcRenderer.send(bridgeNotices.unregisterCleanupHandler);
 
 function listen(route: string, listener: (...values: unknown[]) => void): Unsubscribe {
   const wrapper = (_delivery: unknown, ...values: unknown[]): void => listener(...values);
