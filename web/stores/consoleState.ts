@@ -11,3 +11,6 @@ export const smoothStreamingPanelAtom = atom(false);
 
 /** A window or screen is shared with its system audio. */
 export const shareAudioAtom = atom(true);
+
+/** A protected source was chosen while the browser's graphics acceleration is off. */
+export const graphicsAccelerationPromptAtom = atom(false);

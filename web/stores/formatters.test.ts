@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { splitFileNameForTruncation, streamNameFromFile } from "./fileNames";
 import {
+  formatBitrate,
   formatBytes,
   formatDuration,
   formatGigabytes,
@@ -22,6 +23,8 @@ test.each<[written: unknown, expected: unknown]>([
   [formatGigabytes(0.5), "512 MB"],
   [formatGigabytes(2.5), "2.50 GB"],
   [formatMbps(750_000), "0.75Mbps"],
+  [formatBitrate(8_500_000), "8.5 Mbps"],
+  [formatBitrate(64_200), "64 kbps"],
   [formatMbps(2_500_000), "2.5Mbps"],
   [formatMinutes(59.7), "1h"],
   [formatMinutes(119.7), "2h"],

@@ -43,6 +43,12 @@ export function formatMbps(bitsPerSecond?: number | null): string | undefined {
   return `${fixed(megabits, megabits >= 1 ? 1 : 2)}Mbps`;
 }
 
+export function formatBitrate(bitsPerSecond: number): string {
+  if (bitsPerSecond >= 1_000_000) return `${fixed(bitsPerSecond / 1_000_000, 1)} Mbps`;
+  if (bitsPerSecond >= 1_000) return `${fixed(bitsPerSecond / 1_000, 0)} kbps`;
+  return `${bitsPerSecond} bps`;
+}
+
 export function resolutionLabel(width?: number | null): "4K" | "FHD" | "HD" {
   if (width === 3840) return "4K";
   return width === 1920 ? "FHD" : "HD";

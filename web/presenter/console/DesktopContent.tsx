@@ -6,7 +6,8 @@ import { useApplyWorkspaceSecurityDefaults } from "../../policy/useApplyWorkspac
 import { useBufferPreferencesSync } from "../../policy/useBufferPreferencesSync";
 import { useLockModesWhileLive } from "../../policy/useLockModesWhileLive";
 import { isJanusPublishingAtom, publisherRoomIdAtom } from "../../stores/activityState";
-import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { graphicsAccelerationPromptAtom } from "../../stores/consoleState";
+import { sharedStore, useAtom, useAtomValue } from "../../stores/sharedStore";
 import { leaveWithTheApp } from "../../streaming/consoleLifetime";
 import { usePublisherReadyFailedHandler } from "../../streaming/publisherReadyFailed";
 import { selectedSourceAtom } from "../../streaming/selectedSource";
@@ -16,6 +17,7 @@ import { autoDetectSettingsAtom, isLocalPublisherActiveAtom } from "../../stream
 import { useDesktopWorkspaceAnnounce, useSocketEvents } from "../../streaming/useSocketEvents";
 import { Badge } from "../../ui/Badge";
 import { DialogManager } from "../../ui/DialogManager";
+import { GraphicsAccelerationDialog } from "../../ui/GraphicsAccelerationDialog";
 import { ScreenShareDialog } from "../picker/ScreenShareDialog";
 import { mayCapture, selectWindow } from "../picker/selectCapture";
 import { VideoPreview } from "../preview/VideoPreview";
@@ -51,6 +53,7 @@ const ownRoom = () => sharedStore.get(publisherRoomIdAtom);
 
 export function DesktopContent() {
   const [isPicking, setPicking] = useState(false);
+  const [isAccelerationMissing, setAccelerationMissing] = useAtom(graphicsAccelerationPromptAtom);
   const isCollapsed = useCollapsibleWindow();
   const isLive = useAtomValue(isJanusPublishingAtom);
   const isActive = useAtomValue(isNativePublishActiveAtom);
@@ -72,6 +75,11 @@ export function DesktopContent() {
   return (
     <div className="flex h-dvh flex-col overflow-hidden">
       <DialogManager />
+      <GraphicsAccelerationDialog
+        open={isAccelerationMissing}
+        onOpenChange={setAccelerationMissing}
+        showMeetingLink={false}
+      />
       {isPicking && (
         <ScreenShareDialog
           onSelect={(window) => void selectWindow(window)}

@@ -6,6 +6,7 @@ import { openAppPath } from "../../platform/openExternally";
 import { Platform } from "../../platform/platform";
 import { userAtom } from "../../stores/identityState";
 import { useAtomValue } from "../../stores/sharedStore";
+import { PresenterSettingsDialog } from "../../streaming/settings/PresenterSettingsDialog";
 import { Avatar } from "../../ui/Avatar";
 import {
   DropdownMenu,
@@ -15,7 +16,6 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from "../../ui/DropdownMenu";
-import { PresenterSettingsDialog } from "../settings/PresenterSettingsDialog";
 
 export function UserMenu({ onLogout }: { onLogout?: () => void }) {
   const user = useAtomValue(userAtom);
@@ -66,7 +66,6 @@ export function UserMenu({ onLogout }: { onLogout?: () => void }) {
         open={isInSettings}
         onOpenChange={setInSettings}
         hideBufferSettings
-        showUpdates={false}
         showGaRoute
         onThemeSave={(theme) => mixpanelService.track(MixpanelEvent.DesktopChangeTheme, { theme })}
         onDismiss={() => mixpanelService.track(MixpanelEvent.DesktopCloseSettingsModal)}

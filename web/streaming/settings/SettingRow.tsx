@@ -1,0 +1,37 @@
+import { type SelectOption, SingleSelect } from "../../ui/SingleSelect";
+
+interface SettingRowProps<Value extends string> {
+  label: string;
+  description: string;
+  value: Value;
+  onChange: (value: Value) => void;
+  options: readonly SelectOption<Value>[];
+}
+
+export function SettingRow<Value extends string>({
+  label,
+  description,
+  value,
+  onChange,
+  options,
+}: SettingRowProps<Value>) {
+  // The current value may be one that cannot be offered any more.
+  const shown = options.some((option) => option.value === value) ? value : options[0]?.value;
+  return (
+    <div className="flex flex-wrap items-center gap-x-6 gap-y-2">
+      <div className="min-w-40 flex-1">
+        <p className="text-body-md font-medium">{label}</p>
+        <p className="text-body-xs text-ink-muted">{description}</p>
+      </div>
+      <SingleSelect
+        ariaLabel={label}
+        align="end"
+        className="h-9 w-[200px]"
+        contentClassName={options.some((option) => option.description) ? "w-72" : "w-[200px]"}
+        value={shown}
+        onChange={onChange}
+        options={options}
+      />
+    </div>
+  );
+}

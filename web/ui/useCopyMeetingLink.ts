@@ -1,0 +1,24 @@
+import { useEffect, useState } from "react";
+import { copyText } from "./clipboard";
+import { toast } from "./toast";
+
+const COPIED_MS = 2000;
+
+export function useCopyMeetingLink(): { copied: boolean; copyMeetingLink: () => Promise<void> } {
+  /** When the link was last copied; 0 once that is no longer worth a word. */
+  const [copiedAt, setCopiedAt] = useState(0);
+  useEffect(() => {
+    if (!copiedAt) return;
+    const timer = setTimeout(() => setCopiedAt(0), COPIED_MS);
+    return () => clearTimeout(timer);
+  }, [copiedAt]);
+
+  return {
+    copied: copiedAt > 0,
+    async copyMeetingLink() {
+      if (!(await copyText(window.location.href))) return;
+      setCopiedAt(Date.now());
+      toast.info("Meeting link copied");
+    },
+  };
+}
