@@ -114,22 +114,26 @@ export class Desktop {
   }
 
   private async end(): Promise<void> {
-    const signal = (name: NodeJS.Signals): void => {
-      try {
-        // The application can have restarted itself as another process.
-        if (this.latestPid) process.kill(this.latestPid, name);
-        else this.process.kill(name);
-      } catch {
-        // It ended by itself.
-      }
-    };
-    const closed = Promise.all([this.exited, ...[...this.sockets].map((socket) => once(socket, "close"))]);
-    signal("SIGTERM");
-    const limit = setTimeout(() => signal("SIGKILL"), STOP_WITHIN_MS);
-    await closed;
-    clearTimeout(limit);
+    const connections = [...this.sockets];
+    if (connections.length > 0 || this.process.exitCode === null) {
+      const closed = Promise.all([this.exited, ...connections.map((socket) => once(socket, "close"))]);
+      this.signal("SIGTERM");
+      const limit = setTimeout(() => this.signal("SIGKILL"), STOP_WITHIN_MS);
+      await closed;
+      clearTimeout(limit);
+    }
     this.observerServer.close();
     await removeFolder(this.temporaryFolder);
+  }
+
+  private signal(name: NodeJS.Signals): void {
+    try {
+      // The application can have restarted itself as another process.
+      if (this.latestPid) process.kill(this.latestPid, name);
+      else this.process.kill(name);
+    } catch {
+      // It ended by itself.
+    }
   }
 
   private observe(socket: Socket): void {
