@@ -1,4 +1,3 @@
-import { spawnSync } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -7,8 +6,9 @@ import { joinGateway, type RoomClient } from "../gateway/roomClient";
 import { type Gateway, startGateway } from "../gateway/startGateway";
 import { createEngine } from "./createEngine";
 import type { Picture } from "./picture";
-import { drawTestPicture, numberOfPicture } from "./testPicture";
+import { numberOfPicture } from "./testPicture";
 import { type RoomViewer, watchRoom } from "./watchRoom";
+import { writeNumberedClip } from "./writeNumberedClip";
 import { RTCAudioSink, RTCPeerConnection, RTCVideoSink } from "./wrtc";
 
 vi.setConfig({ testTimeout: 20_000 });
@@ -23,16 +23,6 @@ const engine = createEngine();
 let gateway: Gateway;
 let client: RoomClient;
 let viewer: RoomViewer;
-
-function writeNumberedClip(): void {
-  const pictures = Array.from({ length: FRAMES }, (_, number) => drawTestPicture(SIZE, number).data);
-  const raw = ["-f", "rawvideo", "-pix_fmt", "yuv420p", "-s", `${SIZE.width}x${SIZE.height}`];
-  const tone = ["-f", "lavfi", "-i", "sine=400:duration=3"];
-  const codecs = ["-c:v", "libx264", "-preset", "ultrafast", "-g", "40", "-c:a", "aac"];
-  const args = ["-v", "error", ...raw, "-r", String(FPS), "-i", "-", ...tone, ...codecs, clip];
-  const { status, stderr } = spawnSync("ffmpeg", args, { input: Buffer.concat(pictures) });
-  if (status !== 0) throw new Error(String(stderr));
-}
 
 async function publishInto(room: number, pin: string): Promise<void> {
   client = await joinGateway(gateway.wsUrl, gateway.signToken());
@@ -50,7 +40,7 @@ const seen = () => (viewer.picture ? numberOfPicture(viewer.picture) : undefined
 const soon = { timeout: 5_000, interval: 20 };
 
 beforeAll(async () => {
-  writeNumberedClip();
+  writeNumberedClip(clip, FRAMES, String(FPS));
   gateway = await startGateway();
   const room = await gateway.createRoom({ pin: "7" });
   engine.initialize({

@@ -27,7 +27,17 @@ export class Decoder {
       `scale=${size.width}:${size.height}:flags=fast_bilinear`,
       "format=yuv420p",
     ];
-    const raw = ["-map", "0:v:0", "-vf", filters.join(","), "-f", "rawvideo", "pipe:1"];
+    const raw = [
+      "-map",
+      "0:v:0",
+      "-vf",
+      filters.join(","),
+      "-fps_mode",
+      "passthrough",
+      "-f",
+      "rawvideo",
+      "pipe:1",
+    ];
     const sound = ["-map", "0:a:0", "-ac", "2", "-ar", "48000", "-f", "s16le", "pipe:3"];
     const args = [
       "-v",

@@ -9,6 +9,9 @@ import { SampleQueue } from "./sampleQueue";
 const READ_ON_FRAMES = 3;
 const BACK_FROM_END_FRAMES = 30;
 
+/** In these files ffmpeg finds the key frame after the position instead of the one before it. */
+const TRANSPORT_STREAM_RUN_UP_SECONDS = 4;
+
 /** Shows the frame that the clock names. */
 export class FileSource implements MediaSource {
   private decoder: Decoder | undefined;
@@ -64,7 +67,9 @@ export class FileSource implements MediaSource {
     const { timeline, containerStartTime, video, audio } = this.file;
     // A quarter of a frame early: rounded time stamps then neither lose this frame nor let the one before in.
     const position = timeline.startTime + (frame - 0.25) * timeline.frameDuration;
-    const seek = Math.max(0, position - containerStartTime);
+    const target = Math.max(0, position - containerStartTime);
+    const runUp = video.container === "mpegts" ? Math.min(target, TRANSPORT_STREAM_RUN_UP_SECONDS) : 0;
+    const seek = target - runUp;
     const sound = audio?.active ? new SampleQueue(seek + containerStartTime) : undefined;
     this.sound = sound;
     this.startFrame = frame;
@@ -72,7 +77,7 @@ export class FileSource implements MediaSource {
     this.decoder = new Decoder(
       ["-ss", seek.toFixed(6), "-i", `file:${video.filePath}`],
       size,
-      [`fps=${1 / timeline.frameDuration}`],
+      [`trim=start=${runUp.toFixed(6)}`, "setpts=PTS-STARTPTS", `fps=${1 / timeline.frameDuration}`],
       sound && ((chunk) => sound.add(chunk)),
     );
   }
