@@ -33,10 +33,12 @@ export default scenario("counted-once", async (stage) => {
   await expectCounted(stage, ["start", "stop unload", "start resumed", "stop stop"]);
   await person.close();
 
-  stage.step("close the desktop app during a live presentation");
-  const desktop = await stage.desktop({ startUrl: `${stage.origin}${PAGE}` });
+  stage.step("close the desktop app during a live presentation, and open it again");
+  const options = { startUrl: `${stage.origin}${PAGE}`, userDataDir: await stage.temporaryFolder() };
+  const desktop = await stage.desktop(options);
   await present(stage, await desktop.page(), "Present live");
   await desktop.stop();
+  await stage.desktop(options);
   await expectCounted(stage, ["start", "stop app-close"]);
 });
 
@@ -91,7 +93,10 @@ const untilCounted = (stage: Stage, count: number) =>
 async function expectCounted(stage: Stage, story: string[]): Promise<void> {
   await untilCounted(stage, story.length);
   assert.deepEqual(await copies(stage), story);
-  await until("the same in analytics", async () => (await counted(stage)).size >= story.length);
+  // A page takes over what a closed one left in its queue only after ten seconds.
+  await until("the same in analytics", async () => (await counted(stage)).size >= story.length, {
+    withinMs: 25_000,
+  });
   // Batches and beacons overtake each other.
   assert.deepEqual([...(await counted(stage)).values()].sort(), [...story].sort());
 }
