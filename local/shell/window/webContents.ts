@@ -264,10 +264,13 @@ export class WebContents extends EventEmitter {
 
 const decodeAll = (values: unknown[]): unknown[] => values.map((value) => decodeClone(value));
 
+/** Without it the browser closes the window at once when a person asks its frame to. */
+const ASK_BEFORE_CLOSING = `addEventListener("beforeunload", (event) => event.preventDefault());`;
+
 function bridgeSource({ preload, additionalArguments = [] }: PageSettings): string {
-  if (!preload) return "";
   const process = JSON.stringify({ argv: additionalArguments, platform: globalThis.process.platform });
   return `if (window === top && location.protocol !== "chrome-error:") ((process) => {
-${readFileSync(preload, "utf8")}
+${browser.headless ? "" : ASK_BEFORE_CLOSING}
+${preload ? readFileSync(preload, "utf8") : ""}
 })(${process});`;
 }
