@@ -17,16 +17,39 @@ export default scenario("present-window", async (stage) => {
   const userDataDir = await stage.temporaryFolder();
   const open = () => stage.desktop({ userDataDir, headless: true, env: { DISPLAY: display.name } });
 
-  stage.step("sign in, pick a window");
+  stage.step("sign in, pick a window: the preview shows it moving; lay a text over it");
   let desktop = await open();
   let console = await openConsole(stage, await desktop.page());
   await console.pick("Reel 3");
+  const shown = await until("a preview", console.previewedPictures);
+  await until("more pictures", async () => (await console.previewedPictures()) > shown + 10);
+  await console.page.getByRole("switch", { name: "Text watermark" }).click();
+  await console.page.getByLabel("Custom text").fill("Property of Northlight");
 
-  stage.step("start: a viewer in the room sees the window move; the service was told once");
-  await console.start();
+  stage.step("the account presents in another workspace: that stream is stopped only when asked");
+  const elsewhere = { code: "CROSS_WORKSPACE_STREAM_ACTIVE", extra: { currentWorkspaceSlug: "northlight" } };
+  await stage.control.fail({
+    path: "/api/v1/meeting/lock-publisher-seat",
+    status: 409,
+    times: 2,
+    ...elsewhere,
+  });
+  await console.button("Start presenting").click();
+  await console.hears("Your account is already streaming in northlight workspace.");
+  await console.button("Cancel").click();
+  await console.button("Start presenting").click();
+  await console.button("Stop and start here").click();
+  await console.button("Stop presenting").waitFor();
+
+  stage.step("a viewer in the room sees the window move; the service was told once, and of the text");
   const seat = await liveSeat(stage);
   await sees(stage, seat);
   assert.equal((await stage.control.listEvents("publisher-ready")).length, 1);
+  const watermarks = (await stage.control.listEvents("update-watermark")).map(({ data }) => {
+    const { roomId, text } = data as { roomId: string; text: string };
+    return { roomId, text };
+  });
+  assert.deepEqual(watermarks, [{ roomId: seat.roomId, text: "Property of Northlight" }]);
 
   stage.step("stop: the seat is free and nobody sends");
   await console.stop();
@@ -90,6 +113,10 @@ async function openConsole(stage: Stage, page: Page) {
   return {
     page,
     button,
+    previewedPictures: () =>
+      page
+        .locator("video")
+        .evaluate((video: HTMLVideoElement) => video.getVideoPlaybackQuality().totalVideoFrames),
     hears: (text: string) => page.getByText(text).first().waitFor(),
     async pick(title: string) {
       await button("Present your screen").click();

@@ -2,6 +2,7 @@ import { AxiosError, AxiosHeaders } from "axios";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { StreamingStatus } from "../../src/shared/streamingStatus";
 import type { PublisherSeat } from "../api/types";
+import { applySecurityDefaults } from "../policy/securityState";
 import { publisherRoomIdAtom, streamingLoadingAtom } from "../stores/activityState";
 import { sharedStore } from "../stores/sharedStore";
 import { CrossWorkspaceSupersedeCancelledError } from "../stores/vocabulary";
@@ -177,4 +178,16 @@ it("two starts are one", async () => {
   const { startStreaming, log } = stage();
   await Promise.all([startStreaming(), startStreaming()]);
   expect(log).toEqual(["lock 1", "publish 1"]);
+});
+
+it.each<[rule: string, drmEnforced: boolean, told: string]>([
+  ["switched on", false, "DRM isn't available for this source"],
+  ["required", true, "DRM required"],
+])("nothing is presented without the protection that is %s", async (_rule, drmEnforced, told) => {
+  const off = { forensicEnforced: false, forensicDefaultOn: false, forensicEntitled: true };
+  applySecurityDefaults({ ...off, drmEnforced, drmDefaultOn: true, drmCapable: true }, true);
+  const { toggleStreaming, log } = stage();
+  await toggleStreaming();
+  expect(log).toEqual([`warning: ${told}`]);
+  applySecurityDefaults({ ...off, drmEnforced: false, drmDefaultOn: false, drmCapable: true }, true);
 });
