@@ -23,7 +23,7 @@ const ANSWER_TIMEOUT_MS = 8_000;
 
 /** One plugin handle in the gateway's video rooms, for tests that take part from outside the product. */
 export interface RoomClient {
-  /** Answers the event that follows the acknowledgement; refusals of the plugin are events too. */
+  /** Answers what the plugin says, not the acknowledgement before it; its refusals are answers too. */
   ask(body: Record<string, unknown>, jsep?: Description): Promise<RoomEvent>;
   trickle(candidate: Candidate | null): void;
   leave(): void;
@@ -69,7 +69,7 @@ export async function joinGateway(wsUrl: string, token: string | undefined): Pro
     throw error;
   }
   return {
-    ask: (body, jsep) => request({ janus: "message", body, ...(jsep ? { jsep } : {}) }, ["event"]),
+    ask: (body, jsep) => request({ janus: "message", body, ...(jsep ? { jsep } : {}) }, ["event", "success"]),
     trickle: (candidate) => send({ janus: "trickle", candidate: candidate ?? { completed: true } }),
     leave: () => socket.terminate(),
   };

@@ -26,6 +26,7 @@ test("the room opens with its PIN alone, and a client can make no room of its ow
   expect(await outcome(join)).toMatchObject({ error_code: 429 });
   expect(await outcome({ ...join, pin: "4243" })).toMatchObject({ error_code: 433 });
   expect(await outcome({ ...join, pin: "4242" })).toMatchObject({ videoroom: "joined", room });
+  expect(await outcome({ request: "create", room: 5 })).toMatchObject({ error: expect.any(String) });
   client.leave();
 });
 

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { createWriteStream } from "node:fs";
+import { createWriteStream, rmSync } from "node:fs";
 import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { type AddressInfo, createServer } from "node:net";
 import { tmpdir } from "node:os";
@@ -70,7 +70,10 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const adminKey = newSecret();
   const rooms = new Map<number, GatewayRoom>();
   let wsPort = options.wsPort ?? (await freePort());
+  // After the first start, clients know the address.
+  let mayChangePort = options.wsPort === undefined;
   let child = await launch();
+  mayChangePort = false;
 
   async function launch(): Promise<ChildProcess> {
     for (let attempt = 1; ; attempt++) {
@@ -88,7 +91,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
         return await launchJanus(program as string, dir, wsPort);
       } catch (error) {
         // Between picking the free port and Janus taking it, another program can have been faster.
-        if (options.wsPort !== undefined || rooms.size > 0 || attempt === 3) throw error;
+        if (!mayChangePort || attempt === 3) throw error;
         wsPort = await freePort();
       }
     }
@@ -118,7 +121,10 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     return room;
   };
 
-  const dropOnExit = () => child.kill("SIGKILL");
+  const dropOnExit = () => {
+    child.kill("SIGKILL");
+    if (!options.dir) rmSync(dir, { recursive: true, force: true });
+  };
   process.once("exit", dropOnExit);
 
   return {
