@@ -12,6 +12,12 @@ export default scenario("browser-sign-in", async (stage) => {
   await acceptInvitation(stage);
 });
 
+/** Whose console it is stands in the menu at the top. */
+async function openAccountMenu(page: Page): Promise<void> {
+  await page.getByRole("button", { name: "Account" }).click();
+  await page.getByText(MARA).waitFor();
+}
+
 const account = (page: Page, email: string) => page.getByRole("button", { name: email });
 
 async function signInAtProvider(stage: Stage): Promise<void> {
@@ -62,9 +68,9 @@ async function signInToDesktop(stage: Stage): Promise<void> {
     stage.desktop({ userDataDir, args: [link] }),
   ]);
   await page.getByRole("button", { name: "Accept" }).click();
-  await page.getByText(MARA).waitFor();
+  await openAccountMenu(page);
   assert.equal((await stage.control.listRequests("/api/v1/auth/exchange")).length, 1);
-  await page.getByRole("button", { name: "Sign out" }).click();
+  await page.getByRole("menuitem", { name: "Sign out" }).click();
   await page.getByRole("button", { name: "Continue with Google" }).waitFor();
   await desktop.stop();
 
@@ -72,7 +78,7 @@ async function signInToDesktop(stage: Stage): Promise<void> {
   const startedByLink = await stage.desktop({ userDataDir, args: [await followToLink(stage, address)] });
   const newPage = await startedByLink.page();
   stage.watch(newPage);
-  await newPage.getByText(MARA).waitFor();
+  await openAccountMenu(newPage);
 }
 
 async function acceptInvitation(stage: Stage): Promise<void> {

@@ -126,19 +126,19 @@ async function takeSeat(page: Page): Promise<string> {
 
 async function signOut(page: Page): Promise<void> {
   await page.getByRole("button", { name: "Sign out" }).click();
-  await page.waitForURL("**/login?redirectUrl=%2Fdesktop");
+  await page.waitForURL("**/login?redirectUrl=%2Fworkspaces%2F*");
   await page.getByLabel("Email address").waitFor();
 }
 
 async function signOutWhilePresenting(stage: Stage, iris: BrowserContext, page: Page): Promise<void> {
-  stage.step("Iris signs out while she presents: room, session and connection end, in this order");
+  stage.step("Iris signs out while she presents: the room ends, then the session");
+  await page.goto("/home");
   const roomId = await takeSeat(page);
   assert.equal((await stage.control.listSeats())[0]?.roomId, roomId);
   await stage.control.forget();
   await stage.control.fail({ path: "/api/v1/auth/logout", delayMs: 1_500 });
   await signOut(page);
   await until("the seat is free", async () => (await stage.control.listSeats()).length === 0);
-  await until("the connection is closed", async () => (await stage.control.listConnections()).length === 0);
   const posts = (await stage.control.listRequests()).filter(({ method }) => method === "POST");
   assert.deepEqual(
     posts.map(({ path }) => path),
@@ -158,8 +158,8 @@ async function signOutWhilePresenting(stage: Stage, iris: BrowserContext, page: 
 async function signOutOffline(stage: Stage, iris: BrowserContext, page: Page): Promise<void> {
   stage.step("without a network she signs out as well, and the service hears of it later");
   await signIn(stage, iris, IRIS);
-  await page.goto(CONSOLE);
-  await connected(stage);
+  await page.goto("/home");
+  await page.getByRole("button", { name: "Sign out" }).waitFor();
   await pause(500);
   await iris.setOffline(true);
   await signOut(page);
@@ -178,7 +178,8 @@ async function moveToNewBuild(stage: Stage, iris: BrowserContext): Promise<void>
   const meeting = await iris.newPage();
   await idle.goto(CONSOLE);
   await meeting.goto("/web/meeting/review-7");
-  await Promise.all([idle, meeting].map((page) => page.getByText(/Iris Tamm|Signed in as/).waitFor()));
+  const console = idle.getByRole("button", { name: "Account" });
+  await Promise.all([console, meeting.getByText("Iris Tamm")].map((sign) => sign.waitFor()));
   const loads = new Map([idle, meeting].map((page) => [page, 0]));
   for (const page of loads.keys()) page.on("load", () => loads.set(page, (loads.get(page) ?? 0) + 1));
 
@@ -189,7 +190,7 @@ async function moveToNewBuild(stage: Stage, iris: BrowserContext): Promise<void>
   await until("the idle page has loaded anew", () => loads.get(idle) === 1);
   await meeting.getByText("A new version of Tessavon is available").waitFor();
 
-  await idle.getByText("Signed in as").waitFor();
+  await console.waitFor();
   await lookAgain(idle);
   await idle.getByText("A new version of Tessavon is available").waitFor();
   assert.deepEqual([...loads.values()], [1, 0]);

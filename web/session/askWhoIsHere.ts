@@ -6,6 +6,8 @@ import { askOutsideSignOut } from "./signingOut";
 
 /** Ends the session at the service, at once or before anybody asks whose it is. */
 export async function endServiceSession(credentials?: Record<string, string>): Promise<void> {
+  // Until the answer: the page may be gone before it comes.
+  rememberUnsentSignOut();
   try {
     await authApi.logout(credentials);
     forgetUnsentSignOut();
@@ -13,7 +15,6 @@ export async function endServiceSession(credentials?: Record<string, string>): P
     const status = apiErrorStatus(error);
     // A refusal means that the session is no longer there.
     if (status !== undefined && status < 500) forgetUnsentSignOut();
-    else rememberUnsentSignOut();
     throw error;
   }
 }

@@ -3,7 +3,6 @@ import { mixpanelService } from "../../analytics/service";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { endServiceSession } from "../../session/askWhoIsHere";
 import { beginSignOut } from "../../session/signingOut";
-import { rememberUnsentSignOut } from "../../stores/unsentSignOut";
 import { streaming } from "../../streaming/streaming";
 import { clearStorageOnLogout } from "./clearStorageOnLogout";
 
@@ -25,8 +24,6 @@ export async function signOutOfConsole(): Promise<void> {
   await attempt("Streaming reset error during logout", streaming.resetStreaming);
   await attempt("The desktop app could not be told", () => desktopBridge()?.onLogout());
   await attempt("Storage could not be cleared", clearStorageOnLogout);
-  // Until the service has answered: the next page ends the session before it asks whose it is.
-  rememberUnsentSignOut();
   await attempt("Logout API error", endServiceSession);
   mixpanelService.clearIdentity();
   window.location.reload();
