@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import { checkAccessibility } from "./support/accessibility";
 import { assert, until } from "./support/expect";
 import { scenario } from "./support/scenario";
 import { signIn } from "./support/signIn";
@@ -15,6 +16,7 @@ const PAGE = `/scenarios/protection/index.html?asset=clip&playlist=${PLAYLIST}`;
 export default scenario("protection", async (stage) => {
   await protectMedia(stage);
   await protectPresentations(stage);
+  await changeSettings(stage);
 });
 
 async function open(stage: Stage, email: string): Promise<Page> {
@@ -85,6 +87,7 @@ async function protectPresentations(stage: Stage): Promise<void> {
   await setDrm(stage, noel, "off");
   await isOn(iris, "DRM", false);
   await iris.getByRole("switch", { name: "DRM" }).click();
+  await iris.getByRole("button", { name: "Turn on" }).click();
   await iris.getByText("file-webrtc: Turn off DRM to use this").waitFor();
   await stage.screenshot(iris, "drm-chosen");
 
@@ -95,4 +98,43 @@ async function protectPresentations(stage: Stage): Promise<void> {
   await isOn(iris, "DRM", false);
   await choose(iris, "Northlight Films");
   await isOn(iris, "DRM", true);
+}
+
+async function changeSettings(stage: Stage): Promise<void> {
+  const mara = await open(stage, "mara@example.com");
+  const saved: unknown[] = [];
+  mara.on("request", (request) => {
+    if (request.method() !== "GET" && request.url().includes("/api/")) saved.push(request.postDataJSON());
+  });
+  const press = (name: string | RegExp) => mara.getByRole("button", { name }).click();
+  const set = async (row: string, value: string) => {
+    await press(new RegExp(`^${row}`));
+    await mara.getByRole("menuitemradio", { name: value }).click();
+    await mara.getByRole("menu").waitFor({ state: "detached" });
+  };
+  const theme = () => mara.evaluate(() => document.documentElement.dataset.theme ?? "light");
+
+  stage.step("settings: dismissed they change nothing; saved, only the row that differs");
+  await press("Settings");
+  await set("Application theme", "Dark mode");
+  await set("Buffer files", "Never buffer");
+  await mara.keyboard.press("Escape");
+  await press("Settings");
+  await set("Application theme", "Dark mode");
+  await set("Application theme", "Light mode");
+  await set("Buffer files", "Buffer without caching");
+  await checkAccessibility(mara, "The settings dialog", "[role=dialog]");
+  await stage.screenshot(mara, "settings");
+  await press("Save");
+  await mara.getByText("Next file: mediapackage").waitFor();
+  assert.equal(await theme(), "light");
+  assert.deepEqual(saved, [{ fileBufferMode: "no_cache" }]);
+
+  stage.step("a wrong password leaves the testers' bitrates locked");
+  await press("Settings");
+  await press(/^Tessavon Quorvane v/);
+  await mara.getByLabel("Password", { exact: true }).fill("guess");
+  await mara.keyboard.press("Enter");
+  await mara.getByText("Incorrect password. Please try again.").waitFor();
+  await press("Cancel");
 }

@@ -14,8 +14,9 @@ import {
 import { useWebSocket } from "../../../web/realtime/socket";
 import { useCurrentWorkspace } from "../../../web/session/useCurrentWorkspace";
 import { useWorkspaceUpdatedListener } from "../../../web/shell/useWorkspaceUpdatedListener";
+import { SecurityPanel } from "../../../web/streaming/security/SecurityPanel";
 import { SingleSelect } from "../../../web/ui/SingleSelect";
-import { Toggle } from "../../../web/ui/Toggle";
+import { ProtectionDialogs } from "./ProtectionDialogs";
 
 /** How the next presentation would be protected, in the workspace chosen here. */
 export function ProtectionPage() {
@@ -25,7 +26,7 @@ export function ProtectionPage() {
   useWebSocket();
   useWorkspaceUpdatedListener();
   const { isDrmEnforced } = useDrmMode();
-  const { drm, forensic, forensicEnforced, synced, ...toggles } = useProtectionToggles();
+  const { drm, forensic, forensicEnforced, synced } = useProtectionToggles();
   const entitlements = useProtectionEntitlements();
   const { nextMode } = useFileBufferMode();
   const states = synced
@@ -41,18 +42,8 @@ export function ProtectionPage() {
         onChange={setSlug}
         options={workspaces.map((entry) => ({ value: entry.slug, label: entry.label }))}
       />
-      <Toggle
-        label="DRM"
-        checked={drm}
-        disabled={isDrmEnforced}
-        onChange={(on) => (on ? toggles.enableDrm() : toggles.disableDrm())}
-      />
-      <Toggle
-        label="Forensic watermark"
-        checked={forensic}
-        disabled={forensicEnforced}
-        onChange={(on) => (on ? toggles.enableForensic() : toggles.disableForensic())}
-      />
+      <SecurityPanel variant="meeting" className="w-full" showNextPresentationNote />
+      <ProtectionDialogs />
       <p>Next file: {nextMode}</p>
       <ul aria-label="Ways to present" className="flex w-full flex-col gap-1">
         {DELIVERY_OPTIONS.map((option) => {
