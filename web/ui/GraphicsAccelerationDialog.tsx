@@ -55,7 +55,7 @@ export function GraphicsAccelerationDialog({
               <Button variant="outline" onClick={close}>
                 Cancel
               </Button>
-              <Button onClick={() => void copyMeetingLink()}>
+              <Button className="min-w-40" onClick={() => void copyMeetingLink()}>
                 {copied ? "Copied!" : "Copy meeting link"}
               </Button>
             </>

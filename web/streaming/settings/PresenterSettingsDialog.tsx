@@ -61,7 +61,7 @@ export function PresenterSettingsDialog({
   };
   return (
     <Dialog open={open} onOpenChange={(isOpen) => !isOpen && dismiss()}>
-      <DialogContent aria-describedby={undefined}>
+      <DialogContent aria-describedby={undefined} className="max-w-xl">
         <DialogHeader>
           <DialogTitle>Settings</DialogTitle>
         </DialogHeader>
@@ -211,7 +211,7 @@ function SettingsForm({
           }}
         />
       )}
-      <footer className="flex flex-wrap items-center gap-2">
+      <footer className="mt-1 flex flex-wrap items-center gap-2">
         <Button
           variant="ghost"
           size="xs"
@@ -220,10 +220,12 @@ function SettingsForm({
         >
           Tessavon Quorvane v{APP_VERSION}
         </Button>
-        <Button variant="outline" className="ml-auto" onClick={onCancel}>
-          Cancel
-        </Button>
-        <Button onClick={save}>Save</Button>
+        <div className="ml-auto flex gap-2">
+          <Button variant="outline" onClick={onCancel}>
+            Cancel
+          </Button>
+          <Button onClick={save}>Save</Button>
+        </div>
       </footer>
     </>
   );

@@ -89,6 +89,7 @@ function BitrateSlider({ label, value, onChange }: BitrateSliderProps) {
         aria-label={label}
         aria-valuetext={text}
         thumbSize="md"
+        className={value === null ? "opacity-50" : undefined}
         min={MIN_SCREENSHARE_BITRATE}
         max={MAX_SCREENSHARE_BITRATE}
         step={SCREENSHARE_BITRATE_STEP}

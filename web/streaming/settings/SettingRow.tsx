@@ -21,13 +21,13 @@ export function SettingRow<Value extends string>({
     <div className="flex flex-wrap items-center gap-x-6 gap-y-2">
       <div className="min-w-40 flex-1">
         <p className="text-body-md font-medium">{label}</p>
-        <p className="text-body-xs text-ink-muted">{description}</p>
+        <p className="text-body-xs text-balance text-ink-muted">{description}</p>
       </div>
       <SingleSelect
         ariaLabel={label}
         align="end"
-        className="h-9 w-[200px]"
-        contentClassName={options.some((option) => option.description) ? "w-72" : "w-[200px]"}
+        className="h-9 w-full sm:w-66"
+        contentClassName={options.some((option) => option.description) ? "w-80" : "w-66"}
         value={shown}
         onChange={onChange}
         options={options}
