@@ -2,6 +2,9 @@ import { join } from "node:path";
 import { buildDesktop } from "../../tools/desktopBuild";
 import { projectRoot } from "../../tools/webBuild";
 
+/** What an installed application reads from the file that its build writes. */
+export const developmentSettings = { DESKTOP_APP_NAME: "Tessavon Quorvane" };
+
 const shellFolder = join(projectRoot, "local/shell");
 let built: Promise<string> | undefined;
 

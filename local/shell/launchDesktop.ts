@@ -6,8 +6,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { buildEngine } from "../engine/buildEngine";
-import { type Gesture, OBSERVER_VARIABLE, type Observation } from "./app/observer";
-import { buildForHost } from "./buildForHost";
+import { type Gesture, OBSERVER_VARIABLE, type Observation, TEMPORARY_VARIABLE } from "./app/observer";
+import { buildForHost, developmentSettings } from "./buildForHost";
 
 export interface DesktopOptions {
   startUrl: string;
@@ -162,23 +162,25 @@ function removeFolder(folder: string): Promise<void> {
  * a second start in one user-data folder only wakes the first.
  */
 export async function launchDesktop(options: DesktopOptions): Promise<Desktop> {
+  const [mainScript, engineModule] = options.mainScript
+    ? [options.mainScript, ""]
+    : await Promise.all([buildForHost(), buildEngine()]);
   const temporaryFolder = await mkdtemp(join(tmpdir(), "desktop-"));
   const userDataDir = options.userDataDir ?? join(temporaryFolder, "user-data");
   const observerPath = join(temporaryFolder, "observer.sock");
   const server = createServer().listen(observerPath);
   await once(server, "listening");
-  const [mainScript, engineModule] = options.mainScript
-    ? [options.mainScript, ""]
-    : await Promise.all([buildForHost(), buildEngine()]);
   const child = spawn(process.execPath, [mainScript, ...(options.args ?? [])], {
     stdio: ["ignore", "pipe", "pipe"],
     env: {
+      ...developmentSettings,
       ...process.env,
       DESKTOP_START_URL: options.startUrl,
       DESKTOP_USER_DATA: userDataDir,
       DESKTOP_DEBUGGING_PORT: "0",
       DESKTOP_ENGINE_MODULE: engineModule,
       [OBSERVER_VARIABLE]: observerPath,
+      [TEMPORARY_VARIABLE]: temporaryFolder,
       ...(options.headless === undefined ? {} : { DESKTOP_HEADLESS: options.headless ? "1" : "0" }),
       ...options.env,
     },

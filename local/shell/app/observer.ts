@@ -1,3 +1,4 @@
+import { rmSync } from "node:fs";
 import { createConnection, type Socket } from "node:net";
 
 /** What the desktop process reports to whoever started it for a scenario. */
@@ -15,6 +16,8 @@ export type Gesture =
   | { gesture: "answerMessageBoxes"; button: number };
 
 export const OBSERVER_VARIABLE = "DESKTOP_OBSERVER";
+/** Belongs to whoever started this process, and is removed here when they cannot do it. */
+export const TEMPORARY_VARIABLE = "DESKTOP_TEMPORARY";
 
 class Observer {
   private readonly socket: Socket | undefined;
@@ -54,7 +57,11 @@ class Observer {
 
   /** Whoever watches is gone, perhaps by a crash: nobody else would end this process. */
   onLost(listener: () => void): void {
-    this.socket?.on("close", listener);
+    this.socket?.on("close", () => {
+      const folder = process.env[TEMPORARY_VARIABLE];
+      if (folder) process.on("exit", () => rmSync(folder, { recursive: true, force: true }));
+      listener();
+    });
   }
 
   /** Waits until everything reported has left this process. */
