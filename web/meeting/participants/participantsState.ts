@@ -1,0 +1,168 @@
+import { provideSignOutCleaner } from "../../session/signOutCleaners";
+import { type Atom, atom, sharedStore } from "../../stores/sharedStore";
+
+export const ParticipantType = {
+  PUBLISHER: "publisher",
+  VIEWER: "viewer",
+  AWAITING: "awaiting",
+  ALL: "all",
+} as const;
+export type ParticipantType = (typeof ParticipantType)[keyof typeof ParticipantType];
+export type ParticipantKind = Exclude<ParticipantType, "all">;
+
+/** A presenter or viewer. Only a permission that is true counts as granted. */
+export interface ParticipantRecord {
+  id: string;
+  name?: string;
+  email?: string | null;
+  type?: "publisher";
+  permissionRole?: string | null;
+  canPresent?: boolean | null;
+  canPinStream?: boolean | null;
+  canDraw?: boolean | null;
+  isGuest?: boolean;
+  region?: string | null;
+  servers?: { region?: string }[];
+  operatingSystem?: string | null;
+  deviceType?: string | null;
+  streamType?: string | null;
+  /** In the host meeting; only of people who just joined. */
+  platformUserId?: string | null;
+  expiresAt?: number;
+}
+
+export type ParticipantMap = ReadonlyMap<string, ParticipantRecord>;
+
+export interface ParticipantTotals extends Record<ParticipantKind, number> {
+  /** How many viewers matched the last search. */
+  searchViewer: { search: string; count: number };
+}
+export type ParticipantOffsets = Record<ParticipantKind, number>;
+
+const NO_TOTALS: ParticipantTotals = {
+  publisher: 0,
+  viewer: 0,
+  awaiting: 0,
+  searchViewer: { search: "", count: 0 },
+};
+const NO_OFFSETS: ParticipantOffsets = { publisher: 0, viewer: 0, awaiting: 0 };
+
+export const publishersAtom = atom<ParticipantMap>(new Map());
+export const viewersAtom = atom<ParticipantMap>(new Map());
+export const participantTotalsAtom = atom(NO_TOTALS);
+export const participantOffsetsAtom = atom(NO_OFFSETS);
+export const hasMoreViewersAtom = atom(true);
+export const participantSearchAtom = atom("");
+/** While it is open, the list is read again after changes that the service only counts. */
+export const participantsPanelOpenAtom = atom(false);
+
+export const viewerTotalAtom = atom((get) => get(participantTotalsAtom).viewer);
+export const awaitingTotalAtom = atom((get) => get(participantTotalsAtom).awaiting);
+
+const comparable = (text: string) => text.toLowerCase().trim();
+const matches = ({ name }: ParticipantRecord, search: string) =>
+  Boolean(name) && comparable(name ?? "").includes(comparable(search));
+
+/** One atom a search text, so that a component that renders again reads the same one. */
+function bySearch(read: (search: string) => Atom<ParticipantRecord[]>) {
+  const known = new Map<string, Atom<ParticipantRecord[]>>();
+  return (search: string) => {
+    const found = known.get(search) ?? read(search);
+    known.set(search, found);
+    return found;
+  };
+}
+
+export const filteredViewersAtom = bySearch((search) =>
+  atom((get) => [...get(viewersAtom).values()].filter((viewer) => matches(viewer, search))),
+);
+
+/** A presenter without a media server has nothing to show yet. */
+export const filteredPublishersAtom = bySearch((search) =>
+  atom((get) =>
+    [...get(publishersAtom).values()].filter(
+      (publisher) => matches(publisher, search) && publisher.servers?.some((server) => server.region),
+    ),
+  ),
+);
+
+type MapAtom = typeof publishersAtom;
+
+const asMap = (records: readonly ParticipantRecord[]) => new Map(records.map((one) => [one.id, one]));
+
+function changeTotal(kind: ParticipantKind, by: number): void {
+  sharedStore.set(participantTotalsAtom, (totals) => ({ ...totals, [kind]: totals[kind] + by }));
+}
+
+function add(list: MapAtom, kind: ParticipantKind, record: ParticipantRecord): void {
+  const held = sharedStore.get(list);
+  if (held.has(record.id)) return;
+  sharedStore.set(list, new Map(held).set(record.id, record));
+  changeTotal(kind, 1);
+}
+
+function remove(list: MapAtom, kind: ParticipantKind, id: string): void {
+  const rest = new Map(sharedStore.get(list));
+  if (!rest.delete(id)) return;
+  sharedStore.set(list, rest);
+  changeTotal(kind, -1);
+}
+
+function overwrite(list: MapAtom, records: readonly ParticipantRecord[]): void {
+  sharedStore.set(list, (held) => new Map([...held, ...asMap(records)]));
+}
+
+function patch(list: MapAtom, id: string, change: Partial<ParticipantRecord>): void {
+  const held = sharedStore.get(list);
+  const record = held.get(id);
+  if (record) sharedStore.set(list, new Map(held).set(id, { ...record, ...change }));
+}
+
+export const participantsStore = {
+  addViewer: (record: ParticipantRecord) => add(viewersAtom, "viewer", record),
+  addViewers: (records: readonly ParticipantRecord[]) => overwrite(viewersAtom, records),
+  removeViewer: (id: string) => remove(viewersAtom, "viewer", id),
+  replaceViewers: (records: readonly ParticipantRecord[]) => sharedStore.set(viewersAtom, asMap(records)),
+  clearViewers: () => sharedStore.set(viewersAtom, new Map()),
+
+  addPublisher: (record: ParticipantRecord) => add(publishersAtom, "publisher", record),
+  addPublishers: (records: readonly ParticipantRecord[]) => overwrite(publishersAtom, records),
+  removePublisher: (id: string) => remove(publishersAtom, "publisher", id),
+  replacePublishers: (records: readonly ParticipantRecord[]) =>
+    sharedStore.set(publishersAtom, asMap(records)),
+  clearPublishers: () => sharedStore.set(publishersAtom, new Map()),
+
+  /** Who presents is exactly this list; what is known of each of them stays. */
+  reconcilePublishers(records: readonly ParticipantRecord[]) {
+    const held = sharedStore.get(publishersAtom);
+    const listed = asMap(records);
+    const kept = [...held].filter(([id]) => listed.has(id));
+    sharedStore.set(publishersAtom, new Map([...kept, ...[...listed].filter(([id]) => !held.has(id))]));
+    participantsStore.updateTotal({ publisher: records.length });
+  },
+
+  updatePublisherPermissions: (id: string, change: Partial<ParticipantRecord>) =>
+    patch(publishersAtom, id, change),
+  updateViewerPermissions: (id: string, change: Partial<ParticipantRecord>) => patch(viewersAtom, id, change),
+
+  updateTotal: (change: Partial<ParticipantTotals>) =>
+    sharedStore.set(participantTotalsAtom, (totals) => ({ ...totals, ...change })),
+  increaseTotal: (kind: ParticipantKind) => changeTotal(kind, 1),
+  decreaseTotal: (kind: ParticipantKind) => changeTotal(kind, -1),
+  setOffset: (offsets: ParticipantOffsets) => sharedStore.set(participantOffsetsAtom, offsets),
+  updateOffset: (change: Partial<ParticipantOffsets>) =>
+    sharedStore.set(participantOffsetsAtom, (offsets) => ({ ...offsets, ...change })),
+  setHasMoreViewers: (hasMore: boolean) => sharedStore.set(hasMoreViewersAtom, hasMore),
+
+  clearParticipants() {
+    participantsStore.clearPublishers();
+    participantsStore.clearViewers();
+    sharedStore.set(participantTotalsAtom, NO_TOTALS);
+    participantsStore.setOffset(NO_OFFSETS);
+    participantsStore.setHasMoreViewers(true);
+  },
+} as const;
+
+provideSignOutCleaner("participants", participantsStore.clearParticipants);
+
+export const useParticipantsStore = () => participantsStore;

@@ -1,0 +1,11 @@
+import type { ViewerEntry } from "../../realtime/events/streams";
+import { atom } from "../../stores/sharedStore";
+
+export interface StreamViewerCount {
+  active: number;
+  total: number;
+  viewers?: ViewerEntry[];
+}
+
+/** By room. Only admins and presenters are told. */
+export const streamViewerCountsAtom = atom<Record<string, StreamViewerCount>>({});

@@ -1,0 +1,117 @@
+import { atom, sharedStore } from "./sharedStore";
+import type { StreamRecord } from "./streamRecord";
+
+/*
+ * What a meeting's page knows of its room. It lies below the features because players,
+ * presenter panels and 3D scenes read and write it too.
+ */
+
+export type MeetingRole = "viewer" | "admin";
+
+export interface MeetingPermissions {
+  canPinStream: boolean;
+  canDraw: boolean;
+  canPresent: boolean;
+}
+
+export const NO_MEETING_PERMISSIONS: MeetingPermissions = {
+  canPinStream: false,
+  canDraw: false,
+  canPresent: false,
+};
+
+export const meetingRoleAtom = atom<MeetingRole>("viewer");
+export const meetingPermissionsAtom = atom<MeetingPermissions>(NO_MEETING_PERMISSIONS);
+
+/** The room on the main stage. */
+export const activeRoomIdAtom = atom<string | null>(null);
+
+export interface PinnedRoom {
+  roomId: string;
+  /** "auto" when nobody chose it. */
+  pinnedBy?: string | null;
+}
+
+export const pinnedRoomAtom = atom<PinnedRoom | null>(null);
+export const pinnedRoomIdAtom = atom((get) => get(pinnedRoomAtom)?.roomId ?? null);
+/** The pin is being followed. */
+export const pinModeAtom = atom(false);
+/** A pin was asked for and not answered yet. */
+export const isPinningAtom = atom(false);
+
+export const availableStreamsAtom = atom<StreamRecord[]>([]);
+/** The latest picture of each room, as a JPEG data address. */
+export const roomThumbnailsAtom = atom<Record<string, string>>({});
+
+/** What the viewer receives of one presentation, and how the screen shows it. */
+export interface ReceivedMediaDescription {
+  received: { video?: Record<string, unknown>; audio?: Record<string, unknown> };
+  screenHdr: boolean;
+  toneMap: "webgl" | "unmapped" | "none" | "compositor";
+}
+
+export interface ViewerStats {
+  width?: number;
+  height?: number;
+  bitrateKbps: number;
+  fps: number;
+  rttMs: number;
+  lossPct: number;
+}
+
+export type StageState = "loading" | "stalled" | "seeking" | "playing" | "blocked";
+
+export const receivedMediaAtom = atom<{ roomId: string; media: ReceivedMediaDescription } | null>(null);
+export const viewerStatsAtom = atom<{
+  roomId: string;
+  stats: ViewerStats;
+  issues: ("rtt" | "loss")[];
+} | null>(null);
+export const stageStateAtom = atom<{ roomId: string; state: StageState } | null>(null);
+/** The stage converts HDR pictures itself. */
+export const toneMapActiveAtom = atom(false);
+
+/** The meeting's live rooms; null until the first list has come. */
+export const liveRoomIdsAtom = atom<string[] | null>(null);
+export const ownPresentingRoomIdAtom = atom<string | null>(null);
+export const ownStreamLiveAtom = atom((get) => get(ownPresentingRoomIdAtom) !== null);
+
+/** The participant's own screen, buffered and published from a browser. */
+export const ownBufferedScreenshareRoomIdAtom = atom<string | null>(null);
+export const ownBufferedScreenshareActiveAtom = atom((get) => get(ownBufferedScreenshareRoomIdAtom) !== null);
+export const ownBufferedScreenshareDrmAtom = atom(false);
+
+/** Why the stage shows a notice in place of a room's picture. */
+export interface WatchBlock {
+  roomId: string;
+  reason: "guest_access" | "forensic_guest" | "drm_check_failed" | "hardware_drm_unsupported";
+  /** In place of the notice's usual text. */
+  message?: string;
+}
+
+export const watchBlockAtom = atom<WatchBlock | null>(null);
+/** Grows with each "Try again": whoever watches the active room forgets its waiting times and asks anew. */
+export const watchRetryNonceAtom = atom(0);
+
+/** From 0 to 1. */
+export const volumeAtom = atom(0);
+export const mutedAtom = atom(true);
+
+const newVersion = () => Math.random().toString(36).slice(2, 8).padEnd(6, "0");
+
+/** Another value whenever the set of viewing clients has changed: the clients themselves are no state. */
+export const clientsVersionAtom = atom(newVersion());
+
+const CLIENTS_VERSION_DELAY_MS = 100;
+let renewal: ReturnType<typeof setTimeout> | undefined;
+
+/** One renewal follows a burst of calls. */
+export function updateClientsVersion(): void {
+  clearTimeout(renewal);
+  renewal = setTimeout(() => sharedStore.set(clientsVersionAtom, newVersion()), CLIENTS_VERSION_DELAY_MS);
+}
+
+export function resetClientsVersion(): void {
+  clearTimeout(renewal);
+  sharedStore.set(clientsVersionAtom, newVersion());
+}
