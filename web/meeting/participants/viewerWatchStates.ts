@@ -1,0 +1,38 @@
+import type { ViewerEntry } from "../../realtime/events/streams";
+import type { StreamViewerCount } from "../state/streamViewerCounts";
+import type { ParticipantMap, ParticipantRecord } from "./participantsState";
+
+export type ParticipantWatchEntry = ViewerEntry;
+
+const STATES = ["playing", "loading", "stalled", "blocked"];
+
+/** The lower, the better it goes for the viewer. */
+const rank = ({ state, issues }: ParticipantWatchEntry) =>
+  2 * STATES.indexOf(state) + (issues?.length ? 1 : 0);
+
+function isBetter(entry: ParticipantWatchEntry, held: ParticipantWatchEntry): boolean {
+  if (rank(entry) !== rank(held)) return rank(entry) < rank(held);
+  if (Boolean(entry.media) !== Boolean(held.media)) return Boolean(entry.media);
+  return Boolean(entry.stats) && !held.stats;
+}
+
+/** Who watches several rooms counts by the one where it goes best. */
+export function bestWatchEntries(rooms: readonly StreamViewerCount[]): Map<string, ParticipantWatchEntry> {
+  const best = new Map<string, ParticipantWatchEntry>();
+  for (const entry of rooms.flatMap(({ viewers }) => viewers ?? [])) {
+    const held = best.get(entry.userId);
+    if (!held || isBetter(entry, held)) best.set(entry.userId, entry);
+  }
+  return best;
+}
+
+export function notPlaying(
+  watching: ReadonlyMap<string, ParticipantWatchEntry>,
+  viewers: ParticipantMap,
+): [ParticipantRecord, ParticipantWatchEntry][] {
+  return [...watching].flatMap(([userId, entry]): [ParticipantRecord, ParticipantWatchEntry][] => {
+    if (entry.state === "playing") return [];
+    const record = viewers.get(userId) ?? { ...entry.participant, id: userId };
+    return record.name ? [[record, entry]] : [];
+  });
+}
