@@ -4,7 +4,15 @@ import { scenario } from "./support/scenario";
 import type { Stage } from "./support/stage";
 
 const MAX_REPORT_BYTES = 16_384;
-const SECRETS = ["ann.lee@example.com", "SecretProject", "hunter2 and more", "t0k3n-in-text", "n3st3d-t0k3n"];
+const SIGN_IN_CODE = "c0de-in-address";
+const SECRETS = [
+  SIGN_IN_CODE,
+  "ann.lee@example.com",
+  "SecretProject",
+  "hunter2 and more",
+  "t0k3n-in-text",
+  "n3st3d-t0k3n",
+];
 
 /** What a desktop process writes into its log while it connects. */
 const LOG_LINES = Array.from({ length: 200 }, (_, index) =>
@@ -25,7 +33,7 @@ export default scenario("failed-connection", async (stage) => {
   const token = gateway.signToken();
   const person = await stage.person();
   const page = await person.newPage();
-  await page.goto("/scenarios/failed-connection/index.html");
+  await page.goto(`/scenarios/failed-connection/index.html?code=${SIGN_IN_CODE}`);
 
   const publish = async (withoutMedia: boolean) => {
     await stage.control.forgetTelemetry();

@@ -7,6 +7,8 @@ import { build } from "vite";
 export const projectRoot = join(import.meta.dirname, "..");
 const buildsFolder = join(projectRoot, "build/pages");
 const KEPT_BUILDS = 6;
+// Analytics goes through the server that serves the page: the local service shows what would be reported.
+process.env.VITE_ANALYTICS_TOKEN ??= "local";
 /** A story that runs beside others may still be served from a build that is not among the latest. */
 const IN_USE_MS = 20 * 60_000;
 

@@ -1,5 +1,7 @@
 import type { Mixpanel } from "mixpanel-browser";
 import { bootLoader } from "../platform/bootLoader";
+import { redactAddress } from "../platform/redactAddress";
+import type { EventProperties } from "./scrubEventProperties";
 
 export type MixpanelClient = Pick<
   Mixpanel,
@@ -7,6 +9,18 @@ export type MixpanelClient = Pick<
 > & { people: Pick<Mixpanel["people"], "set" | "set_once"> };
 
 export type StartMixpanel = (token: string, onLoaded: (client: MixpanelClient) => void) => Promise<void>;
+
+/** The client adds the page's address to every event, and addresses can sign somebody in. */
+const ADDRESS_PROPERTIES = ["$current_url", "$referrer", "current_url_path", "current_url_search"];
+
+function redactAddresses(name: string, properties: EventProperties): [string, EventProperties] {
+  const redacted = { ...properties };
+  for (const key of ADDRESS_PROPERTIES) {
+    const address = redacted[key];
+    if (typeof address === "string") redacted[key] = redactAddress(address);
+  }
+  return [name, redacted];
+}
 
 /**
  * Waits for the first view, which needs the line and the processor more. It takes the core build: the
@@ -18,8 +32,11 @@ export const startMixpanel: StartMixpanel = async (token, onLoaded) => {
   mixpanel.init(token, {
     api_host: "/mp",
     debug: false,
+    hooks: { on_track: redactAddresses },
     loaded: onLoaded,
     persistence: "localStorage",
+    // Kept and sent outside of events, past the hook.
+    save_referrer: false,
     track_pageview: false,
   });
 };

@@ -29,7 +29,7 @@ export function classifyFailureStage(input: FailureStageInput): FailureStage {
   if (iceState === "connected" || iceState === "completed") {
     if (dtlsState === "failed" || pcState === "failed") return { stage: "dtls", reason: "dtls_failed" };
     if (dtlsState !== "connected") return { stage: "dtls", reason: "dtls_timeout" };
-    if (pcState !== "connected") return { stage: "dtls", reason: `pc_${pcState}` };
+    if (pcState !== "connected") return { stage: "dtls", reason: `pc_${pcState ?? "unknown"}` };
     return { stage: "media", reason: input.mediaFlowing ? "media_stalled" : "no_media" };
   }
   if (input.localCandidates === 0) {
