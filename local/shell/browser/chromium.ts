@@ -32,10 +32,21 @@ const STEADY_SWITCHES = [
   "--disable-quic",
   "--password-store=basic",
   "--hide-crash-restore-bubble",
-  // An application's page plays sound and takes captures that the application allows.
   "--autoplay-policy=no-user-gesture-required",
-  "--use-fake-ui-for-media-stream",
 ];
+
+/** The browser captures the first source with this in its title; the whole screen always has it. */
+export const CHOSEN_TITLE = "Entire screen";
+
+/** Without a screen there is nothing to capture but the browser's own test picture. */
+const HEADLESS_SWITCHES = [
+  "--headless=new",
+  "--use-fake-ui-for-media-stream",
+  "--use-fake-device-for-media-stream",
+];
+
+/** An application's page may use what a browser would ask its person for. */
+const GRANTED_PERMISSIONS = ["camera", "microphone", "notifications", "clipboard-read", "clipboard-write"];
 
 /** One running Chromium with one window, driven over a pipe; it ends by itself when this process does. */
 export class Chromium {
@@ -52,8 +63,7 @@ export class Chromium {
       [
         ...STEADY_SWITCHES,
         `--user-data-dir=${profileDir}`,
-        // Without a screen there is nothing to capture but the browser's own test picture.
-        ...(headless ? ["--headless=new", "--use-fake-device-for-media-stream"] : []),
+        ...(headless ? HEADLESS_SWITCHES : [`--auto-select-desktop-capture-source=${CHOSEN_TITLE}`]),
         ...(debuggingPort === undefined ? [] : [`--remote-debugging-port=${debuggingPort}`]),
         // Chromium refuses its sandbox to root.
         ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
@@ -73,6 +83,10 @@ export class Chromium {
     (errors as Readable).resume();
 
     const { browser } = this.pipe;
+    for (const name of GRANTED_PERMISSIONS) {
+      const permission = { name, ...(name === "clipboard-write" && { allowWithoutSanitization: true }) };
+      browser.send("Browser.setPermission", { permission, setting: "granted" }).catch(() => {});
+    }
     this.userAgent = browser.send("Browser.getVersion").then(({ userAgent }) => userAgent);
     this.firstPage = this.findFirstPage();
     // A browser that goes down early is reported by `exited`.

@@ -1,6 +1,7 @@
 import type { Cookie, CookiesGetFilter, Streams } from "electron";
 import { browser } from "../browser/browser";
 import { shellUserAgent } from "../window/shellUserAgent";
+import { type DisplayGrant, grantDisplay } from "./displayChoice";
 
 interface DisplayRequest {
   frame: { url: string };
@@ -47,7 +48,7 @@ export const defaultSession = {
 export const session = { defaultSession };
 
 /** What a page's request to capture a display is granted; null refuses it. */
-export function askForDisplay(url: string, audio: boolean): Promise<{ audio: boolean } | null> {
+export function askForDisplay(url: string, audio: boolean): Promise<DisplayGrant | null> {
   return new Promise((resolve) => {
     if (!displayHandler) {
       resolve(null);
@@ -60,6 +61,6 @@ export function askForDisplay(url: string, audio: boolean): Promise<{ audio: boo
       audioRequested: audio,
       userGesture: true,
     };
-    displayHandler(request, (streams) => resolve(streams?.video ? { audio: Boolean(streams.audio) } : null));
+    displayHandler(request, (streams) => resolve(grantDisplay(streams ?? {})));
   });
 }

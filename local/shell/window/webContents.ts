@@ -6,6 +6,7 @@ import { createEvent } from "../app/preventable";
 import { browser } from "../browser/browser";
 import type { PageTarget } from "../browser/chromium";
 import type { DevToolsSession } from "../browser/devToolsPipe";
+import { displayCaptureSettled } from "../system/displayChoice";
 import { answerInvoke, raiseNotice } from "../system/ipcMain";
 import { askForDisplay, defaultSession } from "../system/session";
 import { decodeClone, encodeClone } from "../wire/cloneCodec";
@@ -221,6 +222,9 @@ export class WebContents extends EventEmitter {
         return;
       case "displayMedia":
         void this.answer(message.id, () => askForDisplay(this.url, message.audio));
+        return;
+      case "displayCaptureSettled":
+        displayCaptureSettled();
         return;
       case "newWindow":
         this.windowOpenHandler?.({ url: message.url });

@@ -4,6 +4,7 @@ export type PageMessage =
   | { type: "send"; route: string; values: unknown[] }
   | { type: "displayMedia"; id: string; audio: boolean }
   | { type: "bytesRead"; ids: string[] }
+  | { type: "displayCaptureSettled" }
   | { type: "newWindow"; url: string }
   | { type: "key"; input: KeyInput }
   | { type: "fullScreen"; active: boolean }

@@ -1,0 +1,51 @@
+import { spawnSync } from "node:child_process";
+import type { Streams } from "electron";
+import { browser } from "../browser/browser";
+import { CHOSEN_TITLE } from "../browser/chromium";
+
+/** What the page asks the browser for, so that the browser takes the source that the application chose. */
+export interface DisplayGrant {
+  audio: boolean;
+  surface?: "monitor" | "window";
+}
+
+/** A page that is left meanwhile never says that its capture has begun. */
+const RESTORE_WITHIN_MS = 5_000;
+
+let restoreTitle = (): void => {};
+
+function run(program: string, args: string[]): string {
+  return spawnSync(program, args, { encoding: "utf8", timeout: 2_000 }).stdout ?? "";
+}
+
+function setTitle(windowId: string, title: string): void {
+  run("xprop", ["-id", windowId, "-f", "WM_NAME", "8u", "-set", "WM_NAME", title]);
+}
+
+/** A chosen window carries the awaited title until its capture has begun. */
+function markWindow(windowId: string): void {
+  restoreTitle();
+  const title = run("xdotool", ["getwindowname", windowId]).trimEnd();
+  setTitle(windowId, CHOSEN_TITLE);
+  const limit = setTimeout(() => restoreTitle(), RESTORE_WITHIN_MS);
+  restoreTitle = () => {
+    clearTimeout(limit);
+    restoreTitle = () => {};
+    setTitle(windowId, title);
+  };
+}
+
+export function grantDisplay({ video, audio }: Streams): DisplayGrant | null {
+  if (!video) return null;
+  const grant = { audio: Boolean(audio) };
+  // Without a display the browser sends its test picture, whatever is chosen.
+  if (browser.headless || !("id" in video)) return grant;
+  const [kind, windowId = ""] = video.id.split(":");
+  if (kind !== "window") return { ...grant, surface: "monitor" };
+  markWindow(windowId);
+  return { ...grant, surface: "window" };
+}
+
+export function displayCaptureSettled(): void {
+  restoreTitle();
+}
