@@ -2,7 +2,7 @@ import { MixpanelEvent } from "./events";
 import { isMediaEvent } from "./mediaEventGuard";
 
 export const EVENT_CAP_PER_MINUTE = 60;
-export const EVENT_CAP_WINDOW_MS = 60_000;
+const EVENT_CAP_WINDOW_MS = 60_000;
 
 /** Keeps a runaway caller from flooding analytics with one event; each burst of dropped events is reported once. */
 export class EventCap {

@@ -1,9 +1,9 @@
 import { MixpanelEvent } from "./events";
 import type { EventProperties } from "./scrubEventProperties";
 
-export const MEDIA_DEDUPE_MS = 2_000;
-export const MEDIA_CAP_PER_MINUTE = 30;
-export const MEDIA_OPEN_KEYS_MAX = 500;
+const MEDIA_DEDUPE_MS = 2_000;
+const MEDIA_CAP_PER_MINUTE = 30;
+const MEDIA_OPEN_KEYS_MAX = 500;
 const MEDIA_CAP_WINDOW_MS = 60_000;
 const LAST_EVENT_PRUNE_THRESHOLD = 200;
 
@@ -15,7 +15,7 @@ const {
   MeetingRoomDAMPlaybackSummary,
 } = MixpanelEvent;
 
-export const MEDIA_EVENTS: ReadonlySet<MixpanelEvent> = new Set([
+const MEDIA_EVENTS: ReadonlySet<MixpanelEvent> = new Set([
   DesktopStartPublishing,
   DesktopStopPublishing,
   MeetingRoomStartWatchingStream,

@@ -17,7 +17,7 @@ import {
 } from "./statsReport";
 
 /** The encoder needs about two seconds for its first figures and fifteen to settle. */
-export const STATS_READ_DELAYS_MS = [2_000, 15_000] as const;
+const STATS_READ_DELAYS_MS = [2_000, 15_000] as const;
 
 export type OutboundStatsProps = VideoCodecProps &
   AudioCodecProps & {

@@ -12,7 +12,7 @@ import {
   widestVideoOutbound,
 } from "./statsReport";
 
-export const PUBLISHER_STATS_INTERVAL_MS = 30_000;
+const PUBLISHER_STATS_INTERVAL_MS = 30_000;
 const MIN_RATE_INTERVAL_S = 1;
 const ASSUMED_FPS = 30;
 const ASSUMED_BITRATE = 2_000_000;

@@ -11,7 +11,7 @@ const BARE_VALUE = String.raw`[^\s",;}&]*[^\s",;}&\\]`;
 const SECRET_KEY = String.raw`token|passw(?:or)?d|secret|credential|authorization|api[_-]?key|\b(?:pin|username|ice-pwd|ice-ufrag)`;
 
 /** Applied in this order, each to the whole text; all of them take time that grows with its length only. */
-export const REDACTION_RULES: readonly (readonly [pattern: RegExp, replacement: string])[] = [
+const REDACTION_RULES: readonly (readonly [pattern: RegExp, replacement: string])[] = [
   [/eyJ(?:(?!eyJ)[\w-])+\.[\w-]+\.[\w-]*/g, "[jwt]"],
   [
     new RegExp(String.raw`\b((?:proxy-)?authorization${SEPARATOR}(?:${QUOTE})?)[\w-]+\s+${BARE_VALUE}`, "gi"),

@@ -8,7 +8,7 @@ import { mixpanelService } from "../service";
 import { utf8Length } from "./logText";
 
 const TELEMETRY_REPORT_PATH = "/telemetry/webrtc-report";
-export const TELEMETRY_REPORT_MAX_BYTES = 16_384;
+const TELEMETRY_REPORT_MAX_BYTES = 16_384;
 
 const TELEMETRY_KIND_EVENTS = {
   publish_failed: MixpanelEvent.WebRTCPublishFailed,
