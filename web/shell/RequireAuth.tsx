@@ -1,10 +1,9 @@
 import { useEffect, useState } from "react";
 import { Navigate, Outlet, useLocation } from "react-router";
-import { MixpanelEvent } from "../analytics/events";
-import { mixpanelService } from "../analytics/service";
 import { detectPlatform, Platform } from "../platform/platform";
 import { loginPathFor } from "../platform/routePaths";
 import { identifyVisitor } from "../session/identifyVisitor";
+import { trackMeetingRoomLogin } from "../session/trackMeetingRoomLogin";
 import { guestUserAtom, userAtom } from "../stores/identityState";
 import { useAtomValue } from "../stores/sharedStore";
 import { LoadingView } from "../ui/LoadingView";
@@ -13,14 +12,6 @@ import {
   betaAgreementAcceptedAtom,
   useBetaAgreementMigration,
 } from "./agreement/useBetaAgreement";
-
-const MEETING_ROOM_PLATFORMS: readonly Platform[] = [Platform.ZOOM, Platform.TEAMS, Platform.WEB];
-
-function trackReturn(platform: Platform): void {
-  if (!MEETING_ROOM_PLATFORMS.includes(platform)) return;
-  mixpanelService.track(MixpanelEvent.MeetingRoomLoginSuccess, { platform, loginType: "oauth" });
-  mixpanelService.setUserPropertiesOnce({ hasUsedMeetingRoom: true });
-}
 
 /** Lets signed-in people and guests through; everybody else signs in first and then comes back here. */
 export function RequireAuth() {
@@ -41,7 +32,7 @@ export function RequireAuth() {
     const asking = new AbortController();
     void identifyVisitor(asking.signal).then((visitor) => {
       if (asking.signal.aborted) return;
-      if (visitor === "user") trackReturn(detectPlatform());
+      if (visitor === "user") trackMeetingRoomLogin(detectPlatform());
       setAccess(visitor ? "granted" : "refused");
     });
     return () => asking.abort();

@@ -1,3 +1,4 @@
+import { DRM_POPUP_SESSION_KEY } from "../platform/drmPopup";
 import { normalizeStoredFileBufferMode } from "../policy/bufferModes";
 import { localFileBufferModeAtom } from "../policy/bufferState";
 import { drmChoiceAtom, forensicChoiceAtom } from "../policy/securityState";
@@ -7,8 +8,6 @@ import {
   LAST_WORKSPACE_KEY,
   storedWorkspaceSlugAtom,
 } from "../stores/workspaceState";
-
-export const DRM_POPUP_SESSION_KEY = "isDrmPopup";
 
 const CONSUMED = ["workspaceSlug", "bufferMode", "source", "drm"] as const;
 

@@ -1,0 +1,93 @@
+import { useEffect } from "react";
+import { lockedHeightPx } from "./landscapeLock";
+
+const STYLE_ID = "android-landscape-lock";
+const SCROLLABLE = ".overflow-y-auto, .fixed";
+
+type Styles = Record<string, string>;
+
+const elements = () => {
+  const root = document.getElementById("root");
+  return { page: document.documentElement, body: document.body, ...(root && { root }) };
+};
+
+function setStyles(element: HTMLElement, styles: Styles): void {
+  for (const [name, value] of Object.entries(styles)) element.style.setProperty(name, value);
+}
+
+function clearStyles(): void {
+  for (const element of Object.values(elements())) element.removeAttribute("style");
+}
+
+/** Otherwise the browser's bars slide over the room's controls with each touch. */
+function keepStill(event: TouchEvent): void {
+  const isInScrollable = event.target instanceof Element && event.target.closest(SCROLLABLE);
+  if (!isInScrollable && event.cancelable) event.preventDefault();
+}
+
+function unlock(): void {
+  document.getElementById(STYLE_ID)?.remove();
+  document.removeEventListener("touchmove", keepStill);
+}
+
+function lock(heightPx: number): void {
+  const height = `${heightPx}px`;
+  const { page, body, root } = elements();
+  const fixed = { height, "min-height": height, "max-height": height, overflow: "hidden" };
+  const still = { ...fixed, "overscroll-behavior": "none", "touch-action": "none" };
+  const dark = { "background-color": "var(--color-stage)" };
+  setStyles(page, { "--app-height": height, ...still, ...dark });
+  setStyles(body, { ...still, ...dark, position: "fixed", top: "0", left: "0", margin: "0", padding: "0" });
+  if (root) setStyles(root, { height, overflow: "hidden", width: "100%", position: "relative" });
+  if (!document.getElementById(STYLE_ID)) {
+    const style = document.createElement("style");
+    style.id = STYLE_ID;
+    style.textContent = ".h-full { min-height: 0 !important; }";
+    document.head.append(style);
+  }
+  // Adding the same listener again changes nothing.
+  document.addEventListener("touchmove", keepStill, { passive: false });
+}
+
+function release(): void {
+  unlock();
+  clearStyles();
+  const { page, ...others } = elements();
+  page.style.setProperty("--app-height", "100dvh");
+  for (const element of [page, ...Object.values(others)]) {
+    // A browser that does not know the second unit keeps the first.
+    setStyles(element, { height: "100vh", overflow: "hidden" });
+    element.style.setProperty("height", "100dvh");
+  }
+}
+
+function applyLock(): void {
+  const height = lockedHeightPx({
+    userAgent: navigator.userAgent,
+    orientationType: window.screen.orientation?.type,
+    innerWidth: window.innerWidth,
+    innerHeight: window.innerHeight,
+    screenWidth: window.screen.width,
+    screenHeight: window.screen.height,
+    visibleHeight: window.visualViewport?.height,
+  });
+  if (height === null) release();
+  else lock(height);
+}
+
+/** Holds the meeting's page to the part of an Android phone's screen that can be seen. */
+export function useAndroidLandscapeLock(): void {
+  useEffect(() => {
+    const end = new AbortController();
+    const { signal } = end;
+    window.screen.orientation?.addEventListener("change", applyLock, { signal });
+    window.addEventListener("resize", applyLock, { signal });
+    window.visualViewport?.addEventListener("resize", applyLock, { signal });
+    applyLock();
+    return () => {
+      end.abort();
+      unlock();
+      clearStyles();
+    };
+  }, []);
+}

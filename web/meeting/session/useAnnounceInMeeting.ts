@@ -1,0 +1,26 @@
+import { useEffect } from "react";
+import { detectPlatform } from "../../platform/platform";
+import { useCurrentWorkspace } from "../../session/useCurrentWorkspace";
+import { hostMeetingUserAtom } from "../../stores/hostMeetingUser";
+import { currentIdentityAtom } from "../../stores/identityState";
+import { useAtomValue } from "../../stores/sharedStore";
+import { hostMeetingIdentity } from "./meetingSocketQuery";
+import { useParticipantsMessages } from "./useParticipantsMessages";
+
+/** Tells the service what changed since the handshake, which happens once; after a reconnection it forgot. */
+export function useAnnounceInMeeting(meetingId: string | undefined): void {
+  const identity = useAtomValue(currentIdentityAtom);
+  const hostUser = useAtomValue(hostMeetingUserAtom);
+  const isUser = identity !== null && !identity.isGuest;
+  const { resolvedSlug } = useCurrentWorkspace(isUser);
+  const { isConnected, sendMessage } = useParticipantsMessages(meetingId);
+  const workspaceSlug = isUser ? resolvedSlug : null;
+  const platformUserId = hostMeetingIdentity(identity, hostUser, detectPlatform()).id;
+
+  useEffect(() => {
+    if (isConnected && workspaceSlug) sendMessage("set-workspace", { workspaceSlug });
+  }, [isConnected, workspaceSlug, sendMessage]);
+  useEffect(() => {
+    if (isConnected && platformUserId) sendMessage("update-platform-user-id", { platformUserId });
+  }, [isConnected, platformUserId, sendMessage]);
+}

@@ -1,0 +1,37 @@
+import { useCallback } from "react";
+import { useNavigate } from "react-router";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { authApi } from "../../api/authApi";
+import { setSessionBearer } from "../../api/client";
+import { meetingApi } from "../../api/meetingApi";
+import { resetPlaybackAuth } from "../../api/playbackAuth";
+import { detectPlatform } from "../../platform/platform";
+import { buildLoginRedirectUrl } from "../../platform/routePaths";
+import { disconnectWebSocket } from "../../realtime/socket";
+import { authActions } from "../../session/useAuthActions";
+import { participantsStore } from "../participants/participantsState";
+import { meetingRoomStreams } from "../state/meetingRoomStreams";
+
+/** Ends the guest's visit and asks for an account, with the way back to this meeting. */
+export function useGuestSignIn() {
+  const navigate = useNavigate();
+  return useCallback(async () => {
+    mixpanelService.track(MixpanelEvent.MeetingRoomGuestSignInClick);
+    const loginPage = buildLoginRedirectUrl(detectPlatform(), window.location);
+    // The bearer is all that says which guest leaves: it goes once the service has been told.
+    await meetingApi.disconnect().catch((error: unknown) => {
+      console.warn("[guest] video room disconnect failed", error);
+    });
+    await authApi.clearGuestSession().catch((error: unknown) => {
+      console.warn("[guest] failed to clear guest session", error);
+    });
+    setSessionBearer(null);
+    resetPlaybackAuth();
+    authActions.clearGuest();
+    disconnectWebSocket();
+    meetingRoomStreams.clearMeetingRoomStreams();
+    participantsStore.clearParticipants();
+    void navigate(loginPage, { replace: true });
+  }, [navigate]);
+}

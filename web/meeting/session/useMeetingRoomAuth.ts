@@ -1,0 +1,54 @@
+import { useLayoutEffect, useState } from "react";
+import { useNavigate } from "react-router";
+import { authApi } from "../../api/authApi";
+import { detectPlatform } from "../../platform/platform";
+import { buildLoginRedirectUrl } from "../../platform/routePaths";
+import { identifyVisitor } from "../../session/identifyVisitor";
+import { trackMeetingRoomLogin } from "../../session/trackMeetingRoomLogin";
+import { currentIdentityAtom } from "../../stores/identityState";
+import { sharedStore } from "../../stores/sharedStore";
+
+/** The one-time code that another surface put into the address, which then no longer holds it. */
+function takeAuthCode(): string | null {
+  const { pathname, search, hash } = window.location;
+  const params = new URLSearchParams(hash.replace(/^#/, ""));
+  const code = params.get("authCode");
+  if (code === null) return null;
+  params.delete("authCode");
+  // The router keeps its place in the entry's state.
+  window.history.replaceState(
+    window.history.state,
+    "",
+    pathname + search + (params.size > 0 ? `#${params}` : ""),
+  );
+  return code;
+}
+
+/** Signs the arriving participant in: by a code in the address, their session, or the tab's guest. */
+export function useMeetingRoomAuth(): { isLoading: boolean } {
+  const [isLoading, setIsLoading] = useState(true);
+  const navigate = useNavigate();
+
+  // Before the first paint, and once: later changes of who is signed in have their own ways.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs on arrival only
+  useLayoutEffect(() => {
+    const arrival = new AbortController();
+    const identify = async () => {
+      if (sharedStore.get(currentIdentityAtom)) return true;
+      const code = takeAuthCode();
+      // A code that fails may have been used by the tab before this one; the session decides.
+      if (code) await authApi.exchangeAuthCode(code).catch(() => undefined);
+      const visitor = await identifyVisitor(arrival.signal);
+      if (visitor === "user") trackMeetingRoomLogin(detectPlatform());
+      return visitor !== null;
+    };
+    void identify().then((isKnown) => {
+      if (arrival.signal.aborted) return;
+      if (isKnown) setIsLoading(false);
+      else void navigate(buildLoginRedirectUrl(detectPlatform(), window.location), { replace: true });
+    });
+    return () => arrival.abort();
+  }, []);
+
+  return { isLoading };
+}
