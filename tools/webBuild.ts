@@ -7,8 +7,6 @@ import { build } from "vite";
 export const projectRoot = join(import.meta.dirname, "..");
 const buildsFolder = join(projectRoot, "build/pages");
 const KEPT_BUILDS = 6;
-// Analytics goes through the server that serves the page: the local service shows what would be reported.
-process.env.VITE_ANALYTICS_TOKEN ??= "local";
 /** A story that runs beside others may still be served from a build that is not among the latest. */
 const IN_USE_MS = 20 * 60_000;
 
@@ -26,6 +24,9 @@ async function fingerprint(folders: string[], files: string[]): Promise<string> 
   for (const file of [...all, ...files.map((name) => join(projectRoot, name))]) {
     if (/\.test\.tsx?$/.test(file)) continue;
     hash.update(file).update(await readFile(file));
+  }
+  for (const [name, value] of Object.entries(process.env).sort()) {
+    if (name.startsWith("VITE_")) hash.update(`${name}=${value}`);
   }
   return hash.digest("hex").slice(0, 16);
 }
@@ -54,6 +55,8 @@ async function buildOnce(
   files: string[],
   run: (outDir: string) => Promise<unknown>,
 ): Promise<string> {
+  // Analytics goes through the server that serves the page: the local service shows what would be reported.
+  process.env.VITE_ANALYTICS_TOKEN ??= "local";
   const target = join(buildsFolder, `${kind}-${await fingerprint(folders, files)}`);
   if (existsSync(target)) {
     await utimes(target, new Date(), new Date());
