@@ -13,7 +13,6 @@ const PRESENTER = "iris@example.com";
 export default scenario("present-window", async (stage) => {
   const display = await openVirtualDisplay(stage);
   display.openPlayer("Reel 3", await makeNumberedClip(await stage.temporaryFolder(), 10));
-  display.openWindow("Letter to Ann", "tomato");
   const userDataDir = await stage.temporaryFolder();
   const open = () => stage.desktop({ userDataDir, headless: true, env: { DISPLAY: display.name } });
 
@@ -69,6 +68,15 @@ export default scenario("present-window", async (stage) => {
   await stage.control.endSeat(PRESENTER, "superseded");
   await console.hears("you started streaming from another device");
   await isSilent(stage, taken);
+
+  stage.step("the presented window is closed");
+  const letter = display.openWindow("Letter to Ann", "tomato");
+  await console.pick("Letter to Ann");
+  await console.start();
+  const closed = await liveSeat(stage);
+  letter.close();
+  await console.button("Start presenting").waitFor();
+  await isSilent(stage, closed);
 
   stage.step("the network drops and comes back");
   await console.pick("Reel 3");

@@ -156,6 +156,11 @@ export function createEngine(): Omit<
     feed.source?.rest();
     feed.source = chosen.media;
     source = chosen;
+    if (chosen.media) {
+      chosen.media.onGone = () => {
+        if (source === chosen) present(NO_SOURCE);
+      };
+    }
     changed();
     return true;
   }

@@ -8,6 +8,7 @@ const RETRY_MS = 500;
 
 /** The X display, or one window of it. */
 export class DisplaySource implements MediaSource {
+  onGone?: () => void;
   private decoder: Decoder | undefined;
   private startedFor = "";
   private startedAt = 0;
@@ -41,7 +42,10 @@ export class DisplaySource implements MediaSource {
     this.decoder?.close();
     this.decoder = undefined;
     const window = describeWindow(this.windowId);
-    if (!window) return;
+    if (!window) {
+      this.onGone?.();
+      return;
+    }
     const chosen = this.windowId === undefined ? [] : ["-window_id", String(this.windowId)];
     const input = ["-f", "x11grab", "-framerate", String(fps), ...chosen, "-i", process.env.DISPLAY ?? ""];
     this.decoder = new Decoder(input, fitSize(window, limit), []);

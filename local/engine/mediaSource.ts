@@ -8,4 +8,6 @@ export interface MediaSource {
   samples(): Int16Array | undefined;
   /** Nobody watches: gives back processes and memory until the next picture is asked for. */
   rest(): void;
+  /** Called when there is nothing left to present: its window was closed. */
+  onGone?: () => void;
 }

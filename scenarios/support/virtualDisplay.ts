@@ -6,7 +6,7 @@ export interface VirtualDisplay {
   /** The value of DISPLAY for programs that should show themselves there. */
   name: string;
   /** Up to three fit. */
-  openWindow(title: string, color: string): void;
+  openWindow(title: string, color: string): { close(): void };
   /** Plays a clip again and again, in place of one of the three. */
   openPlayer(title: string, clip: string): void;
 }
@@ -35,7 +35,8 @@ export async function openVirtualDisplay(stage: Stage): Promise<VirtualDisplay> 
     name,
     openWindow(title, color) {
       const look = ["-bg", color, "-geometry", `400x225+${nextLeft()}+0`];
-      start("xmessage", ["-title", title, ...look, title], options);
+      const window = start("xmessage", ["-title", title, ...look, title], options);
+      return { close: () => void window.kill() };
     },
     openPlayer(title, clip) {
       const place = ["-left", String(nextLeft()), "-top", "0", "-x", "400", "-y", "225"];

@@ -22,21 +22,12 @@ export interface OrphanEdges {
   reportOrphanedPublishStop: (roomId: string) => void;
 }
 
-/** Ends a publish without an owner: the engine first, which may still be sending the presenter's screen. */
-export async function endOrphan(
-  roomId: string,
-  { stopEngine, giveBackSeat, reportOrphanedPublishStop }: OrphanEdges,
-): Promise<void> {
-  reportOrphanedPublishStop(roomId);
-  try {
-    await stopEngine();
-  } catch (error) {
-    console.warn("[useStreamingConnection] Orphan cleanup: stopJanusPublishing failed:", error);
-  }
-  await giveBackSeat(roomId);
-}
-
-export async function cleanupOrphanedPublish(edges: OrphanEdges): Promise<boolean> {
+/** Runs once, when it is known who is signed in. Answers whether there was anything to end. */
+export async function cleanupOrphanedPublish({
+  stopEngine,
+  giveBackSeat,
+  reportOrphanedPublishStop,
+}: OrphanEdges): Promise<boolean> {
   const roomId = orphanedRoom({
     isPublishing: sharedStore.get(publisherRoomIdAtom) !== null,
     pendingRoom: pendingStopRecord.read(),
@@ -46,6 +37,13 @@ export async function cleanupOrphanedPublish(edges: OrphanEdges): Promise<boolea
   pendingStopRecord.write(roomId);
   storePublisherRoomId(null);
   serverUrlRecord.write(null);
-  await endOrphan(roomId, edges);
+  reportOrphanedPublishStop(roomId);
+  // The engine first: it may still be sending the presenter's screen.
+  try {
+    await stopEngine();
+  } catch (error) {
+    console.warn("[useStreamingConnection] Orphan cleanup: stopJanusPublishing failed:", error);
+  }
+  await giveBackSeat(roomId);
   return true;
 }

@@ -17,6 +17,8 @@ import type { ScreenAccessState } from "./streamingState";
 import { streamingStoreActions } from "./streamingStoreActions";
 
 const TAG = "[useDesktopShellSync]";
+/** Every failed attempt to connect again is told; only the latest word counts. */
+const CONNECTION_NOTICE = { group: "stream-connection" };
 const PERMISSION_INTERVAL_MS = 5_000;
 
 const { setStreamingStatus, setSources, setWatermark } = streamingStoreActions;
@@ -80,7 +82,7 @@ export function followShell(bridge: DesktopApi, { endLostPublish }: ShellSyncOpt
     const ownDoing = isModeSwitchInProgress() ? "mode switch" : isUserStopInProgress() && "user stop";
     if (ownDoing) return console.info(`${TAG} Suppressing the hang-up of a ${ownDoing}`);
     console.error(`${TAG} Janus connection lost:`, reason, message);
-    toast.error(`Stream disconnected: ${message}`);
+    toast.error(`Stream disconnected: ${message}`, CONNECTION_NOTICE);
     // After "disconnected" the desktop app connects again by itself.
     if (reason !== "disconnected") void end(reason);
   };
@@ -90,8 +92,10 @@ export function followShell(bridge: DesktopApi, { endLostPublish }: ShellSyncOpt
     streaming.onBlockedProcessesChanged(applyBlockedProcesses),
     streaming.onJanusConnectionLost(onConnectionLost),
     streaming.onJanusReconnected(() => {
+      // Also sent when a stop cuts the attempt short.
+      if (isUserStopInProgress()) return;
       console.info(`${TAG} Janus reconnected`);
-      toast.info("Stream reconnected successfully");
+      toast.info("Stream reconnected successfully", CONNECTION_NOTICE);
     }),
     bridge.onJanusServerUnavailable(() => {
       console.warn(`${TAG} Janus server unavailable`);

@@ -182,5 +182,3 @@ export function createStreamingActions(edges: ActionEdges) {
     giveBackSeat: connection.giveBackSeat,
   };
 }
-
-export type StreamingActions = ReturnType<typeof createStreamingActions>;

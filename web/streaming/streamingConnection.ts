@@ -231,5 +231,3 @@ export function createStreamingConnection(edges: PublisherEdges) {
     },
   };
 }
-
-export type StreamingConnection = ReturnType<typeof createStreamingConnection>;

@@ -9,7 +9,6 @@ import { ConnectionStatus, Quality } from "../stores/vocabulary";
  * Written through `streamingStoreActions`.
  */
 
-export const streamingLoadingDirectionAtom = atom((get) => get(streamingLoadingAtom).direction);
 export const isSwitchingAtom = atom((get) => {
   const { isLoading, direction } = get(streamingLoadingAtom);
   return isLoading && direction === "switching";
