@@ -1,0 +1,83 @@
+// @vitest-environment jsdom
+import { act } from "react";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { DesktopApi } from "../../../src/shared/desktopApi";
+import { streamingStatusAtom } from "../../stores/activityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { selectedSourceAtom } from "../../streaming/selectedSource";
+import { streamingStoreActions } from "../../streaming/streamingStoreActions";
+import { DialogKind, dialogRegistryAtom, dialogs } from "../../ui/dialogs";
+import { usePermissionWatch } from "./usePermissionWatch";
+import { useStartPresenting } from "./useStartPresenting";
+
+let root: Root;
+let presenting: ReturnType<typeof useStartPresenting>;
+const stopJanusPublishing = vi.fn(async () => ({ success: true }));
+const checkPermission = vi.fn<() => Promise<boolean>>();
+
+function Console() {
+  usePermissionWatch();
+  presenting = useStartPresenting();
+  return null;
+}
+
+const setPermission = (hasPermission: boolean) =>
+  act(async () =>
+    streamingStoreActions.setSources(({ screen }) => ({
+      screen: { ...screen, hasPermission, checking: false },
+    })),
+  );
+
+function takeDialog(): boolean {
+  const isOpen = sharedStore.get(dialogRegistryAtom)[DialogKind.ScreenPermission] !== null;
+  dialogs.close(DialogKind.ScreenPermission);
+  return isOpen;
+}
+
+beforeEach(async () => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  window.desktopAPI = {
+    streaming: { stopJanusPublishing },
+    screen: { checkPermission },
+  } as unknown as DesktopApi;
+  sharedStore.set(selectedSourceAtom, { type: "window", windowId: 7 });
+  root = createRoot(document.createElement("div"));
+  await act(async () => root.render(<Console />));
+});
+afterEach(() => {
+  act(() => root.unmount());
+  delete window.desktopAPI;
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  vi.clearAllMocks();
+});
+
+it("ends a presentation once for each loss of the permission", async () => {
+  act(() => sharedStore.set(streamingStatusAtom, { publishers: { janus: "publishing" } }));
+  await setPermission(false);
+  expect([stopJanusPublishing.mock.calls.length, takeDialog()]).toEqual([0, false]);
+  for (const losses of [1, 2]) {
+    await setPermission(true);
+    await setPermission(false);
+    await vi.waitFor(() => expect(stopJanusPublishing).toHaveBeenCalledTimes(losses));
+    expect(takeDialog()).toBe(true);
+    await setPermission(false);
+    expect(takeDialog()).toBe(false);
+  }
+});
+
+it("gives up a start whose check never ends, and ignores its late answer", async () => {
+  vi.useFakeTimers();
+  act(() => sharedStore.set(streamingStatusAtom, {}));
+  let answer: (isAllowed: boolean) => void = () => {};
+  checkPermission.mockReturnValue(new Promise((resolve) => (answer = resolve)));
+  act(() => void presenting.start());
+  act(() => void presenting.start());
+  expect(checkPermission).toHaveBeenCalledTimes(1);
+  expect(presenting.isStarting).toBe(true);
+  act(() => void vi.advanceTimersByTime(20_000));
+  expect(presenting.isStarting).toBe(false);
+  await act(async () => answer(false));
+  expect(takeDialog()).toBe(false);
+});
