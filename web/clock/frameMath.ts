@@ -1,0 +1,105 @@
+export const DEFAULT_FRAME_DURATION = 1 / 30;
+
+/** A time stored a hair before a frame's start still belongs to that frame. */
+const BOUNDARY_BIAS_FRAMES = 0.01;
+const SHORTEST_FRAME = 1 / 240;
+const LONGEST_FRAME = 1;
+const HALF_FRAME_SLACK_SECONDS = 0.001;
+
+/** Of the frames around `at`, in seconds, as the presenter measured them. */
+export interface FrameDurations {
+  at: number;
+  next?: number | null;
+  prev?: number | null;
+}
+
+export interface FrameTime {
+  pts: number;
+  fps?: number | null;
+}
+
+const isFrameTime = (pts: number, fps: number) =>
+  Number.isFinite(pts) && pts >= 0 && Number.isFinite(fps) && fps > 0;
+
+export const frameIndexAt = (pts: number, fps: number): number | null =>
+  isFrameTime(pts, fps) ? Math.round(pts * fps) : null;
+
+export const frameIndexFloor = (pts: number, fps: number): number | null =>
+  isFrameTime(pts, fps) ? Math.max(0, Math.floor(pts * fps + BOUNDARY_BIAS_FRAMES)) : null;
+
+export const frameCenterOfIndex = (index: number, fps: number): number => (index + 0.5) / fps;
+
+export function validFrameDuration(value: unknown): number | null {
+  return typeof value === "number" && value >= SHORTEST_FRAME && value <= LONGEST_FRAME ? value : null;
+}
+
+export function isWithinHalfFrame(
+  a: number,
+  b: number,
+  { next, prev }: Pick<FrameDurations, "next" | "prev">,
+  fallback: number | null = null,
+): boolean {
+  const duration = validFrameDuration(a >= b ? next : prev) ?? fallback;
+  return duration !== null && Math.abs(a - b) <= duration / 2 + HALF_FRAME_SLACK_SECONDS;
+}
+
+/** Null when the known durations belong to another frame, unless they are wanted anyway. */
+export function frameStepDuration(
+  durations: FrameDurations | null,
+  time: number,
+  direction: "forward" | "backward",
+  force: boolean,
+): number | null {
+  const step = validFrameDuration(direction === "forward" ? durations?.next : durations?.prev);
+  if (!durations || step === null) return null;
+  return force || isWithinHalfFrame(time, durations.at, durations, step) ? step : null;
+}
+
+export interface ReportedFrameDurations {
+  frameDurationNext?: number;
+  frameDurationPrev?: number;
+  frameDurationsAt?: number;
+}
+
+export function frameDurationsOf(snapshot: {
+  currentTime?: unknown;
+  frameDurationNext?: unknown;
+  frameDurationPrev?: unknown;
+}): ReportedFrameDurations {
+  const next = validFrameDuration(snapshot.frameDurationNext);
+  const prev = validFrameDuration(snapshot.frameDurationPrev);
+  const at = snapshot.currentTime;
+  if ((next === null && prev === null) || typeof at !== "number" || !Number.isFinite(at)) return {};
+  return {
+    ...(next !== null && { frameDurationNext: next }),
+    ...(prev !== null && { frameDurationPrev: prev }),
+    frameDurationsAt: at,
+  };
+}
+
+export function readFrameDurations(state: ReportedFrameDurations | null | undefined): FrameDurations | null {
+  if (state?.frameDurationsAt === undefined) return null;
+  return { at: state.frameDurationsAt, next: state.frameDurationNext, prev: state.frameDurationPrev };
+}
+
+/** What a pause command says of the frame to stop at. */
+export function pauseTargetOfFrame(
+  frame: FrameTime | null | undefined,
+): { pauseAtFileTime: number; fileFrame?: number } | null {
+  if (!frame || !Number.isFinite(frame.pts) || frame.pts < 0) return null;
+  const fileFrame = frame.fps ? frameIndexAt(frame.pts, frame.fps) : null;
+  return { pauseAtFileTime: frame.pts, ...(fileFrame !== null && { fileFrame }) };
+}
+
+const isDuration = (value: unknown): value is number =>
+  typeof value === "number" && Number.isFinite(value) && value > 0;
+
+/** The new duration, or undefined when the current one stays. */
+export function acceptDurationUpdate(
+  current: number | null | undefined,
+  candidate: unknown,
+  final: boolean,
+): number | undefined {
+  if (!isDuration(candidate)) return undefined;
+  return !isDuration(current) || (final && candidate !== current) ? candidate : undefined;
+}
