@@ -1,0 +1,37 @@
+import { type EncodedFrame, PtsExtractor } from "./extractPts";
+import type { PtsExtractRequest } from "./ptsExtractMessages";
+import { PtsRing } from "./ptsRing";
+
+const extractor = new PtsExtractor((notice) => self.postMessage(notice));
+
+function pump(readable: ReadableStream, writable: WritableStream): void {
+  const strip = new TransformStream<EncodedFrame, EncodedFrame>({
+    transform(frame, controller) {
+      try {
+        extractor.strip(frame);
+      } catch (error) {
+        console.error("[ptsExtractWorker] transform pump error:", error);
+      }
+      // Whatever happened to its trailer, a frame that is held back freezes the picture.
+      controller.enqueue(frame);
+    },
+  });
+  readable
+    .pipeThrough(strip)
+    .pipeTo(writable)
+    .catch((error: unknown) => console.error("[ptsExtractWorker] transform pump error:", error));
+}
+
+self.addEventListener("rtctransform", (event) => {
+  const { transformer } = event as Event & {
+    transformer: { readable: ReadableStream; writable: WritableStream };
+  };
+  pump(transformer.readable, transformer.writable);
+});
+
+self.addEventListener("message", ({ data }: MessageEvent<PtsExtractRequest>) => {
+  if (data.type === "init-shared" && data.buffer instanceof SharedArrayBuffer) {
+    extractor.ring = new PtsRing(data.buffer);
+  }
+  if (data.type === "init" && data.readable && data.writable) pump(data.readable, data.writable);
+});

@@ -1,0 +1,35 @@
+export const MAX_ATTEMPTS = 5;
+const FIRST_DELAY_MS = 2_000;
+const LONGEST_DELAY_MS = 30_000;
+const SHORTEST_WAIT_MS = 100;
+
+export interface ConnectRetryEntry {
+  attempts: number;
+  /** Wall time; never, for a room that was refused to this viewer. */
+  nextRetryAt: number;
+}
+
+/** Only the viewer's own "Try again" asks anew. */
+export const REFUSED: ConnectRetryEntry = { attempts: 0, nextRetryAt: Number.POSITIVE_INFINITY };
+
+export const givenUp = (now: number): ConnectRetryEntry => ({
+  attempts: MAX_ATTEMPTS,
+  nextRetryAt: now + LONGEST_DELAY_MS,
+});
+
+export function afterFailure(entry: ConnectRetryEntry | undefined, now: number): ConnectRetryEntry {
+  const attempts = (entry?.attempts ?? 0) + 1;
+  return { attempts, nextRetryAt: now + Math.min(FIRST_DELAY_MS * 2 ** (attempts - 1), LONGEST_DELAY_MS) };
+}
+
+export const isGivenUp = (entry: ConnectRetryEntry | undefined): boolean =>
+  (entry?.attempts ?? 0) >= MAX_ATTEMPTS;
+
+export const mayConnect = (entry: ConnectRetryEntry | undefined, now: number): boolean =>
+  !entry || (!isGivenUp(entry) && entry.nextRetryAt <= now);
+
+/** How long until the room may be tried again; nothing when it never is by itself. */
+export function waitUntilRetry(entry: ConnectRetryEntry | undefined, now: number): number | undefined {
+  if (!entry || isGivenUp(entry) || entry.nextRetryAt === Number.POSITIVE_INFINITY) return undefined;
+  return Math.max(SHORTEST_WAIT_MS, entry.nextRetryAt - now);
+}

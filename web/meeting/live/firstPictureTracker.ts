@@ -1,0 +1,200 @@
+import { sendWebrtcTelemetryReport } from "../../analytics/connection-telemetry/reports";
+import { MEDIA_TIMEOUT_MS } from "../../analytics/connectionTelemetry";
+import { MixpanelEvent } from "../../analytics/events";
+import type { EventProperties } from "../../analytics/scrubEventProperties";
+import { mixpanelService } from "../../analytics/service";
+
+export interface FirstPictureSnapshot {
+  connected: boolean;
+  iceState?: RTCIceConnectionState;
+  bytesReceived: number;
+  framesDecoded: number;
+  janusRegion?: string;
+}
+
+export type FirstPictureTrigger = "subscribe" | "source_switch";
+type Phase = "watch" | "connect" | "media";
+type SnapshotReader = (roomId: string) => FirstPictureSnapshot | undefined;
+
+export type StartFailure =
+  | "watch_refused"
+  | "watch_failed"
+  | "auth_janus_failed"
+  | "no_room"
+  | "no_publisher"
+  | "connect_timeout"
+  | "connect_failed";
+
+interface Wait {
+  roomId: string;
+  trigger: FirstPictureTrigger;
+  startedAt: number;
+  phase: Phase;
+  attempts: number;
+  failure?: { reason: StartFailure; httpStatus?: number };
+  cancel(): void;
+}
+
+export interface FirstPictureDeps {
+  now(): number;
+  schedule(task: () => void, delayMs: number): () => void;
+  track(event: MixpanelEvent, properties: EventProperties): void;
+  report(report: EventProperties): void;
+}
+
+export function classifyNeverStarted(phase: Phase, snapshot: FirstPictureSnapshot | undefined): string {
+  if (!snapshot?.connected) return phase === "watch" ? "watch_failed" : "connect_failed";
+  if (snapshot.iceState === "failed" || snapshot.iceState === "disconnected") return "ice_failed";
+  if (snapshot.bytesReceived === 0) return "no_media";
+  return snapshot.framesDecoded > 0 ? "unknown" : "no_decode";
+}
+
+/** Times how long the wanted room takes to show its first picture, and reports rooms that never do. */
+export class FirstPictureTracker {
+  private wait: Wait | null = null;
+  /** Reported once; only a new cause starts another wait. */
+  private readonly quiet = new Set<string>();
+  private readonly shown = new Set<string>();
+  private focus: string | null = null;
+  private readSnapshot: SnapshotReader = () => undefined;
+
+  constructor(private readonly deps: FirstPictureDeps) {}
+
+  setSnapshotReader(reader: SnapshotReader): void {
+    this.readSnapshot = reader;
+  }
+
+  want(roomId: string, trigger: FirstPictureTrigger): void {
+    if (roomId !== this.focus) {
+      this.forget();
+      this.focus = roomId;
+    }
+    const isKnown = this.wait?.roomId === roomId || this.quiet.has(roomId) || this.shown.has(roomId);
+    if (trigger === "subscribe" && isKnown) return;
+    this.wait?.cancel();
+    this.quiet.delete(roomId);
+    this.shown.delete(roomId);
+    const wait: Wait = {
+      roomId,
+      trigger,
+      startedAt: this.deps.now(),
+      phase: "watch",
+      attempts: 0,
+      cancel: this.deps.schedule(() => this.giveUp(wait), MEDIA_TIMEOUT_MS),
+    };
+    this.wait = wait;
+  }
+
+  drop(roomId?: string): void {
+    if (roomId !== undefined && roomId !== this.focus && roomId !== this.wait?.roomId) return;
+    this.endWait();
+    this.forget();
+  }
+
+  private forget(): void {
+    this.focus = null;
+    this.quiet.clear();
+    this.shown.clear();
+  }
+
+  private endWait(): void {
+    this.wait?.cancel();
+    this.wait = null;
+  }
+
+  private waitFor(roomId: string): Wait | null {
+    return this.wait?.roomId === roomId ? this.wait : null;
+  }
+
+  connecting(roomId: string): void {
+    const wait = this.waitFor(roomId);
+    if (!wait) return;
+    wait.attempts += 1;
+    wait.phase = "connect";
+  }
+
+  connected(roomId: string): void {
+    const wait = this.waitFor(roomId);
+    if (wait) wait.phase = "media";
+  }
+
+  failed(roomId: string, reason: StartFailure, httpStatus?: number): void {
+    const wait = this.waitFor(roomId);
+    if (wait) wait.failure = { reason, ...(httpStatus !== undefined && { httpStatus }) };
+  }
+
+  firstFrame(roomId: string, extra: EventProperties = {}): void {
+    this.quiet.delete(roomId);
+    if (roomId === this.focus) this.shown.add(roomId);
+    const wait = this.waitFor(roomId);
+    if (!wait) return;
+    this.endWait();
+    this.attempt(() =>
+      this.deps.track(MixpanelEvent.WebRTCFirstPicture, {
+        roomId,
+        trigger: wait.trigger,
+        timeToFirstPictureMs: this.elapsed(wait),
+        attempts: wait.attempts,
+        ...extra,
+      }),
+    );
+  }
+
+  reset(): void {
+    this.endWait();
+    this.forget();
+    this.readSnapshot = () => undefined;
+  }
+
+  private elapsed({ startedAt }: Wait): number {
+    return Math.max(0, Math.round(this.deps.now() - startedAt));
+  }
+
+  private attempt<Result>(action: () => Result): Result | undefined {
+    try {
+      return action();
+    } catch {
+      // Timing a picture must never disturb showing it.
+      return undefined;
+    }
+  }
+
+  private giveUp(wait: Wait): void {
+    if (this.wait !== wait) return;
+    this.wait = null;
+    const { roomId, trigger, phase, attempts, failure } = wait;
+    this.quiet.add(roomId);
+    const snapshot = this.attempt(() => this.readSnapshot(roomId));
+    const isConnected = snapshot?.connected === true;
+    const seen = isConnected ? classifyNeverStarted("media", snapshot) : "unknown";
+    const reason = seen !== "unknown" ? seen : (failure?.reason ?? classifyNeverStarted(phase, snapshot));
+    this.attempt(() =>
+      this.deps.report({
+        roomId,
+        trigger,
+        waitedMs: this.elapsed(wait),
+        reason,
+        phase: isConnected ? "media" : phase,
+        attempts,
+        ...(failure?.httpStatus !== undefined &&
+          reason === failure.reason && { httpStatus: failure.httpStatus }),
+        ...(snapshot?.iceState && { iceState: snapshot.iceState }),
+        ...(isConnected && {
+          bytesReceived: snapshot.bytesReceived,
+          framesDecoded: snapshot.framesDecoded,
+        }),
+        ...(snapshot?.janusRegion && { janusRegion: snapshot.janusRegion }),
+      }),
+    );
+  }
+}
+
+export const firstPictureTracker = new FirstPictureTracker({
+  now: () => Date.now(),
+  schedule: (task, delayMs) => {
+    const timer = setTimeout(task, delayMs);
+    return () => clearTimeout(timer);
+  },
+  track: (event, properties) => mixpanelService.track(event, properties),
+  report: (report) => sendWebrtcTelemetryReport("viewer_never_started", report),
+});

@@ -1,0 +1,493 @@
+import type { WebrtcAttemptTelemetry } from "../../analytics/connectionTelemetry";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { attachIceTelemetry } from "../../janus/attachIceTelemetry";
+import {
+  filterGaSdpCandidates,
+  gaFilterCandidate,
+  getGaFilterConfig,
+  type IceFilterConfig,
+  logGaIceFilterActivated,
+} from "../../janus/iceCandidateFilter";
+import { attachVideoRoomPlugin, classifyJanusError } from "../../janus/janusHandle";
+import type { GatewayMessage, TrickledCandidate } from "../../janus/janusMessages";
+import { janusRegionFromUrl } from "../../janus/janusRegion";
+import type { JanusSession, JanusSessionEvents } from "../../janus/janusSession";
+import { LoggedEventEmitter } from "../../janus/loggedEventEmitter";
+import { enableOpusStereo, h264ReceiverFmtps, rewriteH264Profiles } from "../../janus/sdpRules";
+import type { StreamRecord } from "../../stores/streamRecord";
+import { StreamMode } from "../../stores/vocabulary";
+import type { FirstPictureSnapshot } from "./firstPictureTracker";
+import { MediaProbe } from "./mediaProbe";
+import { decodeFreezeProps, reportViewerBlack } from "./pictureReports";
+import { parseParticipants, parsePluginNotice, refusalOf } from "./videoRoomMessages";
+import { waitForLiveTrack } from "./waitForLiveTrack";
+import { watchPeerConnection } from "./watchPeerConnection";
+
+/** In the gateway's units of 10 ms. */
+const PLAYOUT_DELAY = { min_delay: 50, max_delay: 60 } as const;
+const JITTER_BUFFER_TARGET_MS = 10 * PLAYOUT_DELAY.min_delay;
+const NO_SUCH_ROOM = 426;
+
+export interface JanusSubscriberEvents {
+  /** The record or one of its flags changed. */
+  streamUpdated: undefined;
+  "stream-connected": { roomId: string; streamId: string | null; feedId: number };
+  "stream-blocked": { roomId: string; streamId: string | null };
+  "publisher-joined": { feedId: number; displayName: string | undefined };
+  "layer-changed": { substream: number; templayer: number; bweEstimate: number };
+  "bwe-update": { estimate: number };
+  error: Error;
+  /** Follows an error that only a new client can mend. */
+  "fatal-error": undefined;
+}
+
+export interface JanusSubscriberDeps {
+  pts: { attach(receiver: RTCRtpReceiver): void };
+}
+
+interface Subscription {
+  feedId: number;
+  handleId: number;
+  connection: RTCPeerConnection;
+  telemetry: WebrtcAttemptTelemetry;
+  iceFilter: IceFilterConfig;
+  isMediaUp: boolean;
+  end: AbortController;
+}
+
+/** The viewer's end of one live stream. It never reconnects: whatever is beyond repair ends its session. */
+export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
+  roomId = "";
+  bweEstimate = 0;
+  bweAckedRate = 0;
+  bweLossRatio = 0;
+  activeSubstream = -1;
+  activeTemplayer = -1;
+  private roomDisplayName: string | undefined;
+  private viewerId: string | undefined;
+  private pin: string | undefined;
+  private stream: StreamRecord | null = null;
+  private subscription: Subscription | null = null;
+  private isSubscribing = false;
+  private isDisposing = false;
+  private readonly probe = new MediaProbe({
+    readStats: () => this.getPeerConnection()?.getStats(),
+    isPictureMuted: () => this.stream?.mediaStream?.getVideoTracks()[0]?.muted ?? true,
+    onDecodeFreeze: (freeze) =>
+      mixpanelService.track(MixpanelEvent.MeetingRoomDecodeFreeze, {
+        roomId: this.roomId,
+        streamId: this.stream?.id,
+        ...decodeFreezeProps(freeze),
+      }),
+    onBlackPicture: (black) =>
+      reportViewerBlack(black, {
+        attemptId: this.subscription?.telemetry.attemptId,
+        roomId: this.roomId,
+        publisherId: this.stream?.publisherId,
+        serverUrl: this.session.getServerUrl(),
+      }),
+  });
+
+  constructor(
+    private readonly session: JanusSession,
+    private readonly deps: JanusSubscriberDeps,
+  ) {
+    super("JanusSubscriber");
+    session.on("event", ({ data }) => this.handlePluginEvent(data));
+    session.on("webrtcup", ({ handleId }) => this.handleWebrtcup(handleId));
+    session.on("hangup", (hangup) => this.handleHangup(hangup));
+    session.on("trickle", ({ handleId, candidate }) => void this.handleTrickle(handleId, candidate));
+    session.on("media", ({ handleId, mediaType, receiving }) => {
+      if (handleId !== this.subscription?.handleId) return;
+      this.trackMediaError(
+        receiving ? "media_resumed" : "media_stopped",
+        mediaType === "audio" ? "audio" : "video",
+      );
+    });
+  }
+
+  get mediaActivity() {
+    return this.probe.activity;
+  }
+
+  getStream(): StreamRecord | null {
+    return this.stream;
+  }
+
+  getPeerConnection(): RTCPeerConnection | null {
+    return this.subscription?.connection ?? null;
+  }
+
+  firstPictureSnapshot(): Omit<FirstPictureSnapshot, "connected"> {
+    const iceState = this.getPeerConnection()?.iceConnectionState;
+    const janusRegion = janusRegionFromUrl(this.session.getServerUrl());
+    const { bytesReceived, framesDecoded } = this.probe.activity;
+    return {
+      bytesReceived,
+      framesDecoded,
+      ...(iceState && { iceState }),
+      ...(janusRegion && { janusRegion }),
+    };
+  }
+
+  async joinRoom(roomId: string, pin?: string, roomDisplayName?: string, viewerId?: string): Promise<void> {
+    this.roomId = roomId;
+    this.pin = pin;
+    this.roomDisplayName = roomDisplayName;
+    this.viewerId = viewerId;
+    await this.rejoin();
+  }
+
+  async rejoin(): Promise<void> {
+    const answer = await this.askPlugin(await this.attachHandle(), {
+      request: "listparticipants",
+      room: Number(this.roomId),
+    });
+    const participants = parseParticipants(answer);
+    const publishers = participants.filter(({ publisher }) => publisher);
+    if (publishers.length === 0) {
+      this.failForGood(
+        new Error(`No publishers in room ${this.roomId} (${participants.length} subscribers)`),
+      );
+      return;
+    }
+    for (const { id, display } of publishers) {
+      await this.subscribe(id, this.roomDisplayName || display || "");
+    }
+  }
+
+  async subscribe(feedId: number, publisherName = ""): Promise<void> {
+    if (this.isSubscribing || this.isDisposing || this.session.isDisconnecting()) return;
+    if (this.subscription?.feedId === feedId) return;
+    this.isSubscribing = true;
+    this.probe.stop();
+    try {
+      await this.openSubscription(feedId, publisherName);
+    } finally {
+      this.isSubscribing = false;
+    }
+  }
+
+  private async openSubscription(feedId: number, publisherName: string): Promise<void> {
+    this.leaveFeed();
+    const { roomId, session } = this;
+    const record: StreamRecord = {
+      id: String(feedId),
+      roomId,
+      feedId,
+      publisherId: String(feedId),
+      publisherName,
+      mediaStream: new MediaStream(),
+      hasVideo: false,
+      hasAudio: false,
+      isConnecting: true,
+      isLoading: false,
+      wsUrl: session.getWsUrl(),
+      type: StreamMode.WebRTC,
+    };
+    this.updateStream(record);
+    mixpanelService.track(MixpanelEvent.MeetingRoomStreamConnecting, {
+      roomId,
+      streamId: record.id,
+      publisherId: record.publisherId,
+      publisherName,
+    });
+
+    const [handleId, iceFilter] = await Promise.all([this.attachHandle(), getGaFilterConfig("subscriber")]);
+    if (this.isDisposing) return;
+    logGaIceFilterActivated(iceFilter, { roomId, feedId, wsUrl: session.getWsUrl() });
+    const subscription = this.openConnection(record, feedId, handleId, iceFilter);
+    const answer = await this.askPlugin(handleId, {
+      request: "join",
+      room: Number(roomId),
+      ptype: "subscriber",
+      streams: [{ feed: feedId, ...PLAYOUT_DELAY }],
+      ...(this.pin && { pin: this.pin }),
+      ...(this.viewerId && { display: this.viewerId }),
+    });
+    if (!answer.jsep) {
+      console.warn("[JanusSubscriber] No offer in join response!");
+      return;
+    }
+    await this.answerOffer(subscription, answer.jsep.sdp);
+  }
+
+  private openConnection(
+    record: StreamRecord,
+    feedId: number,
+    handleId: number,
+    iceFilter: IceFilterConfig,
+  ): Subscription {
+    const { roomId, session } = this;
+    const iceServers = session.getIceServers();
+    const connection = new RTCPeerConnection({
+      iceServers,
+      iceTransportPolicy: "all",
+      bundlePolicy: "max-bundle",
+      rtcpMuxPolicy: "require",
+    });
+    const telemetry = attachIceTelemetry(connection, {
+      role: "subscriber",
+      roomId,
+      serverUrl: session.getServerUrl(),
+      iceServers,
+    });
+    const end = new AbortController();
+    const { signal } = end;
+    const subscription = { feedId, handleId, connection, telemetry, iceFilter, isMediaUp: false, end };
+    this.subscription = subscription;
+
+    watchPeerConnection(
+      connection,
+      {
+        onLost: () => session.triggerReconnect(),
+        onConnected: () => this.probe.noteConnected(),
+        onFailed: () => {
+          console.error(`[JanusSubscriber] Connection of feed ${feedId} failed`);
+          this.emit("stream-blocked", { streamId: record.id, roomId });
+          mixpanelService.track(MixpanelEvent.MeetingRoomStreamBlocked, {
+            roomId,
+            streamId: record.id,
+            reason: "connection_failed",
+          });
+        },
+      },
+      signal,
+    );
+    connection.addEventListener(
+      "icecandidate",
+      ({ candidate }) =>
+        session.send({
+          janus: "trickle",
+          session_id: session.getSessionId() ?? undefined,
+          handle_id: handleId,
+          candidate: candidate ?? { completed: true },
+        }),
+      { signal },
+    );
+    connection.addEventListener("track", (event) => this.handleTrack(subscription, record, event), {
+      signal,
+    });
+    return subscription;
+  }
+
+  private async answerOffer(subscription: Subscription, offer: string): Promise<void> {
+    const { connection, telemetry, iceFilter, handleId } = subscription;
+    if (this.subscription !== subscription) {
+      console.warn("Peer connection was closed before handling offer");
+      return;
+    }
+    const reachable = filterGaSdpCandidates(offer, iceFilter).sdp;
+    const sdp = rewriteH264Profiles(reachable, h264ReceiverFmtps());
+    if (sdp !== reachable) {
+      console.info("[JanusSubscriber] Relabelled the H.264 profile for this browser");
+    }
+    telemetry.markOffer();
+    await connection.setRemoteDescription({ type: "offer", sdp });
+    if (this.subscription !== subscription) {
+      console.warn("Peer connection was closed after setting remote description");
+      return;
+    }
+    const answer = await connection.createAnswer();
+    await connection.setLocalDescription({ type: "answer", sdp: enableOpusStereo(answer.sdp ?? "") });
+    try {
+      await this.askPlugin(handleId, { request: "start" }, connection.localDescription);
+    } catch (error) {
+      void telemetry.fail(classifyJanusError(error));
+      throw error;
+    }
+  }
+
+  private handleTrack(
+    subscription: Subscription,
+    record: StreamRecord,
+    { track, receiver, streams: [mediaStream] }: RTCTrackEvent,
+  ): void {
+    if (track.kind === "video") this.deps.pts.attach(receiver);
+    try {
+      (receiver as { jitterBufferTarget?: number | null }).jitterBufferTarget = JITTER_BUFFER_TARGET_MS;
+    } catch {
+      // Some browsers refuse a target; they keep their own.
+    }
+    if (!mediaStream) {
+      console.warn("[JanusSubscriber] ⚠️ No streams in track event!");
+      this.trackMediaError("no_streams");
+      return;
+    }
+    this.updateStream({
+      ...record,
+      mediaStream,
+      hasVideo: mediaStream.getVideoTracks().length > 0,
+      hasAudio: mediaStream.getAudioTracks().length > 0,
+      isConnecting: this.stream?.isConnecting ?? true,
+      isLoading: true,
+    });
+    this.maybeMarkStreamConnected();
+    const [video] = mediaStream.getVideoTracks();
+    if (!video) {
+      this.changeStream({ isLoading: false });
+      return;
+    }
+    waitForLiveTrack(video, subscription.end.signal, (isLive) => {
+      if (!isLive) this.trackMediaError("track_not_live_15s");
+      this.changeStream({ isLoading: false });
+    });
+  }
+
+  /** The track and the gateway's notice come in either order. */
+  private maybeMarkStreamConnected(): void {
+    const { stream, subscription, roomId } = this;
+    const hasTrack = Boolean(stream?.hasVideo || stream?.hasAudio);
+    if (!subscription?.isMediaUp || !stream?.isConnecting || !hasTrack) return;
+    this.changeStream({ isConnecting: false });
+    this.emit("stream-connected", { roomId, streamId: stream.id, feedId: subscription.feedId });
+    this.probe.start();
+  }
+
+  private handlePluginEvent(data: Record<string, unknown>): void {
+    const notice = parsePluginNotice(data);
+    for (const { id, display } of notice.publishers ?? []) {
+      this.emit("publisher-joined", { feedId: id, displayName: display });
+      this.subscribe(id, display || this.roomDisplayName || "").catch((error: unknown) =>
+        console.error("[JanusSubscriber] Auto-subscribe failed:", error),
+      );
+    }
+    this.activeSubstream = notice.substream ?? this.activeSubstream;
+    this.activeTemplayer = notice.temporal ?? this.activeTemplayer;
+    this.bweEstimate = notice.bwe_estimate ?? this.bweEstimate;
+    this.bweAckedRate = notice.bwe_acked ?? this.bweAckedRate;
+    this.bweLossRatio = notice.bwe_loss ?? this.bweLossRatio;
+    if (notice.substream !== undefined || notice.temporal !== undefined) {
+      this.emit("layer-changed", {
+        substream: this.activeSubstream,
+        templayer: this.activeTemplayer,
+        bweEstimate: this.bweEstimate,
+      });
+    }
+    if (notice.bwe_estimate !== undefined) this.emit("bwe-update", { estimate: notice.bwe_estimate });
+    if (notice.leaving !== undefined && notice.leaving === this.subscription?.feedId) {
+      this.endSubscription();
+      this.updateStream(null);
+      this.failForGood(new Error(`Publisher left room ${this.roomId}`));
+    }
+  }
+
+  private handleWebrtcup(handleId: number | undefined): void {
+    const { subscription } = this;
+    if (!subscription || handleId !== subscription.handleId) return;
+    subscription.isMediaUp = true;
+    void subscription.telemetry.onMediaConfirmed();
+    this.maybeMarkStreamConnected();
+  }
+
+  private handleHangup({ handleId, reason }: JanusSessionEvents["hangup"]): void {
+    const { subscription } = this;
+    if (!subscription || handleId !== subscription.handleId) return;
+    void subscription.telemetry.fail({ message: `Janus hangup: ${reason || "unknown"}` });
+    this.endSubscription();
+    this.updateStream(null);
+    this.session.triggerReconnect();
+  }
+
+  private async handleTrickle(handleId: number | undefined, candidate: TrickledCandidate): Promise<void> {
+    const { subscription, roomId } = this;
+    if (!subscription || handleId !== subscription.handleId) {
+      console.warn("[JanusSubscriber] ⚠️ Trickle candidate for unknown handle:", handleId);
+      return;
+    }
+    const line = candidate.candidate;
+    if (line && gaFilterCandidate(line, subscription.iceFilter).dropped) return;
+    try {
+      await subscription.connection.addIceCandidate(candidate.completed ? undefined : candidate);
+      mixpanelService.track(MixpanelEvent.MeetingRoomAddICECandidate, {
+        roomId,
+        direction: "inbound",
+        candidate,
+      });
+    } catch (error) {
+      console.error("[JanusSubscriber] ❌ Failed to add remote ICE candidate:", error);
+      mixpanelService.track(MixpanelEvent.MeetingRoomWebRTCError, {
+        roomId,
+        error: (error instanceof Error && error.message) || "Failed to add ICE candidate",
+        errorType: "ice",
+        fatal: false,
+      });
+    }
+  }
+
+  private sessionId(): number {
+    const sessionId = this.session.getSessionId();
+    if (sessionId === null) throw new Error("[JanusSubscriber] No session ID");
+    return sessionId;
+  }
+
+  private attachHandle(): Promise<number> {
+    const opaqueId = this.viewerId && `${this.viewerId}|${this.roomId}`;
+    return attachVideoRoomPlugin(this.session, this.sessionId(), opaqueId);
+  }
+
+  /** The plugin answers a refusal like a success, with an error inside. */
+  private async askPlugin(
+    handleId: number,
+    body: Record<string, unknown>,
+    jsep?: RTCSessionDescription | null,
+  ): Promise<GatewayMessage> {
+    const answer = await this.session.sendTransaction({
+      janus: "message",
+      session_id: this.sessionId(),
+      handle_id: handleId,
+      body,
+      ...(jsep && { jsep }),
+    });
+    const refusal = refusalOf(answer);
+    if (!refusal) return answer;
+    const error = new Error(`${refusal.text} (${refusal.code})`);
+    if (refusal.code === NO_SUCH_ROOM) this.failForGood(error);
+    throw error;
+  }
+
+  private failForGood(error: Error): void {
+    this.emit("error", error);
+    this.emit("fatal-error");
+  }
+
+  private updateStream(stream: StreamRecord | null): void {
+    this.stream = stream;
+    this.emit("streamUpdated");
+  }
+
+  private changeStream(change: Partial<StreamRecord>): void {
+    if (!this.stream) return;
+    Object.assign(this.stream, change);
+    this.emit("streamUpdated");
+  }
+
+  private trackMediaError(error: string, mediaType: "audio" | "video" = "video"): void {
+    mixpanelService.track(MixpanelEvent.MeetingRoomMediaError, { roomId: this.roomId, error, mediaType });
+  }
+
+  /** A feed that is replaced would go on arriving on its own handle. */
+  private leaveFeed(): void {
+    const handleId = this.subscription?.handleId;
+    if (handleId === undefined) return;
+    this.endSubscription();
+    this.session.send({ janus: "detach", session_id: this.sessionId(), handle_id: handleId });
+  }
+
+  private endSubscription(): void {
+    this.probe.stop();
+    const { subscription } = this;
+    if (!subscription) return;
+    this.subscription = null;
+    subscription.end.abort();
+    subscription.telemetry.dispose();
+    subscription.connection.close();
+  }
+
+  dispose(): void {
+    this.isDisposing = true;
+    this.endSubscription();
+    this.stream = null;
+  }
+}

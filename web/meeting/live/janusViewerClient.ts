@@ -1,0 +1,188 @@
+import { PresentedFrameLog } from "../../janus/frames/presentedFrameLog";
+import { PtsTracker } from "../../janus/frames/ptsTracker";
+import { JanusSession } from "../../janus/janusSession";
+import { LoggedEventEmitter } from "../../janus/loggedEventEmitter";
+import { pageVisibility } from "../../platform/pageVisibility";
+import type { StreamRecord } from "../../stores/streamRecord";
+import type { FirstPictureSnapshot } from "./firstPictureTracker";
+import { decideUnhealthyReason, RESUME_GAP_MS, type UnhealthyReason } from "./health";
+import { JanusSubscriber, type JanusSubscriberEvents } from "./janusSubscriber";
+import { WebRTCStatsReporter } from "./webrtcStatsReporter";
+
+export interface JanusViewerClientEvents
+  extends Omit<JanusSubscriberEvents, "stream-connected" | "fatal-error"> {
+  connected: undefined;
+  /** The client is of no use any more; its owner builds another one. */
+  disconnected: undefined;
+  reconnecting: { attempt: number };
+  reconnected: undefined;
+  "stats-updated": { streamId: string | null; stats: RTCStatsReport };
+  /** The file time of the latest frame received. */
+  sourcePTS: number;
+  sourcePTSCleared: undefined;
+}
+
+/** Everything a page needs to watch one live room. It judges its own health but never repairs itself. */
+export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvents> {
+  readonly createdAt = Date.now();
+  readonly displayedFrames = new PresentedFrameLog();
+  private readonly session = new JanusSession({ onReconnectRejoin: () => this.subscriber.rejoin() });
+  private readonly pts = new PtsTracker({
+    onSourcePTS: (pts) => this.emit("sourcePTS", pts),
+    onSourcePTSCleared: () => this.emit("sourcePTSCleared"),
+  });
+  private readonly subscriber = new JanusSubscriber(this.session, { pts: this.pts });
+  private readonly stats = new WebRTCStatsReporter({
+    getPeerConnection: () => this.subscriber.getPeerConnection(),
+    getStream: () => this.subscriber.getStream(),
+    getRoomId: () => this.roomId,
+    getWsUrl: () => this.session.getWsUrl(),
+    getBwe: () => ({
+      estimate: this.bweEstimate,
+      ackedRate: this.bweAckedRate,
+      lossRatio: this.bweLossRatio,
+      activeSubstream: this.activeSubstream,
+    }),
+    onResolutionChange: (width, height) => {
+      const stream = this.getStream();
+      if (stream) Object.assign(stream, { width, height });
+    },
+    onStatsUpdate: (update) => this.emit("stats-updated", update),
+  });
+  private isDisconnecting = false;
+  private mediaReleased = false;
+  private lastHealthCheckAt = 0;
+
+  constructor() {
+    super("JanusClient");
+    const { session, subscriber } = this;
+    session.on("connected", () => this.emit("connected"));
+    session.on("reconnecting", (attempt) => this.emit("reconnecting", attempt));
+    session.on("reconnected", () => this.emit("reconnected"));
+    session.on("disconnected", () => {
+      this.emit("disconnected");
+      this.releaseMedia();
+    });
+    subscriber.on("streamUpdated", () => this.emit("streamUpdated"));
+    subscriber.on("stream-blocked", (blocked) => this.emit("stream-blocked", blocked));
+    subscriber.on("publisher-joined", (publisher) => this.emit("publisher-joined", publisher));
+    subscriber.on("layer-changed", (layer) => this.emit("layer-changed", layer));
+    subscriber.on("bwe-update", (estimate) => this.emit("bwe-update", estimate));
+    subscriber.on("error", (error) => this.emit("error", error));
+    subscriber.on("stream-connected", () => this.stats.start());
+    subscriber.on("fatal-error", () => this.disconnect());
+  }
+
+  static getEmptyStream(): StreamRecord {
+    return {
+      id: null,
+      mediaStream: null,
+      isConnecting: false,
+      isLoading: false,
+      hasVideo: false,
+      hasAudio: false,
+    };
+  }
+
+  connect(serverUrl: string, token: string): Promise<void> {
+    this.isDisconnecting = false;
+    return this.session.connect(serverUrl, token);
+  }
+
+  updateToken(token: string): void {
+    this.session.updateToken(token);
+  }
+
+  joinRoom(roomId: string, pin?: string, roomDisplayName?: string, viewerId?: string): Promise<void> {
+    return this.subscriber.joinRoom(roomId, pin, roomDisplayName, viewerId);
+  }
+
+  subscribe(feedId: number, name?: string): Promise<void> {
+    return this.subscriber.subscribe(feedId, name);
+  }
+
+  isConnected(): boolean {
+    return this.session.isConnected();
+  }
+
+  isHealthy(): boolean {
+    return this.unhealthyReason() === null;
+  }
+
+  unhealthyReason(now = Date.now()): UnhealthyReason | null {
+    // Timers this late were held up with the rest of the page.
+    if (this.lastHealthCheckAt > 0 && now - this.lastHealthCheckAt > RESUME_GAP_MS) {
+      pageVisibility.notePageResume(now);
+    }
+    this.lastHealthCheckAt = now;
+    return decideUnhealthyReason({
+      now,
+      createdAt: this.createdAt,
+      isConnected: this.isConnected(),
+      isPageActive: !pageVisibility.isPageInactive(now),
+      stream: this.getStream(),
+      activity: this.subscriber.mediaActivity,
+    });
+  }
+
+  getStream(): StreamRecord | null {
+    return this.subscriber.getStream();
+  }
+
+  get roomId(): string {
+    return this.subscriber.roomId;
+  }
+  get bweEstimate(): number {
+    return this.subscriber.bweEstimate;
+  }
+  get bweAckedRate(): number {
+    return this.subscriber.bweAckedRate;
+  }
+  get bweLossRatio(): number {
+    return this.subscriber.bweLossRatio;
+  }
+  get activeSubstream(): number {
+    return this.subscriber.activeSubstream;
+  }
+  get activeTemplayer(): number {
+    return this.subscriber.activeTemplayer;
+  }
+
+  getLastSourcePTS = () => this.pts.getLastSourcePTS();
+  getLastDisplayedPTS = () => this.pts.getLastDisplayedPTS();
+  setLastDisplayedPTS = (pts: number | null) => this.pts.setLastDisplayedPTS(pts);
+  getLastDisplayedFps = () => this.pts.getLastDisplayedFps();
+  setLastDisplayedFps = (fps: number | null) => this.pts.setLastDisplayedFps(fps);
+  lookupForRtp = (rtp: number) => this.pts.lookupForRtp(rtp);
+  lookupPtsForRtp = (rtp: number) => this.pts.lookupPtsForRtp(rtp);
+  lookupFpsForRtp = (rtp: number) => this.pts.lookupFpsForRtp(rtp);
+  lookupNearestForRtp = (rtp: number, tolerance: number) => this.pts.lookupNearestForRtp(rtp, tolerance);
+
+  firstPictureSnapshot(): Omit<FirstPictureSnapshot, "connected"> {
+    return this.subscriber.firstPictureSnapshot();
+  }
+
+  getStats(): Promise<RTCStatsReport | null> {
+    return this.stats.getStats();
+  }
+
+  isReportingStats(): boolean {
+    return this.stats.isRunning();
+  }
+
+  releaseMedia(): void {
+    this.stats.stop();
+    if (this.mediaReleased) return;
+    this.mediaReleased = true;
+    this.subscriber.dispose();
+    this.pts.dispose();
+  }
+
+  disconnect(): void {
+    if (this.isDisconnecting) return;
+    this.isDisconnecting = true;
+    this.releaseMedia();
+    this.session.disconnect();
+    this.isDisconnecting = false;
+  }
+}

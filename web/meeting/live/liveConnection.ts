@@ -1,0 +1,473 @@
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { classifyJanusError } from "../../janus/janusHandle";
+import type { StreamEntry, WatchAnswer } from "../../realtime/events/streams";
+import { StreamMode } from "../../stores/vocabulary";
+import {
+  afterFailure,
+  type ConnectRetryEntry,
+  givenUp,
+  isGivenUp,
+  MAX_ATTEMPTS,
+  mayConnect,
+  REFUSED,
+  waitUntilRetry,
+} from "./connectRetries";
+import type { FirstPictureTracker } from "./firstPictureTracker";
+import { GatewayToken } from "./gatewayToken";
+import type { JanusViewerClient } from "./janusViewerClient";
+import { clientHealthSnapshot, viewerRecoveryLog } from "./viewerRecoveryLog";
+
+const TOKEN_REFRESH_MS = 300_000;
+const CONNECT_LIMIT_MS = 45_000;
+const WATCHDOG_MS = 2_500;
+const CONNECTION_TIMEOUT = "Connection timeout";
+
+export type LiveStreamEntry = Pick<StreamEntry, "roomId" | "streamType" | "userName">;
+
+/** What decides which room is connected. */
+export interface LiveWish {
+  streams: readonly LiveStreamEntry[];
+  viewerId: string | null;
+  activeRoomId: string | null;
+  pinnedRoomId: string | null;
+}
+
+export type ViewingClient = Pick<
+  JanusViewerClient,
+  | "connect"
+  | "joinRoom"
+  | "updateToken"
+  | "disconnect"
+  | "isConnected"
+  | "unhealthyReason"
+  | "getStream"
+  | "firstPictureSnapshot"
+  | "on"
+  | "removeAllListeners"
+>;
+
+export interface LiveConnectionDeps<Client extends ViewingClient> {
+  createClient(): Client;
+  fetchToken(): Promise<string>;
+  watch(roomId: string): Promise<Pick<WatchAnswer, "server" | "pin">>;
+  /** The viewer may not watch; asking again changes nothing. */
+  isRefusal(error: unknown): boolean;
+  /** Asks the service to look after a room that it lists and the gateway knows no publisher of. */
+  reportNoPublisher(roomId: string): void;
+  firstPicture: Pick<
+    FirstPictureTracker,
+    "want" | "drop" | "connecting" | "connected" | "failed" | "setSnapshotReader" | "reset"
+  >;
+  setActiveRoomId(roomId: string | null): void;
+  removeAvailableStream(streamId: string): void;
+  /** The set of clients changed. */
+  onClientsChanged(): void;
+  /** Rooms that are live by the service's list but could not be reached in all attempts. */
+  onUnreachable(roomIds: string[]): void;
+  onError(error: Error | null): void;
+}
+
+function httpStatusOf(error: unknown): number | undefined {
+  const status = (error as { response?: { status?: unknown } } | null)?.response?.status;
+  return typeof status === "number" && status >= 100 && status <= 599 ? status : undefined;
+}
+
+/**
+ * Keeps one client, for the live room that the viewer watches. A client that fails is never repaired: it is
+ * removed, and a new one is built while the room is still wanted and its retries last.
+ */
+export class LiveConnection<Client extends ViewingClient> {
+  readonly clients = new Map<string, Client>();
+  private wish: LiveWish = { streams: [], viewerId: null, activeRoomId: null, pinnedRoomId: null };
+  private readonly token: GatewayToken;
+  private readonly retries = new Map<string, ConnectRetryEntry>();
+  private readonly reportedRooms = new Set<string>();
+  private readonly inFlight = new Set<string>();
+  private readonly closedRooms = new Set<string>();
+  private unreachable = "";
+  private retryTimer: ReturnType<typeof setTimeout> | undefined;
+  private watchdog: ReturnType<typeof setInterval> | undefined;
+  private tokenTimer: ReturnType<typeof setInterval> | undefined;
+  private isOpen = false;
+
+  constructor(private readonly deps: LiveConnectionDeps<Client>) {
+    this.token = new GatewayToken(deps.fetchToken);
+  }
+
+  open(): void {
+    this.isOpen = true;
+    this.deps.firstPicture.setSnapshotReader((roomId) => {
+      const client = this.clients.get(roomId);
+      if (!client) return undefined;
+      return {
+        connected: !this.inFlight.has(roomId) && client.isConnected(),
+        ...client.firstPictureSnapshot(),
+      };
+    });
+    this.watchdog = setInterval(() => this.checkHealth("watchdog"), WATCHDOG_MS);
+    this.tokenTimer = setInterval(() => void this.refreshToken(), TOKEN_REFRESH_MS);
+  }
+
+  close(): void {
+    this.isOpen = false;
+    clearInterval(this.watchdog);
+    clearInterval(this.tokenTimer);
+    clearTimeout(this.retryTimer);
+    this.deps.firstPicture.reset();
+    const clients = [...this.clients.values()];
+    this.clients.clear();
+    for (const client of clients) release(client);
+    this.retries.clear();
+    this.reportedRooms.clear();
+    this.closedRooms.clear();
+    this.publishUnreachable();
+  }
+
+  want(wish: LiveWish): void {
+    this.wish = wish;
+    this.reconcile().catch((error: unknown) => {
+      console.error("[useJanusConnection] Setup error:", error);
+      if (this.isOpen) this.deps.onError(error instanceof Error ? error : new Error("Setup failed"));
+    });
+  }
+
+  /** The viewer asked for the active room once more. */
+  tryAgain(): void {
+    const { activeRoomId } = this.wish;
+    if (activeRoomId !== null) this.forgetRetries(activeRoomId);
+    this.rerun();
+  }
+
+  removeAll(): void {
+    for (const roomId of [...this.clients.keys()]) this.removeClient(roomId);
+  }
+
+  private rerun(): void {
+    if (this.isOpen) this.want(this.wish);
+  }
+
+  private target(): LiveStreamEntry | undefined {
+    const live = this.wish.streams.filter(({ streamType }) => streamType === StreamMode.WebRTC);
+    const { activeRoomId } = this.wish;
+    return activeRoomId === null ? live[0] : live.find(({ roomId }) => roomId === activeRoomId);
+  }
+
+  private async reconcile(): Promise<void> {
+    const { firstPicture } = this.deps;
+    if (!this.isOpen || !this.wish.viewerId) return;
+    const target = this.target();
+    clearTimeout(this.retryTimer);
+    if (!target) {
+      firstPicture.drop();
+      this.removeAll();
+      this.forgetUnwanted(undefined);
+      return;
+    }
+    firstPicture.want(target.roomId, "subscribe");
+    try {
+      await this.token.get();
+    } catch (error) {
+      firstPicture.failed(target.roomId, "auth_janus_failed", httpStatusOf(error));
+      throw error;
+    }
+    // The wish can have changed meanwhile; its own run then does the rest.
+    if (!this.isOpen || this.target()?.roomId !== target.roomId) return;
+
+    for (const roomId of [...this.clients.keys()]) {
+      if (roomId !== target.roomId && !this.inFlight.has(roomId)) this.removeClient(roomId);
+    }
+    this.forgetUnwanted(target.roomId);
+    this.checkHealth("setup");
+    await this.connectRoom(target);
+  }
+
+  private forgetUnwanted(wantedRoomId: string | undefined): void {
+    for (const roomId of [...this.retries.keys()]) {
+      if (roomId === wantedRoomId) continue;
+      viewerRecoveryLog.finish(roomId, "abandoned");
+      this.forgetRetries(roomId);
+    }
+  }
+
+  private armRetry(): void {
+    clearTimeout(this.retryTimer);
+    const roomId = this.target()?.roomId;
+    if (roomId === undefined || this.clients.has(roomId) || this.inFlight.has(roomId)) return;
+    const entry = this.retries.get(roomId);
+    const waitMs = waitUntilRetry(entry, Date.now());
+    if (this.isOpen && waitMs !== undefined) this.retryTimer = setTimeout(() => this.rerun(), waitMs);
+  }
+
+  private async connectRoom(entry: LiveStreamEntry): Promise<void> {
+    const { roomId } = entry;
+    if (this.clients.has(roomId) || this.inFlight.has(roomId) || this.closedRooms.has(roomId)) return;
+    if (!mayConnect(this.retries.get(roomId), Date.now())) return;
+    this.inFlight.add(roomId);
+    try {
+      const answer = await this.watchRoom(roomId);
+      const wsUrl = answer?.server?.wsUrl;
+      if (!answer || !this.isOpen || this.clients.has(roomId)) return;
+      if (!wsUrl) {
+        this.noteFailure(roomId, "has no server");
+        return;
+      }
+      if (this.closedRooms.has(roomId)) return;
+      await this.connectClient(entry, wsUrl, answer.pin || undefined);
+    } finally {
+      this.inFlight.delete(roomId);
+      this.armRetry();
+    }
+  }
+
+  private async watchRoom(roomId: string): Promise<Pick<WatchAnswer, "server" | "pin"> | undefined> {
+    try {
+      return await this.deps.watch(roomId);
+    } catch (error) {
+      if (!this.isOpen) return undefined;
+      console.error(`[useJanusConnection] Failed to get stream info for room ${roomId}:`, error);
+      const isRefused = this.deps.isRefusal(error);
+      const reason = isRefused ? "watch_refused" : "watch_failed";
+      this.deps.firstPicture.failed(roomId, reason, httpStatusOf(error));
+      if (isRefused) this.setRetries(roomId, REFUSED);
+      else this.noteFailure(roomId, "watch failed");
+      return undefined;
+    }
+  }
+
+  private async connectClient(entry: LiveStreamEntry, wsUrl: string, pin: string | undefined): Promise<void> {
+    const { roomId } = entry;
+    const { firstPicture, createClient, onClientsChanged, onError } = this.deps;
+    const client = createClient();
+    const isCurrent = () => this.clients.get(roomId) === client;
+    this.clients.set(roomId, client);
+    firstPicture.connecting(roomId);
+    onClientsChanged();
+    try {
+      await this.attempt(entry, client, wsUrl, pin);
+    } catch (error) {
+      // A client that is gone was removed on purpose, or its failure is counted already.
+      if (isCurrent()) this.handleFailedAttempt(roomId, client, error);
+      return;
+    }
+    if (!isCurrent()) return;
+    const { pinnedRoomId, activeRoomId } = this.wish;
+    if (this.target()?.roomId !== roomId && pinnedRoomId !== roomId) {
+      this.removeClient(roomId);
+      return;
+    }
+    onError(null);
+    firstPicture.connected(roomId);
+    mixpanelService.track(MixpanelEvent.MeetingRoomConnected, { roomId, serverUrl: wsUrl });
+    if (pinnedRoomId === roomId && activeRoomId !== null && activeRoomId !== roomId) {
+      this.deps.setActiveRoomId(roomId);
+    }
+    onClientsChanged();
+  }
+
+  /** Settles with the client's connecting, its loss or the time limit, whichever comes first. */
+  private attempt(
+    { roomId, userName }: LiveStreamEntry,
+    client: Client,
+    wsUrl: string,
+    pin: string | undefined,
+  ): Promise<void> {
+    return new Promise((resolve, reject) => {
+      let isSettled = false;
+      const settle = (finish: () => void) => {
+        isSettled = true;
+        clearTimeout(limit);
+        finish();
+      };
+      const fail = (error: unknown) => settle(() => reject(error));
+      const limit = setTimeout(() => fail(new Error(CONNECTION_TIMEOUT)), CONNECT_LIMIT_MS);
+      client.on("disconnected", () => {
+        if (isSettled) this.handleLoss(roomId, client);
+        else fail(new Error("Connection lost"));
+      });
+      client.on("error", (error) => {
+        this.handleClientError(roomId, error);
+        this.dropClient(roomId, client);
+        fail(error);
+      });
+      this.token
+        .get()
+        .then((token) => client.connect(wsUrl, token))
+        .then(() => client.joinRoom(roomId, pin, userName, this.wish.viewerId ?? undefined))
+        .then(() => settle(resolve), fail);
+    });
+  }
+
+  private handleFailedAttempt(roomId: string, client: Client, error: unknown): void {
+    console.error(`[useJanusConnection] Failed to connect client for room ${roomId}:`, error);
+    // A token that ran out while the machine slept would be refused in all attempts.
+    if (classifyJanusError(error).janusError?.code === 403) this.token.drop();
+    const isTimeout = error instanceof Error && error.message === CONNECTION_TIMEOUT;
+    this.deps.firstPicture.failed(roomId, isTimeout ? "connect_timeout" : "connect_failed");
+    this.noteFailure(roomId, "connect failed");
+    mixpanelService.track(MixpanelEvent.MeetingRoomDisconnected, { roomId, reason: "error" });
+    this.dropClient(roomId, client);
+  }
+
+  private handleClientError(roomId: string, error: Error): void {
+    const { firstPicture, reportNoPublisher } = this.deps;
+    if (error.message.includes("No such room")) {
+      firstPicture.failed(roomId, "no_room");
+      console.error(`[useJanusConnection] Room ${roomId} is gone from the gateway (${error.message})`);
+      this.setRetries(roomId, givenUp(Date.now()));
+      this.reportOnce(roomId, reportNoPublisher);
+      return;
+    }
+    if (error.message.includes("No publishers in room")) {
+      firstPicture.failed(roomId, "no_publisher");
+      this.noteFailure(roomId, "has no publishers yet");
+      this.reportOnce(roomId, () => {
+        mixpanelService.track(MixpanelEvent.MeetingRoomError, {
+          roomId,
+          error: "no_publishers",
+          errorType: "notfound",
+        });
+        reportNoPublisher(roomId);
+      });
+      return;
+    }
+    console.error(`[useJanusConnection] Client error for room ${roomId}:`, error);
+    this.noteFailure(roomId, "failed");
+  }
+
+  private reportOnce(roomId: string, report: (roomId: string) => void): void {
+    if (this.reportedRooms.has(roomId)) return;
+    this.reportedRooms.add(roomId);
+    report(roomId);
+  }
+
+  private setRetries(roomId: string, entry: ConnectRetryEntry): void {
+    this.retries.set(roomId, entry);
+    this.publishUnreachable();
+  }
+
+  private forgetRetries(roomId: string): void {
+    this.retries.delete(roomId);
+    this.reportedRooms.delete(roomId);
+    this.publishUnreachable();
+  }
+
+  private noteFailure(roomId: string, what: string): void {
+    const now = Date.now();
+    const entry = afterFailure(this.retries.get(roomId), now);
+    this.setRetries(roomId, entry);
+    const next = isGivenUp(entry) ? "given up" : `next retry in ${entry.nextRetryAt - now}ms`;
+    console.warn(
+      `[useJanusConnection] Room ${roomId} ${what} (attempt ${entry.attempts}/${MAX_ATTEMPTS}), ${next}`,
+    );
+  }
+
+  private publishUnreachable(): void {
+    const roomIds = [...this.retries].filter(([, entry]) => isGivenUp(entry)).map(([roomId]) => roomId);
+    if (roomIds.join() === this.unreachable) return;
+    this.unreachable = roomIds.join();
+    this.deps.onUnreachable(roomIds);
+  }
+
+  private removeClient(roomId: string): void {
+    const client = this.clients.get(roomId);
+    if (!client) return;
+    const streamId = client.getStream()?.id;
+    this.clients.delete(roomId);
+    release(client);
+    if (streamId) this.deps.removeAvailableStream(streamId);
+    if (this.wish.activeRoomId === roomId) this.deps.setActiveRoomId(null);
+    this.deps.onClientsChanged();
+  }
+
+  private dropClient(roomId: string, client: Client): void {
+    if (this.clients.get(roomId) === client) this.removeClient(roomId);
+    else release(client);
+  }
+
+  /** A connected client is at its end. One that never got any media would fail the same way at once. */
+  private handleLoss(roomId: string, client: Client): void {
+    mixpanelService.track(MixpanelEvent.MeetingRoomDisconnected, { roomId, reason: "user" });
+    if (!hasReceivedMedia(client)) this.noteFailure(roomId, "brought no media");
+    this.dropClient(roomId, client);
+    this.rerun();
+  }
+
+  private checkHealth(source: "setup" | "watchdog"): void {
+    for (const [roomId, client] of [...this.clients]) {
+      if (this.inFlight.has(roomId)) continue;
+      const reason = client.unhealthyReason();
+      if (!reason) {
+        viewerRecoveryLog.finish(roomId, "recovered");
+        if (hasReceivedMedia(client)) this.forgetRetries(roomId);
+        continue;
+      }
+      const health = clientHealthSnapshot(client);
+      console.warn(
+        `[useJanusConnection] ${source}: removing unhealthy client for room ${roomId} (${reason}; ${describe(health)})`,
+      );
+      viewerRecoveryLog.noteRecoveryAttempt(roomId, health, source, reason);
+      if (source === "watchdog") this.noteFailure(roomId, "is unhealthy");
+      if (isGivenUp(this.retries.get(roomId))) viewerRecoveryLog.finish(roomId, "gave_up");
+      this.removeClient(roomId);
+    }
+    this.armRetry();
+  }
+
+  private async refreshToken(): Promise<void> {
+    try {
+      const token = await this.token.renew();
+      for (const client of this.clients.values()) client.updateToken(token);
+    } catch (error) {
+      console.error("[useJanusConnection] Failed to refresh token:", error);
+    }
+  }
+
+  /** The presentation changed from live to a buffered file. */
+  forceDisconnect(roomId: string): void {
+    if (!this.clients.has(roomId)) return;
+    console.info(`[useJanusConnection] Force disconnecting client for room ${roomId}`);
+    this.removeClient(roomId);
+  }
+
+  noteLiveness({ closedRoomId, openedRoomId }: { closedRoomId?: string; openedRoomId?: string }): void {
+    if (openedRoomId !== undefined) {
+      const wasClosed = this.closedRooms.delete(openedRoomId);
+      const entry = this.retries.get(openedRoomId);
+      const isWaiting = entry !== undefined && entry.nextRetryAt !== Number.POSITIVE_INFINITY;
+      if (isWaiting) this.forgetRetries(openedRoomId);
+      if (wasClosed || isWaiting) this.rerun();
+    }
+    if (closedRoomId === undefined) return;
+    this.forgetRetries(closedRoomId);
+    this.closedRooms.add(closedRoomId);
+    if (!this.clients.has(closedRoomId) || this.inFlight.has(closedRoomId)) return;
+    const successor = openedRoomId ? ` (replaced by ${openedRoomId})` : "";
+    console.info(`[useJanusConnection] Tearing down client for closed room ${closedRoomId}${successor}`);
+    this.removeClient(closedRoomId);
+  }
+
+  /** The presenter switched the source: what is subscribed to ends without a word. */
+  resubscribe(roomId: string): void {
+    if (!this.clients.has(roomId) || this.inFlight.has(roomId)) return;
+    console.info(`[useJanusConnection] Re-subscribing to room ${roomId} after source switch`);
+    const wasActive = this.wish.activeRoomId === roomId;
+    this.deps.firstPicture.want(roomId, "source_switch");
+    this.removeClient(roomId);
+    if (wasActive) this.deps.setActiveRoomId(roomId);
+    this.rerun();
+  }
+}
+
+function release(client: ViewingClient): void {
+  client.removeAllListeners();
+  client.disconnect();
+}
+
+const hasReceivedMedia = (client: ViewingClient) => client.firstPictureSnapshot().bytesReceived > 0;
+
+function describe(health: ReturnType<typeof clientHealthSnapshot>): string {
+  return Object.entries(health)
+    .map(([name, value]) => `${name}: ${value}`)
+    .join(", ");
+}

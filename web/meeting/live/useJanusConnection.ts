@@ -1,0 +1,115 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+import { authApi } from "../../api/authApi";
+import { gaConfigApi } from "../../api/gaConfigApi";
+import { iceServersApi } from "../../api/iceServersApi";
+import { getDeviceType, getOperatingSystem } from "../../platform/platform";
+import type { WatchAnswer } from "../../realtime/events/streams";
+import { currentUserIdAtom } from "../../stores/identityState";
+import {
+  activeRoomIdAtom,
+  clientsVersionAtom,
+  pinnedRoomIdAtom,
+  watchRetryNonceAtom,
+} from "../../stores/meetingRoomState";
+import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { meetingRoomStreams } from "../state/meetingRoomStreams";
+import { isBlockingWatchError } from "../streams/watchErrors";
+import { firstPictureTracker } from "./firstPictureTracker";
+import { JanusViewerClient } from "./janusViewerClient";
+import { LiveConnection, type LiveStreamEntry } from "./liveConnection";
+import { unreachableRoomIdsAtom } from "./unreachableRooms";
+
+export interface JanusConnectionInput {
+  streams: readonly LiveStreamEntry[];
+  watchStream(
+    roomId: string,
+    displayName?: string,
+    deviceType?: string,
+    operatingSystem?: string,
+  ): Promise<WatchAnswer>;
+  displayName: string | undefined;
+  reportNoPublisher(roomId: string): void;
+}
+
+/** What the stream list tells on the window. */
+interface LiveRoomEvents {
+  "janus-room-liveness": { closedRoomId?: string; openedRoomId?: string };
+  "force-disconnect-janus": { roomId: string };
+  "resubscribe-janus": { roomId: string };
+}
+
+function onLiveRoomEvent<Name extends keyof LiveRoomEvents>(
+  name: Name,
+  signal: AbortSignal,
+  handle: (detail: LiveRoomEvents[Name]) => void,
+): void {
+  window.addEventListener(name, (event) => handle((event as CustomEvent<LiveRoomEvents[Name]>).detail), {
+    signal,
+  });
+}
+
+/** The meeting page's one connection to the live room on its stage. `clients` is the same map all the time. */
+export function useJanusConnection(input: JanusConnectionInput) {
+  const { streams } = input;
+  const latest = useRef(input);
+  latest.current = input;
+  const [error, setError] = useState<Error | null>(null);
+  const [connection] = useState(
+    () =>
+      new LiveConnection({
+        createClient: () => new JanusViewerClient(),
+        fetchToken: () => authApi.getJanusToken().then(({ token }) => token),
+        watch: (roomId) =>
+          latest.current.watchStream(
+            roomId,
+            latest.current.displayName,
+            getDeviceType(),
+            getOperatingSystem(),
+          ),
+        isRefusal: isBlockingWatchError,
+        reportNoPublisher: (roomId) => latest.current.reportNoPublisher(roomId),
+        firstPicture: firstPictureTracker,
+        setActiveRoomId: (roomId) =>
+          roomId === null
+            ? meetingRoomStreams.resetActiveRoomId()
+            : meetingRoomStreams.setActiveRoomId(roomId),
+        removeAvailableStream: meetingRoomStreams.removeAvailableStream,
+        onClientsChanged: meetingRoomStreams.updateClientsVersion,
+        onUnreachable: (roomIds) => sharedStore.set(unreachableRoomIdsAtom, roomIds),
+        onError: setError,
+      }),
+  );
+
+  useEffect(() => {
+    connection.open();
+    const mounted = new AbortController();
+    onLiveRoomEvent("janus-room-liveness", mounted.signal, (rooms) => connection.noteLiveness(rooms));
+    onLiveRoomEvent("force-disconnect-janus", mounted.signal, ({ roomId }) =>
+      connection.forceDisconnect(roomId),
+    );
+    onLiveRoomEvent("resubscribe-janus", mounted.signal, ({ roomId }) => connection.resubscribe(roomId));
+    // Both are kept once they have come: asked for now, they are there when the first stream is.
+    iceServersApi.getServers().catch(() => {});
+    gaConfigApi.getGaConfig().catch(() => {});
+    return () => {
+      mounted.abort();
+      connection.close();
+    };
+  }, [connection]);
+
+  const retryNonce = useAtomValue(watchRetryNonceAtom);
+  const lastNonce = useRef(retryNonce);
+  const viewerId = useAtomValue(currentUserIdAtom);
+  const activeRoomId = useAtomValue(activeRoomIdAtom);
+  const pinnedRoomId = useAtomValue(pinnedRoomIdAtom);
+  useEffect(() => {
+    connection.want({ streams, viewerId, activeRoomId, pinnedRoomId });
+    if (retryNonce === lastNonce.current) return;
+    lastNonce.current = retryNonce;
+    connection.tryAgain();
+  }, [connection, streams, viewerId, activeRoomId, pinnedRoomId, retryNonce]);
+
+  const clientsVersion = useAtomValue(clientsVersionAtom);
+  const cleanupAllClients = useCallback(() => connection.removeAll(), [connection]);
+  return { clients: connection.clients, error, clientsVersion, cleanupAllClients };
+}
