@@ -19,7 +19,9 @@ interface ScreenShareSelectorProps {
   onOpenApp: (app: WindowGroup) => void;
 }
 
-const GRID = "-mx-1.5 grid max-h-[412px] grid-cols-2 gap-1 overflow-y-auto min-[480px]:grid-cols-3";
+/** As high as some rows and a part of the next, which shows that there are more. */
+const GRID =
+  "-mx-1.5 grid max-h-[300px] grid-cols-2 gap-1 overflow-y-auto min-[480px]:max-h-[460px] min-[480px]:grid-cols-3";
 
 export function ScreenShareSelector({
   windows,

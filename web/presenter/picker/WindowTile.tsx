@@ -34,7 +34,11 @@ export function WindowTile({
         data-theme="dark"
         className="relative grid aspect-video w-full place-items-center overflow-hidden bg-stage text-ink"
       >
-        <AppIcon image={thumbnail ?? icon} appName={appName} className="size-full text-h2" />
+        {thumbnail?.startsWith("data:") ? (
+          <AppIcon image={thumbnail} appName={appName} className="size-full text-h2" />
+        ) : (
+          <AppIcon image={icon} appName={appName} className="size-12 text-h2" />
+        )}
         {count > 1 && (
           <Badge isRounded className="absolute top-1 right-1">
             <span className="sr-only">, windows: </span>
@@ -42,9 +46,9 @@ export function WindowTile({
           </Badge>
         )}
       </span>
-      <span className="flex w-full items-center gap-1.5 text-body-xs text-ink-muted group-aria-pressed:text-ink">
+      <span className="flex w-full items-start gap-1.5 text-body-xs text-ink-muted group-aria-pressed:text-ink">
         <AppIcon image={icon} appName={appName} className="size-4 shrink-0 text-[11px]" />
-        <span className="truncate">{label}</span>
+        <span className="line-clamp-2 min-w-0 wrap-anywhere">{label}</span>
       </span>
     </button>
   );
