@@ -76,6 +76,26 @@ export const liveRoomIdsAtom = atom<string[] | null>(null);
 export const ownPresentingRoomIdAtom = atom<string | null>(null);
 export const ownStreamLiveAtom = atom((get) => get(ownPresentingRoomIdAtom) !== null);
 
+/**
+ * The room on the stage after the list changed: the same while it is listed, else the one its presenter
+ * moved to, the pinned one or the first.
+ */
+export function nextActiveRoom(
+  active: string | null,
+  rooms: readonly string[],
+  pinned: string | null,
+  movedTo?: string,
+): string | null {
+  const wanted = [active, movedTo, pinned].find((roomId) => roomId != null && rooms.includes(roomId));
+  return wanted ?? rooms[0] ?? null;
+}
+
+/** Falls back to the pinned or the first room at once: players would take a moment without any for an end. */
+export function resetActiveRoomId(): void {
+  const rooms = sharedStore.get(liveRoomIdsAtom) ?? [];
+  sharedStore.set(activeRoomIdAtom, nextActiveRoom(null, rooms, sharedStore.get(pinnedRoomIdAtom)));
+}
+
 /** The participant's own screen, buffered and published from a browser. */
 export const ownBufferedScreenshareRoomIdAtom = atom<string | null>(null);
 export const ownBufferedScreenshareActiveAtom = atom((get) => get(ownBufferedScreenshareRoomIdAtom) !== null);

@@ -4,6 +4,24 @@ import { lockedHeightPx } from "./landscapeLock";
 const STYLE_ID = "android-landscape-lock";
 const SCROLLABLE = ".overflow-y-auto, .fixed";
 
+/** Only these are taken back: an open dialog keeps styles of its own on the body. */
+const OWN_STYLES = [
+  "--app-height",
+  "height",
+  "min-height",
+  "max-height",
+  "overflow",
+  "overscroll-behavior",
+  "touch-action",
+  "background-color",
+  "position",
+  "top",
+  "left",
+  "margin",
+  "padding",
+  "width",
+];
+
 type Styles = Record<string, string>;
 
 const elements = () => {
@@ -16,7 +34,9 @@ function setStyles(element: HTMLElement, styles: Styles): void {
 }
 
 function clearStyles(): void {
-  for (const element of Object.values(elements())) element.removeAttribute("style");
+  for (const element of Object.values(elements())) {
+    for (const name of OWN_STYLES) element.style.removeProperty(name);
+  }
 }
 
 /** Otherwise the browser's bars slide over the room's controls with each touch. */

@@ -8,6 +8,7 @@ import {
   type PinnedRoom,
   pinModeAtom,
   pinnedRoomAtom,
+  resetActiveRoomId,
   resetClientsVersion,
   updateClientsVersion,
 } from "../../stores/meetingRoomState";
@@ -35,7 +36,7 @@ export const meetingRoomStreams = {
   setIsPinning: (isPinning: boolean) => sharedStore.set(isPinningAtom, isPinning),
 
   setActiveRoomId: (roomId: string | null) => sharedStore.set(activeRoomIdAtom, roomId),
-  resetActiveRoomId: () => sharedStore.set(activeRoomIdAtom, null),
+  resetActiveRoomId,
 
   updateClientsVersion,
 
@@ -50,7 +51,7 @@ export const meetingRoomStreams = {
 
   clearMeetingRoomStreams() {
     meetingRoomStreams.resetPinnedRoom();
-    meetingRoomStreams.resetActiveRoomId();
+    meetingRoomStreams.setActiveRoomId(null);
     meetingRoomStreams.resetAvailableStreams();
     resetClientsVersion();
   },

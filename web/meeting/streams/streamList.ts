@@ -1,0 +1,161 @@
+import type { RoomWatermark, StreamEntry, WatchAnswer } from "../../realtime/events/streams";
+
+/** What the service answered to a request to watch; kept to watch the room again without waiting. */
+export interface VideoRoomRecord
+  extends Pick<WatchAnswer, "userId" | "streamType" | "server" | "damMetadata" | "mirisMetadata"> {
+  id: string;
+  pin: string;
+  sourceType?: string | null;
+}
+
+/** The meeting's presentations, as far as the service has told of them. */
+export interface StreamList {
+  /** Until the first full list has come. */
+  isLoading: boolean;
+  streams: readonly StreamEntry[];
+  videoRooms: readonly VideoRoomRecord[];
+  /** The text over the picture, by room. */
+  watermarks: Readonly<Record<string, RoomWatermark>>;
+  /** Who presents in a room, also in rooms that are no longer listed. */
+  owners: Readonly<Record<string, string>>;
+  /** Gone, the service said when one was to be watched: late news of these is not believed before a new list. */
+  staleRooms: readonly string[];
+}
+
+export const NO_STREAMS: StreamList = {
+  isLoading: true,
+  streams: [],
+  videoRooms: [],
+  watermarks: {},
+  owners: {},
+  staleRooms: [],
+};
+
+type Field = keyof StreamEntry;
+
+const LISTED_FIELDS: readonly Field[] = [
+  "roomId",
+  "userId",
+  "userName",
+  "streamType",
+  "permissionRole",
+  "colorTransfer",
+  "hdrPeakNits",
+  "forensicWatermarkEnabled",
+  "drmEnabled",
+  "sourceApp",
+];
+const STARTED_FIELDS: readonly Field[] = [...LISTED_FIELDS, "userEmail", "canPresent"];
+
+const isSame = (fields: readonly Field[], a: StreamEntry, b: StreamEntry | undefined) =>
+  b !== undefined && fields.every((field) => (a[field] ?? null) === (b[field] ?? null));
+
+const without = <Value>(record: Readonly<Record<string, Value>>, keys: readonly string[]) =>
+  Object.fromEntries(Object.entries(record).filter(([key]) => !keys.includes(key)));
+
+export const entryOfUser = (list: StreamList, userId: string | null | undefined) =>
+  list.streams.find((entry) => entry.userId === userId);
+export const entryOfRoom = (list: StreamList, roomId: string | null | undefined) =>
+  list.streams.find((entry) => entry.roomId === roomId);
+
+/** The same array as before when nothing changed that anybody looks at. */
+export function withFullList(list: StreamList, entries: readonly StreamEntry[]): StreamList {
+  const isUnchanged =
+    entries.length === list.streams.length &&
+    entries.every((entry, index) => isSame(LISTED_FIELDS, entry, list.streams[index]));
+  const rooms = new Set(entries.map(({ roomId }) => roomId));
+  return {
+    ...list,
+    isLoading: false,
+    streams: isUnchanged ? list.streams : entries,
+    videoRooms: list.videoRooms.every(({ id }) => rooms.has(id))
+      ? list.videoRooms
+      : list.videoRooms.filter(({ id }) => rooms.has(id)),
+    owners: Object.fromEntries(entries.map(({ roomId, userId }) => [roomId, userId])),
+    staleRooms: [],
+  };
+}
+
+/** Nobody presents twice: a person's new presentation takes the place of the former one. */
+export function withStarted(list: StreamList, entry: StreamEntry): StreamList {
+  const former = entryOfUser(list, entry.userId);
+  const left = former && former.roomId !== entry.roomId ? former.roomId : undefined;
+  const owners = { ...list.owners, [entry.roomId]: entry.userId };
+  if (former && isSame(STARTED_FIELDS, entry, former)) return { ...list, owners };
+  return {
+    ...list,
+    owners,
+    streams: former ? list.streams.map((one) => (one === former ? entry : one)) : [...list.streams, entry],
+    ...(left && {
+      videoRooms: list.videoRooms.filter(({ id }) => id !== left),
+      watermarks: without(list.watermarks, [left]),
+    }),
+  };
+}
+
+/** The presentation that a notice speaks of. It may name the room, the presenter, or a room already left. */
+export const stoppedEntry = (list: StreamList, roomId: string, publisherId?: string) =>
+  publisherId ? entryOfUser(list, publisherId) : entryOfRoom(list, roomId);
+
+export function withStopped(list: StreamList, roomId: string, publisherId?: string): StreamList {
+  const entry = stoppedEntry(list, roomId, publisherId);
+  const rooms = entry ? [roomId, entry.roomId] : [roomId];
+  return {
+    ...list,
+    streams: entry ? list.streams.filter(({ userId }) => userId !== entry.userId) : list.streams,
+    videoRooms: list.videoRooms.filter(({ id }) => !rooms.includes(id)),
+    watermarks: without(list.watermarks, rooms),
+    owners: without(list.owners, rooms),
+  };
+}
+
+export function withoutRoom(list: StreamList, roomId: string): StreamList {
+  return {
+    ...list,
+    streams: list.streams.filter((entry) => entry.roomId !== roomId),
+    videoRooms: list.videoRooms.filter(({ id }) => id !== roomId),
+  };
+}
+
+export function withStaleRoom(list: StreamList, roomId: string): StreamList {
+  return { ...withoutRoom(list, roomId), staleRooms: [...list.staleRooms, roomId] };
+}
+
+/** The list itself when the room is unknown, or nothing in it changes. */
+export function withEntryChange(list: StreamList, roomId: string, change: Partial<StreamEntry>): StreamList {
+  const entry = entryOfRoom(list, roomId);
+  if (!entry) return list;
+  const changed = { ...entry, ...change };
+  if (isSame(Object.keys(change) as Field[], changed, entry)) return list;
+  return { ...list, streams: list.streams.map((one) => (one === entry ? changed : one)) };
+}
+
+export function withWatermark(list: StreamList, roomId: string, watermark: RoomWatermark): StreamList {
+  const rest = without(list.watermarks, [roomId]);
+  return { ...list, watermarks: watermark.text.trim() ? { ...rest, [roomId]: watermark } : rest };
+}
+
+export function withVideoRoom(list: StreamList, answer: WatchAnswer): StreamList {
+  const { roomId, userId, pin, streamType, server, damMetadata, mirisMetadata, sourceType } = answer;
+  const record: VideoRoomRecord = {
+    id: roomId,
+    userId,
+    pin: pin ?? "",
+    streamType,
+    server,
+    damMetadata,
+    mirisMetadata,
+    sourceType,
+  };
+  const isKnown = list.videoRooms.some(({ id }) => id === roomId);
+  return {
+    ...list,
+    videoRooms: isKnown
+      ? list.videoRooms.map((one) => (one.id === roomId ? record : one))
+      : [...list.videoRooms, record],
+  };
+}
+
+/** Somebody who presents although the meeting does not let them; they are not shown among the presenters. */
+export const isUnauthorized = ({ permissionRole, canPresent }: StreamEntry): boolean =>
+  permissionRole !== "admin" && canPresent === false;

@@ -1,0 +1,84 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { WatchAnswer } from "../../realtime/events/streams";
+import { NO_STREAMS, withVideoRoom } from "./streamList";
+import { createStreamWatch } from "./streamWatch";
+import { isBlockingWatchError } from "./watchErrors";
+
+beforeEach(() => vi.useFakeTimers());
+afterEach(() => vi.useRealTimers());
+
+const answer: WatchAnswer = {
+  roomId: "7",
+  userId: "iris",
+  pin: "p",
+  streamType: "webrtc",
+  server: { wsUrl: "ws://gateway" },
+};
+
+function openWatch({ isConnected = true, isKnown = false } = {}) {
+  const sent: string[] = [];
+  const record = withVideoRoom(NO_STREAMS, { ...answer, pin: "old" }).videoRooms[0] ?? null;
+  const watch = createStreamWatch({
+    isConnected: () => isConnected,
+    send: ({ roomId }) => void sent.push(roomId),
+    recordOf: () => (isKnown ? record : null),
+  });
+  return { ...watch, sent };
+}
+
+const outcome = (promise: Promise<WatchAnswer>) =>
+  promise.then(
+    ({ pin }) => pin,
+    (error: Error) => error.message,
+  );
+
+test("callers at the same time share one answer, and each request goes out", async () => {
+  const { watchStream, takeAnswer, sent } = openWatch();
+  const both = [watchStream("7"), watchStream("7")].map(outcome);
+  takeAnswer(answer);
+  expect(await Promise.all(both)).toEqual(["p", "p"]);
+  expect(sent).toEqual(["7", "7"]);
+});
+
+test("a request without an answer ends after 20 s, and the next one starts its own wait", async () => {
+  const { watchStream } = openWatch();
+  const first = outcome(watchStream("7"));
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(await first).toBe("Watch stream timeout");
+
+  const settled = vi.fn();
+  void outcome(watchStream("7")).then(settled);
+  await vi.advanceTimersByTimeAsync(19_999);
+  expect(settled).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(settled).toHaveBeenCalledWith("Watch stream timeout");
+});
+
+test("a known room answers at once; its timer ends no later request", async () => {
+  const known = openWatch({ isKnown: true });
+  expect(await outcome(known.watchStream("7"))).toBe("old");
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(await outcome(known.watchStream("7"))).toBe("old");
+  await vi.advanceTimersByTimeAsync(15_000);
+  // The second request is still open: a refusal that arrives now belongs to it and rejects nobody.
+  known.takeRefusal("7", "late", "forensic_unavailable");
+  expect(known.sent).toEqual(["7", "7"]);
+});
+
+test.each([
+  ["guest_access_disabled", true],
+  ["room_not_in_meeting", false],
+])("the refusal %s is final: %s", async (code, isFinal) => {
+  const { watchStream, takeRefusal } = openWatch();
+  const refused = watchStream("7").catch((error: unknown) => error);
+  takeRefusal("7", "No", code);
+  expect(isBlockingWatchError(await refused)).toBe(isFinal);
+});
+
+test("without a connection, and when the room is left, nobody is kept waiting", async () => {
+  expect(await outcome(openWatch({ isConnected: false }).watchStream("7"))).toBe("WebSocket not connected");
+  const { watchStream, close } = openWatch();
+  const left = outcome(watchStream("7"));
+  close();
+  expect(await left).toBe("Component unmounted");
+});

@@ -1,0 +1,101 @@
+import type { WatchAnswer } from "../../realtime/events/streams";
+import { StreamMode } from "../../stores/vocabulary";
+import type { VideoRoomRecord } from "./streamList";
+import { WatchStreamError } from "./watchErrors";
+
+const ANSWER_LIMIT_MS = 20_000;
+
+export interface WatchRequest {
+  roomId: string;
+  displayName?: string;
+  deviceType?: string;
+  operatingSystem?: string;
+}
+
+interface StreamWatchNeeds {
+  isConnected: () => boolean;
+  send: (request: WatchRequest) => void;
+  /** What an earlier answer said of the room. */
+  recordOf: (roomId: string) => VideoRoomRecord | null;
+}
+
+interface PendingWatch {
+  answer: Promise<WatchAnswer>;
+  isSettled: boolean;
+  resolve: (answer: WatchAnswer) => void;
+  reject: (reason: Error) => void;
+  timer: ReturnType<typeof setTimeout>;
+}
+
+function answerFromRecord(record: VideoRoomRecord | null): WatchAnswer | null {
+  if (!record?.server?.wsUrl || record.streamType !== StreamMode.WebRTC) return null;
+  const { id, userId, pin, streamType, server, damMetadata } = record;
+  return { roomId: id, userId, pin, streamType, server: { wsUrl: server.wsUrl }, damMetadata };
+}
+
+/** Asks the service to let the participant watch rooms; callers at the same time share one answer. */
+export function createStreamWatch({ isConnected, send, recordOf }: StreamWatchNeeds) {
+  const pending = new Map<string, PendingWatch>();
+
+  const finish = (roomId: string | null | undefined, settle: (watch: PendingWatch) => void) => {
+    const watch = roomId && pending.get(roomId);
+    if (!watch) return;
+    pending.delete(roomId);
+    clearTimeout(watch.timer);
+    watch.isSettled = true;
+    settle(watch);
+  };
+
+  const begin = (roomId: string): PendingWatch => {
+    const { promise, resolve, reject } = Promise.withResolvers<WatchAnswer>();
+    const timer = setTimeout(
+      () => finish(roomId, (watch) => watch.reject(new Error("Watch stream timeout"))),
+      ANSWER_LIMIT_MS,
+    );
+    const watch = { answer: promise, isSettled: false, resolve, reject, timer };
+    pending.set(roomId, watch);
+    return watch;
+  };
+
+  return {
+    watchStream(
+      roomId: string,
+      displayName?: string,
+      deviceType?: string,
+      operatingSystem?: string,
+    ): Promise<WatchAnswer> {
+      const request = { roomId, displayName, deviceType, operatingSystem };
+      const running = pending.get(roomId);
+      if (running && !running.isSettled) {
+        send(request);
+        return running.answer;
+      }
+      if (!isConnected()) return Promise.reject(new Error("WebSocket not connected"));
+
+      // An answer from the record leaves the request open: the service's own brings what has changed since.
+      // A later call takes its place, with its timer.
+      clearTimeout(running?.timer);
+      const watch = begin(roomId);
+      send(request);
+      const known = answerFromRecord(recordOf(roomId));
+      if (known) {
+        watch.isSettled = true;
+        watch.resolve(known);
+      }
+      return watch.answer;
+    },
+
+    takeAnswer: (answer: WatchAnswer) => finish(answer.roomId, ({ resolve }) => resolve(answer)),
+
+    takeRefusal: (roomId: string | null | undefined, error: string, code?: string | null) =>
+      finish(roomId, ({ reject }) => reject(new WatchStreamError(error, code))),
+
+    close() {
+      for (const roomId of [...pending.keys()]) {
+        finish(roomId, ({ reject }) => reject(new Error("Component unmounted")));
+      }
+    },
+  };
+}
+
+export type StreamWatch = ReturnType<typeof createStreamWatch>;

@@ -1,0 +1,50 @@
+import type { StreamEntry } from "../../realtime/events/streams";
+import { currentUserIdAtom } from "../../stores/identityState";
+import {
+  activeRoomIdAtom,
+  liveRoomIdsAtom,
+  nextActiveRoom,
+  ownBufferedScreenshareDrmAtom,
+  ownBufferedScreenshareRoomIdAtom,
+  ownPresentingRoomIdAtom,
+  pinnedRoomIdAtom,
+} from "../../stores/meetingRoomState";
+import { atom, sharedStore } from "../../stores/sharedStore";
+import { StreamMode } from "../../stores/vocabulary";
+import { entryOfRoom, entryOfUser, NO_STREAMS, type StreamList } from "./streamList";
+
+const streamListCell = atom<StreamList>(NO_STREAMS);
+
+/** Written by this folder only; what follows from the list changes together with it. */
+export const streamListAtom = atom((get) => get(streamListCell));
+export const streamsAtom = atom((get) => get(streamListCell).streams);
+export const activeStreamAtom = atom((get) => entryOfRoom(get(streamListCell), get(activeRoomIdAtom)));
+
+export const isDesktopApp = ({ sourceApp }: StreamEntry): boolean => sourceApp?.toLowerCase() === "desktop";
+
+/** Answers the list as it is afterwards. */
+export function changeStreamList(change: (list: StreamList) => StreamList): StreamList {
+  const before = sharedStore.get(streamListCell);
+  const list = change(before);
+  if (list === before) return list;
+  sharedStore.set(streamListCell, list);
+  if (list.streams === before.streams && list.isLoading === before.isLoading) return list;
+
+  const rooms = list.streams.map(({ roomId }) => roomId);
+  const active = sharedStore.get(activeRoomIdAtom);
+  const presenter = entryOfRoom(before, active)?.userId;
+  const movedTo = presenter && entryOfUser(list, presenter)?.roomId;
+  sharedStore.set(liveRoomIdsAtom, list.isLoading ? null : rooms);
+  sharedStore.set(
+    activeRoomIdAtom,
+    nextActiveRoom(active, rooms, sharedStore.get(pinnedRoomIdAtom), movedTo),
+  );
+
+  const ownId = sharedStore.get(currentUserIdAtom);
+  const own = ownId ? entryOfUser(list, ownId) : undefined;
+  const screen = own?.streamType === StreamMode.BufferedScreenshare && !isDesktopApp(own) ? own : undefined;
+  sharedStore.set(ownPresentingRoomIdAtom, own?.roomId ?? null);
+  sharedStore.set(ownBufferedScreenshareRoomIdAtom, screen?.roomId ?? null);
+  sharedStore.set(ownBufferedScreenshareDrmAtom, screen?.drmEnabled === true);
+  return list;
+}
