@@ -10,6 +10,10 @@ interface PlayerVolumeControlProps {
   volume: number;
   isMuted: boolean;
   disabled?: boolean;
+  /** "lg" for the stage. */
+  size?: "md" | "lg";
+  /** False where only the device's own buttons change the volume. */
+  hasSlider?: boolean;
   onMuteToggle: () => void;
   onVolumeChange?: (volume: number) => void;
   /** When the thumb is let go. */
@@ -21,6 +25,8 @@ export function PlayerVolumeControl({
   volume,
   isMuted,
   disabled = false,
+  size = "md",
+  hasSlider = true,
   onMuteToggle,
   onVolumeChange,
   onVolumeChangeEnd,
@@ -29,6 +35,7 @@ export function PlayerVolumeControl({
   const closing = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(closing.current), []);
   const silent = isMuted || volume === 0 || disabled;
+  const Icon = silent ? VolumeX : Volume2;
 
   function enter() {
     clearTimeout(closing.current);
@@ -44,10 +51,16 @@ export function PlayerVolumeControl({
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: only shows what the button and the slider offer
     <div className="relative" onPointerEnter={enter} onPointerLeave={leave} onFocus={enter} onBlur={leave}>
-      <IconButton label={silent ? "Unmute" : "Mute"} disabled={disabled} onClick={onMuteToggle}>
-        {silent ? <VolumeX size={16} /> : <Volume2 size={16} />}
+      <IconButton
+        label={silent ? "Unmute" : "Mute"}
+        size={size}
+        disabled={disabled}
+        onClick={onMuteToggle}
+        className={size === "lg" ? "rounded-lg text-ink" : undefined}
+      >
+        {size === "lg" ? <Icon size={20} strokeWidth={1.75} /> : <Icon size={16} />}
       </IconButton>
-      {open && !disabled && (
+      {open && hasSlider && !disabled && (
         <div className="absolute bottom-full left-1/2 z-40 mb-1 flex h-28 w-8 -translate-x-1/2 justify-center rounded-md bg-popover py-3 shadow-popover">
           <Slider
             aria-label="Volume"

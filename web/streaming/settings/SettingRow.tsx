@@ -6,6 +6,7 @@ interface SettingRowProps<Value extends string> {
   value: Value;
   onChange: (value: Value) => void;
   options: readonly SelectOption<Value>[];
+  disabled?: boolean;
 }
 
 export function SettingRow<Value extends string>({
@@ -14,6 +15,7 @@ export function SettingRow<Value extends string>({
   value,
   onChange,
   options,
+  disabled,
 }: SettingRowProps<Value>) {
   // The current value may be one that cannot be offered any more.
   const shown = options.some((option) => option.value === value) ? value : options[0]?.value;
@@ -31,6 +33,7 @@ export function SettingRow<Value extends string>({
         value={shown}
         onChange={onChange}
         options={options}
+        disabled={disabled}
       />
     </div>
   );

@@ -1,0 +1,25 @@
+import { type RefObject, useEffect } from "react";
+import { mutedAtom, volumeAtom } from "../../stores/meetingRoomState";
+import { useAtomValue } from "../../stores/sharedStore";
+
+interface MediaVolumeSyncProps {
+  videoRef: RefObject<HTMLMediaElement | null>;
+  videoReady: boolean;
+  /** Another one tells that the element plays something else, which may have reset it. */
+  sourceKey: string | null | undefined;
+}
+
+/** Keeps a media element at the viewer's volume. Apart from the stage, so that a moving slider renders only this. */
+export function MediaVolumeSync({ videoRef, videoReady, sourceKey }: MediaVolumeSyncProps) {
+  const volume = useAtomValue(volumeAtom);
+  const isMuted = useAtomValue(mutedAtom);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new source needs both values again
+  useEffect(() => {
+    const element = videoRef.current;
+    if (!element) return;
+    element.volume = Math.min(1, Math.max(0, volume));
+    element.muted = isMuted;
+  }, [videoRef, volume, isMuted, videoReady, sourceKey]);
+  return null;
+}

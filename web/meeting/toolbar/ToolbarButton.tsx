@@ -1,0 +1,17 @@
+import type { ComponentProps } from "react";
+import { mergeClassNames } from "../../ui/mergeClassNames";
+
+/** One of the wide buttons that stand side by side over the picture. */
+export function ToolbarButton({ className, ...rest }: ComponentProps<"button">) {
+  return (
+    <button
+      type="button"
+      className={mergeClassNames(
+        "flex h-10 w-15 items-center justify-center gap-1.5 rounded-lg font-medium transition-colors",
+        "hover:bg-hover aria-expanded:bg-selected",
+        className,
+      )}
+      {...rest}
+    />
+  );
+}

@@ -1,0 +1,29 @@
+import { memo } from "react";
+import { activeRoomIdAtom, ownPresentingRoomIdAtom } from "../../stores/meetingRoomState";
+import { useAtomValue } from "../../stores/sharedStore";
+import { StatusDot } from "../../ui/StatusDot";
+import { useViewerWatchStates } from "../participants/useViewerWatchStates";
+import { streamViewerCountsAtom } from "../state/streamViewerCounts";
+
+const PILL = "flex h-8 items-center gap-2 rounded-full bg-glass px-3 text-body-sm";
+
+/** Tells presenters, and admins about any presentation, how many are really watching. */
+export const ViewerLine = memo(function ViewerLine({ isAdmin }: { isAdmin: boolean }) {
+  const activeRoomId = useAtomValue(activeRoomIdAtom);
+  const isOwn = useAtomValue(ownPresentingRoomIdAtom) === activeRoomId && activeRoomId !== null;
+  const counts = useAtomValue(streamViewerCountsAtom);
+  const { connectedViewerCount } = useViewerWatchStates(isAdmin);
+  const count = activeRoomId && (isOwn || isAdmin) ? counts[activeRoomId] : undefined;
+  if (!isOwn && !count) return null;
+  return (
+    <div className="absolute bottom-full left-0 mb-3 flex flex-wrap gap-2">
+      {isOwn && <p className={PILL}>You are presenting</p>}
+      {count && (
+        <p className={PILL}>
+          <StatusDot tone="success" />
+          {`${count.active} out of ${connectedViewerCount} active ${connectedViewerCount === 1 ? "viewer" : "viewers"}`}
+        </p>
+      )}
+    </div>
+  );
+});

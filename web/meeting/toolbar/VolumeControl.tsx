@@ -1,0 +1,52 @@
+import { useEffect, useRef } from "react";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { hasWebKitMediaKeys, isIOS } from "../../platform/platform";
+import { mutedAtom, volumeAtom } from "../../stores/meetingRoomState";
+import { useAtom } from "../../stores/sharedStore";
+import { PlayerVolumeControl } from "../../ui/PlayerVolumeControl";
+
+const DEFAULT_RESTORE_VOLUME = 0.5;
+/** Who left the slider this low would hear nothing after "Unmute". */
+const QUIETEST_RESTORED = 0.05;
+
+interface VolumeControlProps {
+  disabled?: boolean;
+  /** Some players stop when they get their sound back, and may only go on within the click. */
+  onPlay?: () => void;
+}
+
+export function VolumeControl({ disabled, onPlay }: VolumeControlProps) {
+  const [volume, setVolume] = useAtom(volumeAtom);
+  const [isMuted, setMuted] = useAtom(mutedAtom);
+  const lastAudible = useRef(DEFAULT_RESTORE_VOLUME);
+  useEffect(() => {
+    if (volume > 0) lastAudible.current = volume;
+  }, [volume]);
+
+  function change(next: number) {
+    setVolume(next);
+    setMuted(next <= 0);
+  }
+
+  function toggle() {
+    if (!isMuted && volume > 0) return change(0);
+    change(lastAudible.current > QUIETEST_RESTORED ? lastAudible.current : DEFAULT_RESTORE_VOLUME);
+    if (isIOS() || hasWebKitMediaKeys()) onPlay?.();
+  }
+
+  return (
+    <PlayerVolumeControl
+      size="lg"
+      volume={volume}
+      isMuted={isMuted}
+      disabled={disabled}
+      hasSlider={!isIOS()}
+      onMuteToggle={toggle}
+      onVolumeChange={change}
+      onVolumeChangeEnd={(value) =>
+        mixpanelService.track(MixpanelEvent.MeetingRoomSetVolume, { volume: value, isMuted: value <= 0 })
+      }
+    />
+  );
+}

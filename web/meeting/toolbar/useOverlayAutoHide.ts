@@ -1,0 +1,31 @@
+import { useEffect, useRef, useState } from "react";
+
+const ACTIVITY = ["mousemove", "touchstart", "touchmove", "orientationchange", "pointerdown"];
+
+/** Whether the controls over the picture are shown: for a while after each sign of the viewer. */
+export function useOverlayAutoHide(keepVisibleWhile: boolean, hideAfterMs = 3000): boolean {
+  const [isShown, setShown] = useState(true);
+  const isKept = useRef(keepVisibleWhile);
+
+  useEffect(() => {
+    isKept.current = keepVisibleWhile;
+    if (keepVisibleWhile) setShown(true);
+  }, [keepVisibleWhile]);
+
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout>;
+    const show = () => {
+      setShown(true);
+      clearTimeout(timer);
+      timer = setTimeout(() => setShown(isKept.current), hideAfterMs);
+    };
+    show();
+    for (const sign of ACTIVITY) window.addEventListener(sign, show, { passive: true });
+    return () => {
+      clearTimeout(timer);
+      for (const sign of ACTIVITY) window.removeEventListener(sign, show);
+    };
+  }, [hideAfterMs]);
+
+  return isShown;
+}
