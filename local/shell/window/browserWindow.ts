@@ -5,18 +5,13 @@ import { mayGoOn } from "../app/preventable";
 import { browser } from "../browser/browser";
 import type { PageTarget } from "../browser/chromium";
 import { openWindows } from "./openWindows";
+import { startPage } from "./startPage";
 import { WebContents } from "./webContents";
 
 type WindowState = "normal" | "minimized" | "maximized" | "fullscreen";
 
 const DEFAULT_SIZE = { width: 800, height: 600 };
 let firstPageIsTaken = false;
-
-/** What shows before the application's page: its colour, so that no white flashes. */
-function startPage({ title = "", backgroundColor = "#ffffff" }: BrowserWindowConstructorOptions): string {
-  const page = `<title>${title.replace(/[<&]/g, "")}</title><body bgcolor="${backgroundColor.replace(/"/g, "")}">`;
-  return `data:text/html,${encodeURIComponent(page)}`;
-}
 
 async function openPage(options: BrowserWindowConstructorOptions): Promise<PageTarget> {
   const chromium = await browser.ready();

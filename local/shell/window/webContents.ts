@@ -15,6 +15,7 @@ import { BytesHandOver } from "./bytesHandOver";
 import { answerFileLookUps } from "./fileLookUps";
 import { netErrorNumber } from "./netErrors";
 import { shellUserAgent } from "./shellUserAgent";
+import { isStartPage } from "./startPage";
 
 export interface PageSettings {
   preload?: string;
@@ -45,9 +46,9 @@ export class WebContents extends EventEmitter {
     lastId += 1;
     this.id = lastId;
     this.setMaxListeners(0);
-    this.page = target.then(async ({ session }) => {
+    this.page = target.then(async ({ session, targetId }) => {
       const userAgent = shellUserAgent(await (await browser.ready()).userAgent);
-      this.follow(session);
+      this.follow(session, targetId);
       // A navigation does not wait for the page that it replaces to have taken these.
       await Promise.all([
         session.send("Page.enable"),
@@ -150,30 +151,33 @@ export class WebContents extends EventEmitter {
     this.removeAllListeners();
   }
 
-  private follow(session: DevToolsSession): void {
+  /** A page's top frame has the id of the page. */
+  private follow(session: DevToolsSession, mainFrameId: string): void {
     session.on("Runtime.bindingCalled", ({ name, payload }) => {
       if (name === PAGE_BINDING) this.receive(JSON.parse(payload) as PageMessage);
     });
-    session.on("Page.frameRequestedNavigation", () => {
-      this.isNavigating = true;
+    session.on("Page.frameRequestedNavigation", ({ frameId }) => {
+      if (frameId === mainFrameId) this.isNavigating = true;
     });
     session.on("Page.frameStartedNavigating", ({ frameId, url }) => {
-      this.isNavigating = true;
+      if (isStartPage(url)) return;
+      if (frameId === mainFrameId) this.isNavigating = true;
       this.announceNavigation(url, false, frameId === mainFrameId);
     });
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       if (frameId === mainFrameId) this.url = url;
       this.announceNavigation(url, true, frameId === mainFrameId);
     });
-    let mainFrameId = "";
     session.on("Page.frameNavigated", ({ frame }) => {
-      if (frame.parentId) return;
-      mainFrameId = frame.id;
+      if (frame.parentId || isStartPage(frame.url)) return;
       this.isNavigating = false;
       this.url = frame.unreachableUrl ?? frame.url;
       this.failedUrl = frame.unreachableUrl;
     });
-    session.on("Page.loadEventFired", () => void this.finishLoad(session));
+    session.on("Page.loadEventFired", () => {
+      // The page can go while its failure is being read.
+      this.finishLoad(session).catch(() => {});
+    });
     session.on("Page.javascriptDialogOpening", ({ type }) => {
       if (type !== "beforeunload") return;
       // A navigation is announced before the page is asked to go; without one the window is being closed.
@@ -185,6 +189,7 @@ export class WebContents extends EventEmitter {
   }
 
   private async finishLoad(session: DevToolsSession): Promise<void> {
+    if (this.url === "") return;
     const failedUrl = this.failedUrl;
     if (failedUrl) {
       const { result } = await session.send("Runtime.evaluate", {
@@ -273,7 +278,7 @@ const ASK_BEFORE_CLOSING = `addEventListener("beforeunload", (event) => event.pr
 
 function bridgeSource({ preload, additionalArguments = [] }: PageSettings): string {
   const process = JSON.stringify({ argv: additionalArguments, platform: globalThis.process.platform });
-  return `if (window === top && location.protocol !== "chrome-error:") ((process) => {
+  return `if (window === top && !/^(chrome-error|data):$/.test(location.protocol)) ((process) => {
 ${browser.headless ? "" : ASK_BEFORE_CLOSING}
 ${preload ? readFileSync(preload, "utf8") : ""}
 })(${process});`;
