@@ -6,12 +6,11 @@ import { streamEvents } from "../realtime/events/streams";
 import { type EventSource, onEvents } from "../realtime/onEvents";
 import { useWebSocket, type WebSocketState } from "../realtime/socket";
 import { getStoredPublisherRoomId, isPublishingAtom, publisherRoomIdAtom } from "../stores/activityState";
-import { currentUserIdAtom } from "../stores/identityState";
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import { currentWorkspaceSlugAtom } from "../stores/workspaceState";
-import { getStreamBlockMessage } from "../ui/streamBlockMessage";
 import { toast } from "../ui/toast";
 import { serverUrlRecord } from "./publisherRecords";
+import { showStreamBlocked, showStreamSuperseded } from "./seatNotices";
 import { isModeSwitchInProgress, isUserStopInProgress, markSelfSeatRelease } from "./streamingGuards";
 import { streamingStoreActions } from "./streamingStoreActions";
 
@@ -50,19 +49,9 @@ export function followConsoleEvents(socket: EventSource): () => void {
           return;
         }
         endWithoutSeat(oldRoomId, { endReason: "superseded" });
-        const why =
-          reason === "meeting-disconnected"
-            ? "you left the meeting"
-            : "you started streaming from another device";
-        toast.warning("Stream stopped", `Your stream was stopped because ${why}.`);
+        showStreamSuperseded(reason);
       },
-      "stream-blocked": ({ publisherId, code, reason, message }) => {
-        if (publisherId !== sharedStore.get(currentUserIdAtom)) return;
-        const { title, body } = code
-          ? getStreamBlockMessage(code, { reason: reason ?? undefined })
-          : { title: "Permissions denied", body: message ?? undefined };
-        toast.error(title, body);
-      },
+      "stream-blocked": showStreamBlocked,
       "stream-stopped": ({ roomId, reason, cause }) => {
         if (reason !== "seat-released" || !isOwnRoom(roomId)) return;
         endWithoutSeat(roomId, { endReason: "seat-released", extra: endCauseProps({ cause }) });

@@ -1,0 +1,47 @@
+export const COMPARE_GRID = { width: 160, height: 90, channelDifference: 48, minPixels: 48 } as const;
+
+export interface FrameComparison {
+  /** What the screen showed. */
+  image: HTMLCanvasElement;
+  /** The screen showed another picture than the decoded frame: the one after it. */
+  ahead: boolean;
+  diff: number | null;
+}
+
+/** How many pixels of two RGBA pictures differ clearly. */
+export function countDifferentPixels(a: Uint8ClampedArray, b: Uint8ClampedArray): number {
+  let count = 0;
+  for (let at = 0; at < a.length; at += 4) {
+    const differs = [0, 1, 2].some(
+      (channel) => Math.abs((a[at + channel] ?? 0) - (b[at + channel] ?? 0)) > COMPARE_GRID.channelDifference,
+    );
+    if (differs) count += 1;
+  }
+  return count;
+}
+
+function shrink(picture: CanvasImageSource): Uint8ClampedArray {
+  const { width, height } = COMPARE_GRID;
+  const canvas = document.createElement("canvas");
+  canvas.width = width;
+  canvas.height = height;
+  const context = canvas.getContext("2d", { willReadFrequently: true });
+  if (!context) throw new Error("No drawing context");
+  context.drawImage(picture, 0, 0, width, height);
+  return context.getImageData(0, 0, width, height).data;
+}
+
+export function compareFrameAhead(video: HTMLVideoElement, decodedFrame: VideoFrame): FrameComparison | null {
+  const image = document.createElement("canvas");
+  image.width = video.videoWidth;
+  image.height = video.videoHeight;
+  const context = video.videoWidth && video.videoHeight ? image.getContext("2d") : null;
+  if (!context) return null;
+  context.drawImage(video, 0, 0);
+  try {
+    const diff = countDifferentPixels(shrink(image), shrink(decodedFrame));
+    return { image, ahead: diff >= COMPARE_GRID.minPixels, diff };
+  } catch {
+    return { image, ahead: false, diff: null };
+  }
+}

@@ -1,0 +1,23 @@
+import type { z } from "zod";
+import type { streamEvents } from "../realtime/events/streams";
+import { currentUserIdAtom } from "../stores/identityState";
+import { sharedStore } from "../stores/sharedStore";
+import { getStreamBlockMessage } from "../ui/streamBlockMessage";
+import { toast } from "../ui/toast";
+
+type Notice<Name extends keyof typeof streamEvents.toPage> = z.output<(typeof streamEvents.toPage)[Name]>;
+
+export function showStreamSuperseded(reason: string | null | undefined): void {
+  const why =
+    reason === "meeting-disconnected" ? "you left the meeting" : "you started streaming from another device";
+  toast.warning("Stream stopped", `Your stream was stopped because ${why}.`);
+}
+
+/** Everybody in the meeting hears of it; only the presenter is told why. */
+export function showStreamBlocked({ publisherId, code, reason, message }: Notice<"stream-blocked">): void {
+  if (publisherId !== sharedStore.get(currentUserIdAtom)) return;
+  const { title, body } = code
+    ? getStreamBlockMessage(code, { reason: reason ?? undefined })
+    : { title: "Permissions denied", body: message ?? undefined };
+  toast.error(title, body);
+}
