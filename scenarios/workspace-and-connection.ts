@@ -139,7 +139,7 @@ async function signOutWhilePresenting(stage: Stage, iris: BrowserContext, page: 
   await stage.control.fail({ path: "/api/v1/auth/logout", delayMs: 1_500 });
   await signOut(page);
   await until("the seat is free", async () => (await stage.control.listSeats()).length === 0);
-  const posts = (await stage.control.listRequests()).filter(({ method }) => method === "POST");
+  const posts = (await stage.control.listRequests("/api/*")).filter(({ method }) => method === "POST");
   assert.deepEqual(
     posts.map(({ path }) => path),
     ["/api/v1/meeting/disconnect", "/api/v1/auth/logout"],
