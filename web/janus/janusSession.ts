@@ -112,7 +112,7 @@ export class JanusSession extends LoggedEventEmitter<JanusSessionEvents> {
       this.ws = socket;
       let isOpen = false;
       let isAbandoned = false;
-      const abandon = (reason: unknown) => {
+      const abandon = (reason: Error) => {
         isAbandoned = true;
         clearTimeout(timer);
         socket.close();
@@ -129,7 +129,7 @@ export class JanusSession extends LoggedEventEmitter<JanusSessionEvents> {
         resolve();
       };
       socket.onerror = (event) => {
-        if (!isOpen) abandon(event);
+        if (!isOpen) abandon(new Error("WebSocket connection failed", { cause: event }));
       };
       socket.onmessage = (event) => this.readFrame(event.data);
       socket.onclose = () => {

@@ -410,8 +410,8 @@ export class LiveConnection<Client extends ViewingClient> {
       if (source === "watchdog") this.noteFailure(roomId, "is unhealthy");
       if (isGivenUp(this.retries.get(roomId))) viewerRecoveryLog.finish(roomId, "gave_up");
       this.removeClient(roomId);
+      this.armRetry();
     }
-    this.armRetry();
   }
 
   private async refreshToken(): Promise<void> {

@@ -1,0 +1,224 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { LoggedEventEmitter } from "../../janus/loggedEventEmitter";
+import type { UnhealthyReason } from "./health";
+import type { JanusViewerClientEvents } from "./janusViewerClient";
+import { LiveConnection, type LiveWish, type ViewingClient } from "./liveConnection";
+
+class FakeClient extends LoggedEventEmitter<JanusViewerClientEvents> implements ViewingClient {
+  isOpen = false;
+  bytesReceived = 0;
+  reason: UnhealthyReason | null = null;
+  token = "";
+  join: () => Promise<void> = async () => {};
+  constructor() {
+    super("FakeClient");
+  }
+  connect = async (_url: string, token: string) => {
+    this.isOpen = true;
+    this.token = token;
+  };
+  joinRoom = () => this.join();
+  updateToken = (token: string) => {
+    this.token = token;
+  };
+  disconnect = () => {
+    this.isOpen = false;
+  };
+  isConnected = () => this.isOpen;
+  unhealthyReason = () => this.reason;
+  getStream = () => null;
+  firstPictureSnapshot = () => ({ bytesReceived: this.bytesReceived, framesDecoded: 0 });
+  fail(text: string) {
+    this.emit("error", new Error(text));
+  }
+  lose() {
+    this.emit("disconnected");
+  }
+}
+
+const stream = (roomId: string) => ({ roomId, streamType: "webrtc" as const, userName: "Iris" });
+const silent = () => {};
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 1_000_000 });
+  for (const level of ["error", "warn", "info"] as const) vi.spyOn(console, level).mockImplementation(silent);
+});
+const opened: { close(): void }[] = [];
+afterEach(() => {
+  for (const connection of opened.splice(0)) connection.close();
+  vi.useRealTimers();
+});
+
+async function open(prepare: (client: FakeClient) => void = silent) {
+  const built: FakeClient[] = [];
+  /** Seconds after the start at which each attempt began. */
+  const attempts: number[] = [];
+  const reported: string[] = [];
+  const startedAt = Date.now();
+  const state = { unreachable: [] as string[], token: 0, refusal: null as Error | null };
+  const connection = new LiveConnection<FakeClient>({
+    createClient: () => {
+      const client = new FakeClient();
+      prepare(client);
+      built.push(client);
+      return client;
+    },
+    fetchToken: async () => `token-${++state.token}`,
+    watch: async () => {
+      attempts.push((Date.now() - startedAt) / 1000);
+      if (state.refusal) throw state.refusal;
+      return { server: { wsUrl: "ws://gateway/janus" }, pin: "1" };
+    },
+    isRefusal: () => true,
+    reportNoPublisher: (roomId) => reported.push(roomId),
+    firstPicture: {
+      want: silent,
+      drop: silent,
+      connecting: silent,
+      connected: silent,
+      failed: silent,
+      setSnapshotReader: silent,
+      reset: silent,
+    },
+    setActiveRoomId: (activeRoomId) => want({ activeRoomId }),
+    removeAvailableStream: silent,
+    onClientsChanged: silent,
+    onUnreachable: (roomIds) => {
+      state.unreachable = roomIds;
+    },
+    onError: silent,
+  });
+  opened.push(connection);
+  connection.open();
+  let wish: LiveWish = { streams: [stream("1")], viewerId: "me", activeRoomId: null, pinnedRoomId: null };
+  function want(change: Partial<LiveWish>) {
+    wish = { ...wish, ...change };
+    connection.want(wish);
+  }
+  const pass = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000);
+  want({});
+  await pass(0);
+  return {
+    connection,
+    built,
+    attempts,
+    reported,
+    state,
+    want,
+    pass,
+    rooms: () => [...connection.clients.keys()],
+  };
+}
+
+test("one client at a time, for the room on the stage", async () => {
+  const { built, want, pass, rooms } = await open();
+  want({ streams: [stream("1"), stream("2")] });
+  await pass(0);
+  expect(rooms()).toEqual(["1"]);
+  want({ activeRoomId: "2" });
+  await pass(0);
+  expect([rooms(), built.map(({ isOpen }) => isOpen)]).toEqual([["2"], [false, true]]);
+  want({ streams: [{ ...stream("2"), streamType: "dam" }] });
+  await pass(0);
+  expect(rooms()).toEqual([]);
+});
+
+test("a room without a publisher is tried 5 times, reported once, and then said to be unreachable", async () => {
+  const noPublisher = (client: FakeClient) => {
+    client.join = async () => client.fail("No publishers in room 1 (2 subscribers)");
+  };
+  const { connection, attempts, reported, state, want, pass } = await open(noPublisher);
+  want({ activeRoomId: "1" });
+  await pass(29);
+  expect(state.unreachable).toEqual([]);
+  await pass(60);
+  expect([attempts, reported, state.unreachable]).toEqual([[0, 2, 6, 14, 30], ["1"], ["1"]]);
+
+  connection.tryAgain();
+  await pass(0);
+  expect([attempts.at(-1), state.unreachable]).toEqual([89, []]);
+});
+
+test("a room that the gateway lost is given up at once, until the service opens it again", async () => {
+  let isGone = true;
+  const { connection, attempts, reported, state, pass, rooms } = await open((client) => {
+    client.join = async () => {
+      if (!isGone) return;
+      client.fail("No such room (1) (426)");
+      throw new Error("No such room (1) (426)");
+    };
+  });
+  await pass(60);
+  expect([attempts, reported, state.unreachable]).toEqual([[0], ["1"], ["1"]]);
+  isGone = false;
+  connection.noteLiveness({ openedRoomId: "1" });
+  await pass(0);
+  expect([rooms(), state.unreachable]).toEqual([["1"], []]);
+});
+
+test("an attempt ends with its connection, not with its time limit", async () => {
+  let isFirst = true;
+  const { built, attempts, pass } = await open((client) => {
+    if (isFirst) client.join = () => new Promise(silent);
+    isFirst = false;
+  });
+  built[0]?.lose();
+  await pass(2);
+  expect(attempts).toEqual([0, 2]);
+  const stuck = await open((client) => {
+    client.join = () => new Promise(silent);
+  });
+  await stuck.pass(47);
+  expect(stuck.attempts).toEqual([0, 47]);
+});
+
+test("a picture that stops is connected anew; connections that never bring one run out", async () => {
+  const { built, attempts, state, pass } = await open();
+  const [first] = built;
+  if (!first) throw new Error("No client");
+  first.bytesReceived = 500;
+  first.reason = "media_stale";
+  await pass(5);
+  expect([built.length, attempts]).toEqual([2, [0, 4.5]]);
+
+  for (let round = 0; round < 5; round++) {
+    built.at(-1)?.lose();
+    await pass(31);
+  }
+  expect([built.length, state.unreachable]).toEqual([5, ["1"]]);
+});
+
+test("who may not watch is asked about only when the viewer says so", async () => {
+  const { connection, attempts, state, want, pass } = await open();
+  state.refusal = new Error("Guests may not watch");
+  want({ streams: [stream("7")], activeRoomId: "7" });
+  await pass(600);
+  connection.noteLiveness({ openedRoomId: "7" });
+  await pass(600);
+  expect(attempts).toEqual([0, 0]);
+  connection.tryAgain();
+  await pass(0);
+  expect(attempts).toHaveLength(3);
+});
+
+test("tokens are renewed while watching, and a refused one is not used again", async () => {
+  const { built, pass } = await open();
+  await pass(300);
+  expect(built[0]?.token).toBe("token-2");
+  let isRefused = true;
+  const other = await open((client) => {
+    client.join = async () => {
+      if (isRefused) throw new Error("Unauthorized request (403)");
+    };
+  });
+  isRefused = false;
+  await other.pass(2);
+  expect(other.built.map(({ token }) => token)).toEqual(["token-1", "token-2"]);
+});
+
+test("a closed room is let go and left alone", async () => {
+  const { connection, attempts, pass, rooms } = await open();
+  connection.noteLiveness({ closedRoomId: "1" });
+  await pass(10);
+  expect([rooms(), attempts]).toEqual([[], [0]]);
+});
