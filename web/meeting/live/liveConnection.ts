@@ -180,6 +180,7 @@ export class LiveConnection<Client extends ViewingClient> {
     this.forgetUnwanted(target.roomId);
     this.checkHealth("setup");
     await this.connectRoom(target);
+    this.armRetry();
   }
 
   private forgetUnwanted(wantedRoomId: string | undefined): void {
@@ -216,7 +217,6 @@ export class LiveConnection<Client extends ViewingClient> {
       await this.connectClient(entry, wsUrl, answer.pin || undefined);
     } finally {
       this.inFlight.delete(roomId);
-      this.armRetry();
     }
   }
 
