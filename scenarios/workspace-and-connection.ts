@@ -167,7 +167,7 @@ async function signOutOffline(stage: Stage, iris: BrowserContext, page: Page): P
   await stage.control.forget();
   await page.goto(CONSOLE);
   await page.waitForURL("**/login?**");
-  const [first, second] = await stage.control.listRequests();
+  const [first, second] = await stage.control.listRequests("/api/*");
   assert.deepEqual([first?.path, second?.path], ["/api/v1/auth/logout", "/api/v1/users/me"]);
 }
 
