@@ -89,6 +89,8 @@ async function protectPresentations(stage: Stage): Promise<void> {
   await iris.getByRole("switch", { name: "DRM" }).click();
   await iris.getByRole("button", { name: "Turn on" }).click();
   await iris.getByText("file-webrtc: Turn off DRM to use this").waitFor();
+  await iris.getByRole("switch", { name: "Text watermark" }).click();
+  await checkAccessibility(iris, "The security panel", "main");
   await stage.screenshot(iris, "drm-chosen");
 
   stage.step("the choice survives a reload, for this workspace only");

@@ -2,8 +2,16 @@ import { useRef } from "react";
 import { Button } from "./Button";
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "./Dialog";
 import type { ConfirmDialogConfig } from "./dialogs";
+import { mergeClassNames } from "./mergeClassNames";
 
-export function ConfirmDialog({ config, onClose }: { config: ConfirmDialogConfig; onClose: () => void }) {
+interface ConfirmDialogProps {
+  config: ConfirmDialogConfig;
+  onClose: () => void;
+  className?: string;
+  overlayClassName?: string;
+}
+
+export function ConfirmDialog({ config, onClose, className, overlayClassName }: ConfirmDialogProps) {
   // A double click, or the dismissal that follows a confirm, must not answer twice.
   const answered = useRef<ConfirmDialogConfig | null>(null);
 
@@ -28,7 +36,7 @@ export function ConfirmDialog({ config, onClose }: { config: ConfirmDialogConfig
 
   return (
     <Dialog open onOpenChange={(open) => !open && cancel()}>
-      <DialogContent className="max-w-md">
+      <DialogContent className={mergeClassNames("max-w-md", className)} overlayClassName={overlayClassName}>
         <DialogHeader>
           <DialogTitle>{config.title}</DialogTitle>
           <DialogDescription asChild>

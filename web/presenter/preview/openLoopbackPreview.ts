@@ -48,7 +48,7 @@ export function openLoopbackPreview(local: DesktopApi["local"], listener: Loopba
   const hangUp = (id: string) => local.disconnect(id).catch(() => {});
 
   async function negotiate(): Promise<void> {
-    await connection.setLocalDescription();
+    await connection.setLocalDescription(await connection.createOffer());
     const offer = connection.localDescription?.sdp;
     if (signal.aborted || !offer) return;
     const answer = await local.handleOffer(offer, CLIENT_ID);

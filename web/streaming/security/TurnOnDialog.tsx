@@ -1,13 +1,5 @@
 import { DRM_TURNS_ON_BUFFERING_NEXT_TEXT } from "../../policy/securityTexts";
-import { Button } from "../../ui/Button";
-import {
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-} from "../../ui/Dialog";
+import { ConfirmDialog } from "../../ui/ConfirmDialog";
 
 interface ConfirmationProps {
   open: boolean;
@@ -29,31 +21,15 @@ export function TurnOnDialog({
   onConfirm,
   title,
   body,
-  className,
-  overlayClassName,
+  ...classNames
 }: TurnOnDialogProps) {
+  if (!open) return null;
   return (
-    <Dialog open={open} onOpenChange={onOpenChange}>
-      <DialogContent className={className ?? "max-w-md"} overlayClassName={overlayClassName}>
-        <DialogHeader>
-          <DialogTitle>{title}</DialogTitle>
-          <DialogDescription>{body}</DialogDescription>
-        </DialogHeader>
-        <DialogFooter>
-          <Button variant="outline" onClick={() => onOpenChange(false)}>
-            Cancel
-          </Button>
-          <Button
-            onClick={() => {
-              onOpenChange(false);
-              onConfirm();
-            }}
-          >
-            Turn on
-          </Button>
-        </DialogFooter>
-      </DialogContent>
-    </Dialog>
+    <ConfirmDialog
+      config={{ title, body, confirmLabel: "Turn on", onConfirm }}
+      onClose={() => onOpenChange(false)}
+      {...classNames}
+    />
   );
 }
 
