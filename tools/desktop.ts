@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import { createRequire } from "node:module";
 import { dirname, join } from "node:path";
 import { buildEngine } from "../local/engine/buildEngine";
-import { buildForHost, developmentSettings } from "../local/shell/buildForHost";
+import { buildForHost, developmentSettings, developmentUserData } from "../local/shell/buildForHost";
 import { buildDesktop } from "./desktopBuild";
 import { projectRoot } from "./webBuild";
 
@@ -27,6 +27,7 @@ const child = spawn(program, [script, ...links], {
   env: {
     DESKTOP_START_URL: "http://localhost:4400",
     DESKTOP_ENGINE_MODULE: await buildEngine(),
+    DESKTOP_USER_DATA: developmentUserData,
     ...developmentSettings,
     ...process.env,
   },

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { startService } from "../local/service/startService";
+import { developmentUserData } from "../local/shell/buildForHost";
 import { launchDesktop } from "../local/shell/launchDesktop";
 import { buildWeb, projectRoot } from "./webBuild";
 
@@ -47,7 +48,12 @@ try {
 `);
 
   if (hasDisplay()) {
-    const desktop = await launchDesktop({ startUrl: service.origin, headless: false });
+    const desktop = await launchDesktop({
+      startUrl: service.origin,
+      userDataDir: developmentUserData,
+      headless: false,
+      forPerson: true,
+    });
     closers.push(() => desktop.stop());
     console.log("  The desktop window is open. Ctrl+C here ends everything.\n");
   } else {

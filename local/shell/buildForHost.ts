@@ -2,6 +2,9 @@ import { join } from "node:path";
 import { buildDesktop } from "../../tools/desktopBuild";
 import { projectRoot } from "../../tools/webBuild";
 
+/** One folder for every way to start it here, so that each start finds the running application. */
+export const developmentUserData = join(projectRoot, "data/desktop");
+
 /** What an installed application reads from the file that its build writes. */
 export const developmentSettings = { DESKTOP_APP_NAME: "Tessavon Quorvane" };
 

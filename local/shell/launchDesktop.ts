@@ -6,7 +6,13 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { buildEngine } from "../engine/buildEngine";
-import { type Gesture, OBSERVER_VARIABLE, type Observation, TEMPORARY_VARIABLE } from "./app/observer";
+import {
+  type Gesture,
+  OBSERVER_VARIABLE,
+  type Observation,
+  PERSON_VARIABLE,
+  TEMPORARY_VARIABLE,
+} from "./app/observer";
 import { buildForHost, developmentSettings } from "./buildForHost";
 
 export interface DesktopOptions {
@@ -17,6 +23,8 @@ export interface DesktopOptions {
   env?: Record<string, string>;
   /** By default a window opens where there is a display. */
   headless?: boolean;
+  /** A person uses it: links open in their browser, and their browser's links open here. */
+  forPerson?: boolean;
   /** Another application than the project's own. */
   mainScript?: string;
 }
@@ -181,6 +189,7 @@ export async function launchDesktop(options: DesktopOptions): Promise<Desktop> {
       DESKTOP_ENGINE_MODULE: engineModule,
       [OBSERVER_VARIABLE]: observerPath,
       [TEMPORARY_VARIABLE]: temporaryFolder,
+      ...(options.forPerson && { [PERSON_VARIABLE]: "1" }),
       ...(options.headless === undefined ? {} : { DESKTOP_HEADLESS: options.headless ? "1" : "0" }),
       ...options.env,
     },

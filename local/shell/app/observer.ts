@@ -19,6 +19,9 @@ export const OBSERVER_VARIABLE = "DESKTOP_OBSERVER";
 /** Belongs to whoever started this process, and is removed here when they cannot do it. */
 export const TEMPORARY_VARIABLE = "DESKTOP_TEMPORARY";
 
+/** Set where a person uses the application, though another program started it. */
+export const PERSON_VARIABLE = "DESKTOP_FOR_PERSON";
+
 class Observer {
   private readonly socket: Socket | undefined;
   private readonly gestures = new Map<string, (gesture: Gesture) => void>();
@@ -40,8 +43,9 @@ class Observer {
     this.report({ event: "started", pid: process.pid });
   }
 
-  get isPresent(): boolean {
-    return this.socket !== undefined;
+  /** A scenario must not open browsers or change the settings of the person at this machine. */
+  get isScenario(): boolean {
+    return this.socket !== undefined && process.env[PERSON_VARIABLE] !== "1";
   }
 
   report(observation: Observation): void {

@@ -31,7 +31,7 @@ export const dialog = {
   ): Promise<MessageBoxReturnValue> {
     const options = values[values.length - 1] as MessageBoxOptions;
     observer.report({ event: "messageBox", options });
-    const response = observer.isPresent ? (answer ?? options.defaultId ?? 0) : await askInPage(options);
+    const response = observer.isScenario ? (answer ?? options.defaultId ?? 0) : await askInPage(options);
     return { response, checkboxChecked: false };
   },
   showErrorBox(title: string, content: string): void {

@@ -14,11 +14,11 @@ function openWithSystem(target: string): Promise<void> {
 export const shell = {
   async openExternal(url: string): Promise<void> {
     observer.report({ event: "openedExternally", url });
-    if (!observer.isPresent) await openWithSystem(url);
+    if (!observer.isScenario) await openWithSystem(url);
   },
   async openPath(path: string): Promise<string> {
     observer.report({ event: "openedExternally", url: path });
-    if (!observer.isPresent) await openWithSystem(path);
+    if (!observer.isScenario) await openWithSystem(path);
     return "";
   },
 };
