@@ -132,10 +132,10 @@ export class LiveConnection<Client extends ViewingClient> {
     });
   }
 
-  /** The viewer asked for the active room once more. */
+  /** The viewer asked for the room on the stage once more. */
   tryAgain(): void {
-    const { activeRoomId } = this.wish;
-    if (activeRoomId !== null) this.forgetRetries(activeRoomId);
+    const target = this.target();
+    if (target) this.forgetRetries(target.roomId);
     this.rerun();
   }
 
