@@ -12,13 +12,13 @@ import {
   filteredPublishersAtom,
   filteredViewersAtom,
   hasMoreViewersAtom,
+  PARTICIPANTS_PAGE_SIZE,
   type ParticipantKind,
   type ParticipantRecord,
   ParticipantType,
   participantsStore,
   participantTotalsAtom,
 } from "../participants/participantsState";
-import { PARTICIPANTS_PAGE_SIZE } from "../participants/useParticipantsFetch";
 import { useViewerWatchStates } from "../participants/useViewerWatchStates";
 import { AwaitingParticipantItem } from "./AwaitingParticipantItem";
 import { PanelSection } from "./PanelSection";

@@ -1,6 +1,8 @@
 import { provideSignOutCleaner } from "../../session/signOutCleaners";
 import { type Atom, atom, sharedStore } from "../../stores/sharedStore";
 
+export const PARTICIPANTS_PAGE_SIZE = 10;
+
 export const ParticipantType = {
   PUBLISHER: "publisher",
   VIEWER: "viewer",

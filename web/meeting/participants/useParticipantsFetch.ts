@@ -1,10 +1,13 @@
 import { useCallback, useMemo, useState } from "react";
 import { meetingApi } from "../../api/meetingApi";
 import { sharedStore } from "../../stores/sharedStore";
-import { type ParticipantKind, ParticipantType, participantOffsetsAtom } from "./participantsState";
+import {
+  PARTICIPANTS_PAGE_SIZE,
+  type ParticipantKind,
+  ParticipantType,
+  participantOffsetsAtom,
+} from "./participantsState";
 import { type ParticipantsRequest, writeParticipantsPage } from "./writeParticipantsPage";
-
-export const PARTICIPANTS_PAGE_SIZE = 10;
 
 /** Reads the meeting's people into the store, page by page. A request that fails changes nothing. */
 export function useParticipantsFetch(meetingId: string | undefined) {

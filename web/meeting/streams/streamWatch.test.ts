@@ -54,15 +54,10 @@ test("a request without an answer ends after 20 s, and the next one starts its o
   expect(settled).toHaveBeenCalledWith("Watch stream timeout");
 });
 
-test("a known room answers at once; its timer ends no later request", async () => {
+test("a known room answers at once, and is asked for all the same", async () => {
   const known = openWatch({ isKnown: true });
   expect(await outcome(known.watchStream("7"))).toBe("old");
-  await vi.advanceTimersByTimeAsync(15_000);
-  expect(await outcome(known.watchStream("7"))).toBe("old");
-  await vi.advanceTimersByTimeAsync(15_000);
-  // The second request is still open: a refusal that arrives now belongs to it and rejects nobody.
-  known.takeRefusal("7", "late", "forensic_unavailable");
-  expect(known.sent).toEqual(["7", "7"]);
+  expect(known.sent).toEqual(["7"]);
 });
 
 test.each([

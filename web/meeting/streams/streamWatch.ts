@@ -21,7 +21,6 @@ interface StreamWatchNeeds {
 
 interface PendingWatch {
   answer: Promise<WatchAnswer>;
-  isSettled: boolean;
   resolve: (answer: WatchAnswer) => void;
   reject: (reason: Error) => void;
   timer: ReturnType<typeof setTimeout>;
@@ -42,19 +41,21 @@ export function createStreamWatch({ isConnected, send, recordOf }: StreamWatchNe
     if (!watch) return;
     pending.delete(roomId);
     clearTimeout(watch.timer);
-    watch.isSettled = true;
     settle(watch);
   };
 
-  const begin = (roomId: string): PendingWatch => {
-    const { promise, resolve, reject } = Promise.withResolvers<WatchAnswer>();
+  const waitForAnswer = (roomId: string): Promise<WatchAnswer> => {
+    let resolve!: PendingWatch["resolve"];
+    let reject!: PendingWatch["reject"];
+    const answer = new Promise<WatchAnswer>((...settle) => {
+      [resolve, reject] = settle;
+    });
     const timer = setTimeout(
-      () => finish(roomId, (watch) => watch.reject(new Error("Watch stream timeout"))),
+      () => finish(roomId, () => reject(new Error("Watch stream timeout"))),
       ANSWER_LIMIT_MS,
     );
-    const watch = { answer: promise, isSettled: false, resolve, reject, timer };
-    pending.set(roomId, watch);
-    return watch;
+    pending.set(roomId, { answer, resolve, reject, timer });
+    return answer;
   };
 
   return {
@@ -66,23 +67,15 @@ export function createStreamWatch({ isConnected, send, recordOf }: StreamWatchNe
     ): Promise<WatchAnswer> {
       const request = { roomId, displayName, deviceType, operatingSystem };
       const running = pending.get(roomId);
-      if (running && !running.isSettled) {
+      if (running) {
         send(request);
         return running.answer;
       }
       if (!isConnected()) return Promise.reject(new Error("WebSocket not connected"));
-
-      // An answer from the record leaves the request open: the service's own brings what has changed since.
-      // A later call takes its place, with its timer.
-      clearTimeout(running?.timer);
-      const watch = begin(roomId);
       send(request);
+      // What the record says is enough to begin with; the service's answer brings what has changed since.
       const known = answerFromRecord(recordOf(roomId));
-      if (known) {
-        watch.isSettled = true;
-        watch.resolve(known);
-      }
-      return watch.answer;
+      return known ? Promise.resolve(known) : waitForAnswer(roomId);
     },
 
     takeAnswer: (answer: WatchAnswer) => finish(answer.roomId, ({ resolve }) => resolve(answer)),

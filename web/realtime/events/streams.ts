@@ -131,6 +131,10 @@ export const streamEvents = {
     }),
     "watermark-updated": Watermark,
     "webrtc-playback-state": WebrtcPlaybackState,
+    "miris-shared-orientation-control": z.looseObject({
+      roomId,
+      sharedOrientationControl: z.boolean().default(false),
+    }),
     "stream-ready": WatchAnswer,
     "watch-stream-error": z.looseObject({
       roomId: roomId.nullish(),

@@ -1,0 +1,88 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+import { meetingApi } from "../../api/meetingApi";
+import { detectPlatform, Platform } from "../../platform/platform";
+import { participantEvents } from "../../realtime/events/participants";
+import { onEvents } from "../../realtime/onEvents";
+import { isPublishingAtom } from "../../stores/activityState";
+import { hostMeetingUserAtom } from "../../stores/hostMeetingUser";
+import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { toast } from "../../ui/toast";
+import { useParticipantsMessages } from "../session/useParticipantsMessages";
+import { ParticipantType, participantsPanelOpenAtom } from "./participantsState";
+import { createParticipantsSync } from "./participantsSync";
+import { useParticipantsFetch } from "./useParticipantsFetch";
+
+const RELOAD_DELAY_MS = 300;
+
+/** Loaded only for somebody who presents. */
+async function stopPresenting(): Promise<void> {
+  if (!sharedStore.get(isPublishingAtom)) return;
+  try {
+    const { streaming } = await import("../../streaming/streaming");
+    await streaming.stopStreaming();
+  } catch (error) {
+    console.error("[useParticipantsSync] Failed to stop streaming after permission revoke:", error);
+  }
+}
+
+/** Keeps the list of people and the own rights current. Mounted once, by the meeting's room. */
+export function useParticipantsSync(meetingId: string) {
+  const { socket, isConnected, on, off } = useParticipantsMessages(meetingId);
+  const { getParticipants } = useParticipantsFetch(meetingId);
+  const [isAdminPromotedDialogOpen, setIsOpen] = useState(false);
+  const isPanelOpen = useAtomValue(participantsPanelOpenAtom);
+  // Zoom tells late who its participant is, and the list depends on it.
+  const knowsHost = useAtomValue(hostMeetingUserAtom)?.id !== undefined;
+  const mayLoad = useRef(false);
+  mayLoad.current = detectPlatform() !== Platform.ZOOM || knowsHost;
+  const isLoaded = useRef(false);
+  const wasDisconnected = useRef(true);
+
+  const [sync] = useState(() =>
+    createParticipantsSync({
+      getParticipants,
+      readOwnPermissions: () => meetingApi.getPermissionsMe(meetingId),
+      notify: (text) => toast.info("Permission Update", text, { group: "permission-update" }),
+      onPromoted: () => setIsOpen(true),
+      stopPresenting: () => void stopPresenting(),
+    }),
+  );
+  useEffect(() => sync.close, [sync]);
+  useEffect(() => {
+    if (!isPanelOpen) sync.cancelRefetch();
+  }, [isPanelOpen, sync]);
+
+  useEffect(() => {
+    if (!isConnected) return;
+    return onEvents({ on, off }, participantEvents.toPage, {
+      "meeting-joined": () => {
+        if (isLoaded.current || !mayLoad.current) return;
+        isLoaded.current = true;
+        void getParticipants({ pType: ParticipantType.ALL });
+      },
+      "participants-batch": sync.takeBatch,
+      "permissions-update": sync.takePermissions,
+    });
+  }, [isConnected, on, off, sync, getParticipants]);
+
+  useEffect(() => {
+    if (!isConnected) wasDisconnected.current = true;
+    let reload: ReturnType<typeof setTimeout> | undefined;
+    const onVisible = () => {
+      if (document.visibilityState !== "visible" || !socket?.connected || !wasDisconnected.current) return;
+      wasDisconnected.current = false;
+      clearTimeout(reload);
+      reload = setTimeout(() => void getParticipants({ pType: ParticipantType.ALL }), RELOAD_DELAY_MS);
+    };
+    document.addEventListener("visibilitychange", onVisible);
+    return () => {
+      document.removeEventListener("visibilitychange", onVisible);
+      clearTimeout(reload);
+    };
+  }, [socket, isConnected, getParticipants]);
+
+  return {
+    isAdminPromotedDialogOpen,
+    dismissAdminPromotedDialog: useCallback(() => setIsOpen(false), []),
+  };
+}

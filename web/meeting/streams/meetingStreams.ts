@@ -1,0 +1,265 @@
+import { meetingApi } from "../../api/meetingApi";
+import { needsOwnHdrConversion } from "../../platform/hdrConversion";
+import type { StreamEntry } from "../../realtime/events/streams";
+import { currentUserIdAtom } from "../../stores/identityState";
+import { pinnedRoomIdAtom, watchBlockAtom } from "../../stores/meetingRoomState";
+import { sharedStore } from "../../stores/sharedStore";
+import { StreamMode } from "../../stores/vocabulary";
+import {
+  isMediaInfoKnown,
+  mergePublisherMediaInfo,
+  type PublisherMediaByRoom,
+  publisherMediaInfoAtom,
+} from "../../streaming/mediaInfo/publisherMediaByRoom";
+import type { PublisherMediaInfo } from "../../streaming/mediaInfo/publisherMediaInfo";
+import { toast } from "../../ui/toast";
+import { participantsStore } from "../participants/participantsState";
+import { meetingRoomStreams } from "../state/meetingRoomStreams";
+import { streamViewerCountsAtom } from "../state/streamViewerCounts";
+import {
+  dropStreamLostByReload,
+  endOwnFile,
+  isViewerHere,
+  mayPresentHere,
+  trackOwnStart,
+} from "./ownPresentation";
+import { publisherRecord } from "./publisherRecord";
+import { createOwnFileLink } from "./relinkOwnFile";
+import { tellRoomEvent } from "./roomEvents";
+import {
+  entryOfRoom,
+  entryOfUser,
+  isUnauthorized,
+  NO_STREAMS,
+  stoppedEntry,
+  withEntryChange,
+  withFullList,
+  withoutRoom,
+  withStaleRoom,
+  withStarted,
+  withStopped,
+} from "./streamList";
+import { changeStreamList, streamListAtom } from "./streamsState";
+import { createStreamToasts } from "./streamToasts";
+
+const SYNC_DELAY_MS = 500;
+
+interface MeetingStreamsNeeds {
+  meetingId: string;
+  /** Asks the service for the full list; dropped while there is no connection. */
+  requestList: () => void;
+}
+
+const omitKeys = <Value>(record: Readonly<Record<string, Value>>, keys: readonly string[]) =>
+  Object.fromEntries(Object.entries(record).filter(([key]) => !keys.includes(key)));
+
+/** Other browsers are not told of HDR, so that nothing on the page tries to convert it a second time. */
+const withReadableHdr = (entry: StreamEntry): StreamEntry =>
+  needsOwnHdrConversion() ? entry : { ...entry, colorTransfer: undefined, hdrPeakNits: undefined };
+
+const mediaInfoOf = ({ mediaInfo }: StreamEntry) => mediaInfo as PublisherMediaInfo | null | undefined;
+
+/** Keeps the page's list of presentations, and everybody who depends on it, in step with the service. */
+export function openMeetingStreams({ meetingId, requestList }: MeetingStreamsNeeds) {
+  const toasts = createStreamToasts();
+  const ownFile = createOwnFileLink();
+  // What was decided before a wait is void when the service has told something else meanwhile.
+  let listsTaken = 0;
+  let notices = 0;
+  let isFirstList = true;
+  let isClosed = false;
+  let syncTimer: ReturnType<typeof setTimeout> | undefined;
+
+  const ownId = () => sharedStore.get(currentUserIdAtom);
+  const isOwn = ({ userId }: StreamEntry) => userId === ownId();
+  const list = () => sharedStore.get(streamListAtom);
+
+  const removePresenterOf = (roomId: string) => {
+    const entry = entryOfRoom(list(), roomId);
+    if (entry) participantsStore.removePublisher(entry.userId);
+  };
+
+  const requestListSoon = () => {
+    clearTimeout(syncTimer);
+    syncTimer = setTimeout(requestList, SYNC_DELAY_MS);
+  };
+
+  const warnOfUnauthorized = ({ userId, permissionRole }: StreamEntry) =>
+    console.warn("[useStreams] Skipping unauthorized streamer:", userId, "role:", permissionRole);
+
+  const dropOwnUnlessAllowed = async (entries: StreamEntry[]): Promise<StreamEntry[]> => {
+    if (!entries.some(isOwn) || !isViewerHere()) return entries;
+    try {
+      if (await mayPresentHere(meetingId)) return entries;
+      console.warn("[useStreams] Filtering out viewer stream from sync");
+      void meetingApi.disconnect().catch(() => undefined);
+    } catch (error) {
+      console.error("[useStreams] Failed to check permissions:", error);
+    }
+    return entries.filter((entry) => !isOwn(entry));
+  };
+
+  const takeFullList = async (given: readonly StreamEntry[]) => {
+    const turn = ++listsTaken;
+    const noticesBefore = notices;
+    let entries = await dropOwnUnlessAllowed(given.map(withReadableHdr));
+    if (isClosed || turn !== listsTaken) return;
+    if (noticesBefore !== notices) {
+      requestListSoon();
+      return;
+    }
+    const isFirst = isFirstList;
+    isFirstList = false;
+    if (isFirst) entries = entries.filter((entry) => !isOwn(entry) || !dropStreamLostByReload(entry));
+
+    const infos = entries.filter((entry) => isMediaInfoKnown(mediaInfoOf(entry)));
+    const byRoom: PublisherMediaByRoom = Object.fromEntries(
+      infos.map((entry) => [entry.roomId, { userId: entry.userId, info: mediaInfoOf(entry) ?? {} }]),
+    );
+    sharedStore.set(publisherMediaInfoAtom, byRoom);
+    changeStreamList((held) => withFullList(held, entries));
+    for (const { roomId } of entries) tellRoomEvent("janus-room-liveness", { openedRoomId: roomId });
+    ownFile.follow(entries.find(isOwn), isFirst);
+    for (const entry of entries.filter(isUnauthorized)) warnOfUnauthorized(entry);
+    participantsStore.reconcilePublishers(
+      entries.filter((entry) => !isUnauthorized(entry)).map(publisherRecord),
+    );
+  };
+
+  /** False when the viewer presents here without being allowed to. */
+  const admitOwn = async (): Promise<boolean> => {
+    try {
+      if (await mayPresentHere(meetingId)) return true;
+      console.warn("[useStreams] Viewer attempted to stream. Disconnecting stream...");
+      await meetingApi.disconnect();
+    } catch (error) {
+      console.error("[useStreams] Failed to check permissions or disconnect:", error);
+      return true;
+    }
+    toast.error(
+      "Not Allowed",
+      "You do not have permission to present. Please contact an admin to grant you presenting permission.",
+    );
+    return false;
+  };
+
+  const takeStarted = async (given: StreamEntry) => {
+    const notice = ++notices;
+    const entry = withReadableHdr(given);
+    const { roomId, userId } = entry;
+    sharedStore.set(publisherMediaInfoAtom, (map) =>
+      mergePublisherMediaInfo(map, roomId, mediaInfoOf(entry), userId),
+    );
+    if (list().staleRooms.includes(roomId)) {
+      console.warn("[useStreams] Ignoring stream-started for stale room:", roomId);
+      // The presenter may have come back to the same room, which only a new list can tell.
+      requestListSoon();
+      return;
+    }
+    if (isOwn(entry) && isViewerHere()) {
+      if (!(await admitOwn()) || isClosed) return;
+      if (notice !== notices) {
+        requestListSoon();
+        return;
+      }
+    }
+
+    const former = entryOfUser(list(), userId);
+    const left = former && former.roomId !== roomId ? former.roomId : undefined;
+    if (isOwn(entry) && (!former || left)) trackOwnStart(entry);
+    if (former?.streamType === StreamMode.WebRTC && entry.streamType === StreamMode.DAM) {
+      tellRoomEvent("force-disconnect-janus", { roomId: former.roomId });
+    }
+    changeStreamList((held) => withStarted(held, entry));
+    if (!former || left) {
+      tellRoomEvent("janus-room-liveness", { openedRoomId: roomId, ...(left && { closedRoomId: left }) });
+    }
+    if (isUnauthorized(entry)) {
+      warnOfUnauthorized(entry);
+      return;
+    }
+    participantsStore.addPublisher(publisherRecord(entry));
+    if (!isOwn(entry)) toasts.showStreamStartedToast(roomId, userId, entry.userName);
+  };
+
+  const takeStopped = (stoppedRoomId: string, publisherId?: string) => {
+    notices += 1;
+    const before = list();
+    const entry = stoppedEntry(before, stoppedRoomId, publisherId);
+    const userId = publisherId ?? entry?.userId ?? before.owners[stoppedRoomId];
+    const rooms = [...new Set([stoppedRoomId, ...(entry ? [entry.roomId] : [])])];
+
+    sharedStore.set(streamViewerCountsAtom, (counts) => omitKeys(counts, rooms));
+    sharedStore.set(publisherMediaInfoAtom, (map) => {
+      const ofPublisher = Object.keys(map).filter((room) => userId && map[room]?.userId === userId);
+      return omitKeys(map, [...rooms, ...ofPublisher]);
+    });
+    const isLast = entry !== undefined && before.streams.every((one) => one.userId === entry.userId);
+    if (isLast) {
+      if (sharedStore.get(pinnedRoomIdAtom) === entry.roomId) meetingRoomStreams.resetPinnedRoom();
+      sharedStore.set(watchBlockAtom, null);
+    }
+    changeStreamList((held) => withStopped(held, stoppedRoomId, publisherId));
+    if (userId) participantsStore.removePublisher(userId);
+    for (const roomId of rooms) tellRoomEvent("janus-room-liveness", { closedRoomId: roomId });
+    if (!entry) return;
+
+    if (!isOwn(entry)) {
+      toasts.showStreamStoppedToast(entry.roomId, entry.userId, entry.userName);
+    } else if (entry.streamType === StreamMode.DAM) {
+      ownFile.forget();
+      endOwnFile(rooms);
+    }
+  };
+
+  return {
+    takeFullList,
+    takeStarted,
+    takeStopped,
+
+    takeInfo(info: Pick<StreamEntry, "roomId" | "colorTransfer" | "hdrPeakNits" | "mediaInfo">) {
+      const { roomId, colorTransfer, hdrPeakNits } = info;
+      if ("mediaInfo" in info) {
+        sharedStore.set(publisherMediaInfoAtom, (map) =>
+          mergePublisherMediaInfo(
+            map,
+            roomId,
+            info.mediaInfo as PublisherMediaInfo | null,
+            list().owners[roomId],
+          ),
+        );
+      }
+      const hdr = needsOwnHdrConversion() ? { colorTransfer, hdrPeakNits } : {};
+      changeStreamList((held) => withEntryChange(held, roomId, hdr));
+    },
+
+    takeSharedOrientation(roomId: string, sharedOrientationControl: boolean) {
+      changeStreamList((held) => {
+        const scene = held.streams.find((entry) => entry.roomId === roomId)?.mirisMetadata;
+        if (!scene || scene.sharedOrientationControl === sharedOrientationControl) return held;
+        return withEntryChange(held, roomId, { mirisMetadata: { ...scene, sharedOrientationControl } });
+      });
+    },
+
+    /** The service says that the room is not there: its late news is not believed until a new list has come. */
+    removeGoneRoom(roomId: string) {
+      removePresenterOf(roomId);
+      changeStreamList((held) => withStaleRoom(held, roomId));
+    },
+
+    removeStream(roomId: string, { skipSync = false } = {}) {
+      console.info("[useStreams] Removing stale stream:", roomId);
+      removePresenterOf(roomId);
+      changeStreamList((held) => withoutRoom(held, roomId));
+      if (!skipSync) requestList();
+    },
+
+    close() {
+      isClosed = true;
+      clearTimeout(syncTimer);
+      changeStreamList(() => NO_STREAMS);
+    },
+  };
+}
+
+export type MeetingStreams = ReturnType<typeof openMeetingStreams>;

@@ -1,0 +1,67 @@
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { meetingApi } from "../../api/meetingApi";
+import type { StreamEntry } from "../../realtime/events/streams";
+import {
+  activeDamAssetIdAtom,
+  getStoredPublisherRoomId,
+  meetingDamAssetIdAtom,
+  publisherRoomIdAtom,
+} from "../../stores/activityState";
+import { meetingRoleAtom } from "../../stores/meetingRoomState";
+import { sharedStore } from "../../stores/sharedStore";
+import { StreamMode } from "../../stores/vocabulary";
+import { selectedSourceAtom } from "../../streaming/selectedSource";
+import { streamingStoreActions } from "../../streaming/streamingStoreActions";
+import { viewerTotalAtom } from "../participants/participantsState";
+
+/** Whether the meeting lets this viewer present after all; rejects when the service cannot say. */
+export async function mayPresentHere(meetingId: string): Promise<boolean> {
+  const { permissionRole, canPresent } = await meetingApi.getPermissionsMe(meetingId);
+  return permissionRole !== "viewer" || canPresent;
+}
+
+export const isViewerHere = () => sharedStore.get(meetingRoleAtom) === "viewer";
+
+export function forgetPresentedFile(): void {
+  sharedStore.set(activeDamAssetIdAtom, null);
+  sharedStore.set(meetingDamAssetIdAtom, null);
+}
+
+/**
+ * A reload ends what a tab published live, but the service does not know yet. Answers true for such a stream,
+ * and gives its seat back.
+ */
+export function dropStreamLostByReload(entry: StreamEntry): boolean {
+  const { roomId, streamType } = entry;
+  const isIdle = !sharedStore.get(selectedSourceAtom) && !sharedStore.get(publisherRoomIdAtom);
+  if (!isIdle || streamType !== StreamMode.WebRTC || getStoredPublisherRoomId() !== roomId) return false;
+  console.warn("[useStreams] WebRTC stream detected after reload — tearing down stale stream", roomId);
+  forgetPresentedFile();
+  streamingStoreActions.setPublisherRoomId(null);
+  meetingApi.releasePublisherSeat(false, undefined, roomId).catch((error: unknown) => {
+    console.warn(
+      "[useStreams] releasePublisherSeat failed during WebRTC reload tear-down:",
+      error instanceof Error ? error.message : error,
+    );
+  });
+  return true;
+}
+
+export function trackOwnStart({ roomId, streamType, sourceApp }: StreamEntry): void {
+  mixpanelService.track(MixpanelEvent.MeetingRoomPublisherStreamStarted, {
+    publisherRoomId: roomId,
+    streamType,
+    ...(sourceApp && { sourceApp }),
+    viewerCount: sharedStore.get(viewerTotalAtom),
+  });
+}
+
+/** The participant's own buffered file ended: nothing of it is left to come back to. */
+export function endOwnFile(rooms: readonly string[]): void {
+  forgetPresentedFile();
+  const held = [getStoredPublisherRoomId(), sharedStore.get(publisherRoomIdAtom)];
+  if (held.some((roomId) => roomId !== null && rooms.includes(roomId))) {
+    streamingStoreActions.setPublisherRoomId(null);
+  }
+}

@@ -1,0 +1,69 @@
+import { damPublishAnalyticsPropsWithCache } from "../../analytics/damPublishProps";
+import { isDrmAsset } from "../../analytics/drmAssets";
+import { resumeLivePublish } from "../../analytics/livePublishes";
+import { drmActiveAtom } from "../../policy/securityState";
+import type { StreamEntry } from "../../realtime/events/streams";
+import {
+  activeDamAssetIdAtom,
+  getStoredPublisherRoomId,
+  meetingDamAssetIdAtom,
+  publisherRoomIdAtom,
+} from "../../stores/activityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { DamType, StreamMode } from "../../stores/vocabulary";
+import { checkDamAssetCompleted } from "../../streaming/damAssetCompleted";
+import { selectedSourceAtom } from "../../streaming/selectedSource";
+import { streamingStoreActions } from "../../streaming/streamingStoreActions";
+import { isDesktopApp } from "./streamsState";
+
+/** Joins the participant's own buffered file to the presenter's panels, which forget it with a reload. */
+export function createOwnFileLink() {
+  let linked: string | null = null;
+
+  const link = (assetId: string, damType: DamType) => {
+    sharedStore.set(activeDamAssetIdAtom, assetId);
+    sharedStore.set(selectedSourceAtom, { type: "dam", damFile: { assetId, damType, name: "" } });
+  };
+
+  const resume = async (roomId: string, assetId: string, damType: DamType) => {
+    const isComplete = await checkDamAssetCompleted(assetId, damType);
+    if (getStoredPublisherRoomId() !== roomId) return;
+    link(assetId, damType);
+    streamingStoreActions.setPublisherRoomId(roomId);
+    if (isComplete) sharedStore.set(meetingDamAssetIdAtom, assetId);
+    const drm = isDrmAsset(assetId, sharedStore.get(drmActiveAtom));
+    resumeLivePublish("dam", damPublishAnalyticsPropsWithCache({ assetId, damType, roomId, drm }));
+  };
+
+  return {
+    forget() {
+      linked = null;
+    },
+
+    /** Called with the participant's own entry of each full list. */
+    follow(own: StreamEntry | undefined, isFirstList: boolean): void {
+      const assetId = own?.damMetadata?.assetId;
+      if (!own || own.streamType !== StreamMode.DAM || !assetId) {
+        linked = null;
+        return;
+      }
+      const { roomId } = own;
+      const damType = (own.damMetadata?.damType ?? DamType.LOCAL) as DamType;
+      const isOfThisTab = getStoredPublisherRoomId() === roomId;
+      const isResumed = isOfThisTab && isFirstList && !sharedStore.get(publisherRoomIdAtom);
+      const key = `${roomId}::${assetId}`;
+      // What the desktop app presents belongs to its own console.
+      if (key !== linked && (isOfThisTab || !isDesktopApp(own))) {
+        linked = key;
+        link(assetId, damType);
+        sharedStore.set(publisherRoomIdAtom, roomId);
+        if (!isResumed) {
+          void checkDamAssetCompleted(assetId, damType).then((isComplete) => {
+            if (isComplete && linked === key) sharedStore.set(meetingDamAssetIdAtom, assetId);
+          });
+        }
+      }
+      if (isResumed) void resume(roomId, assetId, damType);
+    },
+  };
+}

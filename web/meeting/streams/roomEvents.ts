@@ -1,0 +1,10 @@
+/** What the list of presentations tells whoever plays them, on the window. */
+export interface RoomEvents {
+  "janus-room-liveness": { closedRoomId?: string; openedRoomId?: string };
+  "force-disconnect-janus": { roomId: string };
+  "resubscribe-janus": { roomId: string };
+}
+
+export function tellRoomEvent<Name extends keyof RoomEvents>(name: Name, detail: RoomEvents[Name]): void {
+  window.dispatchEvent(new CustomEvent(name, { detail }));
+}

@@ -1,0 +1,24 @@
+import { toast } from "../../ui/toast";
+
+const SILENCE_MS = 5000;
+const VISIBLE_MS = 4000;
+
+/** A presenter who starts and stops in quick succession is announced once. */
+export function createStreamToasts() {
+  const shownAt = new Map<string, number>();
+
+  const showOnce = (key: string, title: string, body: string) => {
+    const now = Date.now();
+    for (const [shown, at] of shownAt) if (now - at >= SILENCE_MS) shownAt.delete(shown);
+    if (shownAt.has(key)) return;
+    shownAt.set(key, now);
+    toast.info(title, body, { autoClose: VISIBLE_MS });
+  };
+
+  return {
+    showStreamStartedToast: (roomId: string, userId: string, userName: string) =>
+      showOnce(`started:${roomId}:${userId}`, "Stream Started", `${userName} started presenting`),
+    showStreamStoppedToast: (roomId: string, userId: string, userName: string) =>
+      showOnce(`stopped:${roomId}:${userId}`, "Stream Stopped", `${userName} stopped streaming`),
+  };
+}

@@ -1,0 +1,30 @@
+import { useEffect } from "react";
+import { pinEvents } from "../../realtime/events/pin";
+import { onEvents } from "../../realtime/onEvents";
+import { liveRoomIdsAtom, type PinnedRoom } from "../../stores/meetingRoomState";
+import { sharedStore } from "../../stores/sharedStore";
+import { toast } from "../../ui/toast";
+import { useParticipantsMessages } from "../session/useParticipantsMessages";
+import { meetingRoomStreams } from "../state/meetingRoomStreams";
+
+/** A new pin moves everybody, whatever they had chosen before. */
+function takePin(room: PinnedRoom | null): void {
+  meetingRoomStreams.setIsPinning(false);
+  meetingRoomStreams.setPinnedRoom(room);
+  const isLive = room && sharedStore.get(liveRoomIdsAtom)?.includes(room.roomId);
+  if (isLive) meetingRoomStreams.setActiveRoomId(room.roomId);
+}
+
+export function useFollowPin(meetingId: string): void {
+  const { socket } = useParticipantsMessages(meetingId);
+  useEffect(() => {
+    if (!socket) return;
+    return onEvents(socket, pinEvents.toPage, {
+      "pin-room": takePin,
+      "pin-room-error": ({ error }) => {
+        meetingRoomStreams.setIsPinning(false);
+        toast.error("Pin failed", error);
+      },
+    });
+  }, [socket]);
+}

@@ -1,0 +1,25 @@
+import { useEffect, useRef } from "react";
+import type { StreamEntry, WatchAnswer } from "../../realtime/events/streams";
+import { StreamMode } from "../../stores/vocabulary";
+
+/** Registers the participant as a viewer of each 3D scene; its picture needs no connection of ours. */
+export function useMirisWatch(
+  streams: readonly StreamEntry[],
+  watchStream: (roomId: string, displayName?: string) => Promise<WatchAnswer>,
+  displayName: string | undefined,
+): void {
+  const asked = useRef(new Set<string>());
+  useEffect(() => {
+    const rooms = asked.current;
+    const scenes = streams.filter(({ streamType }) => streamType === StreamMode.Miris);
+    for (const roomId of rooms) if (!scenes.some((scene) => scene.roomId === roomId)) rooms.delete(roomId);
+    for (const { roomId } of scenes) {
+      if (rooms.has(roomId)) continue;
+      rooms.add(roomId);
+      watchStream(roomId, displayName).catch((error: unknown) => {
+        console.warn(`[useMirisWatch] watch-stream failed for ${roomId}:`, error);
+        rooms.delete(roomId);
+      });
+    }
+  }, [streams, watchStream, displayName]);
+}

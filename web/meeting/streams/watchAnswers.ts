@@ -1,0 +1,49 @@
+import { publishPlaybackState } from "../../clock/playbackState";
+import { detectHardwareDrm } from "../../platform/hardwareDrm";
+import type { WatchAnswer } from "../../realtime/events/streams";
+import { activeRoomIdAtom, watchBlockAtom } from "../../stores/meetingRoomState";
+import { sharedStore } from "../../stores/sharedStore";
+import type { MeetingStreams } from "./meetingStreams";
+import { withVideoRoom, withWatermark } from "./streamList";
+import { changeStreamList } from "./streamsState";
+import { blockOfRefusal, isGone, trackGuestRefusal, type WatchRefusal } from "./watchBlock";
+
+interface ProtectedMetadata {
+  drmConfig?: { hardwareDrm?: boolean } | null;
+}
+
+function needsHardwareDrm({ drmConfig, damMetadata }: WatchAnswer): boolean {
+  const config = (drmConfig ?? (damMetadata as ProtectedMetadata | null)?.drmConfig) as
+    | ProtectedMetadata["drmConfig"]
+    | undefined;
+  return config?.hardwareDrm === true;
+}
+
+/** Runs for every answer, also for one that nobody waits for any more. */
+export function takeWatchAnswer(answer: WatchAnswer): void {
+  const { roomId, watermark, webrtcPlaybackState } = answer;
+  if (needsHardwareDrm(answer)) {
+    void detectHardwareDrm().then((isSupported) => {
+      if (!isSupported) sharedStore.set(watchBlockAtom, { roomId, reason: "hardware_drm_unsupported" });
+    });
+  }
+  if (webrtcPlaybackState) publishPlaybackState({ ...webrtcPlaybackState, roomId });
+  changeStreamList((list) => {
+    const known = withVideoRoom(list, answer);
+    return watermark ? withWatermark(known, roomId, watermark) : known;
+  });
+}
+
+export function takeWatchRefusal(
+  refusal: WatchRefusal,
+  streams: Pick<MeetingStreams, "removeGoneRoom">,
+): void {
+  console.warn("[useStreamWatchOrchestration] Watch stream error:", refusal);
+  const activeRoomId = sharedStore.get(activeRoomIdAtom);
+  const block = blockOfRefusal(refusal, activeRoomId);
+  if (block?.reason === "guest_access" || block?.reason === "forensic_guest") {
+    trackGuestRefusal(block.roomId, "webrtc");
+  }
+  if (block) sharedStore.set(watchBlockAtom, block);
+  if (refusal.roomId && isGone(refusal)) streams.removeGoneRoom(refusal.roomId);
+}

@@ -1,0 +1,18 @@
+import { z } from "zod";
+
+const PinnedRoom = z.looseObject({
+  roomId: z.string(),
+  /** "auto" when nobody chose it. */
+  pinnedBy: z.string().nullish(),
+});
+
+/** The room that somebody shows to the whole meeting. */
+export const pinEvents = {
+  toService: {
+    "pin-room": PinnedRoom,
+  },
+  toPage: {
+    "pin-room": PinnedRoom.nullable(),
+    "pin-room-error": z.looseObject({ error: z.string().default("") }),
+  },
+};
