@@ -66,7 +66,7 @@ export function MeetingRoomToolbar({ meetingId, showVolume, onLogout }: MeetingR
         >
           <ToolbarButton
             title="View participants"
-            aria-label={participantCount ? `View participants (${participantCount})` : "View participants"}
+            aria-label={participantCount ? `View participants, ${participantCount}` : "View participants"}
           >
             <Users size={20} strokeWidth={1.75} />
             {participantCount || null}
