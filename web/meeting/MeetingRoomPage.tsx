@@ -1,40 +1,66 @@
 import { useEffect } from "react";
-import { useLocation, useNavigate, useParams } from "react-router";
+import { useNavigate, useParams } from "react-router";
+import { useServerTimeSync } from "../clock/serverClock";
+import { probeHardwareDrmEarly } from "../platform/hardwareDrm";
 import { detectPlatform } from "../platform/platform";
 import { buildLoginRedirectUrl } from "../platform/routePaths";
-import { useWebSocket } from "../realtime/socket";
-import { identifyVisitor } from "../session/identifyVisitor";
-import { currentIdentityAtom } from "../stores/identityState";
+import { useApplyWorkspaceSecurityDefaults } from "../policy/useApplyWorkspaceSecurityDefaults";
+import { usePublisherHeartbeat } from "../realtime/publisherHeartbeat";
+import { authActions } from "../session/useAuthActions";
+import { meetingDamAssetIdAtom } from "../stores/activityState";
 import { useAtomValue } from "../stores/sharedStore";
+import { DialogManager } from "../ui/DialogManager";
 import { LoadingView } from "../ui/LoadingView";
+import { useViewerStreamReporter } from "./live/useViewerStreamReporter";
+import { MeetingRoom } from "./MeetingRoom";
+import { useAnalyticsMeetingId } from "./session/useAnalyticsMeetingId";
+import { useAndroidLandscapeLock } from "./session/useAndroidLandscapeLock";
+import { useAnnounceInMeeting } from "./session/useAnnounceInMeeting";
+import { useMeetingIdentity } from "./session/useMeetingIdentity";
+import { useMeetingPermissionsQuery } from "./session/useMeetingPermissionsQuery";
+import { useMeetingRoomAuth } from "./session/useMeetingRoomAuth";
+import { WorkspaceSwitchingOverlay } from "./session/WorkspaceSwitchingOverlay";
+import { permissionSetters } from "./state/permissionSetters";
 
+/** Everybody in a meeting sees this page, wherever they opened it. */
 export default function MeetingRoomPage() {
-  const { id } = useParams();
-  const location = useLocation();
-  const navigate = useNavigate();
-  const identity = useAtomValue(currentIdentityAtom);
-  const isKnown = identity !== null;
-  useWebSocket(true, id ? { meetingId: id } : undefined);
+  const { id: meetingId } = useParams();
+  const { isGuest, isAuthenticated } = useMeetingIdentity();
+  const { isLoading: isArriving } = useMeetingRoomAuth();
+  const permissions = useMeetingPermissionsQuery(meetingId);
+  const isStreaming = useAtomValue(meetingDamAssetIdAtom) !== null;
 
   useEffect(() => {
-    if (isKnown) return;
-    const asking = new AbortController();
-    void identifyVisitor(asking.signal).then((visitor) => {
-      if (visitor || asking.signal.aborted) return;
-      void navigate(buildLoginRedirectUrl(detectPlatform(), location), { replace: true });
-    });
-    return () => asking.abort();
-  }, [isKnown, location, navigate]);
+    if (isGuest) permissionSetters.setRole("viewer");
+  }, [isGuest]);
+  useEffect(() => void probeHardwareDrmEarly(), []);
+  useAnalyticsMeetingId(meetingId);
+  useServerTimeSync();
+  useApplyWorkspaceSecurityDefaults();
+  useAndroidLandscapeLock();
+  useAnnounceInMeeting(meetingId);
+  usePublisherHeartbeat({ isStreaming });
+  useViewerStreamReporter(meetingId);
+  useSignInAgain(permissions.isAuthError);
 
-  if (!identity) return <LoadingView />;
+  if (!meetingId || isArriving || !isAuthenticated || permissions.isLoading || permissions.isAuthError) {
+    return <LoadingView />;
+  }
   return (
-    <main data-theme="dark" className="grid min-h-screen place-items-center bg-stage p-6 text-center">
-      <div>
-        <h1 className="text-h3">Nobody is presenting yet</h1>
-        <p className="mt-1 text-ink-muted">
-          {identity.name} in meeting {id}
-        </p>
-      </div>
-    </main>
+    <>
+      <MeetingRoom key={meetingId} meetingId={meetingId} />
+      <WorkspaceSwitchingOverlay />
+      <DialogManager />
+    </>
   );
+}
+
+/** The service does not know this participant (any more). */
+function useSignInAgain(isRefused: boolean): void {
+  const navigate = useNavigate();
+  useEffect(() => {
+    if (!isRefused) return;
+    authActions.clearAllAuth();
+    void navigate(buildLoginRedirectUrl(detectPlatform(), window.location), { replace: true });
+  }, [isRefused, navigate]);
 }

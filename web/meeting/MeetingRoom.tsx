@@ -1,0 +1,53 @@
+import { meetingDamAssetIdAtom, publisherRoomIdAtom } from "../stores/activityState";
+import { sharedStore, useAtomValue } from "../stores/sharedStore";
+import { usePublisherReadyFailedHandler } from "../streaming/publisherReadyFailed";
+import { LoadingView } from "../ui/LoadingView";
+import { useInternetStatus } from "../ui/useInternetStatus";
+import { useNetworkQuality } from "./live/useNetworkQuality";
+import { useParticipantsSync } from "./participants/useParticipantsSync";
+import { AdminPromotedDialog } from "./session/AdminPromotedDialog";
+import { ConnectionErrorScreen } from "./session/ConnectionErrorScreen";
+import { GuestWelcomeDialog } from "./session/GuestWelcomeDialog";
+import { useMeetingIdentity } from "./session/useMeetingIdentity";
+import { useMeetingRoomLogout } from "./session/useMeetingRoomLogout";
+import { MainVideo } from "./stage/MainVideo";
+import { WebrtcPlaybackStateListener } from "./streams/playbackStateListener";
+import { useMeetingRoomConnections } from "./streams/useMeetingRoomConnections";
+import { MeetingRoomToolbar } from "./toolbar/MeetingRoomToolbar";
+import { useResetViewerVolume } from "./toolbar/useResetViewerVolume";
+
+const stopPresenting = async () => {
+  const { streaming } = await import("../streaming/streaming");
+  await streaming.stopStreaming("seat-released");
+};
+
+export function MeetingRoom({ meetingId }: { meetingId: string }) {
+  const { isGuest, userName } = useMeetingIdentity();
+  useResetViewerVolume();
+  const room = useMeetingRoomConnections(meetingId, userName);
+  const { activeClient, activeStream, cleanupAllClients } = room;
+  useNetworkQuality(activeClient);
+  useInternetStatus({ onOffline: cleanupAllClients });
+  const { isAdminPromotedDialogOpen, dismissAdminPromotedDialog } = useParticipantsSync(meetingId);
+  const { handleLogout, isLoggingOut } = useMeetingRoomLogout(cleanupAllClients);
+  usePublisherReadyFailedHandler({
+    enabled: useAtomValue(meetingDamAssetIdAtom) !== null,
+    getOwnRoomId: () => sharedStore.get(publisherRoomIdAtom),
+    onCancel: stopPresenting,
+  });
+
+  if (room.isLoading || isLoggingOut) return <LoadingView />;
+  if (room.error) return <ConnectionErrorScreen />;
+  return (
+    <main className="relative h-dvh overflow-hidden bg-stage">
+      <WebrtcPlaybackStateListener meetingId={meetingId} />
+      <MainVideo
+        activeStream={activeStream}
+        hasNoStream={room.streams.length === 0 && room.videoRooms.length === 0}
+      />
+      <MeetingRoomToolbar meetingId={meetingId} showVolume={activeClient !== null} onLogout={handleLogout} />
+      {isAdminPromotedDialogOpen && <AdminPromotedDialog onDismiss={dismissAdminPromotedDialog} />}
+      {isGuest && <GuestWelcomeDialog meetingId={meetingId} />}
+    </main>
+  );
+}
