@@ -1,0 +1,22 @@
+import { type RefObject, useEffect } from "react";
+
+const play = (video: HTMLVideoElement) => void video.play().catch(() => {});
+
+/** Browsers pause live pictures in hidden tabs, at calls and with media keys; nobody can resume them here. */
+export function useKeepPlaying(videoRef: RefObject<HTMLVideoElement | null>): void {
+  useEffect(() => {
+    const video = videoRef.current;
+    if (!video) return;
+    const ending = new AbortController();
+    const { signal } = ending;
+    video.addEventListener("pause", () => video.srcObject && play(video), { signal });
+    document.addEventListener(
+      "visibilitychange",
+      () => {
+        if (!document.hidden && video.paused && video.srcObject) play(video);
+      },
+      { signal },
+    );
+    return () => ending.abort();
+  }, [videoRef]);
+}

@@ -1,0 +1,87 @@
+import { type RefObject, useEffect, useRef, useState } from "react";
+
+interface StageAttachInput {
+  videoRef: RefObject<HTMLVideoElement | null>;
+  stream: MediaStream | null | undefined;
+  /** The element knows the picture's size. */
+  onMetadata?: () => void;
+  /** The stream's first picture is there. */
+  onHasData?: () => void;
+}
+
+const TAG = "[stage-attach]";
+
+const describeTracks = (stream: MediaStream) =>
+  stream
+    .getTracks()
+    .map(({ kind, readyState, muted }) => `${kind}:${readyState}${muted ? ":muted" : ""}`)
+    .join(",") || "none";
+
+/** An element that plays sound alone is ready too, and as black as before. */
+const hasPicture = (video: HTMLVideoElement, stream: MediaStream) =>
+  video.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA &&
+  (video.videoWidth > 0 || stream.getVideoTracks().length === 0);
+
+function attach(
+  video: HTMLVideoElement,
+  stream: MediaStream,
+  { onMetadata, onPicture }: { onMetadata(): void; onPicture(): void },
+): () => void {
+  const ending = new AbortController();
+  const { signal } = ending;
+  const look = () => {
+    if (hasPicture(video, stream)) onPicture();
+  };
+  video.addEventListener("loadedmetadata", onMetadata, { signal });
+  for (const event of ["loadeddata", "canplay", "playing", "timeupdate", "resize"]) {
+    video.addEventListener(event, look, { signal });
+  }
+  stream.addEventListener(
+    "addtrack",
+    () => console.info(`${TAG} addtrack → tracks ${describeTracks(stream)}, paused ${video.paused}`),
+    { signal },
+  );
+
+  video.srcObject = stream;
+  console.info(`${TAG} attached stream ${stream.id} tracks ${describeTracks(stream)}`);
+  video.play().then(
+    () => console.info(`${TAG} play() ok (tracks ${describeTracks(stream)})`),
+    (error: Error) => {
+      if (signal.aborted) return;
+      console.info(
+        `${TAG} play() rejected: ${error.name} (tracks ${describeTracks(stream)}, paused ${video.paused})`,
+      );
+    },
+  );
+  const frame = video.requestVideoFrameCallback?.(onPicture);
+  look();
+  return () => {
+    ending.abort();
+    if (frame !== undefined) video.cancelVideoFrameCallback(frame);
+    video.srcObject = null;
+  };
+}
+
+/** Plays a live stream in the stage's element. Answers whether its picture is there. */
+export function useStageAttach({ videoRef, stream, onMetadata, onHasData }: StageAttachInput): boolean {
+  const callbacks = useRef({ onMetadata, onHasData });
+  callbacks.current = { onMetadata, onHasData };
+  const [shown, setShown] = useState<MediaStream | null>(null);
+
+  useEffect(() => {
+    const video = videoRef.current;
+    if (!video || !stream) return;
+    let isShown = false;
+    return attach(video, stream, {
+      onMetadata: () => callbacks.current.onMetadata?.(),
+      onPicture() {
+        if (isShown) return;
+        isShown = true;
+        setShown(stream);
+        callbacks.current.onHasData?.();
+      },
+    });
+  }, [videoRef, stream]);
+
+  return Boolean(stream) && shown === stream;
+}
