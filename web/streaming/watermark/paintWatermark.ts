@@ -1,0 +1,69 @@
+export interface WatermarkMarks {
+  /** Who watches. Without any line the time is left out too. */
+  textLines: readonly string[];
+  bitmap?: ImageBitmap | null;
+}
+
+interface Region {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+/** Pixels, for small pictures. */
+interface Minimums {
+  fontSize: number;
+  margin: number;
+}
+
+/** The sizes below are those of a picture with this many rows. */
+const REFERENCE_HEIGHT = 1080;
+const FONT_SIZE = 26;
+const MARGIN = 50;
+
+const timeFormat = new Intl.DateTimeFormat("en-US", {
+  year: "numeric",
+  month: "short",
+  day: "numeric",
+  hour: "numeric",
+  minute: "numeric",
+  hour12: true,
+  timeZoneName: "short",
+});
+
+export function watermarkSizes(height: number, minimums: Minimums) {
+  const scale = height / REFERENCE_HEIGHT;
+  const fontSize = Math.max(minimums.fontSize, Math.round(FONT_SIZE * scale));
+  return {
+    fontSize,
+    margin: Math.max(minimums.margin, Math.round(MARGIN * scale)),
+    lineStep: Math.round(fontSize * 1.15),
+    outline: Math.max(1, Math.round(scale)),
+  };
+}
+
+/** Marks a picture with who saw it and when. Workers use it too. */
+export function paintWatermark(
+  context: CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D,
+  region: Region,
+  { textLines, bitmap }: WatermarkMarks,
+  minimums: Minimums,
+): void {
+  if (textLines.length > 0) {
+    const { fontSize, margin, lineStep, outline } = watermarkSizes(region.height, minimums);
+    context.font = `${fontSize}px sans-serif`;
+    context.fillStyle = "rgba(255,255,255,0.3)";
+    context.strokeStyle = "rgba(0,0,0,0.3)";
+    context.lineWidth = outline;
+    const x = region.x + margin;
+    let baseline = region.y + margin;
+    for (const line of [...textLines, timeFormat.format(new Date())]) {
+      if (!line) continue;
+      context.strokeText(line, x, baseline);
+      context.fillText(line, x, baseline);
+      baseline += lineStep;
+    }
+  }
+  if (bitmap) context.drawImage(bitmap, region.x, region.y, region.width, region.height);
+}
