@@ -42,8 +42,10 @@ export function MeetingRoom({ meetingId }: { meetingId: string }) {
     <main className="relative h-dvh overflow-hidden bg-stage">
       <WebrtcPlaybackStateListener meetingId={meetingId} />
       <MainVideo
+        meetingId={meetingId}
+        client={activeClient}
         activeStream={activeStream}
-        hasNoStream={room.streams.length === 0 && room.videoRooms.length === 0}
+        watermark={room.watermark}
       />
       <MeetingRoomToolbar meetingId={meetingId} showVolume={activeClient !== null} onLogout={handleLogout} />
       {isAdminPromotedDialogOpen && <AdminPromotedDialog onDismiss={dismissAdminPromotedDialog} />}

@@ -8,6 +8,7 @@ export const settings = {
   termsOfUseUrl: (env.VITE_TERMS_OF_USE_URL ?? "") as string,
   supportPageUrl: (env.VITE_SUPPORT_PAGE_URL ?? "") as string,
   downloadSectionUrl: (env.VITE_DOWNLOAD_SECTION_URL ?? "") as string,
+  drmHelpUrl: (env.VITE_DRM_HELP_URL || "/support/digital-rights-management") as string,
   /** Unlocks the bitrate of screenshares for testers. */
   bitratePassPhrase: (env.VITE_BITRATE_PASS_PHRASE ?? "") as string,
   /** JSON: each passcode with the list of features that it unlocks. */

@@ -1,57 +1,61 @@
-import type { ReactNode } from "react";
-import { type WatchBlock, watchBlockAtom, watchRetryNonceAtom } from "../../stores/meetingRoomState";
+import { settings } from "../../platform/settings";
+import { type WatchBlock, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
-import { Button } from "../../ui/Button";
 import { getStreamBlockMessage } from "../../ui/streamBlockMessage";
 import { useGuestSignIn } from "../session/useGuestSignIn";
+import { StageNotice } from "./StageNotice";
+import { watchAgain } from "./watchAgain";
 
-function tryAgain(): void {
-  sharedStore.set(watchBlockAtom, null);
-  sharedStore.set(watchRetryNonceAtom, (count) => count + 1);
-}
-
-/** In place of a picture that this participant may not see. */
-export function BlockScreen({ block }: { block: WatchBlock }) {
-  switch (block.reason) {
+/** Why the room on the stage may not be watched, and what would help. */
+export function BlockScreen({ block: { reason, message } }: { block: WatchBlock }) {
+  switch (reason) {
     case "guest_access":
+      return <GuestBlockedScreen />;
     case "forensic_guest":
-      return <GuestBlockedScreen message={block.message} />;
-    case "drm_check_failed": {
-      const { title, body } = getStreamBlockMessage("drm_check_failed");
-      return (
-        <Screen title={title} text={block.message ?? body}>
-          <Button onClick={tryAgain}>Try again</Button>
-        </Screen>
-      );
-    }
+      return <GuestBlockedScreen message={message} />;
+    case "drm_check_failed":
+      return <DrmCheckFailedScreen message={message} />;
     case "hardware_drm_unsupported":
-      return <Screen text={getStreamBlockMessage("hardware_drm_unsupported").body} />;
+      return <HardwareDrmUnsupportedScreen />;
   }
 }
 
-function GuestBlockedScreen({ message }: { message?: string }) {
+function GuestBlockedScreen({
+  message = "This presentation is not available to guest viewers, please sign in to watch it.",
+}: {
+  message?: string;
+}) {
   const signIn = useGuestSignIn();
   return (
-    <Screen
-      text={message ?? "This presentation is not available to guest viewers, please sign in to watch it."}
-    >
-      <Button onClick={() => void signIn()}>Sign in to your account</Button>
-    </Screen>
+    <StageNotice body={message} action={{ label: "Sign in to your account", onClick: () => void signIn() }} />
   );
 }
 
-function Screen({ title, text, children }: { title?: string; text: string; children?: ReactNode }) {
+function DrmCheckFailedScreen({ message }: { message?: string }) {
+  const { title, body } = getStreamBlockMessage("drm_check_failed");
+  const tryAgain = () => {
+    sharedStore.set(watchBlockAtom, null);
+    watchAgain();
+  };
   return (
-    <section
+    <StageNotice
       role="alert"
-      data-theme="dark"
-      className="grid h-full place-items-center bg-stage p-6 text-center text-ink"
-    >
-      <div className="flex max-w-md flex-col items-center gap-2">
-        {title && <h1 className="text-h3">{title}</h1>}
-        <p className="text-balance text-ink-muted">{text}</p>
-        {children && <div className="mt-4">{children}</div>}
-      </div>
-    </section>
+      title={title}
+      body={message || body}
+      action={{ label: "Try again", onClick: tryAgain }}
+    />
+  );
+}
+
+function HardwareDrmUnsupportedScreen() {
+  const { body } = getStreamBlockMessage("hardware_drm_unsupported");
+  const learnMore = () => window.open(settings.drmHelpUrl, "_blank", "noopener,noreferrer");
+  return (
+    <StageNotice
+      role="alert"
+      icon={<img src="/themed/dark/tessavon-icon-logo.svg" alt="Tessavon" className="size-12" />}
+      body={body}
+      action={{ label: "Learn more", onClick: learnMore }}
+    />
   );
 }

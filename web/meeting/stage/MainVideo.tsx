@@ -1,34 +1,109 @@
-import { Presentation } from "lucide-react";
-import type { ReactNode } from "react";
-import type { StreamEntry } from "../../realtime/events/streams";
-import { activeRoomIdAtom, watchBlockAtom } from "../../stores/meetingRoomState";
-import { useAtomValue } from "../../stores/sharedStore";
+import { memo, useCallback, useRef, useState } from "react";
+import type { RoomWatermark, StreamEntry } from "../../realtime/events/streams";
+import { mutedAtom, watchBlockAtom } from "../../stores/meetingRoomState";
+import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { firstPictureTracker } from "../live/firstPictureTracker";
+import type { JanusViewerClient } from "../live/janusViewerClient";
+import { unreachableRoomIdsAtom } from "../live/unreachableRooms";
+import { useDisplayedPts } from "../live/useDisplayedPts";
+import { useMeetingIdentity } from "../session/useMeetingIdentity";
+import { MediaVolumeSync } from "../toolbar/MediaVolumeSync";
 import { BlockScreen } from "./BlockScreen";
+import { EmptyView } from "./EmptyView";
+import { liveWatchedPicture } from "./liveWatchedPicture";
+import { MarkedPicture } from "./MarkedPicture";
+import { StageCover } from "./StageCover";
+import { StageVideoView } from "./StageVideoView";
+import { decideStageState } from "./stageState";
+import { TapToPlayCover } from "./TapToPlayCover";
+import { UnreachableScreen } from "./UnreachableScreen";
+import { useForensicGuestReport } from "./useForensicGuestReport";
+import { useFrozenPicture } from "./useFrozenPicture";
+import { useIOSTapToPlay } from "./useIOSTapToPlay";
+import { useStageState } from "./useStageState";
+import { useStreamRecord } from "./useStreamRecord";
+import { useWatchSession } from "./useWatchSession";
+import { WatermarkErrorOverlay } from "./WatermarkErrorOverlay";
 
 interface MainVideoProps {
+  meetingId: string;
+  /** Receives the active stream; null between two attempts. */
+  client: JanusViewerClient | null;
   activeStream: StreamEntry | undefined;
-  /** Nobody presents, and nothing is left of a presentation. */
-  hasNoStream: boolean;
+  watermark: RoomWatermark | undefined;
 }
 
-export function MainVideo({ activeStream, hasNoStream }: MainVideoProps) {
-  const block = useAtomValue(watchBlockAtom);
-  const activeRoomId = useAtomValue(activeRoomIdAtom);
-  if (!hasNoStream && block?.roomId === activeRoomId && block) return <BlockScreen block={block} />;
-  if (!activeStream) {
-    return <StageNotice title="No active presentations">Waiting for someone to start presenting</StageNotice>;
-  }
-  return <StageNotice title={activeStream.userName}>is presenting</StageNotice>;
-}
+/** The meeting's big picture, or why there is none. */
+export const MainVideo = memo(function MainVideo({
+  meetingId,
+  client,
+  activeStream,
+  watermark,
+}: MainVideoProps) {
+  const roomId = activeStream?.roomId ?? null;
+  const videoRef = useRef<HTMLVideoElement>(null);
+  const record = useStreamRecord(client);
+  const mediaStream = record?.mediaStream ?? null;
+  const [shownStream, setShownStream] = useState<MediaStream | null>(null);
+  const hasPicture = mediaStream !== null && shownStream === mediaStream;
+  const [isRefused, setRefused] = useState(false);
+  const isFrozen = useFrozenPicture(videoRef, hasPicture);
 
-function StageNotice({ title, children }: { title: string; children: ReactNode }) {
-  return (
-    <section data-theme="dark" className="grid h-full place-items-center bg-stage p-6 text-center text-ink">
-      <div className="flex flex-col items-center gap-1">
-        <Presentation size={64} strokeWidth={1.25} aria-hidden className="mb-3 text-ink-muted" />
-        <h1 className="text-h3">{title}</h1>
-        <p className="text-ink-muted">{children}</p>
-      </div>
-    </section>
+  const isMuted = useAtomValue(mutedAtom);
+  const watchBlock = useAtomValue(watchBlockAtom);
+  const block = watchBlock?.roomId === roomId ? watchBlock : null;
+  const isUnreachable = useAtomValue(unreachableRoomIdsAtom).some((id) => id === roomId);
+  const isForeignToMarks = useMeetingIdentity().isGuest && activeStream?.forensicWatermarkEnabled === true;
+  useForensicGuestReport(isForeignToMarks ? roomId : null, meetingId);
+
+  const takePicture = useCallback(() => {
+    setShownStream(mediaStream);
+    if (!roomId) return;
+    firstPictureTracker.firstFrame(roomId);
+    sharedStore.set(watchBlockAtom, (held) => (held?.roomId === roomId ? null : held));
+  }, [mediaStream, roomId]);
+
+  const isBlocked = block !== null || isForeignToMarks;
+  const hasFailed = isRefused || isUnreachable;
+  const state = decideStageState({ isBlocked, hasFailed, hasPicture, isStalled: isFrozen });
+  useStageState(roomId, state);
+  const { needsTap, playOnTap } = useIOSTapToPlay({
+    videoRef,
+    isLoading: state === "loading",
+    resetKey: roomId,
+  });
+  useDisplayedPts({ videoRef, client, isDAM: false, videoReady: hasPicture });
+  useWatchSession(
+    activeStream && record ? liveWatchedPicture(meetingId, activeStream, record) : null,
+    hasPicture,
   );
-}
+
+  if (!activeStream) return <EmptyView publisherRoomId={roomId} />;
+  if (block) return <BlockScreen block={block} />;
+  if (isForeignToMarks) return <WatermarkErrorOverlay errorType="guest" />;
+  if (isUnreachable) return <UnreachableScreen />;
+  return (
+    <>
+      {mediaStream && (
+        <MarkedPicture videoRef={videoRef} watermark={watermark} hasPicture={hasPicture}>
+          <StageVideoView
+            videoRef={videoRef}
+            stream={mediaStream}
+            isMuted={isMuted}
+            onVideoHasData={takePicture}
+            protection={activeStream}
+            onPlaybackFailedChange={setRefused}
+          />
+          <MediaVolumeSync videoRef={videoRef} videoReady={hasPicture} sourceKey={mediaStream.id} />
+        </MarkedPicture>
+      )}
+      {state === "stalled" && !hasFailed && <StageCover isTransparent text="Buffering, please wait…" />}
+      {state === "loading" &&
+        (needsTap ? (
+          <TapToPlayCover onTap={() => void playOnTap()} />
+        ) : (
+          <StageCover text="Loading remote stream…" />
+        ))}
+    </>
+  );
+});

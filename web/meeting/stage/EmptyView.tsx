@@ -1,0 +1,18 @@
+import { Presentation } from "lucide-react";
+import { useEffect } from "react";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { StageNotice } from "./StageNotice";
+
+export function EmptyView({ publisherRoomId }: { publisherRoomId: string | null }) {
+  useEffect(() => {
+    mixpanelService.track(MixpanelEvent.MeetingRoomNoPublisher, { publisherRoomId });
+  }, [publisherRoomId]);
+  return (
+    <StageNotice
+      icon={<Presentation size={48} strokeWidth={1.25} />}
+      title="No active presentations"
+      body="Waiting for someone to start presenting"
+    />
+  );
+}

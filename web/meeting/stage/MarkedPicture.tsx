@@ -1,0 +1,27 @@
+import { type ReactNode, type RefObject, useRef } from "react";
+import type { RoomWatermark } from "../../realtime/events/streams";
+import { VisibleWatermarkOverlay } from "../../streaming/watermark/VisibleWatermarkOverlay";
+import { useWatermarkTamperGuard } from "./useWatermarkTamperGuard";
+
+interface MarkedPictureProps {
+  videoRef: RefObject<HTMLVideoElement | null>;
+  watermark: RoomWatermark | undefined;
+  hasPicture: boolean;
+  /** Holds the element of `videoRef`. */
+  children: ReactNode;
+}
+
+/** A picture under the text that its presenter laid over it. */
+export function MarkedPicture({ videoRef, watermark, hasPicture, children }: MarkedPictureProps) {
+  const container = useRef<HTMLDivElement>(null);
+  const timesTampered = useWatermarkTamperGuard(container, watermark?.text);
+  return (
+    <div ref={container} className="absolute inset-0">
+      {children}
+      {watermark && (
+        // The overlay looks for its picture once: with the first picture the element is surely there.
+        <VisibleWatermarkOverlay key={`${timesTampered} ${hasPicture}`} videoRef={videoRef} {...watermark} />
+      )}
+    </div>
+  );
+}

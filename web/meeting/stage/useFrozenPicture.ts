@@ -1,0 +1,29 @@
+import { type RefObject, useEffect, useState } from "react";
+import { pageVisibility } from "../../platform/pageVisibility";
+
+const LOOK_EVERY_MS = 500;
+/** Still content comes with at least one picture a second. */
+const FROZEN_AFTER_MS = 2500;
+
+/** Whether a live picture that was there has stopped moving on. */
+export function useFrozenPicture(videoRef: RefObject<HTMLVideoElement | null>, isShown: boolean): boolean {
+  const [isFrozen, setFrozen] = useState(false);
+  useEffect(() => {
+    if (!isShown) return;
+    let frames = -1;
+    let movedAt = Date.now();
+    const look = () => {
+      const now = Date.now();
+      const shown = videoRef.current?.getVideoPlaybackQuality?.().totalVideoFrames;
+      if (shown === undefined || shown !== frames || pageVisibility.isPageInactive(now)) movedAt = now;
+      frames = shown ?? -1;
+      setFrozen(now - movedAt > FROZEN_AFTER_MS);
+    };
+    const timer = setInterval(look, LOOK_EVERY_MS);
+    return () => {
+      clearInterval(timer);
+      setFrozen(false);
+    };
+  }, [videoRef, isShown]);
+  return isFrozen;
+}

@@ -1,0 +1,51 @@
+import { type RefObject, useEffect, useRef, useState } from "react";
+import { isIOS } from "../../platform/platform";
+
+const SHOW_AFTER_MS = 1000;
+const LOOK_AGAIN_MS = 2000;
+
+interface TapToPlayInput {
+  videoRef: RefObject<HTMLVideoElement | null>;
+  isLoading: boolean;
+  /** Another one is another picture, which may need its own tap. */
+  resetKey: string | null;
+}
+
+/** iOS plays some pictures only after a tap: a cover asks for it when nothing comes by itself. */
+export function useIOSTapToPlay({ videoRef, isLoading, resetKey }: TapToPlayInput) {
+  const [needsTap, setNeedsTap] = useState(false);
+  const hasTapped = useRef(!isIOS());
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every picture starts without a tap
+  useEffect(() => {
+    hasTapped.current = !isIOS();
+  }, [resetKey]);
+
+  useEffect(() => {
+    if (!isLoading || !isIOS()) return;
+    const timer = setTimeout(() => {
+      hasTapped.current = false;
+      setNeedsTap(true);
+    }, SHOW_AFTER_MS);
+    return () => {
+      clearTimeout(timer);
+      setNeedsTap(false);
+    };
+  }, [isLoading]);
+
+  const playOnTap = async () => {
+    const video = videoRef.current;
+    if (!video || hasTapped.current) return;
+    setNeedsTap(false);
+    try {
+      await video.play();
+      hasTapped.current = true;
+    } catch {
+      setTimeout(() => {
+        const isStuck = video.readyState === HTMLMediaElement.HAVE_NOTHING && video.paused;
+        if (isStuck && video.isConnected) setNeedsTap(true);
+      }, LOOK_AGAIN_MS);
+    }
+  };
+  return { needsTap, playOnTap };
+}

@@ -1,0 +1,62 @@
+import { useEffect, useRef, useState } from "react";
+import { activeRoomIdAtom } from "../../stores/meetingRoomState";
+import { sharedStore } from "../../stores/sharedStore";
+import { type WatchedPicture, WatchSession } from "./watchSession";
+
+/** Tells analytics what is watched, for how long. `picture` is what the stage receives, shown or not yet. */
+export function useWatchSession(picture: WatchedPicture | null, isShown: boolean): void {
+  const [session] = useState(() => new WatchSession());
+  const latest = useRef(picture);
+  latest.current = picture;
+  const keySince = useRef(0);
+  /** Grows with each return from the browser's page cache. */
+  const [returns, setReturns] = useState(0);
+  const cachedKey = useRef<string | null>(null);
+  const key = picture?.key ?? null;
+
+  useEffect(() => {
+    keySince.current = Date.now();
+    const roomId = latest.current?.roomId;
+    return () => {
+      const activeRoomId = sharedStore.get(activeRoomIdAtom);
+      const isReplaced = latest.current !== null && latest.current.key !== key;
+      session.end({ mayReturn: !isReplaced && (activeRoomId === null || activeRoomId === roomId) });
+    };
+  }, [session, key]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: begins anew for each key and each return
+  useEffect(() => {
+    if (!isShown || !latest.current) return;
+    const isBack = cachedKey.current === key;
+    cachedKey.current = null;
+    session.start(
+      latest.current,
+      isBack ? { startReason: "bfcache-restore" } : { timeToFirstFrameMs: Date.now() - keySince.current },
+    );
+  }, [session, key, isShown, returns]);
+
+  useEffect(() => {
+    const ending = new AbortController();
+    const { signal } = ending;
+    window.addEventListener(
+      "pagehide",
+      ({ persisted }) => {
+        cachedKey.current = persisted ? (latest.current?.key ?? null) : null;
+        session.end({ mayReturn: false, isUnloading: true, ...(persisted && { endReason: "bfcache" }) });
+        session.flush(true);
+      },
+      { signal },
+    );
+    window.addEventListener(
+      "pageshow",
+      ({ persisted }) => {
+        if (persisted && cachedKey.current !== null) setReturns((count) => count + 1);
+      },
+      { signal },
+    );
+    return () => {
+      ending.abort();
+      session.flush();
+    };
+  }, [session]);
+}

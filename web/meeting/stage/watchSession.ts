@@ -1,0 +1,130 @@
+import { compactProps } from "../../analytics/compactProps";
+import { MixpanelEvent } from "../../analytics/events";
+import type { EventProperties } from "../../analytics/scrubEventProperties";
+import { mixpanelService } from "../../analytics/service";
+import { janusRegionLabel } from "../../janus/janusRegion";
+
+/** A picture that is gone for less is the same visit to it. */
+const GRACE_MS = 5000;
+
+export interface WatchedPicture {
+  /** Another one is another presentation, or another kind of it. */
+  key: string;
+  roomId: string;
+  meetingId: string;
+  streamId: string | null;
+  wsUrl: string | undefined;
+  /** What is known of the stream, for both events. */
+  analytics: EventProperties;
+}
+
+interface Visit extends WatchedPicture {
+  startedAt: number;
+  resumes: number;
+}
+
+interface WaitingStop {
+  visit: Visit;
+  send(isUnloading?: boolean): void;
+  cancel(): void;
+}
+
+export interface WatchSessionDeps {
+  now(): number;
+  after(delayMs: number, task: () => void): () => void;
+  track(event: MixpanelEvent, properties: EventProperties, options: { unloading: boolean }): void;
+}
+
+const pageDeps: WatchSessionDeps = {
+  now: () => Date.now(),
+  after(delayMs, task) {
+    const timer = setTimeout(task, delayMs);
+    return () => clearTimeout(timer);
+  },
+  track: (event, properties, options) => mixpanelService.track(event, properties, options),
+};
+
+const regionOf = ({ wsUrl }: WatchedPicture) => (wsUrl ? janusRegionLabel(wsUrl) : undefined);
+
+/** Counts how long the viewer watches each presentation. */
+export class WatchSession {
+  private visit: Visit | null = null;
+  private waitingStop: WaitingStop | null = null;
+
+  constructor(private readonly deps: WatchSessionDeps = pageDeps) {}
+
+  /** The key's picture is on the stage. */
+  start(picture: WatchedPicture, timing: { startReason: string } | { timeToFirstFrameMs: number }): void {
+    if (this.visit?.key === picture.key) return;
+    const waiting = this.waitingStop;
+    if (waiting?.visit.key === picture.key && waiting.visit.roomId === picture.roomId) {
+      waiting.cancel();
+      this.visit = { ...waiting.visit, wsUrl: picture.wsUrl, resumes: waiting.visit.resumes + 1 };
+      return;
+    }
+    waiting?.send();
+    this.visit = { ...picture, startedAt: this.deps.now(), resumes: 0 };
+    this.deps.track(
+      MixpanelEvent.MeetingRoomStartWatchingStream,
+      compactProps({
+        ...picture.analytics,
+        publisherRoomId: picture.roomId,
+        roomId: picture.roomId,
+        meetingRoomId: picture.meetingId,
+        streamId: picture.streamId,
+        region: regionOf(picture),
+        ...timing,
+      }),
+      { unloading: false },
+    );
+  }
+
+  /** `mayReturn`: nothing else took the place of the picture yet, so that it may come back. */
+  end({ mayReturn, endReason, isUnloading = false }: EndOfWatching): void {
+    const { visit } = this;
+    if (!visit) return;
+    this.visit = null;
+    this.waitingStop?.send();
+    const { meetingId, roomId } = visit;
+    const stop = compactProps({
+      ...visit.analytics,
+      publisherRoomId: roomId,
+      roomId,
+      meetingRoomId: meetingId,
+      meetingId,
+      streamId: visit.streamId,
+      region: regionOf(visit),
+      duration: Math.floor((this.deps.now() - visit.startedAt) / 1000),
+      watchResumes: visit.resumes || undefined,
+      endReason,
+    });
+    const track = (unloading: boolean) =>
+      this.deps.track(MixpanelEvent.MeetingRoomStopWatchingStream, stop, { unloading });
+    if (!mayReturn) {
+      track(isUnloading);
+      return;
+    }
+
+    const cancel = () => {
+      cancelTimer();
+      this.waitingStop = null;
+    };
+    const send = (unloading = false) => {
+      cancel();
+      track(unloading);
+    };
+    const cancelTimer = this.deps.after(GRACE_MS, send);
+    this.waitingStop = { visit, send, cancel };
+  }
+
+  /** Nobody will be here to send what still waits. */
+  flush(isUnloading = false): void {
+    this.waitingStop?.send(isUnloading);
+  }
+}
+
+interface EndOfWatching {
+  mayReturn: boolean;
+  endReason?: string;
+  isUnloading?: boolean;
+}
