@@ -121,14 +121,19 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
     this.ws?.close();
   }
 
-  /** Closes the socket without `handleClose`. */
+  /**
+   * Closes the socket without `handleClose`. Its owner hears of it now: a dead line takes half a minute to
+   * close, and by then the news would be about the next socket.
+   */
   protected dropSocket(): void {
     const socket = this.ws;
+    if (!socket) return;
     this.ws = undefined;
     this.isConnected = false;
-    socket?.close();
+    socket.close();
     // The gateway ends a session with its socket: these replies cannot come any more.
     this.failRequests(({ wasSent }) => wasSent);
+    this.emit("disconnected");
   }
 
   /** Whoever still waits for a reply hears of the end now. */
@@ -139,10 +144,9 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
   }
 
   private closed(socket: WebSocket, code: number): void {
-    const isCurrent = this.ws === socket;
-    if (isCurrent) this.dropSocket();
-    this.emit("disconnected");
-    if (isCurrent) this.handleClose(code);
+    if (this.ws !== socket) return;
+    this.dropSocket();
+    this.handleClose(code);
   }
 
   private failRequests(isLost: (request: PendingRequest) => boolean): void {

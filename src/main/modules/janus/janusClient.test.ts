@@ -67,6 +67,25 @@ test("a failed attempt to reconnect leads to one next attempt, and what was aske
   expect(kinds()).toEqual(["info", "create", "create"]);
 });
 
+test("a given-up connection that closes late is no news", async () => {
+  let goOn: (() => void) | undefined;
+  gateway.script = ({ janus }) => {
+    if (janus !== "create" || goOn) return undefined;
+    goOn = gateway.stall();
+    return [{ janus: "error" }];
+  };
+  const reconnected = once(client, "reconnected");
+  gateway.cut();
+  await reconnected;
+  let losses = 0;
+  client.on("disconnected", () => {
+    losses += 1;
+  });
+  goOn?.();
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(losses).toBe(0);
+});
+
 test("who waits for the gateway hears of its loss at once, and of the end of the client", async () => {
   gateway.script = () => [];
   const lost = client.createSession();

@@ -23,6 +23,8 @@ export interface ScriptedGateway {
   script: (request: GatewayRequest) => Reply[] | undefined;
   send(message: Reply): void;
   cut(): void;
+  /** Stops reading from the present connection, as on a dead line; answers the function that goes on. */
+  stall(): () => void;
   stop(): Promise<void>;
 }
 
@@ -59,6 +61,11 @@ export async function startScriptedGateway(): Promise<ScriptedGateway> {
     script: () => undefined,
     send: (message) => socket?.send(JSON.stringify(message)),
     cut: () => socket?.terminate(),
+    stall() {
+      const stalled = socket;
+      stalled?.pause();
+      return () => stalled?.resume();
+    },
     async stop() {
       socket?.terminate();
       await new Promise((resolve) => server.close(resolve));
