@@ -458,9 +458,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
   }
 
   private changeStream(change: Partial<StreamRecord>): void {
-    if (!this.stream) return;
-    Object.assign(this.stream, change);
-    this.emit("streamUpdated");
+    if (this.stream) this.updateStream({ ...this.stream, ...change });
   }
 
   private trackMediaError(error: string, mediaType: "audio" | "video" = "video"): void {

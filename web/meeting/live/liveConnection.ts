@@ -21,6 +21,9 @@ import { clientHealthSnapshot, viewerRecoveryLog } from "./viewerRecoveryLog";
 const TOKEN_REFRESH_MS = 300_000;
 const CONNECT_LIMIT_MS = 45_000;
 const WATCHDOG_MS = 2_500;
+/** Codes of the gateway. */
+const TOKEN_REFUSED = 403;
+const PIN_REFUSED: ReadonlySet<number> = new Set([429, 433]);
 const CONNECTION_TIMEOUT = "Connection timeout";
 
 export type LiveStreamEntry = Pick<StreamEntry, "roomId" | "streamType" | "userName">;
@@ -300,11 +303,15 @@ export class LiveConnection<Client extends ViewingClient> {
 
   private handleFailedAttempt(roomId: string, client: Client, error: unknown): void {
     console.error(`[useJanusConnection] Failed to connect client for room ${roomId}:`, error);
+    const code = classifyJanusError(error).janusError?.code;
     // A token that ran out while the machine slept would be refused in all attempts.
-    if (classifyJanusError(error).janusError?.code === 403) this.token.drop();
+    if (code === TOKEN_REFUSED) this.token.drop();
     const isTimeout = error instanceof Error && error.message === CONNECTION_TIMEOUT;
     this.deps.firstPicture.failed(roomId, isTimeout ? "connect_timeout" : "connect_failed");
+    const hasFailedBefore = this.retries.has(roomId);
     this.noteFailure(roomId, "connect failed");
+    // The first PIN can be that of the room's last presentation; a second one is the service's latest word.
+    if (hasFailedBefore && PIN_REFUSED.has(code ?? 0)) this.setRetries(roomId, givenUp(Date.now()));
     mixpanelService.track(MixpanelEvent.MeetingRoomDisconnected, { roomId, reason: "error" });
     this.dropClient(roomId, client);
   }
@@ -432,11 +439,10 @@ export class LiveConnection<Client extends ViewingClient> {
 
   noteLiveness({ closedRoomId, openedRoomId }: { closedRoomId?: string; openedRoomId?: string }): void {
     if (openedRoomId !== undefined) {
-      const wasClosed = this.closedRooms.delete(openedRoomId);
+      this.closedRooms.delete(openedRoomId);
       const entry = this.retries.get(openedRoomId);
-      const isWaiting = entry !== undefined && entry.nextRetryAt !== Number.POSITIVE_INFINITY;
-      if (isWaiting) this.forgetRetries(openedRoomId);
-      if (wasClosed || isWaiting) this.rerun();
+      if (entry && entry.nextRetryAt !== Number.POSITIVE_INFINITY) this.forgetRetries(openedRoomId);
+      if (!this.clients.has(openedRoomId)) this.rerun();
     }
     if (closedRoomId === undefined) return;
     this.forgetRetries(closedRoomId);
