@@ -34,7 +34,6 @@ export function useLoopbackPreview({ shouldConnect, isTaken, sourceKey }: Loopba
     const close = openLoopbackPreview(local, {
       connectionChanged(connection) {
         change(connection === "connected" ? { connection, error: null } : { connection });
-        if (connection === "failed") setAttempt((number) => number + 1);
       },
       videoChanged: (stream) => change({ stream }),
       failed: (error) => change({ error }),
@@ -44,6 +43,20 @@ export function useLoopbackPreview({ shouldConnect, isTaken, sourceKey }: Loopba
       setState(CLOSED);
     };
   }, [isWanted, sourceKey, attempt]);
+
+  // The desktop app hangs up for a hidden window. The connection itself notices that only after 15 s,
+  // and shows a frozen picture until then.
+  const hasFailed = state.connection === "failed";
+  const isHungUp = !isTaken && (state.connection === "connected" || state.connection === "disconnected");
+  useEffect(() => {
+    if (!hasFailed && !isHungUp) return;
+    const tryAgain = () => {
+      if (document.visibilityState === "visible") setAttempt((number) => number + 1);
+    };
+    if (hasFailed) tryAgain();
+    document.addEventListener("visibilitychange", tryAgain);
+    return () => document.removeEventListener("visibilitychange", tryAgain);
+  }, [hasFailed, isHungUp]);
 
   return { ...state, isBlocked };
 }
