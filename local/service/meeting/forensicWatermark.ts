@@ -18,15 +18,16 @@ export function markOf(timelineHash: string): boolean[] {
   );
 }
 
-/** One mark for each meeting, replaced when its time is over. */
+/** A picture found elsewhere names its viewer: each has a mark of their own, replaced when its time is over. */
 export function openForensicWatermarks(now: () => number = Date.now) {
   const current = new Map<string, ForensicWatermark & { expiresAt: string }>();
   return {
     lifeMs: 10 * 60 * 1000,
-    of(meetingId: string): ForensicWatermark {
-      const held = current.get(meetingId);
+    of(meetingId: string, viewerId: string): ForensicWatermark {
+      const key = JSON.stringify([meetingId, viewerId]);
+      const held = current.get(key);
       if (held && Date.parse(held.expiresAt) > now()) return held;
-      const timelineHash = createHash("sha256").update(meetingId).update(newToken()).digest("hex");
+      const timelineHash = createHash("sha256").update(key).update(newToken()).digest("hex");
       const watermark = {
         content: draw(markOf(timelineHash)).toString("base64"),
         contentType: "image/png",
@@ -34,7 +35,7 @@ export function openForensicWatermarks(now: () => number = Date.now) {
         timelineHash,
         providerWatermarkId: `mark_${timelineHash.slice(0, 12)}`,
       };
-      current.set(meetingId, watermark);
+      current.set(key, watermark);
       return watermark;
     },
   };

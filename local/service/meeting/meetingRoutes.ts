@@ -96,6 +96,6 @@ export function meetingRoutes(app: FastifyInstance, { sessions, meetings }: Serv
     if (caller.kind === "guest") {
       throw new Refusal(403, "forensic_guest_blocked", "Sign in to watch this presentation.");
     }
-    return { watermarks: [forensicWatermarks.of(request.params.meetingId)] };
+    return { watermarks: [forensicWatermarks.of(request.params.meetingId, caller.id)] };
   });
 }
