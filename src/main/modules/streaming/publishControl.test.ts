@@ -1,4 +1,5 @@
 import { once } from "node:events";
+import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { PublishTelemetryEvent } from "../../../shared/publishTelemetry";
 import { JanusClient } from "../janus/janusClient";
@@ -12,6 +13,7 @@ let control: PublishControl;
 let clients: JanusClient[];
 let calls: string[];
 let told: string[];
+let stopsAfterMs: number;
 
 beforeEach(async () => {
   for (const method of ["log", "warn", "error"] as const) vi.spyOn(console, method).mockReturnValue();
@@ -19,6 +21,7 @@ beforeEach(async () => {
   clients = [];
   calls = [];
   told = [];
+  stopsAfterMs = 0;
   const called = (name: string) => () => {
     calls.push(name);
     return true;
@@ -31,7 +34,10 @@ beforeEach(async () => {
     setRemoteAnswer: async () => {},
     startStreaming: called("start"),
     stopStreaming: called("stop"),
-    closePeerConnection: async () => called("close")(),
+    async closePeerConnection() {
+      await sleep(stopsAfterMs);
+      calls.push("close");
+    },
   };
   const telemetry = new PublishTelemetry({
     loadEngine: () => engine,
@@ -102,12 +108,29 @@ test("a live publish comes back after an outage with a failed attempt", async ()
   await expect.poll(() => calls).toEqual([...running, ...running]);
 });
 
+test("a live publish comes back when its restore is cut, however slowly the engine stops", async () => {
+  await control.start(payload());
+  stopsAfterMs = 150;
+  let joins = 0;
+  gateway.script = ({ body }) => {
+    if (body?.request !== "join") return undefined;
+    joins += 1;
+    if (joins === 1) gateway.cut();
+    return joins === 1 ? [] : undefined;
+  };
+  gateway.cut();
+  await expect.poll(() => calls.filter((call) => call === "start")).toHaveLength(2);
+  await sleep(300);
+  expect(told).not.toContain("reconnect_failed");
+  expect(joins).toBe(2);
+});
+
 test("a stop while the gateway is away ends the engine's sending, and nothing comes back", async () => {
   await control.start(payload());
   gateway.cut();
   await once(clients[0] as JanusClient, "disconnected");
   expect(await control.stop()).toEqual({ success: true });
-  await new Promise((resolve) => setTimeout(resolve, 60));
+  await sleep(60);
   expect(calls).toEqual([...running, ...ended]);
   expect(gateway.connections).toBe(1);
 });

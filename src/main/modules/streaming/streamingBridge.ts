@@ -69,6 +69,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
 
   /** From the loss of a live publish until it is restored, given up or stopped. */
   private wasPublishing = false;
+  private connectionLosses = 0;
   /** The engine has, or may have, a connection or a running encoder for this publish. */
   private usesEngine = false;
   private target: PublishTarget | undefined;
@@ -198,6 +199,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
 
     janus.on("connected", () => this.emit("connected"));
     janus.on("disconnected", () => {
+      this.connectionLosses += 1;
       // Each failed attempt to reconnect closes a socket too, and must not forget the publish.
       this.wasPublishing ||= this.isPublishing;
       this.isPublishing = false;
@@ -285,14 +287,16 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
 
   private async restore(): Promise<void> {
     log.info("Janus reconnected, checking if we need to restore publisher state...");
-    await this.start?.ended;
-    const { target } = this;
+    // A start that lost its connection ends slowly: others can come and go until then.
+    while (this.start) await this.start.ended;
+    const { target, connectionLosses } = this;
     if (!this.wasPublishing || !target) {
       const room = target?.roomId ?? null;
       log.info(`No publishing state to restore (wasPublishing=${this.wasPublishing}, roomId=${room})`);
       this.emit("reconnected");
       return;
     }
+    if (!this.janus.isConnected) return;
     log.info(`Restoring publishing to room ${target.roomId}...`);
     try {
       await this.publish(target);
@@ -306,7 +310,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
         return;
       }
       // Lost once more: the client reconnects again, and then there is still this publish to restore.
-      if (!this.janus.isConnected) return;
+      if (this.connectionLosses !== connectionLosses) return;
       this.wasPublishing = false;
       log.error("Failed to restore publishing after reconnect:", error);
       this.emit("reconnectFailed", asError(error));
