@@ -63,8 +63,10 @@ async function localAddressTowards(address: string, port: number, timeoutMs: num
   try {
     // Connecting a datagram socket only makes the system choose the route.
     const connected = new Promise<void>((resolve, reject) => {
+      socket.once("connect", resolve);
+      // Only without a callback of its own does `connect` raise its failure as this event.
       socket.on("error", reject);
-      socket.connect(port, address, resolve);
+      socket.connect(port, address);
     });
     await bounded(connected, timeoutMs);
     return socket.address().address;

@@ -51,6 +51,9 @@ test.each([
 test("a route names the local address, or why there is none", async () => {
   const target = { target: "janus", host: "127.0.0.1", port: 9 } as const;
   expect(await probeRoute(target)).toMatchObject({ localAddress: "127.0.0.1" });
-  const unknown = await probeRoute({ ...target, host: "no-such-host.invalid" });
-  expect(unknown).toMatchObject({ error: expect.stringMatching(/^(E[A-Z_]+|timeout)$/) });
+  for (const host of ["no-such-host.invalid", "255.255.255.255"]) {
+    const route = await probeRoute({ ...target, host });
+    expect(route).toMatchObject({ error: expect.stringMatching(/^(E[A-Z_]+|timeout)$/) });
+    expect(route.localAddress).toBeUndefined();
+  }
 });
