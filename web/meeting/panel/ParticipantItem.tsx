@@ -62,7 +62,7 @@ function GrantedPermissions({ isHiddenOnHover, ...row }: ParticipantRow & { isHi
       className={mergeClassNames(
         "flex gap-2 text-ink-muted",
         isHiddenOnHover &&
-          "pointer-fine:group-focus-within/person:invisible pointer-fine:group-hover/person:invisible pointer-fine:group-has-aria-expanded/person:invisible",
+          "pointer-fine:group-focus-within/person:opacity-0 pointer-fine:group-hover/person:opacity-0 pointer-fine:group-has-aria-expanded/person:opacity-0",
       )}
     >
       {PERMISSION_SIGNS.filter(({ key }) => row[key]).map(({ key, label, Icon }) => (

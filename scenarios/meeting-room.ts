@@ -1,0 +1,93 @@
+import type { Page } from "playwright-core";
+import { checkAccessibility } from "./support/accessibility";
+import { assert, until } from "./support/expect";
+import { fillMeeting, openMeeting, openMeetingAsGuest } from "./support/meetingPeople";
+import { scenario } from "./support/scenario";
+import type { Stage } from "./support/stage";
+
+export default scenario("meeting-room", async (stage) => {
+  await playPeople(stage);
+  await playCrowd(stage);
+});
+
+const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name });
+const person = (page: Page, name: string) => page.getByRole("listitem").filter({ hasText: name });
+
+/** The toolbar comes when the pointer moves. */
+async function wake(page: Page): Promise<void> {
+  await page.mouse.move(100, 100);
+  await page.mouse.move(120, 120);
+}
+
+async function openPanel(page: Page): Promise<void> {
+  await wake(page);
+  await button(page, /View participants/).click();
+  await page.getByRole("heading", { name: "Participants" }).waitFor();
+}
+
+async function playPeople(stage: Stage) {
+  stage.step("an administrator, a viewer and a guest see who is there");
+  const noel = await openMeeting(stage, "noel@example.com", "review-7");
+  const [mara, otto] = await Promise.all([
+    openMeeting(stage, "mara@example.com", "review-7"),
+    openMeetingAsGuest(stage, "Otto", "review-7", { viewport: { width: 390, height: 844 } }),
+  ]);
+  await button(otto, "OK").click();
+  await openPanel(noel);
+  await noel.getByText("Viewers (3)").waitFor();
+  await person(noel, "(You)").filter({ hasText: "admin" }).waitFor();
+  await person(noel, "Otto").filter({ hasText: "guest" }).waitFor();
+  await checkAccessibility(noel, "The participants panel");
+  await openPanel(otto);
+  assert.equal(await button(otto, /Permissions of|Manage permissions/).count(), 0, "a guest manages nobody");
+  await checkAccessibility(otto, "The guest's panel on a phone");
+
+  stage.step("the administrator finds the viewer, and lets her draw; she learns of it at once");
+  await button(noel, "Search participants").click();
+  await noel.keyboard.type("mar");
+  await noel.getByText("Viewers (1)").waitFor();
+  await person(noel, "Mara").hover();
+  await button(noel, "Permissions of Mara").click();
+  const draw = noel.getByRole("switch", { name: "Draw" });
+  await draw.click();
+  await mara.getByText("You can now draw").waitFor();
+  await person(noel, "Mara").getByRole("img", { name: "Can draw" }).waitFor();
+
+  stage.step("the service refuses to take it back: the switch says so");
+  await stage.control.fail({ path: "/api/v1/meeting/review-7/participants/*", status: 500 });
+  await draw.click();
+  await noel.getByText("Permissions not changed").waitFor();
+  await until("the switch is on again", () => draw.isChecked());
+  await draw.click();
+  await mara.getByText("Draw permission revoked").waitFor();
+
+  stage.step("she becomes an administrator, and everybody may pin");
+  await noel.getByRole("switch", { name: "Admin" }).click();
+  await mara.getByRole("dialog", { name: "You are now an admin" }).waitFor();
+  await button(mara, "OK").click();
+  await openPanel(mara);
+  await button(mara, "Manage permissions").click();
+  await button(mara, /^Pin/).click();
+  await mara.getByRole("menuitemradio", { name: /Everyone/ }).click();
+  await button(mara, "Save").click();
+  await otto.getByText("You can now pin").waitFor();
+  return { noel, mara, otto };
+}
+
+async function playCrowd(stage: Stage): Promise<void> {
+  stage.step("sixty people join at once: all are counted, and the last can be reached");
+  const names = Array.from({ length: 59 }, (_, index) => `Guest ${index + 1}`);
+  const [page] = await Promise.all([
+    openMeeting(stage, "noel@example.com", "town-hall"),
+    fillMeeting(stage, "town-hall", names),
+  ]);
+  await wake(page);
+  await button(page, "View participants, 60").click();
+  await page.getByText("Viewers (60)").waitFor();
+  const more = button(page, "Load more");
+  await until("the last page of people", async () => {
+    await more.click({ timeout: 1000 }).catch(() => {});
+    return (await more.count()) === 0;
+  });
+  assert.equal(await page.getByRole("listitem").count(), 60);
+}

@@ -1,0 +1,63 @@
+import type { BrowserContextOptions, Page } from "playwright-core";
+import { io } from "socket.io-client";
+import { signIn } from "./signIn";
+import type { Stage } from "./stage";
+
+/** The meeting's page of somebody with an account. */
+export async function openMeeting(
+  stage: Stage,
+  email: string,
+  meetingId: string,
+  options?: BrowserContextOptions,
+): Promise<Page> {
+  const person = await stage.person(options);
+  await signIn(stage, person, email);
+  const page = await person.newPage();
+  await page.goto(`/web/meeting/${meetingId}`);
+  await page.getByRole("button", { name: "Account" }).waitFor();
+  return page;
+}
+
+export async function openMeetingAsGuest(
+  stage: Stage,
+  name: string,
+  meetingId: string,
+  options?: BrowserContextOptions,
+): Promise<Page> {
+  const person = await stage.person(options);
+  const page = await person.newPage();
+  await page.goto(`/web/meeting/${meetingId}`);
+  await page.getByRole("button", { name: "Continue as a guest" }).click();
+  await page.getByLabel("Name").fill(name);
+  await page.getByLabel("Email").fill(`${name.toLowerCase()}@example.com`);
+  await page.getByRole("button", { name: "Join as guest" }).click();
+  await page.getByRole("dialog", { name: "You're in as a Guest" }).waitFor();
+  return page;
+}
+
+/** Guests without a browser, who all come at once. */
+export async function fillMeeting(stage: Stage, meetingId: string, names: readonly string[]): Promise<void> {
+  const tokens = await Promise.all(
+    names.map(async (name, index) => {
+      const answer = await fetch(`${stage.origin}/api/v1/auth/guest`, {
+        method: "POST",
+        headers: { "content-type": "application/json" },
+        body: JSON.stringify({ guestId: `guest_${meetingId}_${index}`, name }),
+      });
+      return ((await answer.json()) as { token: string }).token;
+    }),
+  );
+  await Promise.all(
+    tokens.map((token) => {
+      const socket = io(stage.origin, {
+        path: "/api/socket.io/",
+        transports: ["websocket"],
+        forceNew: true,
+        auth: { token },
+        query: { meetingId, platform: "web" },
+      });
+      stage.atEnd(() => socket.disconnect());
+      return new Promise<void>((resolve) => socket.once("connect", () => resolve()));
+    }),
+  );
+}
