@@ -1,0 +1,63 @@
+import { io } from "socket.io-client";
+import { publishBarely } from "./barePublisher";
+import type { Stage } from "./stage";
+
+export interface RemotePresenter {
+  /** Takes a seat, sends numbered pictures and tells the meeting. Answers the room. */
+  start(protection?: { forensicWatermarkEnabled: boolean }): Promise<{ roomId: string; pin: string }>;
+  stop(): Promise<void>;
+  /** The pictures end, and nobody is told. */
+  fallSilent(): void;
+}
+
+/** Somebody elsewhere who presents into a meeting, without a browser on this machine. */
+export async function openRemotePresenter(
+  stage: Stage,
+  email: string,
+  meetingId: string,
+): Promise<RemotePresenter> {
+  const code = await stage.control.makeSignInCode(email);
+  const ask = async (path: string, body: object = {}, token = "") => {
+    const answer = await fetch(`${stage.origin}/api/v1${path}`, {
+      method: "POST",
+      headers: { "content-type": "application/json", authorization: `Bearer ${token}` },
+      body: JSON.stringify(body),
+    });
+    if (!answer.ok) throw new Error(`${path}: ${answer.status} ${await answer.text()}`);
+    return answer.json();
+  };
+  const { token } = await ask(`/auth/exchange?code=${code}`);
+  const socket = io(stage.origin, {
+    path: "/api/socket.io/",
+    transports: ["websocket"],
+    forceNew: true,
+    auth: { token },
+    query: { meetingId, platform: "web" },
+  });
+  await new Promise<void>((resolve) => socket.once("connect", resolve));
+  const heartbeat = setInterval(() => socket.emit("publisher-heartbeat", {}), 10_000);
+  let endPictures = () => {};
+  const fallSilent = () => {
+    endPictures();
+    endPictures = () => {};
+  };
+  stage.atEnd(() => {
+    clearInterval(heartbeat);
+    fallSilent();
+    socket.close();
+  });
+  return {
+    async start(protection) {
+      const wish = { source: "desktop", sourceType: "window", ...protection };
+      const { video_room_id: roomId, pin } = await ask("/meeting/lock-publisher-seat", wish, token);
+      endPictures = await publishBarely(await stage.service.gateway(), Number(roomId), pin);
+      socket.emit("publisher-ready", { sourceType: "desktop" });
+      return { roomId: String(roomId), pin };
+    },
+    async stop() {
+      fallSilent();
+      await ask("/meeting/release-publisher-seat", {}, token);
+    },
+    fallSilent,
+  };
+}

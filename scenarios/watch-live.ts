@@ -1,0 +1,93 @@
+import type { Page } from "playwright-core";
+import { pause, until } from "./support/expect";
+import { openMeeting } from "./support/meetingPeople";
+import { makeNumberedClip } from "./support/numberedClip";
+import { openConsole } from "./support/openConsole";
+import { scenario } from "./support/scenario";
+import { openVirtualDisplay } from "./support/virtualDisplay";
+
+const PRESENTER = "iris@example.com";
+const MEETING = "dailies";
+const UNREACHABLE = "This presentation can't be reached";
+const EMPTY = "No active presentations";
+
+/** The same picture for half a second is a frozen one. */
+async function seesMovingPicture(page: Page, withinMs = 10_000): Promise<void> {
+  const readFrames = () =>
+    page.evaluate(() => {
+      const video = document.querySelector("video");
+      return { at: performance.now(), frames: video?.getVideoPlaybackQuality().totalVideoFrames ?? 0 };
+    });
+  let last = await readFrames();
+  await until(
+    "the picture moves",
+    async () => {
+      await pause(500);
+      const now = await readFrames();
+      const moves = now.frames > last.frames + 5;
+      last = now;
+      return moves;
+    },
+    { withinMs },
+  );
+}
+
+export default scenario("watch-live", async (stage) => {
+  const display = await openVirtualDisplay(stage);
+  display.openPlayer("Reel 3", await makeNumberedClip(await stage.temporaryFolder(), 10));
+  const userDataDir = await stage.temporaryFolder();
+  const desktop = await stage.desktop({ userDataDir, headless: true, env: { DISPLAY: display.name } });
+
+  stage.step("a presenter with the meeting open in a browser presents a window; two people watch");
+  await openMeeting(stage, PRESENTER, MEETING);
+  const viewers = [
+    await openMeeting(stage, "noel@example.com", MEETING),
+    await openMeeting(stage, "mara@example.com", MEETING),
+  ];
+  const [viewer] = viewers as [Page];
+  const everybody = (see: (page: Page) => Promise<unknown>) => Promise.all(viewers.map(see));
+  const everybodyReads = (text: string, timeout = 15_000) =>
+    everybody((page) => page.getByText(text).waitFor({ timeout }));
+  const console = await openConsole(stage, await desktop.page(), PRESENTER);
+  await console.pick("Reel 3");
+  await console.start();
+  await everybody((page) => seesMovingPicture(page));
+  await stage.screenshot(viewer, "watching");
+
+  stage.step("the gateway hangs for 10 s");
+  const gateway = await stage.service.gateway();
+  gateway.freeze();
+  await pause(10_000);
+  gateway.thaw();
+  await everybody((page) => seesMovingPicture(page));
+
+  stage.step("the presenter stops and starts again, then once more in the same room");
+  await console.stop();
+  await everybodyReads(EMPTY);
+  await console.start();
+  await everybody((page) => seesMovingPicture(page));
+  await stage.control.reuseRooms(true);
+  await console.stop();
+  await console.start();
+  await everybody((page) => seesMovingPicture(page));
+  await stage.control.reuseRooms(false);
+
+  stage.step("the gateway comes back without its rooms");
+  await gateway.restart({ forgetRooms: true });
+  await console.button("Start presenting").waitFor({ timeout: 30_000 });
+  await everybodyReads(EMPTY);
+
+  stage.step("the room's PIN is wrong");
+  await stage.control.patchWatchAnswers({ pin: "0" });
+  await console.start();
+  await everybodyReads(UNREACHABLE);
+  await stage.screenshot(viewer, "unreachable");
+  await stage.control.patchWatchAnswers({});
+  await everybody((page) => page.getByRole("button", { name: "Try again" }).click());
+  await everybody((page) => seesMovingPicture(page));
+
+  stage.step("the room is gone");
+  const [seat] = await stage.control.listSeats();
+  await gateway.destroyRoom(Number(seat?.roomId));
+  await everybodyReads(EMPTY, 30_000);
+});
