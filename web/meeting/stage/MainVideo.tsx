@@ -91,6 +91,7 @@ export const MainVideo = memo(function MainVideo({
             stream={mediaStream}
             isMuted={isMuted}
             onVideoHasData={takePicture}
+            meetingId={meetingId}
             protection={activeStream}
             onPlaybackFailedChange={setRefused}
           />

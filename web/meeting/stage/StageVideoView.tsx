@@ -1,23 +1,31 @@
-import { useEffect } from "react";
 import type { StreamEntry } from "../../realtime/events/streams";
-import { WatermarkErrorOverlay } from "./WatermarkErrorOverlay";
+import { ForensicVideoView } from "../forensic/ForensicVideoView";
 import { WebRTCVideoView, type WebRTCVideoViewProps } from "./WebRTCVideoView";
 
 interface StageVideoViewProps extends WebRTCVideoViewProps {
-  /** Of the stream's entry in the meeting's list. */
-  protection: Pick<StreamEntry, "forensicWatermarkEnabled">;
+  meetingId: string;
+  /** The stream's entry in the meeting's list. */
+  protection: Pick<StreamEntry, "roomId" | "forensicWatermarkEnabled">;
   onPlaybackFailedChange: (hasFailed: boolean) => void;
 }
 
-/** Shows a live stream the way its presenter allows: one that must be marked is never shown bare. */
-export function StageVideoView({ protection, onPlaybackFailedChange, ...view }: StageVideoViewProps) {
-  const mustBeMarked = protection.forensicWatermarkEnabled === true;
-  useEffect(() => {
-    if (!mustBeMarked) return;
-    onPlaybackFailedChange(true);
-    return () => onPlaybackFailedChange(false);
-  }, [mustBeMarked, onPlaybackFailedChange]);
-
-  if (mustBeMarked) return <WatermarkErrorOverlay errorType="not-supported" />;
-  return <WebRTCVideoView {...view} />;
+/**
+ * Shows a live stream the way its presenter allows: one that must be marked is never shown bare. The two views
+ * are apart so that an element that held a bare stream is never used for a marked one.
+ */
+export function StageVideoView({
+  meetingId,
+  protection,
+  onPlaybackFailedChange,
+  ...view
+}: StageVideoViewProps) {
+  if (!protection.forensicWatermarkEnabled) return <WebRTCVideoView {...view} />;
+  return (
+    <ForensicVideoView
+      {...view}
+      meetingId={meetingId}
+      roomId={protection.roomId}
+      onPlaybackFailedChange={onPlaybackFailedChange}
+    />
+  );
 }

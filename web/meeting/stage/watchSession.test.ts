@@ -1,0 +1,84 @@
+import { beforeEach, expect, test } from "vitest";
+import { type WatchedPicture, WatchSession } from "./watchSession";
+
+let now = 0;
+let timers: { at: number; task: () => void }[] = [];
+let events: string[] = [];
+let session: WatchSession;
+
+beforeEach(() => {
+  now = 0;
+  timers = [];
+  events = [];
+  session = new WatchSession({
+    now: () => now,
+    after(delayMs, task) {
+      const timer = { at: now + delayMs, task };
+      timers.push(timer);
+      return () => {
+        timers = timers.filter((one) => one !== timer);
+      };
+    },
+    track(event, { streamId, duration, watchResumes, startReason, endReason }, { unloading }) {
+      const details = { duration, watchResumes, startReason, endReason, unloading: unloading || undefined };
+      const name = event.includes("Start") ? "start" : "stop";
+      events.push(`${name} ${streamId} ${JSON.stringify(details).replaceAll('"', "")}`);
+    },
+  });
+});
+
+function pass(ms: number): void {
+  now += ms;
+  for (const { at, task } of [...timers]) if (at <= now) task();
+}
+
+const picture = (streamId: string, roomId = "1"): WatchedPicture => ({
+  key: `${roomId}:${streamId}`,
+  roomId,
+  meetingId: "demo",
+  streamId,
+  wsUrl: undefined,
+  analytics: {},
+});
+const shown = { timeToFirstFrameMs: 5 };
+
+test("a picture that comes back in time is one visit; its stop says how often that was", () => {
+  session.start(picture("a"), shown);
+  pass(10_000);
+  session.end({ mayReturn: true });
+  pass(4_000);
+  session.start(picture("a"), shown);
+  pass(6_000);
+  session.end({ mayReturn: true });
+  expect(events).toEqual(["start a {}"]);
+  pass(5_000);
+  expect(events).toEqual(["start a {}", "stop a {duration:20,watchResumes:1}"]);
+});
+
+test("another picture ends the visit before its own begins, also in another room with the same number", () => {
+  session.start(picture("a"), shown);
+  pass(2_000);
+  session.end({ mayReturn: true });
+  session.start(picture("a", "2"), shown);
+  session.end({ mayReturn: false });
+  expect(events).toEqual(["start a {}", "stop a {duration:2}", "start a {}", "stop a {duration:0}"]);
+});
+
+test("a page that goes away sends all it still knows; one that returns starts anew", () => {
+  session.start(picture("a"), shown);
+  session.end({ mayReturn: true });
+  session.start(picture("b"), shown);
+  session.end({ mayReturn: true });
+  session.flush(true);
+  session.start(picture("b"), { startReason: "bfcache-restore" });
+  session.end({ mayReturn: false, endReason: "bfcache", isUnloading: true });
+  pass(60_000);
+  expect(events).toEqual([
+    "start a {}",
+    "stop a {duration:0}",
+    "start b {}",
+    "stop b {duration:0,unloading:true}",
+    "start b {startReason:bfcache-restore}",
+    "stop b {duration:0,endReason:bfcache,unloading:true}",
+  ]);
+});
