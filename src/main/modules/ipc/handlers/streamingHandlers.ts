@@ -6,6 +6,7 @@ import { CaptureControl } from "../../streaming/captureControl";
 import { ScreenshareBitrate } from "../../streaming/screenshareBitrate";
 import { SourceAnnouncer } from "../../streaming/sourceAnnouncer";
 import { SourceSelection } from "../../streaming/sourceSelection";
+import { isTrustedSender } from "../trustedSender";
 import { forcePublisherKeyframe } from "./janusHandlers";
 
 const log = createLogger("StreamingHandlers");
@@ -68,7 +69,6 @@ export function registerStreamingHandlers(): void {
     [bridgeRequests.getWatermark, () => control.getWatermark()],
     [bridgeRequests.selectScreenSource, (displayId?: number) => sources.selectScreenSource(displayId)],
     [bridgeRequests.selectWindowSource, (windowId: number) => sources.selectWindowSource(windowId)],
-    [bridgeRequests.selectFileSource, (filePath: string) => sources.selectFileSource(filePath)],
     [bridgeRequests.selectPremiereSource, () => sources.selectPremiereSource()],
     [bridgeRequests.clearSource, () => sources.clearSource()],
     [
@@ -80,4 +80,10 @@ export function registerStreamingHandlers(): void {
     ],
   ];
   for (const [route, operation] of operations) ipcMain.handle(route, answer(operation));
+  // Any path will do here: another site's page in the window must not present the user's files.
+  ipcMain.handle(bridgeRequests.selectFileSource, (event, filePath: string) => {
+    if (isTrustedSender(event)) return sources.selectFileSource(filePath);
+    log.warn("selectFileSource: refused, sender is not the app origin");
+    return { success: false, error: "Only the application's own pages may open files" };
+  });
 }
