@@ -21,10 +21,10 @@ const ENDED = {
 } as const;
 
 /** The page lies outside the sign-in guard, so that an ended invitation says so to anybody. */
-function useSignedInUser() {
+function useSignedInUser(hasInvitation: boolean) {
   const user = useAtomValue(userAtom);
   const { setUser } = useAuthActions();
-  const [isChecking, setIsChecking] = useState(user === null);
+  const [isChecking, setIsChecking] = useState(user === null && hasInvitation);
 
   useEffect(() => {
     if (!isChecking) return;
@@ -46,7 +46,7 @@ function useSignedInUser() {
 export default function AcceptInvitation() {
   const token = useSearchParams()[0].get("token") ?? "";
   const navigate = useNavigate();
-  const { user, isChecking } = useSignedInUser();
+  const { user, isChecking } = useSignedInUser(token !== "");
   const { data: preview, isLoading, refetch } = useInvitationPreview(token);
   const accepting = useAcceptInvitation();
   const { logout, isLoading: isSigningOut } = useLogout();

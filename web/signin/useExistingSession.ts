@@ -3,30 +3,32 @@ import { useNavigate } from "react-router";
 import { getOperatingSystem } from "../platform/platform";
 import { askWhoIsHere } from "../session/askWhoIsHere";
 import { useAuthActions } from "../session/useAuthActions";
-import { guestUserAtom, userAtom } from "../stores/identityState";
-import { useAtomValue } from "../stores/sharedStore";
+import { userAtom } from "../stores/identityState";
+import { sharedStore } from "../stores/sharedStore";
 
-/** On Windows the sign-in may have ended before this page could hear of it: a session that is there counts. */
+/**
+ * On Windows the sign-in may have ended before this page could hear of it: a session that is there counts.
+ * Whoever signs in on this page goes back to where they came from, which is not decided here.
+ */
 export function useExistingSession(): void {
   const navigate = useNavigate();
   const { setUser } = useAuthActions();
-  const userId = useAtomValue(userAtom)?.id;
-  const guestId = useAtomValue(guestUserAtom)?.id;
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: asked again when the guest changes
   useEffect(() => {
     if (getOperatingSystem() !== "Windows") return;
-    if (userId) {
+    if (sharedStore.get(userAtom)) {
       void navigate("/");
       return;
     }
     const asking = new AbortController();
     askWhoIsHere(asking.signal).then(
       (user) => {
-        if (user?.id && !asking.signal.aborted) setUser(user);
+        if (!user?.id || asking.signal.aborted) return;
+        setUser(user);
+        void navigate("/");
       },
       () => undefined,
     );
     return () => asking.abort();
-  }, [userId, guestId, navigate, setUser]);
+  }, [navigate, setUser]);
 }
