@@ -84,6 +84,8 @@ export class Stage {
       ...options,
     });
     context.setDefaultTimeout(15_000);
+    // Functions that a story sends into a page call a helper of the compiler that runs the stories.
+    await context.addInitScript("globalThis.__name ??= (target) => target");
     context.on("page", (page) => this.watch(page));
     return context;
   }

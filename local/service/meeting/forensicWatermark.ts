@@ -7,7 +7,7 @@ const COLUMNS = 16;
 const ROWS = 9;
 const CELL_PIXELS = 20;
 /** Hardly seen on a picture, and still told from it when its frames are compared. */
-const ALPHA = 12;
+const ALPHA = 5;
 
 /** The cells of a mark from left to right and down: white for true, black for false. */
 export function markOf(timelineHash: string): boolean[] {

@@ -1,0 +1,160 @@
+import type { BrowserContextOptions, Page } from "playwright-core";
+import { markOf } from "../local/service/meeting/forensicWatermark";
+import type { ForensicWatermark } from "../web/api/types";
+import { watermarkSizes } from "../web/streaming/watermark/paintWatermark";
+import { assert, until } from "./support/expect";
+import { openRemotePresenter } from "./support/remotePresenter";
+import { scenario } from "./support/scenario";
+import { signIn } from "./support/signIn";
+import type { Stage } from "./support/stage";
+
+const MEETING = "dailies";
+const FIREFOX = "Mozilla/5.0 (X11; Linux x86_64; rv:140.0) Gecko/20100101 Firefox/140.0";
+
+export default scenario("forensic", async (stage) => {
+  await stage.control.setForensicWatermarkLife(4000);
+  // The hardest switch: the room keeps its number and its viewers when the protection changes.
+  await stage.control.reuseRooms(true);
+  const presenter = await openRemotePresenter(stage, "iris@example.com", MEETING);
+  const noel = await openViewer(stage, "noel@example.com");
+  const unable = await openViewer(stage, "iris@example.com", { userAgent: FIREFOX });
+  const unlucky = await openViewer(stage, "mara@example.com");
+  await unlucky.page.route("**/watermarks", (route) => route.fulfill({ status: 503 }));
+
+  stage.step("a presentation without marks");
+  await presenter.start();
+  await until("a picture", async () => (await noel.frames())[0]?.length);
+
+  stage.step("the same person presents with marks: each frame carries the viewer's, the first one too");
+  const { roomId } = await presenter.start({ forensicWatermarkEnabled: true });
+  await until("a marked picture", async () => ((await noel.frames())[1]?.length ?? 0) > 20);
+  const [own, other] = [await readInk(noel.page, "Noel"), await readInk(noel.page, "Iris")];
+  assert.ok(own > 2 * other, `Noel's name stands in the picture (${own}), Iris's does not (${other})`);
+  await stage.screenshot(noel.page, "marked");
+
+  stage.step("a browser that can't mark says so");
+  await unable.page.getByText("a watermark that your browser does not support").waitFor();
+  await stage.screenshot(unable.page, "not-supported");
+
+  stage.step("the mark's time ends: the next one takes its place in the running picture");
+  await until("two marks", async () => new Set((await noel.frames())[1]).size > 1);
+  const [bare, ...marked] = await noel.frames();
+  console.log(
+    bare?.length,
+    marked.map((x) => x.length),
+    [...new Set(marked.flat())],
+    [...noel.marks],
+  );
+  assert.deepEqual(new Set(bare), new Set(["0".repeat(48)]), "a bare picture is told apart");
+  assert.deepEqual(new Set(marked.flat()), noel.marks);
+
+  stage.step("somebody removes the visible text: it comes back");
+  const text = "Property of Northlight";
+  const place = { positionX: 0.5, positionY: 0.85, size: "medium" };
+  await stage.control.sendEvent("noel@example.com", "watermark-updated", { roomId, text, ...place });
+  const visible = noel.page.getByText(text);
+  await visible.waitFor();
+  await noel.page.locator("[data-wm]").evaluate((mark: HTMLElement) => mark.remove());
+  await visible.waitFor();
+  await noel.page
+    .locator("[data-wm]")
+    .evaluate((mark: HTMLElement) => mark.style.setProperty("opacity", "0"));
+  await until("the text shows again", () =>
+    noel.page.locator("[data-wm]").evaluate((mark: HTMLElement) => mark.style.opacity !== "0"),
+  );
+  await stage.screenshot(noel.page, "visible-text");
+
+  stage.step("the marks can't be had: nothing is shown");
+  await unlucky.page.getByText("Unable to load the required watermark").waitFor();
+  for (const { frames } of [unable, unlucky]) assert.equal((await frames()).slice(1).flat().length, 0);
+});
+
+/** Rows of the mark where the presented test picture is plain. */
+const PLAIN_ROWS = [2, 6, 8];
+const COLUMNS = 16;
+
+/** In the page: notes for each video element what every frame that it presents has in the mark's cells. */
+function recordFrames({ rows, columns }: { rows: number[]; columns: number }): void {
+  const elements = new Map<EventTarget, string[]>();
+  Object.assign(window, { readFrames: () => [...elements.values()] });
+  const cell = 10;
+  const width = columns * cell;
+  const height = (width * 9) / 16;
+  const context = new OffscreenCanvas(width, height).getContext("2d", { willReadFrequently: true });
+  document.addEventListener(
+    "loadstart",
+    ({ target: video }) => {
+      if (!(video instanceof HTMLVideoElement) || elements.has(video) || !context) return;
+      const frames: string[] = [];
+      elements.set(video, frames);
+      const look = () => {
+        video.requestVideoFrameCallback(look);
+        context.drawImage(video, 0, 0, width, height);
+        const { data } = context.getImageData(0, 0, width, height);
+        let mark = "";
+        for (const row of rows) {
+          for (let column = 0; column < columns; column++) {
+            // The test picture is plain here at 63: a mark's cell makes it 62 or 67.
+            let sum = 0;
+            for (let pixel = 2; pixel < cell - 2; pixel++) {
+              sum += data[((row * cell + pixel) * width + column * cell + pixel) * 4] ?? 0;
+            }
+            mark += Number(sum / (cell - 4) > 64.5);
+          }
+        }
+        frames.push(mark);
+      };
+      video.requestVideoFrameCallback(look);
+    },
+    true,
+  );
+}
+
+async function openViewer(stage: Stage, email: string, options?: BrowserContextOptions) {
+  const person = await stage.person(options);
+  await person.addInitScript(recordFrames, { rows: PLAIN_ROWS, columns: COLUMNS });
+  await signIn(stage, person, email);
+  const page = await person.newPage();
+  const marks = new Set<string>();
+  page.on("response", async (response) => {
+    if (!response.url().endsWith("/watermarks") || !response.ok()) return;
+    const { watermarks } = (await response.json()) as { watermarks: ForensicWatermark[] };
+    const mark = markOf(watermarks[0]?.timelineHash ?? "");
+    const plain = PLAIN_ROWS.flatMap((row) => mark.slice(row * COLUMNS, (row + 1) * COLUMNS));
+    marks.add(plain.map(Number).join(""));
+  });
+  await page.goto(`/web/meeting/${MEETING}`);
+  await page.getByRole("button", { name: "Account" }).waitFor();
+  const frames = () => page.evaluate(() => (window as unknown as { readFrames(): string[][] }).readFrames());
+  return { page, marks, frames };
+}
+
+/** How much brighter the picture is where the letters of this name would stand than beside them. */
+async function readInk(page: Page, name: string): Promise<number> {
+  const video = page.locator("video");
+  const height = await video.evaluate((element: HTMLVideoElement) => element.videoHeight);
+  return video.evaluate(
+    (element: HTMLVideoElement, { name, fontSize, margin }) => {
+      const width = fontSize * name.length;
+      const draw = (paint: (context: OffscreenCanvasRenderingContext2D) => void) => {
+        const context = new OffscreenCanvas(width, fontSize).getContext("2d");
+        if (!context) throw new Error("no canvas");
+        paint(context);
+        return context.getImageData(0, 0, width, fontSize).data;
+      };
+      const picture = draw((context) => context.drawImage(element, -margin, fontSize - margin));
+      const letters = draw((context) => {
+        context.font = `${fontSize}px sans-serif`;
+        context.fillText(name, 0, fontSize);
+      });
+      const sums = { ink: 0, inked: 0, paper: 0, blank: 0 };
+      for (let i = 0; i < letters.length; i += 4) {
+        const luma = picture[i] ?? 0;
+        if ((letters[i + 3] ?? 0) > 200) Object.assign(sums, { ink: sums.ink + luma, inked: sums.inked + 1 });
+        if (letters[i + 3] === 0) Object.assign(sums, { paper: sums.paper + luma, blank: sums.blank + 1 });
+      }
+      return sums.ink / sums.inked - sums.paper / sums.blank;
+    },
+    { name, ...watermarkSizes(height, { fontSize: 12, margin: 20 }) },
+  );
+}
