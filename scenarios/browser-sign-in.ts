@@ -93,6 +93,8 @@ async function acceptInvitation(stage: Stage): Promise<void> {
 
   stage.step("Mara opens Lea's invitation and is asked to sign out; Lea signs in and accepts");
   const context = await stage.person();
+  // There the sign-in page also looks for a session by itself, which must not lead her elsewhere.
+  await context.addInitScript(() => Object.defineProperty(navigator, "platform", { get: () => "Win32" }));
   await signIn(stage, context, MARA);
   const page = await context.newPage();
   await page.goto(link);
