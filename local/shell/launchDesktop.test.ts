@@ -5,11 +5,10 @@ import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { build } from "esbuild";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { projectRoot } from "../../tools/webBuild";
 import { type Desktop, launchDesktop } from "./launchDesktop";
+import { buildTestApp } from "./testApp/buildTestApp";
 
 type Bridge = {
   greeting: string;
@@ -27,25 +26,6 @@ let startUrl: string;
 let mainScript: string;
 let desktop: Desktop;
 let page: Page;
-
-async function buildTestApp(outDir: string): Promise<string> {
-  const shell = join(projectRoot, "local/shell");
-  const common = { bundle: true, format: "cjs", target: "es2023" } as const;
-  await build({
-    ...common,
-    entryPoints: [join(shell, "testApp/main.ts")],
-    outfile: join(outDir, "main.cjs"),
-    platform: "node",
-    alias: { electron: join(shell, "electron.ts") },
-  });
-  await build({
-    ...common,
-    entryPoints: [join(shell, "testApp/bridge.ts")],
-    outfile: join(outDir, "bridge.cjs"),
-    alias: { electron: join(shell, "bridge/electron.ts") },
-  });
-  return join(outDir, "main.cjs");
-}
 
 const launch = (args: string[] = []) =>
   launchDesktop({ mainScript, startUrl, headless: true, userDataDir: join(folder, "user-data"), args });

@@ -1,0 +1,63 @@
+import { execFile, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtemp, rm } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Readable } from "node:stream";
+import { promisify } from "node:util";
+import { expect, onTestFinished, test } from "vitest";
+import { launchDesktop } from "./launchDesktop";
+import { buildTestApp } from "./testApp/buildTestApp";
+
+declare const bridge: { invoke(route: string): Promise<unknown> };
+
+async function openDisplay(): Promise<string> {
+  const server = spawn("Xvfb", ["-displayfd", "3", "-nolisten", "tcp"], {
+    stdio: ["ignore", "ignore", "ignore", "pipe"],
+  });
+  onTestFinished(() => void server.kill());
+  const [number] = await once(server.stdio[3] as Readable, "data");
+  return `:${String(number).trim()}`;
+}
+
+async function servePage(): Promise<string> {
+  const server = createServer((_request, response) => {
+    response.setHeader("content-type", "text/html");
+    response.end("<title>Close test</title>");
+  }).listen(0);
+  onTestFinished(() => void server.close());
+  await once(server, "listening");
+  return `http://localhost:${(server.address() as AddressInfo).port}/`;
+}
+
+test("the application is asked when a person closes the window itself", async () => {
+  const folder = await mkdtemp(join(tmpdir(), "shell-test-"));
+  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  const env = { DISPLAY: await openDisplay() };
+  const desktop = await launchDesktop({
+    mainScript: await buildTestApp(folder),
+    startUrl: await servePage(),
+    headless: false,
+    env,
+  });
+  onTestFinished(() => desktop.stop());
+  const closeByKeys = () =>
+    promisify(execFile)(
+      "xdotool",
+      ["search", "--sync", "--name", "^Close test$", "windowfocus", "key", "ctrl+w"],
+      {
+        env: { ...process.env, ...env },
+        timeout: 10_000,
+      },
+    );
+
+  await closeByKeys();
+  // Joined only now: the one who joins answers the browser's questions too.
+  const page = await desktop.page();
+  expect(await page.evaluate(() => bridge.invoke("seen"))).toEqual(["close"]);
+  await page.context().browser()?.close();
+  await closeByKeys();
+  expect(await desktop.exited).toBe(0);
+}, 30_000);
