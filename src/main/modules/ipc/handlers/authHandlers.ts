@@ -81,7 +81,8 @@ export function registerAuthHandlers(): void {
   });
   ipcMain.on(bridgeNotices.restart, () => {
     log.info("Restart app request received");
-    app.relaunch();
+    // The link that this start came from has been followed: its code or session is used up.
+    app.relaunch({ args: process.argv.slice(1).filter((arg) => !arg.includes("://")) });
     app.quit();
   });
   log.info("Auth handlers registered");
