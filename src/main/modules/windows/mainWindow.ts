@@ -7,6 +7,7 @@ import { DEFAULT_START_URL, Timing, WindowDimensions } from "../core/constants";
 import { createLogger } from "../core/logging";
 import { usableMainWindow } from "../core/sendToMainWindow";
 import { AppState, Windows } from "../core/state";
+import { withoutSecrets } from "../core/withoutSecrets";
 import { callNativeMethod } from "../native/addonLoader";
 import { handleOpenExternal } from "../services/openExternal";
 import { installDisplayMediaPicker } from "./installDisplayMediaPicker";
@@ -80,7 +81,8 @@ function followPage(window: BrowserWindow, config: AppConfig): void {
   const { webContents } = window;
   webContents.on("did-fail-load", (_event, code, description, url, isMainFrame) => {
     if (!isMainFrame || code === ERR_ABORTED || url.startsWith("file:")) return;
-    log.warn(`Main window failed to load "${url}" (${code} ${description}), showing offline page`);
+    const address = withoutSecrets(url);
+    log.warn(`Main window failed to load "${address}" (${code} ${description}), showing offline page`);
     showOfflinePage(window);
   });
   webContents.on("did-finish-load", () => {
@@ -97,7 +99,7 @@ function followPage(window: BrowserWindow, config: AppConfig): void {
     }
   });
   webContents.setWindowOpenHandler(({ url }) => {
-    log.info("Blocking new window request for:", url);
+    log.info("Blocking new window request for:", withoutSecrets(url));
     void handleOpenExternal(url);
     return { action: "deny" };
   });
@@ -139,11 +141,10 @@ function installOfflineRetry(firstConfig: AppConfig): void {
     if (!window) return;
     const startUrl = (AppState.getConfig() ?? firstConfig).startUrl ?? DEFAULT_START_URL;
     log.info("Offline retry requested, reloading:", startUrl);
+    // The page's own event shows the offline page again.
     window.loadURL(startUrl).catch((error: { errno?: number }) => {
-      // The page that loaded went on to another address at once.
-      if (error.errno === ERR_ABORTED || window.isDestroyed()) return;
-      log.error("Offline retry loadURL failed:", error);
-      showOfflinePage(window);
+      // An aborted load went on to another address at once.
+      if (error.errno !== ERR_ABORTED) log.error("Offline retry loadURL failed:", error);
     });
   });
 }
