@@ -142,4 +142,3 @@ export const LISTENABLE_CHANNELS = [
 ] as const;
 
 export type ListenableChannel = (typeof LISTENABLE_CHANNELS)[number];
-export type BridgeEvent = (typeof bridgeEvents)[keyof typeof bridgeEvents];

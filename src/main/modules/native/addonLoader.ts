@@ -48,9 +48,9 @@ export function loadNativeAddonV2(): NativeEngine | null {
     log.info("✅ Native addon V2 loaded successfully");
     log.debug("Engine methods:", methodNames(engine));
     if (!initialize(engine)) return null;
-    NativeState.setAddonV2(engine);
     followBlockedProcesses(engine);
     broadcastEngineReports(engine);
+    NativeState.setAddonV2(engine);
     return engine;
   } catch (error) {
     const message = error instanceof Error ? error.message : String(error);

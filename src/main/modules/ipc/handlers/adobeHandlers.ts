@@ -12,6 +12,7 @@ const log = createLogger("AdobeHandlers");
 
 export function registerAdobeHandlers(): void {
   ipcMain.handle(bridgeRequests.checkPremiereAvailable, () => isPremiereRunning(getNativeAddon()));
+  log.info("Adobe handlers registered");
 }
 
 /** Once per start, in the background. */

@@ -86,4 +86,5 @@ export function registerStreamingHandlers(): void {
     log.warn("selectFileSource: refused, sender is not the app origin");
     return { success: false, error: "Only the application's own pages may open files" };
   });
+  log.info("Streaming handlers registered");
 }
