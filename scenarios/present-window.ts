@@ -1,10 +1,9 @@
-import type { Page } from "playwright-core";
 import { numberOfPicture } from "../local/engine/testPicture";
 import { watchRoom } from "../local/engine/watchRoom";
 import { assert, until } from "./support/expect";
 import { makeNumberedClip } from "./support/numberedClip";
+import { openConsole } from "./support/openConsole";
 import { scenario } from "./support/scenario";
-import { signIn } from "./support/signIn";
 import type { Stage } from "./support/stage";
 import { openVirtualDisplay } from "./support/virtualDisplay";
 
@@ -18,7 +17,7 @@ export default scenario("present-window", async (stage) => {
 
   stage.step("sign in, pick a window: the preview shows it moving; lay a text over it");
   let desktop = await open();
-  let console = await openConsole(stage, await desktop.page());
+  let console = await openConsole(stage, await desktop.page(), PRESENTER);
   await console.pick("Reel 3");
   const shown = await until("a preview", console.previewedPictures);
   await until("more pictures", async () => (await console.previewedPictures()) > shown + 10);
@@ -95,7 +94,7 @@ export default scenario("present-window", async (stage) => {
   await desktop.stop();
   assert.equal((await stage.control.listSeats()).length, 1);
   desktop = await open();
-  console = await openConsole(stage, await desktop.page());
+  console = await openConsole(stage, await desktop.page(), PRESENTER);
   await until("the seat is free", async () => (await stage.control.listSeats()).length === 0);
   await isSilent(stage, left);
 
@@ -108,40 +107,6 @@ export default scenario("present-window", async (stage) => {
 });
 
 type Seat = Awaited<ReturnType<Stage["control"]["listSeats"]>>[number];
-
-/** The desktop page as its user handles it. */
-async function openConsole(stage: Stage, page: Page) {
-  stage.watch(page);
-  await signIn(stage, page.context(), PRESENTER);
-  await page.goto(`${stage.origin}/desktop`);
-  const button = (name: string | RegExp) => page.getByRole("button", { name });
-  const heading = page.getByRole("heading", { name: "Present", exact: true }).first();
-  await button("Accept").or(heading).first().waitFor();
-  if (await button("Accept").isVisible()) await button("Accept").click();
-  return {
-    page,
-    button,
-    previewedPictures: () =>
-      page
-        .locator("video")
-        .evaluate((video: HTMLVideoElement) => video.getVideoPlaybackQuality().totalVideoFrames),
-    hears: (text: string) => page.getByText(text).first().waitFor(),
-    async pick(title: string) {
-      await button("Present your screen").click();
-      await button(title).click();
-      await button("Select").click();
-      await page.getByText(title).first().waitFor();
-    },
-    async start() {
-      await button("Start presenting").click();
-      await button("Stop presenting").waitFor();
-    },
-    async stop() {
-      await button("Stop presenting").click();
-      await button("Start presenting").waitFor();
-    },
-  };
-}
 
 function liveSeat(stage: Stage): Promise<Seat> {
   return until("viewers can watch", async () => {

@@ -8,6 +8,8 @@ export interface RemotePresenter {
   stop(): Promise<void>;
   /** The pictures end, and nobody is told. */
   fallSilent(): void;
+  /** Closes the meeting, with whatever is still presented. */
+  leave(): void;
 }
 
 /** Somebody elsewhere who presents into a meeting, without a browser on this machine. */
@@ -41,11 +43,12 @@ export async function openRemotePresenter(
     endPictures();
     endPictures = () => {};
   };
-  stage.atEnd(() => {
+  const leave = () => {
     clearInterval(heartbeat);
     fallSilent();
     socket.close();
-  });
+  };
+  stage.atEnd(leave);
   return {
     async start(protection) {
       const wish = { source: "desktop", sourceType: "window", ...protection };
@@ -59,5 +62,6 @@ export async function openRemotePresenter(
       await ask("/meeting/release-publisher-seat", {}, token);
     },
     fallSilent,
+    leave,
   };
 }

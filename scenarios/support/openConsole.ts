@@ -1,0 +1,37 @@
+import type { Page } from "playwright-core";
+import { signIn } from "./signIn";
+import type { Stage } from "./stage";
+
+/** The desktop page as its user handles it. */
+export async function openConsole(stage: Stage, page: Page, email: string) {
+  stage.watch(page);
+  await signIn(stage, page.context(), email);
+  await page.goto(`${stage.origin}/desktop`);
+  const button = (name: string | RegExp) => page.getByRole("button", { name });
+  const heading = page.getByRole("heading", { name: "Present", exact: true }).first();
+  await button("Accept").or(heading).first().waitFor();
+  if (await button("Accept").isVisible()) await button("Accept").click();
+  return {
+    page,
+    button,
+    previewedPictures: () =>
+      page
+        .locator("video")
+        .evaluate((video: HTMLVideoElement) => video.getVideoPlaybackQuality().totalVideoFrames),
+    hears: (text: string) => page.getByText(text).first().waitFor(),
+    async pick(title: string) {
+      await button("Present your screen").click();
+      await button(title).click();
+      await button("Select").click();
+      await page.getByText(title).first().waitFor();
+    },
+    async start() {
+      await button("Start presenting").click();
+      await button("Stop presenting").waitFor();
+    },
+    async stop() {
+      await button("Stop presenting").click();
+      await button("Start presenting").waitFor();
+    },
+  };
+}

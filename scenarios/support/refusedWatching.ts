@@ -1,0 +1,62 @@
+import type { Page } from "playwright-core";
+import { openRemotePresenter } from "./remotePresenter";
+import type { Stage } from "./stage";
+
+/** Its only page is the guest's, so that each ordered refusal meets them. */
+const MEETING = "refusals";
+
+const DRM_FAILED = "This protected stream could not be verified. Please try again in a moment.";
+
+/** What the service answers to the request to watch, and what the viewer reads. */
+const REFUSALS: [code: string, error: string, text: string][] = [
+  [
+    "guest_access_disabled",
+    "",
+    "This presentation is not available to guest viewers, please sign in to watch it.",
+  ],
+  [
+    "forensic_guest_blocked",
+    "",
+    "This presentation is protected with forensic watermarking and requires signing in.",
+  ],
+  ["drm_check_failed", "", DRM_FAILED],
+  ["forensic_unavailable", "Watermarks are not ready yet.", "Watermarks are not ready yet."],
+];
+
+/** A guest is told everything that can keep somebody from watching, and signs in without losing the place. */
+export async function playRefusals(stage: Stage, guest: Page, presenterEmail: string): Promise<void> {
+  const presenter = await openRemotePresenter(stage, presenterEmail, MEETING);
+  await guest.goto(`/web/meeting/${MEETING}`);
+  const welcome = guest.getByRole("dialog", { name: "You're in as a Guest" });
+  await welcome.getByRole("button", { name: "OK" }).click();
+  const nobodyPresents = guest.getByText("No active presentations");
+  await nobodyPresents.waitFor();
+
+  for (const [code, error, text] of REFUSALS) {
+    await stage.control.refuseWatch(code, error);
+    await presenter.start();
+    await guest.getByText(text).waitFor();
+    await stage.screenshot(guest, code);
+    if (code === "drm_check_failed") {
+      await guest.getByRole("button", { name: "Try again" }).click();
+      await guest.getByText(text).waitFor({ state: "detached" });
+    }
+    await presenter.stop();
+    await nobodyPresents.waitFor();
+  }
+
+  await stage.control.patchWatchAnswers({ drmConfig: { hardwareDrm: true } });
+  await presenter.start();
+  await guest.getByText("To view this protected presentation, please switch to Safari").waitFor();
+  await stage.screenshot(guest, "hardware_drm_unsupported");
+  await stage.control.patchWatchAnswers({});
+  await presenter.stop();
+  await nobodyPresents.waitFor();
+
+  await stage.control.refuseWatch("guest_access_disabled", "");
+  await presenter.start();
+  await guest.getByRole("button", { name: "Sign in to your account" }).click();
+  await guest.waitForURL((url) => url.searchParams.get("redirect") === `/web/meeting/${MEETING}`);
+  await presenter.stop();
+  presenter.leave();
+}
