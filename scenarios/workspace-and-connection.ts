@@ -18,6 +18,7 @@ export default scenario("workspace-and-connection", async (stage) => {
   await stayConnected(stage, page);
   await connectGuest(stage);
   await signOutWhilePresenting(stage, iris, page);
+  await signInDuringSignOut(stage, iris, page);
   await signOutOffline(stage, iris, page);
   await moveToNewBuild(stage, iris);
 });
@@ -155,9 +156,23 @@ async function signOutWhilePresenting(stage: Stage, iris: BrowserContext, page: 
   await tab.close();
 }
 
+async function signInDuringSignOut(stage: Stage, iris: BrowserContext, page: Page): Promise<void> {
+  stage.step("she signs in again before the service has ended the old session, and the new one lasts");
+  await signIn(stage, iris, IRIS);
+  await page.goto("/home");
+  await stage.control.fail({ path: "/api/v1/auth/logout", delayMs: 2_500 });
+  await signOut(page);
+  await page.getByLabel("Email address").fill(IRIS);
+  await page.getByRole("button", { name: "Continue", exact: true }).click();
+  await page.getByText("Enter the 6-digit code sent to").waitFor();
+  await page.keyboard.type(await stage.control.readCode(IRIS));
+  await page.waitForURL("**/workspaces/*");
+  await page.reload();
+  await page.getByRole("button", { name: "Sign out" }).waitFor();
+}
+
 async function signOutOffline(stage: Stage, iris: BrowserContext, page: Page): Promise<void> {
   stage.step("without a network she signs out as well, and the service hears of it later");
-  await signIn(stage, iris, IRIS);
   await page.goto("/home");
   await page.getByRole("button", { name: "Sign out" }).waitFor();
   await pause(500);
@@ -179,7 +194,7 @@ async function moveToNewBuild(stage: Stage, iris: BrowserContext): Promise<void>
   await idle.goto(CONSOLE);
   await meeting.goto("/web/meeting/review-7");
   const console = idle.getByRole("button", { name: "Account" });
-  await Promise.all([console, meeting.getByText("Iris Tamm")].map((sign) => sign.waitFor()));
+  await Promise.all([console, meeting.getByText("No active presentations")].map((sign) => sign.waitFor()));
   const loads = new Map([idle, meeting].map((page) => [page, 0]));
   for (const page of loads.keys()) page.on("load", () => loads.set(page, (loads.get(page) ?? 0) + 1));
 

@@ -1,5 +1,6 @@
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
+import { sessionBearerEpoch } from "../platform/sessionBearer";
 import type { GuestIdentity, SessionUser } from "../stores/identityState";
 import { forgetUnsentSignOut } from "../stores/unsentSignOut";
 import type { AuthConnection } from "../stores/vocabulary";
@@ -37,13 +38,14 @@ export function trackCodeExchangeFailure(error: unknown, from?: string): void {
   });
 }
 
-let guestBearer: string | null = null;
+let isBearerOfGuest = false;
 
 /** The account that has just signed in must neither be answered as the guest from before, nor signed out again. */
 function dropFormerIdentity(): void {
   forgetUnsentSignOut();
-  if (guestBearer && getSessionBearer() === guestBearer) setSessionBearer(null);
-  guestBearer = null;
+  // Also where none is held: it makes a guest's bearer void that is still on its way.
+  if (isBearerOfGuest || !getSessionBearer()) setSessionBearer(null);
+  isBearerOfGuest = false;
 }
 
 async function post<Answer>(path: string, body?: unknown, params?: object): Promise<Answer> {
@@ -61,9 +63,10 @@ export const authApi = {
   },
 
   async loginAsGuest(guest: GuestLogin): Promise<{ token?: string }> {
+    const epoch = sessionBearerEpoch();
     const answer = await post<{ token?: string }>("/auth/guest", guest);
-    if (answer.token) {
-      guestBearer = answer.token;
+    if (answer.token && epoch === sessionBearerEpoch()) {
+      isBearerOfGuest = true;
       setSessionBearer(answer.token);
     }
     return answer;

@@ -2,6 +2,7 @@
 import { AxiosError, type AxiosResponse, type InternalAxiosRequestConfig } from "axios";
 import { beforeEach, expect, test } from "vitest";
 import { getSessionBearer, setSessionBearer } from "../platform/sessionBearer";
+import { authApi } from "./authApi";
 import { apiClient } from "./client";
 
 interface Answer {
@@ -83,6 +84,26 @@ test("a refusal can bring a new bearer, but not after the person has signed out"
   await settled();
   setSessionBearer(null);
   answer({ headers: { "x-session-token": "third" } });
+  await late;
+  expect(getSessionBearer()).toBeNull();
+});
+
+test("a guest's bearer ends with the account's sign-in, also one that comes after it", async () => {
+  const guest = { name: "Otto", guestId: "guest_1" };
+  answerTo = () => ({ data: { token: "guest" } });
+  await authApi.loginAsGuest(guest);
+  answerTo = () => ({ headers: { "x-session-token": "guest, renewed" } });
+  await apiClient.get("/ice-servers");
+  answerTo = () => ({});
+  await authApi.exchangeAuthCode("code");
+  expect(getSessionBearer()).toBeNull();
+
+  let answer: (late: Answer) => void = () => {};
+  answerTo = (path) => (path === "/auth/guest" ? new Promise((resolve) => (answer = resolve)) : {});
+  const late = authApi.loginAsGuest(guest);
+  await settled();
+  await authApi.exchangeAuthCode("code");
+  answer({ data: { token: "guest" } });
   await late;
   expect(getSessionBearer()).toBeNull();
 });

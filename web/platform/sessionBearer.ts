@@ -26,7 +26,7 @@ export function setSessionBearer(token: string | null | undefined): void {
   }
 }
 
-/** Counts the sign-outs: an answer to a request from before one must not bring its bearer back. */
+/** Counts how often the bearer was dropped: a request from before must not bring one back. */
 export function sessionBearerEpoch(): number {
   return epoch;
 }

@@ -2,7 +2,7 @@ import { authApi } from "../api/authApi";
 import { apiErrorStatus } from "../api/errors";
 import type { SessionUser } from "../stores/identityState";
 import { forgetUnsentSignOut, isSignOutUnsent, rememberUnsentSignOut } from "../stores/unsentSignOut";
-import { askOutsideSignOut } from "./signingOut";
+import { askOutsideSignOut, signOutSettled } from "./signingOut";
 
 /** Ends the session at the service, at once or before anybody asks whose it is. */
 export async function endServiceSession(credentials?: Record<string, string>): Promise<void> {
@@ -13,14 +13,15 @@ export async function endServiceSession(credentials?: Record<string, string>): P
     forgetUnsentSignOut();
   } catch (error) {
     const status = apiErrorStatus(error);
-    // A refusal means that the session is no longer there.
-    if (status !== undefined && status < 500) forgetUnsentSignOut();
+    // A refusal means that the session is no longer there, unless it only asks to come back later.
+    if (status !== undefined && status < 500 && status !== 429) forgetUnsentSignOut();
     throw error;
   }
 }
 
 /** Before a sign-in that leaves the page: what is unsent would otherwise end the new session on the way back. */
 export async function settleUnsentSignOut(): Promise<void> {
+  await signOutSettled();
   if (!isSignOutUnsent()) return;
   await endServiceSession().catch(() => undefined);
   forgetUnsentSignOut();

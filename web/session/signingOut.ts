@@ -22,6 +22,7 @@ export function beginSignOut(): () => void {
   };
 }
 
+/** Awaited before a sign-in too: the last steps of a sign-out would otherwise end the session that it makes. */
 export function signOutSettled(): Promise<void> {
   return running === 0 ? Promise.resolve() : new Promise((resolve) => waiting.push(resolve));
 }

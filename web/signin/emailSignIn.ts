@@ -4,6 +4,7 @@ import { authApi } from "../api/authApi";
 import { setSessionBearer } from "../api/client";
 import { desktopBridge } from "../platform/desktopBridge";
 import { detectPlatform, isSafari, Platform } from "../platform/platform";
+import { signOutSettled } from "../session/signingOut";
 import { authActions } from "../session/useAuthActions";
 import type { SessionUser } from "../stores/identityState";
 import { requestedReturnPath, takeRememberedReturnPath } from "./returnPath";
@@ -45,6 +46,7 @@ export class SessionNotEstablishedError extends Error {
 /** Signs in with the code from the mail and answers the page to go on to. */
 export async function signInWithEmailCode(email: string, otp: string): Promise<string> {
   mixpanelService.track(MixpanelEvent.MeetingRoomStartLogin, { type: "otp-verify" });
+  await signOutSettled();
   const { code } = await authApi.verifyOtp({ email, otp });
   const bridge = desktopBridge();
   if (bridge && code) {
