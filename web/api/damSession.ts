@@ -17,6 +17,11 @@ export function clearDamSessionToken(damType: DamType): void {
   sessionTokens.delete(damType);
 }
 
+/** Whoever signs in next must not see the storage of the person before. */
+export function clearAllDamSessionTokens(): void {
+  sessionTokens.clear();
+}
+
 export function damRequestConfig(
   damType: DamType,
   extraHeaders: Record<string, string> = {},

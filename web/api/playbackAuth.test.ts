@@ -126,6 +126,20 @@ test("another scope's refresh replaces the cookie, so the active one is minted a
   expect(requests.slice(2).map(({ key }) => key)).toEqual(["viewer:old", "viewer:now"]);
 });
 
+test("a refresh that a sign-out interrupts asks no more for the person who left", async () => {
+  const { auth, requests } = open();
+  for (const id of ["r1", "r2"]) {
+    auth.setActivePlaybackScope(room(id));
+    void auth.ensurePlaybackCookie();
+    await requests.at(-1)?.answer({ token: token(`/dam/${id}/*`, 9 * MINUTE) });
+  }
+  auth.setActivePlaybackScope(room("now"));
+  void auth.refreshExpiringPlaybackCookies();
+  auth.resetPlaybackAuth();
+  await requests[2]?.answer();
+  expect(requests.slice(2).map(({ key }) => key)).toEqual(["viewer:r1"]);
+});
+
 test.each<[rule: string, url: string, sent: string | null]>([
   ["the longer range wins", "/dam/o1/a7/hls/0.m4s", "/dam/o1/a7/*"],
   ["the shorter one covers the rest", `${ORIGIN}/dam/o1/b2/hls/0.m4s`, "/dam/o1/*"],

@@ -186,8 +186,10 @@ export function createPlaybackAuth(options: PlaybackAuthOptions) {
 
     async refreshExpiringPlaybackCookies(): Promise<void> {
       const startedAt = now();
+      const begun = generation;
       const done = new Set<string>();
       for (const entry of tokens.all()) {
+        if (generation !== begun) return;
         const scope = preferredScope(entry);
         const key = scope && scopeKey(scope);
         if (!key || done.has(key) || (activeScope && scopeKey(activeScope) === key)) continue;

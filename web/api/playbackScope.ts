@@ -26,7 +26,7 @@ export function scopeKey(scope: PlaybackScope): string {
 export function scopeFromPath(path: string): PlaybackScope | null {
   const forensic = /^\/forensic\/([^/]+)\/[^/]/.exec(path);
   if (forensic?.[1]) return { kind: "forensic-screenshare", roomId: forensic[1] };
-  const live = /^\/mediamtx\/([^/]+)\/([^/]+)\/(hls|drm-hls|whip)\/([^/]+)/.exec(path);
+  const live = /^\/mediamtx\/([^/]+)\/([^/]+)\/(hls|drm-hls|whip)\/([^/]+)\//.exec(path);
   const [, region, serverIp, protocol, roomId] = live ?? [];
   if (!region || !serverIp || !roomId) return null;
   return { kind: protocol === "whip" ? "publisher" : "screenshare", roomId, serverIp, region };

@@ -3,6 +3,7 @@ import { useNavigate } from "react-router";
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import { sessionBearerHeaders, setSessionBearer } from "../api/client";
+import { clearAllDamSessionTokens } from "../api/damSession";
 import { meetingApi } from "../api/meetingApi";
 import { resetPlaybackAuth } from "../api/playbackAuth";
 import { desktopBridge } from "../platform/desktopBridge";
@@ -49,6 +50,7 @@ function changeStorage(change: () => void): void {
 function forgetStoredContext(): void {
   setSessionBearer(null);
   resetPlaybackAuth();
+  clearAllDamSessionTokens();
   storePublisherRoomId(null);
   changeStorage(() => {
     for (const key of ["room_id", LAST_WORKSPACE_KEY, PLATFORM_STORAGE_KEY]) localStorage.removeItem(key);
