@@ -11,6 +11,9 @@ import { drmActiveAtom, forensicActiveAtom } from "./securityState";
 
 export const BUFFER_MODE_STORAGE_KEY = "tessavon-buffer-mode";
 
+/** Under which the page caches what the service has saved for the person. */
+export const BUFFER_PREFERENCES_QUERY_KEY = ["user", "buffer-preferences"] as const;
+
 /** What this browser last chose. */
 export function readStoredFileBufferMode(): FileBufferMode | null {
   try {

@@ -1,5 +1,6 @@
 import type { BufferPreferences } from "../api/types";
 import { usersApi } from "../api/usersApi";
+import { queryClient } from "../stores/queryClient";
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import {
   FILE_BUFFER_MODES,
@@ -9,6 +10,7 @@ import {
 } from "./bufferModes";
 import {
   BUFFER_MODE_STORAGE_KEY,
+  BUFFER_PREFERENCES_QUERY_KEY,
   fileBufferModeAtom,
   localFileBufferModeAtom,
   nextFileBufferModeAtom,
@@ -22,6 +24,11 @@ import {
 
 /** When saving fails the choice still holds for this page. */
 function savePreference(change: BufferPreferences): void {
+  // The cached answer is applied again at every change of workspace and would bring the old choice back.
+  queryClient.setQueryData<BufferPreferences>(
+    BUFFER_PREFERENCES_QUERY_KEY,
+    (known) => known && { ...known, ...change },
+  );
   usersApi.updateBufferPreferences(change).catch((error: unknown) => {
     console.warn("[bufferMode] The choice could not be saved:", error);
   });

@@ -13,6 +13,7 @@ import {
   normalizeScreenshareBufferMode,
 } from "./bufferModes";
 import {
+  BUFFER_PREFERENCES_QUERY_KEY,
   bufferEntitlementsAtom,
   forensicScreenshareCapableAtom,
   orgBufferChoiceAtom,
@@ -25,8 +26,6 @@ import {
   workspaceScreenshareBufferDefaultAtom,
 } from "./bufferState";
 
-const PREFERENCES_KEY = ["user", "buffer-preferences"];
-
 /** The person whose browser choice this page has already given to the service. */
 let migratedUserId: string | null = null;
 
@@ -38,7 +37,7 @@ async function saveBrowserChoice(userId: string): Promise<void> {
   sharedStore.set(userFileBufferModeAtom, mode);
   try {
     await usersApi.updateBufferPreferences({ fileBufferMode: fileBufferModeToServer(mode) });
-    await queryClient.invalidateQueries({ queryKey: PREFERENCES_KEY });
+    await queryClient.invalidateQueries({ queryKey: BUFFER_PREFERENCES_QUERY_KEY });
   } catch {
     if (migratedUserId === userId) migratedUserId = null;
   }
@@ -56,7 +55,7 @@ export function useBufferPreferencesSync(): void {
     enabled: isLoaded,
   });
   const { data: preferences } = useQuery({
-    queryKey: PREFERENCES_KEY,
+    queryKey: BUFFER_PREFERENCES_QUERY_KEY,
     queryFn: usersApi.getBufferPreferences,
     enabled: isLoaded,
   });
