@@ -20,7 +20,7 @@ class ScriptedSocket extends EventTarget {
     super();
     ScriptedSocket.last = this;
   }
-  private raise(name: "open" | "close" | "message", fields: object = {}) {
+  private raise(name: "open" | "close" | "error" | "message", fields: object = {}) {
     const event = Object.assign(new Event(name), fields);
     this.dispatchEvent(event);
     (this[`on${name}`] as ((event: unknown) => void) | undefined)?.(event);
@@ -40,7 +40,9 @@ class ScriptedSocket extends EventTarget {
   }
   close() {
     if (this.readyState === 3) return;
+    const wasOpening = this.readyState === 0;
     this.readyState = 3;
+    if (wasOpening) this.raise("error");
     this.raise("close");
   }
 }
@@ -120,6 +122,17 @@ test("an expired session is reported once, and leaving says goodbye once", async
   other.session.disconnect();
   expect(other.socket.sent.at(-1)).toMatchObject({ janus: "destroy", session_id: 7 });
   expect(other.events).toEqual(["disconnected"]);
+});
+
+test("who leaves while the socket opens has left once", async () => {
+  const session = new JanusSession({ onReconnectRejoin: () => {} });
+  const onDisconnected = vi.fn();
+  session.on("disconnected", onDisconnected);
+  const connecting = session.connect("ws://gateway/janus", "token").catch((error: Error) => error.name);
+  await settle();
+  session.disconnect();
+  expect(await connecting).toBe("AbortError");
+  expect(onDisconnected).toHaveBeenCalledTimes(1);
 });
 
 test("who leaves while the connection is being prepared gets none", async () => {

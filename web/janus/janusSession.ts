@@ -129,7 +129,10 @@ export class JanusSession extends LoggedEventEmitter<JanusSessionEvents> {
         resolve();
       };
       socket.onerror = (event) => {
-        if (!isOpen) abandon(new Error("WebSocket connection failed", { cause: event }));
+        // A socket that is let go of while it opens reports an error as well.
+        if (!isOpen && this.ws === socket) {
+          abandon(new Error("WebSocket connection failed", { cause: event }));
+        }
       };
       socket.onmessage = (event) => this.readFrame(event.data);
       socket.onclose = () => {
