@@ -61,5 +61,5 @@ export function canPublishAnywhere(list: Workspaces | null | undefined): boolean
 }
 
 export function isOrgWorkspace(workspace: WorkspaceRecord | null | undefined): boolean {
-  return workspace != null && workspace.type !== "personal" && workspace.organization !== null;
+  return workspace != null && workspace.type !== "personal" && workspace.organization != null;
 }

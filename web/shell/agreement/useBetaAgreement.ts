@@ -13,10 +13,20 @@ export const BETA_AGREEMENT_PATH = "/beta-agreement";
 /** Raised after every write: storage itself tells nobody. */
 export const betaAgreementVersionAtom = atom(0);
 
+/** Every guarded page asks, and a browser that refuses storage throws as soon as it is named. */
+function agreementStorage(): Storage | null {
+  try {
+    return window.localStorage;
+  } catch {
+    return null;
+  }
+}
+
 export const betaAgreementAcceptedAtom = atom((get) => {
   get(betaAgreementVersionAtom);
   const userId = get(userAtom)?.id;
-  return typeof window !== "undefined" && isAcceptedBy(userId, window.localStorage);
+  const storage = agreementStorage();
+  return storage !== null && isAcceptedBy(userId, storage);
 });
 
 function reread(): void {
@@ -26,7 +36,8 @@ function reread(): void {
 export function useBetaAgreementMigration(): void {
   const userId = useAtomValue(userAtom)?.id;
   useEffect(() => {
-    if (userId && migrateBetaAgreement(userId, window.localStorage)) reread();
+    const storage = agreementStorage();
+    if (userId && storage && migrateBetaAgreement(userId, storage)) reread();
   }, [userId]);
 }
 
