@@ -58,6 +58,7 @@ test("the application is asked when a person closes the window itself", async ()
   const page = await desktop.page();
   expect(await page.evaluate(() => bridge.invoke("seen"))).toEqual(["close"]);
   await page.context().browser()?.close();
-  await closeByKeys();
+  // The window can be gone before the keys are released.
+  await closeByKeys().catch(() => {});
   expect(await desktop.exited).toBe(0);
 }, 30_000);
