@@ -3,7 +3,13 @@ import { authApi } from "../api/authApi";
 import { setViewerIdParam } from "../api/viewerParams";
 import { setReportContext, setReportUser } from "../platform/crashReports";
 import { desktopBridge } from "../platform/desktopBridge";
-import { type GuestIdentity, guestCell, type SessionUser, userCell } from "../stores/identityState";
+import {
+  type GuestIdentity,
+  guestCell,
+  isGuestSessionPendingAtom,
+  type SessionUser,
+  userCell,
+} from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
 
 export const GUEST_INFO_KEY = "guest-info";
@@ -82,9 +88,11 @@ export const authActions = {
     sharedStore.set(userCell, null);
     setViewer(id);
     mixpanelService.identify(id, { name, email, $email: email, isGuest: true, guest_id: id });
-    authApi.loginAsGuest({ name, email, guestId: id }).catch((error: unknown) => {
-      console.error("[guest] failed to mint guest session", error);
-    });
+    sharedStore.set(isGuestSessionPendingAtom, true);
+    authApi
+      .loginAsGuest({ name, email, guestId: id })
+      .catch((error: unknown) => console.error("[guest] failed to mint guest session", error))
+      .finally(() => sharedStore.set(isGuestSessionPendingAtom, false));
   },
 
   clearAllAuth(): void {

@@ -24,6 +24,9 @@ export const guestCell = atom<GuestIdentity | null>(null);
 export const userAtom = atom((get) => get(userCell));
 export const guestUserAtom = atom((get) => get(guestCell));
 
+/** The guest is known here, and the service has not made their session yet: it would refuse a connection. */
+export const isGuestSessionPendingAtom = atom(false);
+
 export const currentUserIdAtom = atom((get) => get(userCell)?.id || get(guestCell)?.id || null);
 
 export type CurrentIdentity = (SessionUser & { isGuest: false }) | (GuestIdentity & { isGuest: true });

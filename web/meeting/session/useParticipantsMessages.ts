@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useMemo, useState } from "react";
 import { onSocketChange, useWebSocket } from "../../realtime/socket";
 import { hostMeetingUserAtom } from "../../stores/hostMeetingUser";
-import { currentIdentityAtom } from "../../stores/identityState";
+import { currentIdentityAtom, isGuestSessionPendingAtom } from "../../stores/identityState";
 import { useAtomGetter, useAtomValue } from "../../stores/sharedStore";
 import { storedWorkspaceSlugAtom } from "../../stores/workspaceState";
 import { createEarlyMeetingEvents, type EventChannelSocket } from "./earlyMeetingEvents";
@@ -33,7 +33,8 @@ export function useParticipantsMessages(meetingId: string | undefined) {
 
   // First of all effects here: the connection may stand before the next render.
   useEffect(holdEarlyEvents, []);
-  const isReady = Boolean(meetingId && identity);
+  const isGuestPending = useAtomValue(isGuestSessionPendingAtom);
+  const isReady = Boolean(meetingId && identity && !isGuestPending);
   const query = meetingId ? meetingSocketQuery(meetingId, identity, hostUser, workspaceSlug()) : undefined;
   const { socket, isConnected } = useWebSocket(isReady, query);
 
