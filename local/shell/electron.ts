@@ -7,7 +7,6 @@ export { ipcMain } from "./system/ipcMain";
 export { Menu } from "./system/menu";
 export { nativeImage } from "./system/nativeImage";
 export { net } from "./system/net";
-export { safeStorage } from "./system/safeStorage";
 export { session } from "./system/session";
 export { shell } from "./system/shell";
 export { systemPreferences } from "./system/systemPreferences";

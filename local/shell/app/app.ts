@@ -73,10 +73,6 @@ class App extends EventEmitter {
 
   setAppUserModelId(): void {}
 
-  getLocale(): string {
-    return Intl.DateTimeFormat().resolvedOptions().locale;
-  }
-
   async getFileIcon(): Promise<NativeImage> {
     return new NativeImage();
   }
@@ -99,10 +95,6 @@ class App extends EventEmitter {
       void this.whenStarted.then(() => this.emit("second-instance", createEvent(), argv, workingDirectory));
     });
     return true;
-  }
-
-  hasSingleInstanceLock(): boolean {
-    return lock.isHeld;
   }
 
   quit(): void {

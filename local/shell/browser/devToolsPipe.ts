@@ -48,10 +48,6 @@ export class DevToolsPipe {
     return Object.assign(emitter, { send }) as unknown as DevToolsSession;
   }
 
-  forget(sessionId: string): void {
-    this.emitters.delete(sessionId);
-  }
-
   private send(command: object): Promise<unknown> {
     if (this.closed) return Promise.reject(new DevToolsError("The browser is gone"));
     this.lastId += 1;

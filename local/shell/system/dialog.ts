@@ -34,7 +34,4 @@ export const dialog = {
     const response = observer.isScenario ? (answer ?? options.defaultId ?? 0) : await askInPage(options);
     return { response, checkboxChecked: false };
   },
-  showErrorBox(title: string, content: string): void {
-    console.error(`${title}: ${content}`);
-  },
 };

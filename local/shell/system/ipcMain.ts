@@ -20,17 +20,6 @@ class IpcMain extends EventEmitter {
     if (handlers.has(route)) throw new Error(`Attempted to register a second handler for '${route}'`);
     handlers.set(route, handler);
   }
-
-  handleOnce(route: string, handler: Handler): void {
-    this.handle(route, (...values) => {
-      this.removeHandler(route);
-      return handler(...values);
-    });
-  }
-
-  removeHandler(route: string): void {
-    handlers.delete(route);
-  }
 }
 
 export const ipcMain = new IpcMain().setMaxListeners(0);

@@ -1,6 +1,5 @@
 import { spawnSync } from "node:child_process";
 import { readFileSync } from "node:fs";
-import type { Size } from "electron";
 
 const PNG_SIGNATURE = Buffer.from([0x89, 0x50, 0x4e, 0x47]);
 
@@ -10,16 +9,6 @@ export class NativeImage {
 
   isEmpty(): boolean {
     return this.png.length === 0;
-  }
-
-  getSize(): Size {
-    return this.isEmpty()
-      ? { width: 0, height: 0 }
-      : { width: this.png.readUInt32BE(16), height: this.png.readUInt32BE(20) };
-  }
-
-  toPNG(): Buffer {
-    return this.png;
   }
 
   toDataURL(): string {
@@ -40,16 +29,13 @@ function convert(args: string[], input?: Buffer): Buffer {
 }
 
 export const nativeImage = {
-  createEmpty: (): NativeImage => new NativeImage(),
-  createFromBuffer: (bytes: Buffer): NativeImage =>
-    new NativeImage(bytes.subarray(0, 4).equals(PNG_SIGNATURE) ? bytes : convert(["-", "png:-"], bytes)),
   createFromPath(path: string): NativeImage {
     try {
-      return nativeImage.createFromBuffer(readFileSync(path));
+      const bytes = readFileSync(path);
+      const isPng = bytes.subarray(0, PNG_SIGNATURE.length).equals(PNG_SIGNATURE);
+      return new NativeImage(isPng ? bytes : convert(["-", "png:-"], bytes));
     } catch {
       return new NativeImage();
     }
   },
-  createFromDataURL: (url: string): NativeImage =>
-    nativeImage.createFromBuffer(Buffer.from(url.split(",")[1] ?? "", "base64")),
 };

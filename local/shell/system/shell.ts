@@ -16,9 +16,4 @@ export const shell = {
     observer.report({ event: "openedExternally", url });
     if (!observer.isScenario) await openWithSystem(url);
   },
-  async openPath(path: string): Promise<string> {
-    observer.report({ event: "openedExternally", url: path });
-    if (!observer.isScenario) await openWithSystem(path);
-    return "";
-  },
 };

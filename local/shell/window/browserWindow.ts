@@ -31,17 +31,12 @@ export class BrowserWindow extends EventEmitter {
     return openWindows.all();
   }
 
-  static fromWebContents(webContents: WebContents): BrowserWindow | null {
-    return openWindows.all().find((window) => window.webContents === webContents) ?? null;
-  }
-
   readonly webContents: WebContents;
   readonly id: number;
   private readonly target: Promise<PageTarget>;
   private bounds: Rectangle;
-  private smallest: [number, number];
+  private readonly smallest: [number, number];
   private largest: [number, number];
-  private title: string;
   private state: WindowState = "normal";
   private visible: boolean;
   private destroyed = false;
@@ -52,7 +47,6 @@ export class BrowserWindow extends EventEmitter {
     this.bounds = { x, y, width, height };
     this.smallest = [options.minWidth ?? 0, options.minHeight ?? 0];
     this.largest = [options.maxWidth ?? 0, options.maxHeight ?? 0];
-    this.title = options.title ?? "";
     this.visible = options.show ?? true;
     if (options.webPreferences?.backgroundThrottling === false) {
       browser.setSwitch("disable-background-timer-throttling");
@@ -114,10 +108,6 @@ export class BrowserWindow extends EventEmitter {
     return this.state === "fullscreen";
   }
 
-  isFocused(): boolean {
-    return this.isVisible();
-  }
-
   show(): void {
     const wasVisible = this.visible;
     this.visible = true;
@@ -149,11 +139,6 @@ export class BrowserWindow extends EventEmitter {
     this.emit("focus");
   }
 
-  setFullScreen(on: boolean): void {
-    this.place({ windowState: on ? "fullscreen" : "normal" });
-    this.changeState(on ? "fullscreen" : "normal");
-  }
-
   getBounds(): Rectangle {
     return { ...this.bounds };
   }
@@ -166,30 +151,16 @@ export class BrowserWindow extends EventEmitter {
     this.place({ ...(moves ? { left, top } : {}), width, height });
   }
 
-  getSize(): [number, number] {
-    return [this.bounds.width, this.bounds.height];
-  }
-
   setSize(width: number, height: number): void {
     this.setBounds({ width, height });
-  }
-
-  setMinimumSize(width: number, height: number): void {
-    this.smallest = [width, height];
   }
 
   setMaximumSize(width: number, height: number): void {
     this.largest = [width, height];
   }
 
-  getTitle(): string {
-    return this.title;
-  }
-
   /** The frame shows the title of the page, which the application sets too. */
-  setTitle(title: string): void {
-    this.title = title;
-  }
+  setTitle(): void {}
 
   /** Asks the application; true when the window may go. */
   mayClose(): boolean {

@@ -103,10 +103,6 @@ export class WebContents extends EventEmitter {
     return this.loadURL(pathToFileURL(path).href);
   }
 
-  reload(): void {
-    this.run((session) => session.send("Page.reload"));
-  }
-
   send(route: string, ...values: unknown[]): void {
     if (this.destroyed) return;
     const encoded = values.map((value) => encodeClone(value));
