@@ -1,7 +1,7 @@
 import type { BrowserContext, Page } from "playwright-core";
 import { PNG } from "pngjs";
 import { checkAccessibility } from "./support/accessibility";
-import { assert } from "./support/expect";
+import { assert, until } from "./support/expect";
 import { scenario } from "./support/scenario";
 import type { Stage } from "./support/stage";
 
@@ -68,9 +68,16 @@ async function joinAsGuest(stage: Stage): Promise<void> {
   await page.getByLabel("Email").fill("otto@example.com");
   await page.getByRole("button", { name: "Join as guest" }).click();
   await page.waitForURL("**/web/meeting/review-7");
-  await page.getByText("Otto").first().waitFor();
+  await page.getByRole("dialog", { name: "You're in as a Guest" }).waitFor();
+  const guestConnection = (formerId?: string) =>
+    until("the guest's page is connected", async () =>
+      (await stage.control.listConnections()).find(
+        ({ id, callerId }) => callerId.startsWith("guest_") && id !== formerId,
+      ),
+    );
+  const before = await guestConnection();
   await page.reload();
-  await page.getByText("Otto").first().waitFor();
+  assert.equal((await guestConnection(before.id)).callerId, before.callerId);
 
   stage.step("a guest belongs to their tab");
   const tab = await otto.newPage();
