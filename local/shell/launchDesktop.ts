@@ -185,11 +185,11 @@ export async function launchDesktop(options: DesktopOptions): Promise<Desktop> {
       ...process.env,
       DESKTOP_START_URL: options.startUrl,
       DESKTOP_USER_DATA: userDataDir,
-      DESKTOP_DEBUGGING_PORT: "0",
       DESKTOP_ENGINE_MODULE: engineModule,
       [OBSERVER_VARIABLE]: observerPath,
       [TEMPORARY_VARIABLE]: temporaryFolder,
-      ...(options.forPerson && { [PERSON_VARIABLE]: "1" }),
+      // Through the port every program on this machine could act as the person who is signed in.
+      ...(options.forPerson ? { [PERSON_VARIABLE]: "1" } : { DESKTOP_DEBUGGING_PORT: "0" }),
       ...(options.headless === undefined ? {} : { DESKTOP_HEADLESS: options.headless ? "1" : "0" }),
       ...options.env,
     },

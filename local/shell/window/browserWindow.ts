@@ -74,8 +74,7 @@ export class BrowserWindow extends EventEmitter {
         pipe.browser.on("Target.detachedFromTarget", (event) => {
           if (event.sessionId === sessionId) this.destroy();
         });
-        const address = await debuggingAddress;
-        if (address) observer.report({ event: "windowOpened", debuggingAddress: address });
+        observer.report({ event: "windowOpened", debuggingAddress: await debuggingAddress });
       },
       () => this.destroy(),
     );
