@@ -1,10 +1,15 @@
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
-import { sessionBearerEpoch } from "../platform/sessionBearer";
+import {
+  getSessionBearer,
+  sessionBearerEpoch,
+  sessionBearerHeaders,
+  setSessionBearer,
+} from "../platform/sessionBearer";
 import type { GuestIdentity, SessionUser } from "../stores/identityState";
 import { forgetUnsentSignOut } from "../stores/unsentSignOut";
 import type { AuthConnection } from "../stores/vocabulary";
-import { apiClient, getSessionBearer, sessionBearerHeaders, setSessionBearer } from "./client";
+import { apiClient } from "./client";
 import { apiErrorStatus } from "./errors";
 
 /** Where a sign-in code was asked for; the service sends its answer there. */

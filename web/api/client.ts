@@ -16,9 +16,6 @@ import { toast } from "../ui/toast";
 import { apiErrorCode, apiErrorStatus } from "./errors";
 import { mayBeSignedOut } from "./sessionProbe";
 
-export { apiBaseUrl } from "../platform/apiBaseUrl";
-export { getSessionBearer, sessionBearerHeaders, setSessionBearer } from "../platform/sessionBearer";
-
 const REQUEST_TIMEOUT_MS = 30_000;
 const SESSION_TOKEN_HEADER = "x-session-token";
 

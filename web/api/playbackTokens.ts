@@ -38,7 +38,7 @@ function readClaims(token: string): TokenClaims | null {
 }
 
 /** Matches the beginning of a media path; a star stands for any run of characters. */
-export function tokenPattern(scope: string): RegExp {
+function tokenPattern(scope: string): RegExp {
   // The service writes the live playlists' folder with a leading star, which would also cover the DRM folder.
   const text = scope.startsWith("/mediamtx/") ? scope.replace("*hls/", "hls/") : scope;
   const literals = text.split("*").map((part) => part.replace(/[\\^$.|?+()[\]{}]/g, "\\$&"));

@@ -34,7 +34,7 @@ function savePreference(change: BufferPreferences): void {
   });
 }
 
-export function setFileBufferMode(mode: FileBufferMode): void {
+function setFileBufferMode(mode: FileBufferMode): void {
   if (sharedStore.get(orgBufferChoiceAtom)) {
     sharedStore.set(pageFileBufferModeAtom, mode);
     return;
@@ -50,7 +50,7 @@ export function setFileBufferMode(mode: FileBufferMode): void {
 }
 
 /** Unlike a file's, a screenshare's new mode applies at once. */
-export function setScreenshareBufferMode(mode: ScreenshareBufferMode): void {
+function setScreenshareBufferMode(mode: ScreenshareBufferMode): void {
   sharedStore.set(screenshareBufferModeOverrideAtom, null);
   sharedStore.set(userScreenshareBufferModeAtom, mode);
   savePreference({ appWindowBufferMode: mode });

@@ -10,7 +10,7 @@ export interface EventChannelOptions {
 }
 
 /** Grows like the client's own waits between attempts. */
-export function refusedHandshakeDelayMs(refusals: number): number {
+function refusedHandshakeDelayMs(refusals: number): number {
   return Math.min(1000 * 2 ** (refusals - 1), 5000);
 }
 

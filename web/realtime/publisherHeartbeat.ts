@@ -13,7 +13,7 @@ function beat(): void {
 }
 
 /** Tells the service that this page still publishes, for as long as anybody holds it. Answers the release. */
-export function holdPublisherHeartbeat(): () => void {
+function holdPublisherHeartbeat(): () => void {
   holders += 1;
   if (holders === 1) endTicks = publisherHeartbeatTicker.subscribe(beat);
   let isHeld = true;

@@ -1,9 +1,9 @@
 import { useEffect, useState } from "react";
 import { io, type Socket } from "socket.io-client";
-import { getSessionBearer } from "../api/client";
 import { isMeetOnSafari } from "../api/requestPlatform";
 import { clientHeaders } from "../platform/clientHeaders";
 import { desktopBridge } from "../platform/desktopBridge";
+import { getSessionBearer } from "../platform/sessionBearer";
 import { currentIdentityAtom } from "../stores/identityState";
 import { useAtomValue } from "../stores/sharedStore";
 import { provideSocketId } from "../stores/socketIdentity";

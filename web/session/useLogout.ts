@@ -2,12 +2,12 @@ import { useCallback, useEffect, useState } from "react";
 import { useNavigate } from "react-router";
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
-import { sessionBearerHeaders, setSessionBearer } from "../api/client";
 import { clearAllDamSessionTokens } from "../api/damSession";
 import { meetingApi } from "../api/meetingApi";
 import { resetPlaybackAuth } from "../api/playbackAuth";
 import { desktopBridge } from "../platform/desktopBridge";
 import { detectPlatform, PLATFORM_STORAGE_KEY, Platform } from "../platform/platform";
+import { sessionBearerHeaders, setSessionBearer } from "../platform/sessionBearer";
 import { disconnectWebSocket } from "../realtime/socket";
 import {
   activeDamAssetIdAtom,

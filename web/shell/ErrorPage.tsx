@@ -4,7 +4,7 @@ import { Button } from "../ui/Button";
 const EMAIL_ADDRESS = /([A-Za-z0-9._%+-]+@[A-Za-z0-9.-]+\.[A-Za-z]{2,})/;
 
 /** Anyone can write the address this page is opened with, so a script address gets no button. */
-export function openableAddress(address: string, origin: string): string | undefined {
+function openableAddress(address: string, origin: string): string | undefined {
   if (!address || !URL.canParse(address, origin)) return undefined;
   const url = new URL(address, origin);
   return url.protocol === "https:" || url.protocol === "http:" ? url.href : undefined;

@@ -1,9 +1,9 @@
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import { authApi } from "../api/authApi";
-import { setSessionBearer } from "../api/client";
 import { desktopBridge } from "../platform/desktopBridge";
 import { detectPlatform, isSafari, Platform } from "../platform/platform";
+import { setSessionBearer } from "../platform/sessionBearer";
 import { signOutSettled } from "../session/signingOut";
 import { authActions } from "../session/useAuthActions";
 import type { SessionUser } from "../stores/identityState";

@@ -6,7 +6,7 @@ import { QuorvaneWordmark } from "./QuorvaneWordmark";
 /** Container width at which the wordmark has its full size. */
 const FULL_WIDTH = 400;
 
-export function siteRoot({ protocol, hostname }: Pick<Location, "protocol" | "hostname">): string {
+function siteRoot({ protocol, hostname }: Pick<Location, "protocol" | "hostname">): string {
   return `${protocol}//${hostname.replace(/^app\./, "")}`;
 }
 

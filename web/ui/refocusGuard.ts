@@ -4,7 +4,7 @@ import { getOperatingSystem } from "../platform/platform";
  * Windows hands the click that brings a window back on to the page, where it would close an open dialog.
  * The first press outside after the window lost the focus is therefore spared.
  */
-export function createRefocusGuard(onWindows: boolean, page: EventTarget) {
+function createRefocusGuard(onWindows: boolean, page: EventTarget) {
   let lostFocus = false;
   let sparing = false;
 
