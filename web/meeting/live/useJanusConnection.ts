@@ -13,6 +13,7 @@ import {
 } from "../../stores/meetingRoomState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { meetingRoomStreams } from "../state/meetingRoomStreams";
+import { onRoomEvent } from "../streams/roomEvents";
 import { isBlockingWatchError } from "../streams/watchErrors";
 import { firstPictureTracker } from "./firstPictureTracker";
 import { JanusViewerClient } from "./janusViewerClient";
@@ -29,23 +30,6 @@ export interface JanusConnectionInput {
   ): Promise<WatchAnswer>;
   displayName: string | undefined;
   reportNoPublisher(roomId: string): void;
-}
-
-/** What the stream list tells on the window. */
-interface LiveRoomEvents {
-  "janus-room-liveness": { closedRoomId?: string; openedRoomId?: string };
-  "force-disconnect-janus": { roomId: string };
-  "resubscribe-janus": { roomId: string };
-}
-
-function onLiveRoomEvent<Name extends keyof LiveRoomEvents>(
-  name: Name,
-  signal: AbortSignal,
-  handle: (detail: LiveRoomEvents[Name]) => void,
-): void {
-  window.addEventListener(name, (event) => handle((event as CustomEvent<LiveRoomEvents[Name]>).detail), {
-    signal,
-  });
 }
 
 /** The meeting page's one connection to the live room on its stage. `clients` is the same map all the time. */
@@ -83,11 +67,9 @@ export function useJanusConnection(input: JanusConnectionInput) {
   useEffect(() => {
     connection.open();
     const mounted = new AbortController();
-    onLiveRoomEvent("janus-room-liveness", mounted.signal, (rooms) => connection.noteLiveness(rooms));
-    onLiveRoomEvent("force-disconnect-janus", mounted.signal, ({ roomId }) =>
-      connection.forceDisconnect(roomId),
-    );
-    onLiveRoomEvent("resubscribe-janus", mounted.signal, ({ roomId }) => connection.resubscribe(roomId));
+    onRoomEvent("janus-room-liveness", mounted.signal, (rooms) => connection.noteLiveness(rooms));
+    onRoomEvent("force-disconnect-janus", mounted.signal, ({ roomId }) => connection.forceDisconnect(roomId));
+    onRoomEvent("resubscribe-janus", mounted.signal, ({ roomId }) => connection.resubscribe(roomId));
     // Both are kept once they have come: asked for now, they are there when the first stream is.
     iceServersApi.getServers().catch(() => {});
     gaConfigApi.getGaConfig().catch(() => {});

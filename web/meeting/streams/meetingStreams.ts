@@ -31,6 +31,7 @@ import {
   entryOfUser,
   isUnauthorized,
   NO_STREAMS,
+  omitKeys,
   stoppedEntry,
   withEntryChange,
   withFullList,
@@ -49,9 +50,6 @@ interface MeetingStreamsNeeds {
   /** Asks the service for the full list; dropped while there is no connection. */
   requestList: () => void;
 }
-
-const omitKeys = <Value>(record: Readonly<Record<string, Value>>, keys: readonly string[]) =>
-  Object.fromEntries(Object.entries(record).filter(([key]) => !keys.includes(key)));
 
 /** Other browsers are not told of HDR, so that nothing on the page tries to convert it a second time. */
 const withReadableHdr = (entry: StreamEntry): StreamEntry =>

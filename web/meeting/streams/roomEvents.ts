@@ -8,3 +8,13 @@ export interface RoomEvents {
 export function tellRoomEvent<Name extends keyof RoomEvents>(name: Name, detail: RoomEvents[Name]): void {
   window.dispatchEvent(new CustomEvent(name, { detail }));
 }
+
+export function onRoomEvent<Name extends keyof RoomEvents>(
+  name: Name,
+  signal: AbortSignal,
+  handle: (detail: RoomEvents[Name]) => void,
+): void {
+  window.addEventListener(name, (event) => handle((event as CustomEvent<RoomEvents[Name]>).detail), {
+    signal,
+  });
+}

@@ -50,7 +50,7 @@ const STARTED_FIELDS: readonly Field[] = [...LISTED_FIELDS, "userEmail", "canPre
 const isSame = (fields: readonly Field[], a: StreamEntry, b: StreamEntry | undefined) =>
   b !== undefined && fields.every((field) => (a[field] ?? null) === (b[field] ?? null));
 
-const without = <Value>(record: Readonly<Record<string, Value>>, keys: readonly string[]) =>
+export const omitKeys = <Value>(record: Readonly<Record<string, Value>>, keys: readonly string[]) =>
   Object.fromEntries(Object.entries(record).filter(([key]) => !keys.includes(key)));
 
 export const entryOfUser = (list: StreamList, userId: string | null | undefined) =>
@@ -88,7 +88,7 @@ export function withStarted(list: StreamList, entry: StreamEntry): StreamList {
     streams: former ? list.streams.map((one) => (one === former ? entry : one)) : [...list.streams, entry],
     ...(left && {
       videoRooms: list.videoRooms.filter(({ id }) => id !== left),
-      watermarks: without(list.watermarks, [left]),
+      watermarks: omitKeys(list.watermarks, [left]),
     }),
   };
 }
@@ -104,8 +104,8 @@ export function withStopped(list: StreamList, roomId: string, publisherId?: stri
     ...list,
     streams: entry ? list.streams.filter(({ userId }) => userId !== entry.userId) : list.streams,
     videoRooms: list.videoRooms.filter(({ id }) => !rooms.includes(id)),
-    watermarks: without(list.watermarks, rooms),
-    owners: without(list.owners, rooms),
+    watermarks: omitKeys(list.watermarks, rooms),
+    owners: omitKeys(list.owners, rooms),
   };
 }
 
@@ -131,7 +131,7 @@ export function withEntryChange(list: StreamList, roomId: string, change: Partia
 }
 
 export function withWatermark(list: StreamList, roomId: string, watermark: RoomWatermark): StreamList {
-  const rest = without(list.watermarks, [roomId]);
+  const rest = omitKeys(list.watermarks, [roomId]);
   return { ...list, watermarks: watermark.text.trim() ? { ...rest, [roomId]: watermark } : rest };
 }
 

@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import { type RoomPlaybackStates, roomPlaybackStatesAtom } from "../../clock/playbackState";
 import { roomThumbnailsAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
+import { omitKeys } from "./streamList";
 
 /** A file that is still being written grows a little all the time. */
 const SAME_FILE_SECONDS = 1;
@@ -25,8 +26,7 @@ export function useThumbnailInvalidation(): void {
       known = now;
       const thumbnails = sharedStore.get(roomThumbnailsAtom);
       if (!changed.some((roomId) => roomId in thumbnails)) return;
-      const kept = Object.entries(thumbnails).filter(([roomId]) => !changed.includes(roomId));
-      sharedStore.set(roomThumbnailsAtom, Object.fromEntries(kept));
+      sharedStore.set(roomThumbnailsAtom, omitKeys(thumbnails, changed));
     });
   }, []);
 }
