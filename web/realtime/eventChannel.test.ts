@@ -63,6 +63,15 @@ test.each<[rule: string, asked: [userId: string, meetingId?: string][], opened: 
   expect(sockets.filter((socket) => socket.disconnect.mock.calls.length === 0)).toHaveLength(1);
 });
 
+test("whoever follows the channel has a new connection before it opens", () => {
+  const { channel, sockets } = openChannel();
+  const followed: (Socket | null)[] = [];
+  channel.onChange((socket) => followed.push(socket));
+  channel.ensure("ann");
+  channel.ensure("ann", { meetingId: "m1" });
+  expect(followed).toEqual([null, sockets[0], null, sockets[1]]);
+});
+
 test("a refused handshake is tried again with growing waits, until the channel is closed", () => {
   const { channel, sockets } = openChannel();
   channel.ensure("ann");

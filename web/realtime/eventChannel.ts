@@ -69,6 +69,8 @@ export function createEventChannel({ createSocket, subscribeToTicks }: EventChan
     endLiveness = subscribeToTicks(() => {
       if (socket.connected) closeIfPingExpired(socket);
     });
+    // Before it is open: who listens from then on misses nothing of what the service says first.
+    changed(false);
   }
 
   function disconnect(): void {
