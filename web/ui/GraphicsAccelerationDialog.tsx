@@ -1,6 +1,6 @@
-import type { ReactNode } from "react";
 import { Button } from "./Button";
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "./Dialog";
+import { GraphicsAccelerationSteps } from "./GraphicsAccelerationSteps";
 import { useCopyMeetingLink } from "./useCopyMeetingLink";
 
 interface GraphicsAccelerationDialogProps {
@@ -29,26 +29,12 @@ export function GraphicsAccelerationDialog({
             turned off in Chrome.
           </DialogDescription>
         </DialogHeader>
-        <section className="rounded-md bg-control p-4 text-body-sm">
-          <h3 className="mb-2 text-overline text-ink-muted uppercase">To turn it on</h3>
-          <ol className="flex list-decimal flex-col gap-2 pl-5 marker:text-ink-muted">
-            <li>
-              In Chrome, open <Strong>Settings → System</Strong> and turn on "Use graphics acceleration when
-              available".
-            </li>
-            <li>
-              Relaunch <Strong>Chrome</Strong>.
-            </li>
-            <li>
-              {showMeetingLink
-                ? "Rejoin with the same link and start presenting."
-                : "Start presenting again."}
-            </li>
-          </ol>
-          <p className="mt-3 text-body-xs text-ink-muted">
-            If this setting is managed by your organization, contact your IT admin.
-          </p>
-        </section>
+        <GraphicsAccelerationSteps
+          title="To turn it on"
+          lastStep={
+            showMeetingLink ? "Rejoin with the same link and start presenting." : "Start presenting again."
+          }
+        />
         <DialogFooter>
           {showMeetingLink ? (
             <>
@@ -66,8 +52,4 @@ export function GraphicsAccelerationDialog({
       </DialogContent>
     </Dialog>
   );
-}
-
-function Strong({ children }: { children: ReactNode }) {
-  return <strong className="font-semibold">{children}</strong>;
 }

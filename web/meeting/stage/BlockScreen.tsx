@@ -1,9 +1,9 @@
 import { settings } from "../../platform/settings";
 import { type WatchBlock, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
+import { StageNotice } from "../../ui/StageNotice";
 import { getStreamBlockMessage } from "../../ui/streamBlockMessage";
 import { useGuestSignIn } from "../session/useGuestSignIn";
-import { StageNotice } from "./StageNotice";
 import { watchAgain } from "./watchAgain";
 
 /** Why the room on the stage may not be watched, and what would help. */

@@ -2,7 +2,7 @@ import { Presentation } from "lucide-react";
 import { useEffect } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { StageNotice } from "./StageNotice";
+import { StageNotice } from "../../ui/StageNotice";
 
 export function EmptyView({ publisherRoomId }: { publisherRoomId: string | null }) {
   useEffect(() => {

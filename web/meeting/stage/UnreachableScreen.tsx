@@ -1,4 +1,4 @@
-import { StageNotice } from "./StageNotice";
+import { StageNotice } from "../../ui/StageNotice";
 import { watchAgain } from "./watchAgain";
 
 /** The service still lists the presentation, but every attempt to receive it failed. */

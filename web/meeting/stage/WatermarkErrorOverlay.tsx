@@ -1,5 +1,5 @@
 import { Fingerprint } from "lucide-react";
-import { StageNotice } from "./StageNotice";
+import { StageNotice } from "../../ui/StageNotice";
 
 /**
  * "error": the marks could not be had; "not-supported": this browser cannot put them into the picture;
