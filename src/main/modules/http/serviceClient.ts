@@ -1,3 +1,5 @@
+import { errorText } from "../core/errorText";
+
 const TIMEOUT_MS = 10_000;
 
 interface ServiceClientOptions {
@@ -99,8 +101,7 @@ export class ServiceClient {
       const cookie = this.baseUrl && (await this.options.signInCookie(new URL(this.baseUrl).origin));
       return cookie ? { Cookie: cookie } : undefined;
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error);
-      this.options.log.warn("Failed to attach session cookie to API request:", message);
+      this.options.log.warn("Failed to attach session cookie to API request:", errorText(error));
       return undefined;
     }
   }

@@ -1,3 +1,4 @@
+import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
 import { desktopApiClient } from "../http/desktopApiClient";
 
@@ -12,7 +13,7 @@ export async function fetchJanusToken(): Promise<string> {
     }
     return data.token;
   } catch (error) {
-    log.error("Failed to fetch Janus token:", error instanceof Error ? error.message : error);
+    log.error("Failed to fetch Janus token:", errorText(error));
     throw error;
   }
 }

@@ -5,6 +5,7 @@ import { bridgeEvents } from "../../../shared/bridgeRoutes";
 import { readAdvancedModeUnlock } from "../core/advancedModeFile";
 import { advancedModeFile, ROOT_DIR } from "../core/app";
 import { Files } from "../core/constants";
+import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
 import { sendToMainWindow } from "../core/sendToMainWindow";
 import { reportNativeError } from "../core/sentry";
@@ -53,7 +54,7 @@ export function loadNativeAddonV2(): NativeEngine | null {
     NativeState.setAddonV2(engine);
     return engine;
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error);
+    const message = errorText(error);
     log.error("❌ Failed to load V2 native addon:", message);
     if (/NODE_MODULE_VERSION/.test(message)) {
       log.warn("The engine was built for another runtime and must be rebuilt");

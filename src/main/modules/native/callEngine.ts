@@ -1,4 +1,5 @@
 import type { NativeCallResult } from "../../../shared/desktopApi";
+import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
 import { reportNativeError } from "../core/sentry";
 import type { NativeEngine } from "./nativeEngine";
@@ -6,8 +7,6 @@ import type { NativeEngine } from "./nativeEngine";
 const log = createLogger("StreamingHandlers");
 
 type AnyMethod = (...args: unknown[]) => unknown;
-
-export const textOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
 
 /** The answer for an engine without the method; none when it has it. */
 export function missingMethod(
@@ -27,7 +26,7 @@ export function engineFailure(
   args: Record<string, unknown> = {},
 ): NativeCallResult & { error: string } {
   reportNativeError(operation, error, args);
-  return { success: false, error: textOf(error) };
+  return { success: false, error: errorText(error) };
 }
 
 /** Calls a method with the values of `args`, whose names go into a report when it throws. */

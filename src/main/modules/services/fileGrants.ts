@@ -1,6 +1,7 @@
 import { type FileHandle, open, stat } from "node:fs/promises";
 import { isAbsolute } from "node:path";
 import type { GrantedFile } from "../../../shared/desktopApi";
+import { errorText } from "../core/errorText";
 import type { Logger } from "../core/logging";
 
 /** The page remuxes a fragmented MP4 whole, which is capped at this size. */
@@ -24,7 +25,7 @@ export class FileGrants {
       if (record) this.pathsOf(pageId).add(path);
       return record;
     } catch (error) {
-      this.log.warn(`grant-read: cannot stat file: ${error instanceof Error ? error.message : error}`);
+      this.log.warn(`grant-read: cannot stat file: ${errorText(error)}`);
       return null;
     }
   }

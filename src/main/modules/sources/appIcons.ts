@@ -1,5 +1,5 @@
+import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
-import { textOf } from "../native/callEngine";
 import type { NativeEngine } from "../native/nativeEngine";
 import { type AppNames, getTopLevelAppPath } from "./appNames";
 import { type BundleIconNeeds, getIconFromAppBundle, type IconImage } from "./bundleIcon";
@@ -73,7 +73,7 @@ export class AppIcons {
     try {
       found = await this.search(source, resolvedAppName, trail);
     } catch (error) {
-      log.warn("getAppIconForSource error:", textOf(error));
+      log.warn("getAppIconForSource error:", errorText(error));
     }
     const [branch, dataUrl] = found ?? (["none", null] as const);
     const debug: IconDebug = {
@@ -166,7 +166,7 @@ export class AppIcons {
     try {
       return this.needs.getEngine()?.getAppIconPng?.(exePath, WINDOWS_ICON_SIZE) || null;
     } catch (error) {
-      log.warn("getAppIconPng native call (win) failed:", textOf(error));
+      log.warn("getAppIconPng native call (win) failed:", errorText(error));
       return null;
     }
   }

@@ -1,5 +1,5 @@
+import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
-import { textOf } from "../native/callEngine";
 import type { EngineWindow, NativeEngine } from "../native/nativeEngine";
 
 const log = createLogger("SystemHandlers");
@@ -65,7 +65,7 @@ export class WindowApps {
       this.windowCacheTimestamp = Date.now();
     } catch (error) {
       const where = this.platform === "win32" ? " (win)" : "";
-      log.warn(`listWindows native call${where} failed:`, textOf(error));
+      log.warn(`listWindows native call${where} failed:`, errorText(error));
     }
   }
 }

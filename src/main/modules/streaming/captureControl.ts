@@ -5,10 +5,11 @@ import type {
   WatermarkInfo,
 } from "../../../shared/desktopApi";
 import type { StreamingStatus } from "../../../shared/streamingStatus";
+import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
 import { reportNativeError } from "../core/sentry";
 import { NativeState, StreamingState } from "../core/state";
-import { callEngine, engineFailure, missingMethod, textOf } from "../native/callEngine";
+import { callEngine, engineFailure, missingMethod } from "../native/callEngine";
 import type { NativeAddonInitConfig, NativeEngine } from "../native/nativeEngine";
 import { normalizeBlockedProcesses } from "../native/normalizeBlockedProcesses";
 
@@ -136,7 +137,7 @@ export class CaptureControl {
       };
     } catch (error) {
       log.error("Failed to get watermark:", error);
-      return { success: false, ...WATERMARK_DEFAULTS, error: textOf(error) };
+      return { success: false, ...WATERMARK_DEFAULTS, error: errorText(error) };
     }
   }
 

@@ -1,6 +1,6 @@
 import type { LocalOfferResult } from "../../../shared/desktopApi";
+import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
-import { textOf } from "../native/callEngine";
 import type { NativeEngine } from "../native/nativeEngine";
 
 const log = createLogger("MiscHandlers");
@@ -59,7 +59,7 @@ export class LocalPreview {
 
 function messageOf(error: unknown): string {
   const message = (error as { message?: unknown }).message;
-  return message ? String(message) : textOf(error);
+  return message ? String(message) : errorText(error);
 }
 
 /** Older engines reply with the bare answer. */

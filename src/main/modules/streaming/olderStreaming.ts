@@ -1,7 +1,7 @@
 import type { DesktopApi } from "../../../shared/desktopApi";
+import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
 import { AppState, StreamingState } from "../core/state";
-import { textOf } from "../native/callEngine";
 import type { NativeEngine } from "../native/nativeEngine";
 
 const log = createLogger("MiscHandlers");
@@ -34,7 +34,7 @@ export class OlderStreaming {
       return { success: true, message: "Streaming started successfully", isStreaming: true };
     } catch (error) {
       log.error("Error starting streaming:", error);
-      return { success: false, error: textOf(error), isStreaming: false };
+      return { success: false, error: errorText(error), isStreaming: false };
     }
   }
 
@@ -51,7 +51,7 @@ export class OlderStreaming {
       return { success: true, message: "Streaming stopped" };
     } catch (error) {
       log.error("Error stopping streaming:", error);
-      return { success: false, error: textOf(error) };
+      return { success: false, error: errorText(error) };
     }
   }
 

@@ -1,4 +1,5 @@
 import type { NativeCallResult } from "../../../shared/desktopApi";
+import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
 import type { NativeEngine } from "../native/nativeEngine";
 import { type PublishNeeds, PublishSession } from "./publishSession";
@@ -45,7 +46,7 @@ export class PublishControl {
     try {
       return (await this.session?.requestKeyframe()) ?? false;
     } catch (error) {
-      log.warn("Failed to request keyframe:", error instanceof Error ? error.message : error);
+      log.warn("Failed to request keyframe:", errorText(error));
       return false;
     }
   }

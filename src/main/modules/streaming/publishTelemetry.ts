@@ -7,6 +7,7 @@ import type {
   PublishTelemetryEvent,
   PublishTelemetryStep,
 } from "../../../shared/publishTelemetry";
+import { errorText } from "../core/errorText";
 import { createLogger, recentLogLinesSince, recentLogMark } from "../core/logging";
 import type { NativeEngine } from "../native/nativeEngine";
 import { collectNetworkDiagnostics } from "./networkDiagnostics";
@@ -107,7 +108,7 @@ export class PublishTelemetry {
       const report = await this.needs.loadEngine()?.getPublisherStatsReport?.();
       return report ? JSON.parse(report) : null;
     } catch (error) {
-      log.debug("getPublisherStatsReport failed:", error instanceof Error ? error.message : error);
+      log.debug("getPublisherStatsReport failed:", errorText(error));
       return null;
     }
   }

@@ -1,6 +1,7 @@
 import type { NativeCallResult } from "../../../shared/desktopApi";
+import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
-import { engineFailure, missingMethod, textOf } from "../native/callEngine";
+import { engineFailure, missingMethod } from "../native/callEngine";
 import type { NativeEngine } from "../native/nativeEngine";
 
 const log = createLogger("StreamingHandlers");
@@ -45,7 +46,7 @@ export class ScreenshareBitrate {
     try {
       this.applyVideoBitrate();
     } catch (error) {
-      log.warn(`Screenshare bitrate sync (${operation}) failed: ${textOf(error)}`);
+      log.warn(`Screenshare bitrate sync (${operation}) failed: ${errorText(error)}`);
     }
   }
 

@@ -1,4 +1,5 @@
 import type { PublishFailureCode } from "../../../shared/publishTelemetry";
+import { errorText } from "../core/errorText";
 
 export interface PublishFailure {
   code: PublishFailureCode;
@@ -23,7 +24,7 @@ export function janusErrorCode(message: string): number | undefined {
 
 /** Sorts the failure of a start by its text. */
 export function startFailure(error: unknown): PublishFailure {
-  const message = error instanceof Error ? error.message : String(error);
+  const message = errorText(error);
   const janusCode = janusErrorCode(message);
   if (janusCode !== undefined) return { code: "janus_error", message, janusCode };
   const code = CODES.find(([pattern]) => pattern.test(message))?.[1] ?? "start_error";

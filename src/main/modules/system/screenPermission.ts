@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { ScreenPermissionResult } from "../../../shared/desktopApi";
+import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
 
 const log = createLogger("SystemHandlers");
@@ -52,7 +53,7 @@ export class ScreenPermission {
       return { granted: false, status };
     } catch (error) {
       log.error("Error requesting screen permission:", error);
-      return { granted: false, status, error: error instanceof Error ? error.message : String(error) };
+      return { granted: false, status, error: errorText(error) };
     }
   }
 

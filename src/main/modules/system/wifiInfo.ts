@@ -1,5 +1,6 @@
 import type { wifiConnections } from "systeminformation";
 import type { WiFiInfo } from "../../../shared/desktopApi";
+import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
 
 const log = createLogger("NetworkHandlers");
@@ -57,6 +58,6 @@ export async function handleGetWiFiInfo(listConnections: () => Promise<Connectio
     };
   } catch (error) {
     log.error("Failed to get WiFi info:", error);
-    return notConnected(error instanceof Error ? error.message : String(error));
+    return notConnected(errorText(error));
   }
 }

@@ -1,3 +1,4 @@
+import { errorText } from "../core/errorText";
 import type { Logger } from "../core/logging";
 import { runCommand } from "../core/runCommand";
 
@@ -47,8 +48,7 @@ export async function isWindowsScreenRecordingAllowed({
     } catch (error) {
       // There is no such key or value.
       if ((error as { code?: unknown }).code === 1) return "";
-      const message = error instanceof Error ? error.message : error;
-      logger.warn("Windows screen-recording consent read failed:", message);
+      logger.warn("Windows screen-recording consent read failed:", errorText(error));
       return "";
     }
   };

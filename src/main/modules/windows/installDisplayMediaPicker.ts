@@ -1,5 +1,6 @@
 import { type BrowserWindow, desktopCapturer, ipcMain } from "electron";
 import { bridgeEvents, bridgeNotices } from "../../../shared/bridgeRoutes";
+import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
 import { type PickerPage, pickDisplayMedia } from "./displayMediaPick";
 
@@ -44,7 +45,7 @@ export function installDisplayMediaPicker(window: BrowserWindow): void {
         callback(streams);
       } catch (error) {
         // The frame that asked can be gone by now.
-        log.warn("cancel callback error:", requestId, error instanceof Error ? error.message : error);
+        log.warn("cancel callback error:", requestId, errorText(error));
       }
     });
   });

@@ -1,6 +1,7 @@
 import { app, desktopCapturer, ipcMain, nativeImage, shell, systemPreferences } from "electron";
 import { bridgeNotices, bridgeRequests } from "../../../../shared/bridgeRoutes";
 import type { CrashReportUser, NativeCallResult } from "../../../../shared/desktopApi";
+import { errorText } from "../../core/errorText";
 import { createLogger } from "../../core/logging";
 import { runCommand } from "../../core/runCommand";
 import { setUser } from "../../core/sentry";
@@ -30,7 +31,7 @@ function handleSentrySetUser(user: CrashReportUser | null): NativeCallResult {
     return { success: true };
   } catch (error) {
     log.error("Failed to set Sentry user:", error);
-    return { success: false, error: error instanceof Error ? error.message : String(error) };
+    return { success: false, error: errorText(error) };
   }
 }
 
