@@ -10,6 +10,6 @@ export function emailProblem(email: string): string | undefined {
 
 export function guestNameProblem(name: string): string | undefined {
   if (!name) return "Username is required";
-  if (!name.trim()) return "Username cannot be empty";
-  return name.length < 2 ? "Username must be at least 2 characters" : undefined;
+  if (name.length < 2) return "Username must be at least 2 characters";
+  return name.trim() ? undefined : "Username cannot be empty";
 }
