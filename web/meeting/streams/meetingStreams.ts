@@ -1,4 +1,3 @@
-import { meetingApi } from "../../api/meetingApi";
 import { needsOwnHdrConversion } from "../../platform/hdrConversion";
 import type { StreamEntry } from "../../realtime/events/streams";
 import { currentUserIdAtom } from "../../stores/identityState";
@@ -16,13 +15,7 @@ import { toast } from "../../ui/toast";
 import { participantsStore } from "../participants/participantsState";
 import { meetingRoomStreams } from "../state/meetingRoomStreams";
 import { streamViewerCountsAtom } from "../state/streamViewerCounts";
-import {
-  dropStreamLostByReload,
-  endOwnFile,
-  isViewerHere,
-  mayPresentHere,
-  trackOwnStart,
-} from "./ownPresentation";
+import { dropStreamLostByReload, endOwnFile, isViewerHere, trackOwnStart } from "./ownPresentation";
 import { publisherRecord } from "./publisherRecord";
 import { createOwnFileLink } from "./relinkOwnFile";
 import { tellRoomEvent } from "./roomEvents";
@@ -46,7 +39,9 @@ import { createStreamToasts } from "./streamToasts";
 const SYNC_DELAY_MS = 500;
 
 interface MeetingStreamsNeeds {
-  meetingId: string;
+  /** Whether the meeting lets this viewer present; rejects when the service cannot say. */
+  mayPresentHere: () => Promise<boolean>;
+  endOwnPresentation: () => Promise<void>;
   /** Asks the service for the full list; dropped while there is no connection. */
   requestList: () => void;
 }
@@ -58,7 +53,8 @@ const withReadableHdr = (entry: StreamEntry): StreamEntry =>
 const mediaInfoOf = ({ mediaInfo }: StreamEntry) => mediaInfo as PublisherMediaInfo | null | undefined;
 
 /** Keeps the page's list of presentations, and everybody who depends on it, in step with the service. */
-export function openMeetingStreams({ meetingId, requestList }: MeetingStreamsNeeds) {
+export function openMeetingStreams(needs: MeetingStreamsNeeds) {
+  const { requestList } = needs;
   const toasts = createStreamToasts();
   const ownFile = createOwnFileLink();
   // What was decided before a wait is void when the service has told something else meanwhile.
@@ -88,9 +84,9 @@ export function openMeetingStreams({ meetingId, requestList }: MeetingStreamsNee
   const dropOwnUnlessAllowed = async (entries: StreamEntry[]): Promise<StreamEntry[]> => {
     if (!entries.some(isOwn) || !isViewerHere()) return entries;
     try {
-      if (await mayPresentHere(meetingId)) return entries;
+      if (await needs.mayPresentHere()) return entries;
       console.warn("[useStreams] Filtering out viewer stream from sync");
-      void meetingApi.disconnect().catch(() => undefined);
+      void needs.endOwnPresentation().catch(() => undefined);
     } catch (error) {
       console.error("[useStreams] Failed to check permissions:", error);
     }
@@ -127,9 +123,9 @@ export function openMeetingStreams({ meetingId, requestList }: MeetingStreamsNee
   /** False when the viewer presents here without being allowed to. */
   const admitOwn = async (): Promise<boolean> => {
     try {
-      if (await mayPresentHere(meetingId)) return true;
+      if (await needs.mayPresentHere()) return true;
       console.warn("[useStreams] Viewer attempted to stream. Disconnecting stream...");
-      await meetingApi.disconnect();
+      await needs.endOwnPresentation();
     } catch (error) {
       console.error("[useStreams] Failed to check permissions or disconnect:", error);
       return true;

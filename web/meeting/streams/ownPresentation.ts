@@ -15,12 +15,6 @@ import { selectedSourceAtom } from "../../streaming/selectedSource";
 import { streamingStoreActions } from "../../streaming/streamingStoreActions";
 import { viewerTotalAtom } from "../participants/participantsState";
 
-/** Whether the meeting lets this viewer present after all; rejects when the service cannot say. */
-export async function mayPresentHere(meetingId: string): Promise<boolean> {
-  const { permissionRole, canPresent } = await meetingApi.getPermissionsMe(meetingId);
-  return permissionRole !== "viewer" || canPresent;
-}
-
 export const isViewerHere = () => sharedStore.get(meetingRoleAtom) === "viewer";
 
 export function forgetPresentedFile(): void {

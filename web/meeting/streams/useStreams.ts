@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useMemo, useRef } from "react";
+import { meetingApi } from "../../api/meetingApi";
 import { setGuestAccessRefusedHandler } from "../../api/playbackAuth";
 import { publisherEvents } from "../../realtime/events/publisher";
 import { streamEvents } from "../../realtime/events/streams";
@@ -39,7 +40,14 @@ export function useStreams(meetingId: string) {
       recordOf: (roomId) =>
         sharedStore.get(streamListAtom).videoRooms.find((record) => record.id === roomId) ?? null,
     });
-    const meetingStreams = openMeetingStreams({ meetingId, requestList });
+    const meetingStreams = openMeetingStreams({
+      requestList,
+      mayPresentHere: async () => {
+        const { permissionRole, canPresent } = await meetingApi.getPermissionsMe(meetingId);
+        return permissionRole !== "viewer" || canPresent;
+      },
+      endOwnPresentation: () => meetingApi.disconnect(),
+    });
     rooms.current = { streams: meetingStreams, watch };
     sharedStore.set(watchBlockAtom, null);
     setGuestAccessRefusedHandler(blockRefusedGuest);

@@ -1,0 +1,95 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { StreamEntry } from "../../realtime/events/streams";
+import { userCell } from "../../stores/identityState";
+import { activeRoomIdAtom, meetingRoleAtom } from "../../stores/meetingRoomState";
+import { sharedStore } from "../../stores/sharedStore";
+import { publishersAtom } from "../participants/participantsState";
+import { meetingRoomStreams } from "../state/meetingRoomStreams";
+import { openMeetingStreams } from "./meetingStreams";
+import { streamsAtom } from "./streamsState";
+
+const entry = (userId: string, roomId: string): StreamEntry => ({
+  roomId,
+  userId,
+  userName: userId,
+  streamType: "webrtc",
+  servers: [{ region: "us-east-1" }],
+});
+const shown = () => sharedStore.get(streamsAtom).map(({ userId, roomId }) => `${userId}:${roomId}`);
+const active = () => sharedStore.get(activeRoomIdAtom);
+
+function openStreams(mayPresentHere = async () => true) {
+  const requestList = vi.fn();
+  const endOwnPresentation = vi.fn(async () => {});
+  const streams = openMeetingStreams({ mayPresentHere, endOwnPresentation, requestList });
+  return { ...streams, requestList, endOwnPresentation };
+}
+
+let close = () => {};
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  sharedStore.set(userCell, { id: "me", name: "Me", email: "" });
+  sharedStore.set(meetingRoleAtom, "viewer");
+});
+afterEach(() => {
+  close();
+  meetingRoomStreams.clearMeetingRoomStreams();
+  vi.useRealTimers();
+});
+
+test("the stage follows a presenter to another room, and falls back when the presentation ends", async () => {
+  const streams = openStreams();
+  close = streams.close;
+  await streams.takeFullList([entry("ann", "1"), entry("ben", "2")]);
+  expect(active()).toBe("1");
+  meetingRoomStreams.setActiveRoomId("2");
+  await streams.takeStarted(entry("ben", "3"));
+  expect(active()).toBe("3");
+  streams.takeStopped("3", "ben");
+  expect([active(), [...sharedStore.get(publishersAtom).keys()]]).toEqual(["1", ["ann"]]);
+  meetingRoomStreams.setPinnedRoom({ roomId: "4" });
+  await streams.takeStarted(entry("cat", "4"));
+  meetingRoomStreams.resetActiveRoomId();
+  expect(active()).toBe("4");
+});
+
+test("a list that was overtaken while the own permission was asked for is asked for again", async () => {
+  let answer = (_may: boolean) => {};
+  const permission = new Promise<boolean>((resolve) => {
+    answer = resolve;
+  });
+  const streams = openStreams(() => permission);
+  close = streams.close;
+  const taking = streams.takeFullList([entry("me", "1"), entry("ben", "2")]);
+  streams.takeStopped("2", "ben");
+  answer(true);
+  await taking;
+  expect(shown()).toEqual([]);
+  vi.advanceTimersByTime(500);
+  expect(streams.requestList).toHaveBeenCalledTimes(1);
+});
+
+test("a viewer who may not present here is not shown, and their presentation ends", async () => {
+  const streams = openStreams(async () => false);
+  close = streams.close;
+  await streams.takeFullList([entry("me", "1"), entry("ben", "2")]);
+  expect(shown()).toEqual(["ben:2"]);
+  await streams.takeStarted(entry("me", "1"));
+  expect(shown()).toEqual(["ben:2"]);
+  expect(streams.endOwnPresentation).toHaveBeenCalledTimes(2);
+});
+
+test("a presenter who comes back to a room that was gone is found with a new list", async () => {
+  const streams = openStreams();
+  close = streams.close;
+  await streams.takeFullList([entry("ann", "1")]);
+  streams.removeGoneRoom("1");
+  await streams.takeStarted(entry("ann", "1"));
+  expect(shown()).toEqual([]);
+  vi.advanceTimersByTime(500);
+  expect(streams.requestList).toHaveBeenCalledTimes(1);
+  await streams.takeFullList([entry("ann", "1")]);
+  expect(shown()).toEqual(["ann:1"]);
+});
