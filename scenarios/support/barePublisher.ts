@@ -7,7 +7,12 @@ const SIZE = { width: 1280, height: 720 };
 const FRAME_MS = 1000 / 30;
 
 /** The least that a publisher does: a picture, an offer, an answer. Answers the function that ends it. */
-export async function publishBarely(gateway: Gateway, room: number, pin: string): Promise<() => void> {
+export async function publishBarely(
+  gateway: Gateway,
+  room: number,
+  pin: string,
+  size = SIZE,
+): Promise<() => void> {
   const client = await joinGateway(gateway.wsUrl, gateway.signToken());
   const joined = await client.ask({ request: "join", room, pin, ptype: "publisher", display: "Bare" });
   if (joined.plugindata?.data.error) throw new Error(String(joined.plugindata.data.error));
@@ -20,7 +25,7 @@ export async function publishBarely(gateway: Gateway, room: number, pin: string)
   if (!jsep) throw new Error("The gateway gave no answer");
   await connection.setRemoteDescription(jsep);
   let number = 0;
-  const timer = setInterval(() => output.video.onFrame(drawTestPicture(SIZE, ++number)), FRAME_MS);
+  const timer = setInterval(() => output.video.onFrame(drawTestPicture(size, ++number)), FRAME_MS);
   return () => {
     clearInterval(timer);
     connection.close();

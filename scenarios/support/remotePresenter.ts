@@ -17,6 +17,7 @@ export async function openRemotePresenter(
   stage: Stage,
   email: string,
   meetingId: string,
+  pictureSize?: { width: number; height: number },
 ): Promise<RemotePresenter> {
   const code = await stage.control.makeSignInCode(email);
   const ask = async (path: string, body: object = {}, token = "") => {
@@ -53,7 +54,7 @@ export async function openRemotePresenter(
     async start(protection) {
       const wish = { source: "desktop", sourceType: "window", ...protection };
       const { video_room_id: roomId, pin } = await ask("/meeting/lock-publisher-seat", wish, token);
-      endPictures = await publishBarely(await stage.service.gateway(), Number(roomId), pin);
+      endPictures = await publishBarely(await stage.service.gateway(), Number(roomId), pin, pictureSize);
       socket.emit("publisher-ready", { sourceType: "desktop" });
       return { roomId: String(roomId), pin };
     },

@@ -1,0 +1,145 @@
+import type { Page } from "playwright-core";
+import type { Bench, Figure } from "../../tools/bench";
+import { watchBarely } from "../support/bareViewer";
+import { pause, until } from "../support/expect";
+import { openMeeting } from "../support/meetingPeople";
+import { openRemotePresenter } from "../support/remotePresenter";
+import { shownPictures } from "../support/shownPictures";
+import { Stage } from "../support/stage";
+
+const MEETING = "bench";
+const CROWDED_MEETING = "bench-crowd";
+const PRESENTER = "iris@example.com";
+const VIEWER = "noel@example.com";
+const ROUNDS = 7;
+const RECEIVER_BUFFER_MS = 500;
+const CROWD = 20;
+const CROWD_SECONDS = 10;
+
+/** Notes in the page when the service named a live stream, and when the first picture showed. */
+function noteTimes(): void {
+  const times = { listedAt: 0, pictureAt: 0 };
+  Object.assign(window, { times });
+  window.WebSocket = class extends WebSocket {
+    constructor(url: string | URL, protocols?: string | string[]) {
+      super(url, protocols);
+      this.addEventListener("message", ({ data }) => {
+        const isList = typeof data === "string" && /"(streams-sync|stream-started)".*"roomId"/.test(data);
+        if (isList) times.listedAt ||= performance.now();
+      });
+    }
+  };
+  const look = () => {
+    const video = document.querySelector("video");
+    if (!video) return void requestAnimationFrame(look);
+    video.requestVideoFrameCallback((now) => {
+      times.pictureAt = now;
+    });
+  };
+  look();
+}
+
+async function timeFromListToPicture(page: Page): Promise<number> {
+  await page.reload();
+  const times = () =>
+    page.evaluate(() => (window as unknown as { times: { listedAt: number; pictureAt: number } }).times);
+  return until("the first picture", async () => {
+    const { listedAt, pictureAt } = await times();
+    return pictureAt > 0 && pictureAt - listedAt;
+  });
+}
+
+const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
+
+async function compareWithBarePage(stage: Stage): Promise<Figure[]> {
+  const presenter = await openRemotePresenter(stage, PRESENTER, MEETING);
+  const { roomId, pin } = await presenter.start();
+  const gateway = await stage.service.gateway();
+  const address = { wsUrl: gateway.wsUrl, token: gateway.signToken(), room: Number(roomId), pin };
+  const page = await openMeeting(stage, VIEWER, MEETING);
+  await page.addInitScript(noteTimes);
+  const plain = await (await stage.person()).newPage();
+
+  const ours: number[] = [];
+  const bare: number[] = [];
+  for (let round = 0; round < ROUNDS; round++) {
+    ours.push(await timeFromListToPicture(page));
+    await plain.goto("/build.json");
+    bare.push(await plain.evaluate(watchBarely, address));
+  }
+
+  // The receiver fills its buffer during the first seconds.
+  await pause(5_000);
+  const [inMeeting, onPlainPage] = await Promise.all([shownPictures(page, 90), shownPictures(plain, 90)]);
+  const delays = [...inMeeting].flatMap(([number, at]) => {
+    const plainAt = onPlainPage.get(number);
+    return plainAt === undefined ? [] : [at - plainAt];
+  });
+  presenter.leave();
+  const [app, least] = [Math.min(...ours), Math.min(...bare)];
+  return [
+    {
+      what: "stream list to first picture, against a bare page",
+      value: app / least,
+      unit: "times",
+      atMost: 1.5,
+      from: `fastest of ${ROUNDS}: ${app.toFixed(0)} ms, ${least.toFixed(0)} ms`,
+    },
+    {
+      what: "picture later than on a bare page",
+      value: Math.round(median(delays)),
+      unit: "ms",
+      atMost: RECEIVER_BUFFER_MS,
+      from: `${delays.length} pictures by their numbers`,
+    },
+  ];
+}
+
+/** What the pages' own threads do; decoding runs elsewhere, and of small pictures so that it doesn't drown them. */
+async function measureCrowd(stage: Stage): Promise<Figure[]> {
+  const presenter = await openRemotePresenter(stage, PRESENTER, CROWDED_MEETING, { width: 320, height: 180 });
+  await presenter.start();
+  const pages: Page[] = [];
+  while (pages.length < CROWD) pages.push(await openMeeting(stage, VIEWER, CROWDED_MEETING));
+  const readBusySeconds = await Promise.all(
+    pages.map(async (page) => {
+      await page.waitForFunction(() => (document.querySelector("video")?.readyState ?? 0) >= 2, null, {
+        timeout: 60_000,
+      });
+      const inspector = await page.context().newCDPSession(page);
+      await inspector.send("Performance.enable");
+      return async () => {
+        const { metrics } = await inspector.send("Performance.getMetrics");
+        return metrics.find(({ name }) => name === "TaskDuration")?.value ?? 0;
+      };
+    }),
+  );
+  const readAll = () => Promise.all(readBusySeconds.map((read) => read()));
+  const before = await readAll();
+  await pause(CROWD_SECONDS * 1000);
+  const after = await readAll();
+  const busyMs = after.map((value, index) => ((value - (before[index] ?? 0)) * 1000) / CROWD_SECONDS);
+  return [
+    {
+      what: `main thread of each of ${CROWD} viewers, median`,
+      value: median(busyMs),
+      unit: "ms a second",
+      from: busyMs.map((value) => value.toFixed(0)).join(", "),
+    },
+  ];
+}
+
+const bench: Bench = {
+  name: "watch-live",
+  async measure() {
+    const stage = new Stage("watch-live-bench");
+    try {
+      await stage.open();
+      return [...(await compareWithBarePage(stage)), ...(await measureCrowd(stage))];
+    } finally {
+      await stage.close();
+    }
+  },
+};
+
+export default bench;

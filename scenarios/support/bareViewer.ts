@@ -1,0 +1,54 @@
+export interface RoomAddress {
+  wsUrl: string;
+  token: string;
+  room: number;
+  pin: string;
+}
+
+/**
+ * The least that a page does to watch a room; it runs there and knows nothing of this file. Answers with
+ * the milliseconds until the first picture.
+ */
+export async function watchBarely({ wsUrl, token, room, pin }: RoomAddress): Promise<number> {
+  const startedAt = performance.now();
+  const video = document.createElement("video");
+  Object.assign(video, { muted: true, autoplay: true });
+  document.body.append(video);
+  const firstPicture = new Promise<number>((resolve) =>
+    video.requestVideoFrameCallback((now) => resolve(now - startedAt)),
+  );
+
+  // biome-ignore lint/suspicious/noExplicitAny: messages are taken as they come
+  type Message = any;
+  const socket = new WebSocket(wsUrl, "janus-protocol");
+  await new Promise((resolve) => socket.addEventListener("open", resolve));
+  const waiting = new Map<string, (answer: Message) => void>();
+  socket.addEventListener("message", ({ data }) => {
+    const message = JSON.parse(data);
+    if (message.janus !== "ack") waiting.get(message.transaction)?.(message);
+  });
+  let number = 0;
+  const ask = (message: object) => {
+    const transaction = String(++number);
+    socket.send(JSON.stringify({ ...message, token, transaction }));
+    return new Promise<Message>((resolve) => waiting.set(transaction, resolve));
+  };
+  const session_id = (await ask({ janus: "create" })).data.id;
+  const plugin = { janus: "attach", session_id, plugin: "janus.plugin.videoroom" };
+  const handle_id = (await ask(plugin)).data.id;
+  const say = (body: object, jsep?: object) => ask({ janus: "message", session_id, handle_id, body, jsep });
+  const { participants } = (await say({ request: "listparticipants", room })).plugindata.data;
+  const feed = participants.find((one: Message) => one.publisher).id;
+
+  const connection = new RTCPeerConnection();
+  connection.ontrack = ({ streams }) => {
+    video.srcObject = streams[0] ?? null;
+  };
+  connection.onicecandidate = ({ candidate }) =>
+    void ask({ janus: "trickle", session_id, handle_id, candidate: candidate ?? { completed: true } });
+  const { jsep } = await say({ request: "join", room, pin, ptype: "subscriber", streams: [{ feed }] });
+  await connection.setRemoteDescription(jsep);
+  await connection.setLocalDescription();
+  await say({ request: "start" }, connection.localDescription?.toJSON());
+  return firstPicture;
+}

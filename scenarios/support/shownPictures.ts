@@ -1,0 +1,38 @@
+import type { Page } from "playwright-core";
+import { readPictureNumber } from "../../local/engine/testPicture";
+
+/** When a page showed which numbered picture, on the machine's clock. */
+export async function shownPictures(page: Page, count: number): Promise<Map<number, number>> {
+  const places: [x: number, y: number][] = [];
+  readPictureNumber((x, y) => {
+    places.push([x, y]);
+    return 0;
+  });
+  const shown = await page.evaluate(
+    async ([places, count]) => {
+      const video = document.querySelector("video");
+      if (!video) throw new Error("No video on the page");
+      const canvas = new OffscreenCanvas(640, 360);
+      const context = canvas.getContext("2d", { willReadFrequently: true });
+      const pictures: { at: number; lumas: number[] }[] = [];
+      while (pictures.length < count) {
+        const { expectedDisplayTime } = await new Promise<VideoFrameCallbackMetadata>((resolve) =>
+          video.requestVideoFrameCallback((_now, metadata) => resolve(metadata)),
+        );
+        context?.drawImage(video, 0, 0, canvas.width, canvas.height);
+        const lumas = places.map(
+          ([x, y]) => context?.getImageData(x * canvas.width, y * canvas.height, 1, 1).data[1] ?? 0,
+        );
+        pictures.push({ at: performance.timeOrigin + expectedDisplayTime, lumas });
+      }
+      return pictures;
+    },
+    [places, count] as const,
+  );
+  return new Map(
+    shown.map(({ at, lumas }) => {
+      const rest = lumas.values();
+      return [readPictureNumber(() => rest.next().value ?? 0), at];
+    }),
+  );
+}
