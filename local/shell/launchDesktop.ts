@@ -34,6 +34,8 @@ const STOP_WITHIN_MS = 8_000;
 
 const KEPT_OUTPUT = 64 * 1024;
 
+const BLANK_PAGES = new Set(["about:", "data:"]);
+
 type Observed = { [Name in Observation["event"]]: [Extract<Observation, { event: Name }>] };
 
 /** One start of the desktop application, seen from outside. */
@@ -112,6 +114,8 @@ export class Desktop {
     const browser = await chromium.connectOverCDP(this.debuggingAddress, { isLocal: true });
     const [page] = browser.contexts()[0]?.pages() ?? [];
     if (!page) throw new Error("The desktop application shows no page");
+    // Until the application has opened its address, that would take the place of whatever is opened here.
+    await page.waitForURL(({ protocol }) => !BLANK_PAGES.has(protocol), { waitUntil: "commit" });
     return page;
   }
 

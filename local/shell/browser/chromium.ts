@@ -24,6 +24,8 @@ const STEADY_SWITCHES = [
   "--no-first-run",
   "--no-default-browser-check",
   "--disable-background-networking",
+  // The application decides when a failed page is tried again.
+  "--disable-auto-reload",
   "--disable-component-update",
   "--disable-default-apps",
   "--disable-extensions",
