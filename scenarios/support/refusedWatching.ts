@@ -56,7 +56,10 @@ export async function playRefusals(stage: Stage, guest: Page, presenterEmail: st
   await stage.control.refuseWatch("guest_access_disabled", "");
   await presenter.start();
   await guest.getByRole("button", { name: "Sign in to your account" }).click();
-  await guest.waitForURL((url) => url.searchParams.get("redirect") === `/web/meeting/${MEETING}`);
+  await guest.getByRole("button", { name: "Continue with Google" }).click();
+  await guest.getByRole("button", { name: "mara@example.com" }).click();
+  await guest.waitForURL(`**/web/meeting/${MEETING}`);
+  await guest.getByRole("button", { name: "Account" }).waitFor();
   await presenter.stop();
   presenter.leave();
 }
