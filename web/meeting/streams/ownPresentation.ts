@@ -17,7 +17,7 @@ import { viewerTotalAtom } from "../participants/participantsState";
 
 export const isViewerHere = () => sharedStore.get(meetingRoleAtom) === "viewer";
 
-export function forgetPresentedFile(): void {
+function forgetPresentedFile(): void {
   sharedStore.set(activeDamAssetIdAtom, null);
   sharedStore.set(meetingDamAssetIdAtom, null);
 }

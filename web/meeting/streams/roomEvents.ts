@@ -1,5 +1,5 @@
 /** What the list of presentations tells whoever plays them, on the window. */
-export interface RoomEvents {
+interface RoomEvents {
   "janus-room-liveness": { closedRoomId?: string; openedRoomId?: string };
   "force-disconnect-janus": { roomId: string };
   "resubscribe-janus": { roomId: string };

@@ -90,5 +90,3 @@ export function createStreamWatch({ isConnected, send, recordOf }: StreamWatchNe
     },
   };
 }
-
-export type StreamWatch = ReturnType<typeof createStreamWatch>;

@@ -3,8 +3,7 @@ import { activeRoomIdAtom } from "../../stores/meetingRoomState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { useJanusConnection } from "../live/useJanusConnection";
 import { offerFrameTimes } from "./offerFrameTimes";
-import { entryOfRoom } from "./streamList";
-import { streamListAtom } from "./streamsState";
+import { activeStreamAtom } from "./streamsState";
 import { useFollowPin } from "./useFollowPin";
 import { useMirisWatch } from "./useMirisWatch";
 import { useStreams } from "./useStreams";
@@ -25,7 +24,7 @@ export function useMeetingRoomConnections(meetingId: string, displayName: string
   useThumbnailInvalidation();
 
   const activeRoomId = useAtomValue(activeRoomIdAtom);
-  const activeStream = entryOfRoom(useAtomValue(streamListAtom), activeRoomId);
+  const activeStream = useAtomValue(activeStreamAtom);
   const activeClient = (activeRoomId && clients.get(activeRoomId)) || null;
   // biome-ignore lint/correctness/useExhaustiveDependencies: a client that was replaced has another version
   useEffect(() => {
