@@ -7,7 +7,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Readable } from "node:stream";
 import { promisify } from "node:util";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { launchDesktop } from "./launchDesktop";
 import { buildTestApp } from "./testApp/buildTestApp";
 
@@ -43,22 +43,22 @@ test("the application is asked when a person closes the window itself", async ()
     env,
   });
   onTestFinished(() => desktop.stop());
+  // Fails when any window goes away while it searches, as those of a starting browser do.
   const closeByKeys = () =>
-    promisify(execFile)(
-      "xdotool",
-      ["search", "--sync", "--name", "^Close test$", "windowfocus", "key", "ctrl+w"],
-      {
-        env: { ...process.env, ...env },
-        timeout: 10_000,
-      },
-    );
+    promisify(execFile)("xdotool", ["search", "--name", "^Close test$", "windowfocus", "key", "ctrl+w"], {
+      env: { ...process.env, ...env },
+    });
 
-  await closeByKeys();
+  await vi.waitFor(closeByKeys, { timeout: 10_000, interval: 100 });
   // Joined only now: the one who joins answers the browser's questions too.
   const page = await desktop.page();
   expect(await page.evaluate(() => bridge.invoke("seen"))).toEqual(["close"]);
   await page.context().browser()?.close();
-  // The window can be gone before the keys are released.
-  await closeByKeys().catch(() => {});
-  expect(await desktop.exited).toBe(0);
+  await vi.waitFor(
+    async () => {
+      await closeByKeys().catch(() => {});
+      expect(desktop.process.exitCode).toBe(0);
+    },
+    { timeout: 10_000, interval: 500 },
+  );
 }, 30_000);

@@ -94,6 +94,15 @@ test("values arrive as a structured clone would bring them", async () => {
   );
 });
 
+test("an embedded frame cannot speak for the page", async () => {
+  await page.evaluate(() => {
+    const frame = document.body.appendChild(document.createElement("iframe")).contentWindow;
+    const message = JSON.stringify({ type: "newWindow", url: "from a frame" });
+    (frame as unknown as { __desktopShell?: (text: string) => void }).__desktopShell?.(message);
+  });
+  expect(await seen()).not.toContain("from a frame");
+});
+
 test("a failed request carries the failure's text", async () => {
   const refusal = (route: string) => page.evaluate((name) => bridge.invoke(name).catch(String), route);
   expect(await refusal("fail")).toBe("Error: Error invoking remote method 'fail': TypeError: no such thing");

@@ -149,8 +149,15 @@ export class WebContents extends EventEmitter {
 
   /** A page's top frame has the id of the page. */
   private follow(session: DevToolsSession, mainFrameId: string): void {
-    session.on("Runtime.bindingCalled", ({ name, payload }) => {
-      if (name === PAGE_BINDING) this.receive(JSON.parse(payload) as PageMessage);
+    // Embedded frames have the binding too, and their scripts could speak for the application's page.
+    const topContexts = new Set<number>();
+    session.on("Runtime.executionContextsCleared", () => topContexts.clear());
+    session.on("Runtime.executionContextCreated", ({ context }) => {
+      if ((context.auxData as { frameId?: string }).frameId === mainFrameId) topContexts.add(context.id);
+    });
+    session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
+      if (name !== PAGE_BINDING || !topContexts.has(executionContextId)) return;
+      this.receive(JSON.parse(payload) as PageMessage);
     });
     session.on("Page.frameRequestedNavigation", ({ frameId }) => {
       if (frameId === mainFrameId) this.isNavigating = true;
