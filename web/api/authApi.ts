@@ -2,8 +2,10 @@ import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import {
   getSessionBearer,
+  isGuestBearer,
   sessionBearerEpoch,
   sessionBearerHeaders,
+  setGuestBearer,
   setSessionBearer,
 } from "../platform/sessionBearer";
 import type { GuestIdentity, SessionUser } from "../stores/identityState";
@@ -43,14 +45,11 @@ export function trackCodeExchangeFailure(error: unknown, from?: string): void {
   });
 }
 
-let isBearerOfGuest = false;
-
 /** The account that has just signed in must neither be answered as the guest from before, nor signed out again. */
 function dropFormerIdentity(): void {
   forgetUnsentSignOut();
   // Also where none is held: it makes a guest's bearer void that is still on its way.
-  if (isBearerOfGuest || !getSessionBearer()) setSessionBearer(null);
-  isBearerOfGuest = false;
+  if (isGuestBearer() || !getSessionBearer()) setSessionBearer(null);
 }
 
 async function post<Answer>(path: string, body?: unknown, params?: object): Promise<Answer> {
@@ -70,10 +69,7 @@ export const authApi = {
   async loginAsGuest(guest: GuestLogin): Promise<{ token?: string }> {
     const epoch = sessionBearerEpoch();
     const answer = await post<{ token?: string }>("/auth/guest", guest);
-    if (answer.token && epoch === sessionBearerEpoch()) {
-      isBearerOfGuest = true;
-      setSessionBearer(answer.token);
-    }
+    if (answer.token && epoch === sessionBearerEpoch()) setGuestBearer(answer.token);
     return answer;
   },
 

@@ -3,6 +3,7 @@ import { authApi } from "../api/authApi";
 import { setViewerIdParam } from "../api/viewerParams";
 import { setReportContext, setReportUser } from "../platform/crashReports";
 import { desktopBridge } from "../platform/desktopBridge";
+import { isGuestBearer, setSessionBearer } from "../platform/sessionBearer";
 import {
   type GuestIdentity,
   guestCell,
@@ -65,6 +66,8 @@ export const authActions = {
       setViewer(null);
       return;
     }
+    // Who signed in on a provider's page comes back with the cookie, and finds the guest's bearer still here.
+    if (isGuestBearer()) setSessionBearer(null);
     const { id, email, name, account_type: accountType } = user;
     mixpanelService.identify(id, { email, name, $email: email, accountType, isGuest: false });
     const formerGuest = readStoredGuest();
