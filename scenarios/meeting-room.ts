@@ -1,12 +1,21 @@
 import type { Page } from "playwright-core";
 import { checkAccessibility } from "./support/accessibility";
+import { playDesktopPresentation } from "./support/desktopPresents";
 import { assert, until } from "./support/expect";
 import { fillMeeting, openMeeting, openMeetingAsGuest } from "./support/meetingPeople";
+import { playRefusals } from "./support/refusedWatching";
 import { scenario } from "./support/scenario";
 import type { Stage } from "./support/stage";
 
 export default scenario("meeting-room", async (stage) => {
-  await playPeople(stage);
+  const { noel, mara, otto } = await playPeople(stage);
+  stage.step("a guest reads why a presentation may not be watched, tries again, and goes to sign in");
+  await playRefusals(stage, otto, "iris@example.com");
+  stage.step(
+    "the desktop application presents: the meeting hears of start and stop, and of a lost permission",
+  );
+  await playDesktopPresentation(stage, "iris@example.com", "review-7", [noel, mara]);
+  await playAccount(stage);
   await playCrowd(stage);
 });
 
@@ -72,6 +81,26 @@ async function playPeople(stage: Stage) {
   await button(mara, "Save").click();
   await otto.getByText("You can now pin").waitFor();
   return { noel, mara, otto };
+}
+
+async function playAccount(stage: Stage): Promise<void> {
+  stage.step("a viewer works in another workspace, stays in the meeting, and signs out of it");
+  const iris = await openMeeting(stage, "iris@example.com", "review-8");
+  await wake(iris);
+  await button(iris, "Account").click();
+  await iris.getByRole("menuitem", { name: "Iris" }).click();
+  await checkAccessibility(iris, "The account menu", "[role=menu]");
+  // The page loads anew two frames later.
+  await Promise.all([
+    iris.waitForEvent("load"),
+    iris.getByRole("menuitem", { name: "Harbour Post" }).click(),
+  ]);
+  await button(iris, "Account").waitFor();
+  await wake(iris);
+  await button(iris, "Account").click();
+  await iris.getByRole("menuitem", { name: "Harbour Post" }).waitFor();
+  await iris.getByRole("menuitem", { name: "Sign out" }).click();
+  await iris.waitForURL("**/login?**");
 }
 
 async function playCrowd(stage: Stage): Promise<void> {
