@@ -1,5 +1,5 @@
 import { type EncodedFrame, PtsExtractor } from "./extractPts";
-import type { PtsExtractRequest } from "./ptsExtractMessages";
+import type { PtsExtractNotice, PtsExtractRequest } from "./ptsExtractMessages";
 import { PtsRing } from "./ptsRing";
 
 const extractor = new PtsExtractor((notice) => self.postMessage(notice));
@@ -22,16 +22,25 @@ function pump(readable: ReadableStream, writable: WritableStream): void {
     .catch((error: unknown) => console.error("[ptsExtractWorker] transform pump error:", error));
 }
 
+interface ReceiverTransformer {
+  readable: ReadableStream;
+  writable: WritableStream;
+  sendKeyFrameRequest?(): Promise<void>;
+}
+
+let transformer: ReceiverTransformer | undefined;
+
 self.addEventListener("rtctransform", (event) => {
-  const { transformer } = event as Event & {
-    transformer: { readable: ReadableStream; writable: WritableStream };
-  };
+  transformer = (event as Event & { transformer: ReceiverTransformer }).transformer;
   pump(transformer.readable, transformer.writable);
+  self.postMessage({ type: "started" } satisfies PtsExtractNotice);
 });
 
 self.addEventListener("message", ({ data }: MessageEvent<PtsExtractRequest>) => {
   if (data.type === "init-shared" && data.buffer instanceof SharedArrayBuffer) {
     extractor.ring = new PtsRing(data.buffer);
   }
+  // Refused once the receiver has gone, when nobody waits for a picture any more.
+  if (data.type === "ask-key-frame") transformer?.sendKeyFrameRequest?.().catch(() => {});
   if (data.type === "init" && data.readable && data.writable) pump(data.readable, data.writable);
 });

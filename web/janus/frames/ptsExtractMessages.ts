@@ -1,7 +1,11 @@
 export type PtsExtractRequest =
   | { type: "init-shared"; buffer: SharedArrayBuffer }
-  | { type: "init"; readable: ReadableStream; writable: WritableStream };
+  | { type: "init"; readable: ReadableStream; writable: WritableStream }
+  /** The frames up to now may have a gap. */
+  | { type: "ask-key-frame" };
 
-/** Sent only while there is no shared memory. */
+/** The times of frames are sent only while there is no shared memory. */
 export type PtsExtractNotice =
-  { type: "pts"; pts: number; rtpTimestamp: number | undefined; fps?: number } | { type: "no-pts" };
+  | { type: "started" }
+  | { type: "pts"; pts: number; rtpTimestamp: number | undefined; fps?: number }
+  | { type: "no-pts" };

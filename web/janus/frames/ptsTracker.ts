@@ -14,6 +14,10 @@ type ReceiverWithTransforms = Omit<RTCRtpReceiver, "transform"> & {
   createEncodedStreams?(): { readable: ReadableStream; writable: WritableStream };
 };
 
+const canTransform = typeof RTCRtpScriptTransform !== "undefined";
+const canPassStreams =
+  typeof RTCRtpReceiver !== "undefined" && "createEncodedStreams" in RTCRtpReceiver.prototype;
+
 const createWorker = () =>
   new Worker(new URL("./ptsExtract.worker.ts", import.meta.url), {
     type: "module",
@@ -26,6 +30,7 @@ const rtpDistance = (a: number, b: number) => Math.abs(((a - b + 2 ** 31 + 2 ** 
 /** Knows which time of the source file each received frame of one live stream shows. */
 export class PtsTracker {
   private worker: Worker | null = null;
+  private receiver: ReceiverWithTransforms | null = null;
   private retry: ReturnType<typeof setTimeout> | undefined;
   private loadFailures = 0;
   private ring: PtsRing | null = null;
@@ -36,10 +41,29 @@ export class PtsTracker {
   private lastDisplayedFps: number | null = null;
   private readonly hit: FrameTime = { pts: 0, fps: null };
 
-  constructor(private readonly callbacks: PtsTrackerCallbacks = {}) {}
+  constructor(private readonly callbacks: PtsTrackerCallbacks = {}) {
+    // It loads while the room is joined. Chromium hands over the frames that a worker comes too late for in a
+    // way that loses one, and the picture stands until the next key frame.
+    try {
+      this.prepareWorker();
+    } catch (error) {
+      console.error("[PtsTracker] Failed to prepare the PTS transform:", error);
+    }
+  }
+
+  private prepareWorker(): Worker | null {
+    if (!canTransform && !canPassStreams) return null;
+    const worker = createWorker();
+    this.worker = worker;
+    worker.addEventListener("error", () => this.handleLoadFailure(worker));
+    worker.addEventListener("message", ({ data }: MessageEvent<PtsExtractNotice>) => {
+      if (worker === this.worker) this.handleNotice(data);
+    });
+    return worker;
+  }
 
   attach(receiver: RTCRtpReceiver): void {
-    this.detach();
+    if (this.receiver) this.detach();
     try {
       this.connect(receiver as unknown as ReceiverWithTransforms);
     } catch (error) {
@@ -49,14 +73,9 @@ export class PtsTracker {
   }
 
   private connect(receiver: ReceiverWithTransforms): void {
-    const canTransform = typeof RTCRtpScriptTransform !== "undefined";
-    if (!canTransform && !receiver.createEncodedStreams) return;
-    const worker = createWorker();
-    this.worker = worker;
-    worker.addEventListener("error", () => this.handleLoadFailure(worker, receiver));
-    worker.addEventListener("message", ({ data }: MessageEvent<PtsExtractNotice>) => {
-      if (worker === this.worker) this.handleNotice(data);
-    });
+    const worker = this.worker ?? this.prepareWorker();
+    if (!worker) return;
+    this.receiver = receiver;
     const send = (request: PtsExtractRequest, transfer: Transferable[] = []) =>
       worker.postMessage(request, transfer);
     if (typeof SharedArrayBuffer !== "undefined") {
@@ -73,8 +92,13 @@ export class PtsTracker {
   }
 
   /** Without its worker a transform would hold every frame back: the picture matters more than its times. */
-  private handleLoadFailure(worker: Worker, receiver: ReceiverWithTransforms): void {
+  private handleLoadFailure(worker: Worker): void {
     if (worker !== this.worker) return;
+    const { receiver } = this;
+    if (!receiver) {
+      this.detach();
+      return;
+    }
     console.warn("[PtsTracker] PTS transform worker failed to load; video passes untransformed");
     try {
       receiver.transform = null;
@@ -91,7 +115,10 @@ export class PtsTracker {
   }
 
   private handleNotice(notice: PtsExtractNotice): void {
-    if (notice.type === "pts") {
+    if (notice.type === "started") {
+      const isLate = this.receiver?.track.muted === false;
+      if (isLate) this.worker?.postMessage({ type: "ask-key-frame" } satisfies PtsExtractRequest);
+    } else if (notice.type === "pts") {
       const { pts, rtpTimestamp: rtp, fps = 0 } = notice;
       this.lastSourcePTS = pts;
       if (typeof rtp === "number") this.recent.push({ rtp, pts, fps });
@@ -107,6 +134,7 @@ export class PtsTracker {
     clearTimeout(this.retry);
     this.worker?.terminate();
     this.worker = null;
+    this.receiver = null;
     this.ring = null;
     this.recent = [];
   }
