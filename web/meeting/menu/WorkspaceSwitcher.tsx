@@ -3,10 +3,9 @@ import { useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import type { WorkspaceListEntry } from "../../api/types";
-import { workspaceLabel } from "../../session/switcherEntries";
+import { switcherEntries, workspaceLabel } from "../../session/switcherEntries";
 import { useCurrentWorkspace } from "../../session/useCurrentWorkspace";
 import { WorkspaceSwitchBlockedTooltip } from "../../session/WorkspaceSwitchBlockedTooltip";
-import { activeWorkspaces } from "../../session/workspaceSelection";
 import { isPresentingAtom } from "../../stores/activityState";
 import { userAtom } from "../../stores/identityState";
 import { ownStreamLiveAtom } from "../../stores/meetingRoomState";
@@ -21,7 +20,7 @@ export function WorkspaceSwitcher() {
   const isPresenting = useAtomValue(isPresentingAtom);
   const isLive = useAtomValue(ownStreamLiveAtom);
   const [isOpen, setOpen] = useState(false);
-  const entries = activeWorkspaces(workspaces);
+  const entries = switcherEntries(workspaces);
   const current = entries.find((entry) => entry.slug === slug);
   const label = current ? workspaceLabel(current, userName) : slug;
 
