@@ -105,13 +105,15 @@ async function playAccount(stage: Stage): Promise<void> {
 
 async function playCrowd(stage: Stage): Promise<void> {
   stage.step("sixty people join at once: all are counted, and the last can be reached");
-  const names = Array.from({ length: 59 }, (_, index) => `Guest ${index + 1}`);
-  const [page] = await Promise.all([
-    openMeeting(stage, "noel@example.com", "town-hall"),
-    fillMeeting(stage, "town-hall", names),
-  ]);
+  const page = await openMeeting(stage, "noel@example.com", "town-hall");
   await wake(page);
-  await button(page, "View participants, 60").click();
+  await button(page, /View participants/).click();
+  await watchForLongTasks(page);
+  await fillMeeting(
+    stage,
+    "town-hall",
+    Array.from({ length: 59 }, (_, index) => `Guest ${index + 1}`),
+  );
   await page.getByText("Viewers (60)").waitFor();
   const more = button(page, "Load more");
   await until("the last page of people", async () => {
@@ -119,4 +121,30 @@ async function playCrowd(stage: Stage): Promise<void> {
     return (await more.count()) === 0;
   });
   assert.equal(await page.getByRole("listitem").count(), 60);
+
+  stage.step("all sixty may draw from now on: the panel shows it without a hitch");
+  await button(page, "Manage permissions").click();
+  await button(page, /^Draw/).click();
+  await page.getByRole("menuitemradio", { name: /Everyone/ }).click();
+  await button(page, "Save").click();
+  const marks = page.getByRole("img", { name: "Can draw" });
+  await until("59 marks", async () => (await marks.count()) === 59);
+  const longestMs = await page.evaluate(() => Math.max(0, ...window.longTasksMs));
+  stage.step(`the page was never busy for longer than ${Math.round(longestMs)} ms`);
+  assert.ok(longestMs < 500, "the page hung while people came");
+}
+
+declare global {
+  interface Window {
+    longTasksMs: number[];
+  }
+}
+
+async function watchForLongTasks(page: Page): Promise<void> {
+  await page.evaluate(() => {
+    window.longTasksMs = [];
+    const note = (list: PerformanceObserverEntryList) =>
+      window.longTasksMs.push(...list.getEntries().map(({ duration }) => duration));
+    new PerformanceObserver(note).observe({ type: "longtask" });
+  });
 }

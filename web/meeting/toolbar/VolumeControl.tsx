@@ -1,7 +1,7 @@
 import { useEffect, useRef } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { hasWebKitMediaKeys, isIOS } from "../../platform/platform";
+import { isIOS } from "../../platform/platform";
 import { mutedAtom, volumeAtom } from "../../stores/meetingRoomState";
 import { useAtom } from "../../stores/sharedStore";
 import { PlayerVolumeControl } from "../../ui/PlayerVolumeControl";
@@ -10,13 +10,7 @@ const DEFAULT_RESTORE_VOLUME = 0.5;
 /** Who left the slider this low would hear nothing after "Unmute". */
 const QUIETEST_RESTORED = 0.05;
 
-interface VolumeControlProps {
-  disabled?: boolean;
-  /** Some players stop when they get their sound back, and may only go on within the click. */
-  onPlay?: () => void;
-}
-
-export function VolumeControl({ disabled, onPlay }: VolumeControlProps) {
+export function VolumeControl() {
   const [volume, setVolume] = useAtom(volumeAtom);
   const [isMuted, setMuted] = useAtom(mutedAtom);
   const lastAudible = useRef(DEFAULT_RESTORE_VOLUME);
@@ -32,7 +26,6 @@ export function VolumeControl({ disabled, onPlay }: VolumeControlProps) {
   function toggle() {
     if (!isMuted && volume > 0) return change(0);
     change(lastAudible.current > QUIETEST_RESTORED ? lastAudible.current : DEFAULT_RESTORE_VOLUME);
-    if (isIOS() || hasWebKitMediaKeys()) onPlay?.();
   }
 
   return (
@@ -40,7 +33,6 @@ export function VolumeControl({ disabled, onPlay }: VolumeControlProps) {
       size="lg"
       volume={volume}
       isMuted={isMuted}
-      disabled={disabled}
       hasSlider={!isIOS()}
       onMuteToggle={toggle}
       onVolumeChange={change}
