@@ -50,7 +50,7 @@ function openFrames(source: MediaStreamTrack, browserType: BrowserType) {
 
 /**
  * A copy of a live picture with the marks in its pixels. The frames are drawn in a worker: on the page's own
- * thread each of them would take a third of the time between two.
+ * thread each would take up to half of the time until the next.
  */
 export async function createWatermarkedStream(
   track: MediaStreamTrack,
