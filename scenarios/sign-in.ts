@@ -2,12 +2,14 @@ import type { BrowserContext, Page } from "playwright-core";
 import { PNG } from "pngjs";
 import { checkAccessibility } from "./support/accessibility";
 import { assert, until } from "./support/expect";
+import { joinMeetingAsGuest } from "./support/meetingPeople";
 import { scenario } from "./support/scenario";
 import type { Stage } from "./support/stage";
 
 export default scenario("sign-in", async (stage) => {
   await signInWithCode(stage);
   await joinAsGuest(stage);
+  await joinWithoutStorage(stage);
   await blockedScripts(stage);
   await strayAddresses(stage);
 });
@@ -67,7 +69,6 @@ async function joinAsGuest(stage: Stage): Promise<void> {
   await page.getByLabel("Name").fill(" Otto ");
   await page.getByLabel("Email").fill("otto@example.com");
   await page.getByRole("button", { name: "Join as guest" }).click();
-  await page.waitForURL("**/web/meeting/review-7");
   await page.getByRole("dialog", { name: "You're in as a Guest" }).waitFor();
   const guestConnection = (formerId?: string) =>
     until("the guest's page is connected", async () =>
@@ -83,6 +84,18 @@ async function joinAsGuest(stage: Stage): Promise<void> {
   const tab = await otto.newPage();
   await tab.goto("/web/meeting/review-7");
   await tab.waitForURL("**/web/login?**");
+}
+
+async function joinWithoutStorage(stage: Stage): Promise<void> {
+  stage.step("a guest joins also where the browser refuses the page its storage, as it does in some frames");
+  const ida = await stage.person();
+  await ida.addInitScript(() => {
+    const get = () => {
+      throw new DOMException("Access is denied for this document", "SecurityError");
+    };
+    for (const name of ["localStorage", "sessionStorage"]) Object.defineProperty(window, name, { get });
+  });
+  await joinMeetingAsGuest(await ida.newPage(), "Ida", "review-8");
 }
 
 async function blockedScripts(stage: Stage): Promise<void> {

@@ -26,13 +26,17 @@ export async function openMeetingAsGuest(
 ): Promise<Page> {
   const person = await stage.person(options);
   const page = await person.newPage();
+  await joinMeetingAsGuest(page, name, meetingId);
+  return page;
+}
+
+export async function joinMeetingAsGuest(page: Page, name: string, meetingId: string): Promise<void> {
   await page.goto(`/web/meeting/${meetingId}`);
   await page.getByRole("button", { name: "Continue as a guest" }).click();
   await page.getByLabel("Name").fill(name);
   await page.getByLabel("Email").fill(`${name.toLowerCase()}@example.com`);
   await page.getByRole("button", { name: "Join as guest" }).click();
   await page.getByRole("dialog", { name: "You're in as a Guest" }).waitFor();
-  return page;
 }
 
 /** Guests without a browser, who all come at once. */

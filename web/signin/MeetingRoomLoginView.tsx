@@ -15,10 +15,20 @@ import { type SignInHandlers, SignInOptions } from "./SignInOptions";
 const ZOOM_LOGGED_OUT_KEY = "zoom_logged_out";
 
 function hasJustSignedOut(): boolean {
-  return (
-    new URLSearchParams(window.location.search).get("logged_out") === "true" ||
-    window.sessionStorage.getItem(ZOOM_LOGGED_OUT_KEY) === "true"
-  );
+  if (new URLSearchParams(window.location.search).get("logged_out") === "true") return true;
+  try {
+    return window.sessionStorage.getItem(ZOOM_LOGGED_OUT_KEY) === "true";
+  } catch {
+    return false;
+  }
+}
+
+function forgetSignOut(): void {
+  try {
+    window.sessionStorage.removeItem(ZOOM_LOGGED_OUT_KEY);
+  } catch {
+    // A browser that refuses storage to framed pages has kept nothing.
+  }
 }
 
 interface MeetingRoomLoginViewProps extends SignInHandlers {
@@ -45,7 +55,7 @@ export function MeetingRoomLoginView({ platformUserInfo, ...handlers }: MeetingR
   useEffect(() => mixpanelService.track(MixpanelEvent.MeetingRoomOpenLoginPage, { platform }), [platform]);
 
   const continueAsGuest = useCallback(() => {
-    window.sessionStorage.removeItem(ZOOM_LOGGED_OUT_KEY);
+    forgetSignOut();
     // A client that does not know its participant leaves the name to the form.
     if (!platformUserInfo?.id) {
       setStep({ shows: "guest-form" });

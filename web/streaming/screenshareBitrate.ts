@@ -34,7 +34,6 @@ function normalised({ unlocked, webrtc, buffered }: Partial<Record<keyof StoredO
 }
 
 function readStored(): StoredOverride {
-  if (typeof localStorage === "undefined") return normalised({});
   try {
     return normalised(JSON.parse(localStorage.getItem(SCREENSHARE_BITRATE_STORAGE_KEY) ?? "{}"));
   } catch (error) {
