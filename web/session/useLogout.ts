@@ -24,7 +24,7 @@ import {
   LAST_WORKSPACE_KEY,
   storedWorkspaceSlugAtom,
 } from "../stores/workspaceState";
-import { endServiceSession } from "./askWhoIsHere";
+import { endServiceSession } from "./endServiceSession";
 import { preloadSignInPage } from "./signInPages";
 import { beginSignOut } from "./signingOut";
 import { runSignOutCleaners } from "./signOutCleaners";

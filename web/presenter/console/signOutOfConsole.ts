@@ -1,7 +1,7 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { desktopBridge } from "../../platform/desktopBridge";
-import { endServiceSession } from "../../session/askWhoIsHere";
+import { endServiceSession } from "../../session/endServiceSession";
 import { beginSignOut } from "../../session/signingOut";
 import { streaming } from "../../streaming/streaming";
 import { clearStorageOnLogout } from "./clearStorageOnLogout";

@@ -1,0 +1,27 @@
+import { authApi } from "../api/authApi";
+import { apiErrorStatus } from "../api/errors";
+import { forgetUnsentSignOut, isSignOutUnsent, rememberUnsentSignOut } from "../stores/unsentSignOut";
+import { signOutSettled } from "./signingOut";
+
+/** Ends the session at the service, at once or before anybody asks whose it is. */
+export async function endServiceSession(credentials?: Record<string, string>): Promise<void> {
+  // Until the answer: the page may be gone before it comes.
+  rememberUnsentSignOut();
+  try {
+    await authApi.logout(credentials);
+    forgetUnsentSignOut();
+  } catch (error) {
+    const status = apiErrorStatus(error);
+    // A refusal means that the session is no longer there, unless it only asks to come back later.
+    if (status !== undefined && status < 500 && status !== 429) forgetUnsentSignOut();
+    throw error;
+  }
+}
+
+/** Before a sign-in that leaves the page: what is unsent would otherwise end the new session on the way back. */
+export async function settleUnsentSignOut(): Promise<void> {
+  await signOutSettled();
+  if (!isSignOutUnsent()) return;
+  await endServiceSession().catch(() => undefined);
+  forgetUnsentSignOut();
+}
