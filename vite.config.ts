@@ -4,7 +4,7 @@ import { defineConfig, type Plugin } from "vite";
 
 function readBuildId(): string {
   try {
-    return execFileSync("git", ["rev-parse", "--short=12", "HEAD"], { encoding: "utf8" }).trim();
+    return execFileSync("git", ["rev-parse", "--short=9", "HEAD"], { encoding: "utf8" }).trim();
   } catch {
     return Date.now().toString(36);
   }
