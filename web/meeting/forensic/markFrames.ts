@@ -8,13 +8,16 @@ export function markFrames(
   marks: () => WatermarkMarks,
 ): TransformStream<VideoFrame, VideoFrame> {
   const { canvas } = context;
+  const stretch = keepStretched();
   return new TransformStream({
     transform(frame, output) {
       try {
         const { displayWidth: width, displayHeight: height, timestamp } = frame;
         if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height });
         context.drawImage(frame, 0, 0, width, height);
-        paintWatermark(context, { x: 0, y: 0, width, height }, marks(), MINIMUMS);
+        const { textLines, bitmap } = marks();
+        const fitting = bitmap && stretch(bitmap, width, height);
+        paintWatermark(context, { x: 0, y: 0, width, height }, { textLines, bitmap: fitting }, MINIMUMS);
         output.enqueue(new VideoFrame(canvas, { timestamp }));
       } finally {
         // The decoder has few frames and waits for them.
@@ -22,4 +25,21 @@ export function markFrames(
       }
     },
   });
+}
+
+/** Without a graphics processor, stretching the image for every frame costs as much as drawing the frame. */
+function keepStretched() {
+  let source: ImageBitmap | undefined;
+  let fitting: ImageBitmap | undefined;
+  return (bitmap: ImageBitmap, width: number, height: number): ImageBitmap => {
+    if (fitting && source === bitmap && fitting.width === width && fitting.height === height) return fitting;
+    const canvas = new OffscreenCanvas(width, height);
+    // In ordinary memory: a graphics processor that restarts would lose the mark, and nobody would notice.
+    const context = canvas.getContext("2d", { willReadFrequently: true });
+    context?.drawImage(bitmap, 0, 0, width, height);
+    fitting?.close();
+    source = bitmap;
+    fitting = canvas.transferToImageBitmap();
+    return fitting;
+  };
 }
