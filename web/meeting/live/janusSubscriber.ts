@@ -48,10 +48,11 @@ export interface JanusSubscriberDeps {
 
 interface Subscription {
   feedId: number;
-  handleId: number;
+  /** Unset until the gateway has given one. */
+  handleId?: number;
   connection: RTCPeerConnection;
   telemetry: WebrtcAttemptTelemetry;
-  iceFilter: IceFilterConfig;
+  iceFilter?: IceFilterConfig;
   isMediaUp: boolean;
   end: AbortController;
 }
@@ -69,6 +70,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
   private pin: string | undefined;
   private stream: StreamRecord | null = null;
   private subscription: Subscription | null = null;
+  private nextHandle: Promise<number> | null = null;
   private isSubscribing = false;
   private isDisposing = false;
   private readonly probe = new MediaProbe({
@@ -99,7 +101,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     session.on("hangup", (hangup) => this.handleHangup(hangup));
     session.on("trickle", ({ handleId, candidate }) => void this.handleTrickle(handleId, candidate));
     session.on("media", ({ handleId, mediaType, receiving }) => {
-      if (handleId !== this.subscription?.handleId) return;
+      if (handleId === undefined || handleId !== this.subscription?.handleId) return;
       this.trackMediaError(
         receiving ? "media_resumed" : "media_stopped",
         mediaType === "audio" ? "audio" : "video",
@@ -140,6 +142,9 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
   }
 
   async rejoin(): Promise<void> {
+    // Asked for together with the list: the first picture waits for every trip to the gateway.
+    this.nextHandle = this.attachHandle();
+    this.nextHandle.catch(() => {});
     const answer = await this.askPlugin(await this.attachHandle(), {
       request: "listparticipants",
       room: Number(this.roomId),
@@ -194,10 +199,14 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
       publisherName,
     });
 
-    const [handleId, iceFilter] = await Promise.all([this.attachHandle(), getGaFilterConfig("subscriber")]);
-    if (this.isDisposing) return;
+    const handle = this.nextHandle ?? this.attachHandle();
+    this.nextHandle = null;
+    const subscription = this.openConnection(record, feedId);
+    const [handleId, iceFilter] = await Promise.all([handle, getGaFilterConfig("subscriber")]);
+    if (this.subscription !== subscription) return;
+    subscription.handleId = handleId;
+    subscription.iceFilter = iceFilter;
     logGaIceFilterActivated(iceFilter, { roomId, feedId, wsUrl: session.getWsUrl() });
-    const subscription = this.openConnection(record, feedId, handleId, iceFilter);
     const answer = await this.askPlugin(handleId, {
       request: "join",
       room: Number(roomId),
@@ -210,15 +219,10 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
       console.warn("[JanusSubscriber] No offer in join response!");
       return;
     }
-    await this.answerOffer(subscription, answer.jsep.sdp);
+    await this.answerOffer(subscription, handleId, iceFilter, answer.jsep.sdp);
   }
 
-  private openConnection(
-    record: StreamRecord,
-    feedId: number,
-    handleId: number,
-    iceFilter: IceFilterConfig,
-  ): Subscription {
+  private openConnection(record: StreamRecord, feedId: number): Subscription {
     const { roomId, session } = this;
     const iceServers = session.getIceServers();
     const connection = new RTCPeerConnection({
@@ -235,7 +239,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     });
     const end = new AbortController();
     const { signal } = end;
-    const subscription = { feedId, handleId, connection, telemetry, iceFilter, isMediaUp: false, end };
+    const subscription: Subscription = { feedId, connection, telemetry, isMediaUp: false, end };
     this.subscription = subscription;
 
     watchPeerConnection(
@@ -261,7 +265,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
         session.send({
           janus: "trickle",
           session_id: session.getSessionId() ?? undefined,
-          handle_id: handleId,
+          handle_id: subscription.handleId,
           candidate: candidate ?? { completed: true },
         }),
       { signal },
@@ -272,8 +276,13 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     return subscription;
   }
 
-  private async answerOffer(subscription: Subscription, offer: string): Promise<void> {
-    const { connection, telemetry, iceFilter, handleId } = subscription;
+  private async answerOffer(
+    subscription: Subscription,
+    handleId: number,
+    iceFilter: IceFilterConfig,
+    offer: string,
+  ): Promise<void> {
+    const { connection, telemetry } = subscription;
     if (this.subscription !== subscription) {
       console.warn("Peer connection was closed before handling offer");
       return;
@@ -375,7 +384,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
 
   private handleWebrtcup(handleId: number | undefined): void {
     const { subscription } = this;
-    if (!subscription || handleId !== subscription.handleId) return;
+    if (!subscription || handleId === undefined || handleId !== subscription.handleId) return;
     subscription.isMediaUp = true;
     void subscription.telemetry.onMediaConfirmed();
     this.maybeMarkStreamConnected();
@@ -383,7 +392,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
 
   private handleHangup({ handleId, reason }: JanusSessionEvents["hangup"]): void {
     const { subscription } = this;
-    if (!subscription || handleId !== subscription.handleId) return;
+    if (!subscription || handleId === undefined || handleId !== subscription.handleId) return;
     void subscription.telemetry.fail({ message: `Janus hangup: ${reason || "unknown"}` });
     this.endSubscription();
     this.updateStream(null);
@@ -392,12 +401,12 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
 
   private async handleTrickle(handleId: number | undefined, candidate: TrickledCandidate): Promise<void> {
     const { subscription, roomId } = this;
-    if (!subscription || handleId !== subscription.handleId) {
+    if (!subscription || handleId === undefined || handleId !== subscription.handleId) {
       console.warn("[JanusSubscriber] ⚠️ Trickle candidate for unknown handle:", handleId);
       return;
     }
     const line = candidate.candidate;
-    if (line && gaFilterCandidate(line, subscription.iceFilter).dropped) return;
+    if (line && subscription.iceFilter && gaFilterCandidate(line, subscription.iceFilter).dropped) return;
     try {
       await subscription.connection.addIceCandidate(candidate.completed ? undefined : candidate);
       mixpanelService.track(MixpanelEvent.MeetingRoomAddICECandidate, {
@@ -468,8 +477,8 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
   /** A feed that is replaced would go on arriving on its own handle. */
   private leaveFeed(): void {
     const handleId = this.subscription?.handleId;
-    if (handleId === undefined) return;
     this.endSubscription();
+    if (handleId === undefined) return;
     this.session.send({ janus: "detach", session_id: this.sessionId(), handle_id: handleId });
   }
 

@@ -108,6 +108,8 @@ export class LiveConnection<Client extends ViewingClient> {
         ...client.firstPictureSnapshot(),
       };
     });
+    // Asked for now, it is there when the first stream is; a failure counts when the token is needed.
+    this.token.get().catch(() => {});
     this.watchdog = setInterval(() => this.checkHealth("watchdog"), WATCHDOG_MS);
     this.tokenTimer = setInterval(() => void this.refreshToken(), TOKEN_REFRESH_MS);
   }

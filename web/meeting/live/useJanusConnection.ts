@@ -11,17 +11,17 @@ import {
   pinnedRoomIdAtom,
   watchRetryNonceAtom,
 } from "../../stores/meetingRoomState";
-import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { meetingRoomStreams } from "../state/meetingRoomStreams";
 import { onRoomEvent } from "../streams/roomEvents";
+import { streamsAtom } from "../streams/streamsState";
 import { isBlockingWatchError } from "../streams/watchErrors";
 import { firstPictureTracker } from "./firstPictureTracker";
 import { JanusViewerClient } from "./janusViewerClient";
-import { LiveConnection, type LiveStreamEntry } from "./liveConnection";
+import { LiveConnection, type LiveWish } from "./liveConnection";
 import { unreachableRoomIdsAtom } from "./unreachableRooms";
 
 export interface JanusConnectionInput {
-  streams: readonly LiveStreamEntry[];
   watchStream(
     roomId: string,
     displayName?: string,
@@ -32,9 +32,17 @@ export interface JanusConnectionInput {
   reportNoPublisher(roomId: string): void;
 }
 
+const liveWishAtom = atom(
+  (get): LiveWish => ({
+    streams: get(streamsAtom),
+    viewerId: get(currentUserIdAtom),
+    activeRoomId: get(activeRoomIdAtom),
+    pinnedRoomId: get(pinnedRoomIdAtom),
+  }),
+);
+
 /** The meeting page's one connection to the live room on its stage. `clients` is the same map all the time. */
 export function useJanusConnection(input: JanusConnectionInput) {
-  const { streams } = input;
   const latest = useRef(input);
   latest.current = input;
   const [error, setError] = useState<Error | null>(null);
@@ -66,6 +74,10 @@ export function useJanusConnection(input: JanusConnectionInput) {
 
   useEffect(() => {
     connection.open();
+    const tell = () => connection.want(sharedStore.get(liveWishAtom));
+    // Not by rendering, or the picture would wait for the whole room's; and after all that changes together.
+    const stopFollowing = sharedStore.sub(liveWishAtom, () => queueMicrotask(tell));
+    tell();
     const mounted = new AbortController();
     onRoomEvent("janus-room-liveness", mounted.signal, (rooms) => connection.noteLiveness(rooms));
     onRoomEvent("force-disconnect-janus", mounted.signal, ({ roomId }) => connection.forceDisconnect(roomId));
@@ -75,21 +87,18 @@ export function useJanusConnection(input: JanusConnectionInput) {
     gaConfigApi.getGaConfig().catch(() => {});
     return () => {
       mounted.abort();
+      stopFollowing();
       connection.close();
     };
   }, [connection]);
 
   const retryNonce = useAtomValue(watchRetryNonceAtom);
   const lastNonce = useRef(retryNonce);
-  const viewerId = useAtomValue(currentUserIdAtom);
-  const activeRoomId = useAtomValue(activeRoomIdAtom);
-  const pinnedRoomId = useAtomValue(pinnedRoomIdAtom);
   useEffect(() => {
-    connection.want({ streams, viewerId, activeRoomId, pinnedRoomId });
     if (retryNonce === lastNonce.current) return;
     lastNonce.current = retryNonce;
     connection.tryAgain();
-  }, [connection, streams, viewerId, activeRoomId, pinnedRoomId, retryNonce]);
+  }, [connection, retryNonce]);
 
   const clientsVersion = useAtomValue(clientsVersionAtom);
   const cleanupAllClients = useCallback(() => connection.removeAll(), [connection]);

@@ -14,7 +14,6 @@ export function useMeetingRoomConnections(meetingId: string, displayName: string
   const { watchStream, reportNoPublisher, ...list } = useStreams(meetingId);
   const { streams, watermarks } = list;
   const { clients, error, clientsVersion, cleanupAllClients } = useJanusConnection({
-    streams,
     watchStream,
     displayName,
     reportNoPublisher,
