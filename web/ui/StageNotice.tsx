@@ -25,11 +25,7 @@ export function StageNotice({ icon, title, body, action, role, children, classNa
       )}
     >
       <div className="flex max-w-[480px] flex-col items-center gap-2 text-center text-balance">
-        {icon && (
-          <div aria-hidden className="mb-2 text-ink-muted">
-            {icon}
-          </div>
-        )}
+        {icon && <div className="mb-2 text-ink-muted">{icon}</div>}
         {title && <h1 className="text-h3">{title}</h1>}
         {body && <p className={title ? "text-ink-muted" : undefined}>{body}</p>}
         {children}
