@@ -3,7 +3,6 @@ import { useNavigate } from "react-router";
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import { DeviceType, getDeviceType } from "../platform/platform";
-import { signOutSettled } from "../session/signingOut";
 import { Button } from "../ui/Button";
 import { Input } from "../ui/Input";
 import { Label } from "../ui/Label";
@@ -59,8 +58,7 @@ export function useGuestJoinForm(defaultName: string, defaultEmail: string) {
     if (found.name || found.email) return;
     setIsJoining(true);
     try {
-      await signOutSettled();
-      joinAsGuest(name, email);
+      await joinAsGuest(name, email);
       await navigate(requestedReturnPath() ?? "/", { replace: true });
     } catch {
       setProblems({ name: "Failed to join as guest. Please try again." });

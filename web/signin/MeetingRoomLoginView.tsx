@@ -54,22 +54,21 @@ export function MeetingRoomLoginView({ platformUserInfo, ...handlers }: MeetingR
 
   useEffect(() => mixpanelService.track(MixpanelEvent.MeetingRoomOpenLoginPage, { platform }), [platform]);
 
-  const continueAsGuest = useCallback(() => {
+  const continueAsGuest = useCallback(async () => {
     forgetSignOut();
     // A client that does not know its participant leaves the name to the form.
     if (!platformUserInfo?.id) {
       setStep({ shows: "guest-form" });
       return;
     }
-    joinAs({ id: platformUserInfo.id, name: platformUserInfo.name });
-    void navigate(requestedReturnPath() ?? "/", { replace: true });
+    await joinAs({ id: platformUserInfo.id, name: platformUserInfo.name });
+    await navigate(requestedReturnPath() ?? "/", { replace: true });
   }, [platformUserInfo, navigate]);
 
   useEffect(() => {
     if (!joinsByItself || hasJoined.current) return;
     hasJoined.current = true;
-    continueAsGuest();
-    setIsWaiting(false);
+    void continueAsGuest().finally(() => setIsWaiting(false));
   }, [joinsByItself, continueAsGuest]);
 
   if (isWaiting) return <LoadingView />;
@@ -81,7 +80,7 @@ export function MeetingRoomLoginView({ platformUserInfo, ...handlers }: MeetingR
           <p className="text-balance text-body-lg">Sign in to access all features or continue as a guest</p>
           <SignInOptions
             {...handlers}
-            onGuestContinue={continueAsGuest}
+            onGuestContinue={() => void continueAsGuest()}
             onOtpSent={(email) => setStep({ shows: "code", email })}
           />
         </>

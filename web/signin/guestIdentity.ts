@@ -1,5 +1,6 @@
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
+import { signOutSettled } from "../session/signingOut";
 import { authActions, readStoredGuest } from "../session/useAuthActions";
 import type { GuestIdentity } from "../stores/identityState";
 import { normalizeEmail } from "./signInFields";
@@ -16,15 +17,16 @@ export function readStoredGuestInfo(): { username: string; email: string } {
   return { username: guest?.name ?? "", email: guest?.email ?? "" };
 }
 
-export function joinAs(guest: GuestIdentity): void {
+export async function joinAs(guest: GuestIdentity): Promise<void> {
+  await signOutSettled();
   authActions.setGuest(guest);
   mixpanelService.track(MixpanelEvent.MeetingRoomLoginAsGuest, { userName: guest.name, email: guest.email });
   mixpanelService.setUserPropertiesOnce({ hasUsedMeetingRoom: true });
 }
 
 /** Somebody who comes back in the same tab stays the same guest. */
-export function joinAsGuest(name: string, email: string): void {
-  joinAs({
+export async function joinAsGuest(name: string, email: string): Promise<void> {
+  await joinAs({
     id: readStoredGuest()?.id ?? newGuestId(),
     name: name.trim(),
     email: normalizeEmail(email),
