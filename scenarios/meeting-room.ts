@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { checkAccessibility } from "./support/accessibility";
 import { playDesktopPresentation } from "./support/desktopPresents";
 import { assert, until } from "./support/expect";
@@ -115,23 +115,27 @@ async function playCrowd(stage: Stage): Promise<void> {
     Array.from({ length: 59 }, (_, index) => `Guest ${index + 1}`),
   );
   await page.getByText("Viewers (60)").waitFor();
-  const more = button(page, "Load more");
-  await until("the last page of people", async () => {
-    await more.click({ timeout: 1000 }).catch(() => {});
-    return (await more.count()) === 0;
-  });
-  assert.equal(await page.getByRole("listitem").count(), 60);
+  await loadUntil(page, page.getByRole("listitem"), 60);
 
   stage.step("all sixty may draw from now on: the panel shows it without a hitch");
   await button(page, "Manage permissions").click();
   await button(page, /^Draw/).click();
   await page.getByRole("menuitemradio", { name: /Everyone/ }).click();
   await button(page, "Save").click();
-  const marks = page.getByRole("img", { name: "Can draw" });
-  await until("59 marks", async () => (await marks.count()) === 59);
+  await loadUntil(page, page.getByRole("img", { name: "Can draw" }), 59);
   const longestMs = await page.evaluate(() => Math.max(0, ...window.longTasksMs));
   stage.step(`the page was never busy for longer than ${Math.round(longestMs)} ms`);
   assert.ok(longestMs < 500, "the page hung while people came");
+}
+
+/** After arrivals the list is read anew, and may be shorter again. */
+async function loadUntil(page: Page, rows: Locator, count: number): Promise<void> {
+  await until(`${count} people in the list`, async () => {
+    if ((await rows.count()) === count) return true;
+    const more = button(page, "Load more");
+    if (await more.isVisible()) await more.click({ timeout: 1000 }).catch(() => {});
+    return false;
+  });
 }
 
 declare global {

@@ -1,6 +1,6 @@
 import { X } from "lucide-react";
 import { Dialog as DialogPrimitive } from "radix-ui";
-import type { ComponentProps } from "react";
+import { type ComponentProps, useRef } from "react";
 import { Button } from "./Button";
 import { mergeClassNames } from "./mergeClassNames";
 import { guardOutsideInteraction } from "./refocusGuard";
@@ -33,8 +33,11 @@ export function DialogContent({
   children,
   onClick,
   onInteractOutside,
+  onOpenAutoFocus,
+  onCloseAutoFocus,
   ...rest
 }: DialogContentProps) {
+  const opener = useRef<Element | null>(null);
   return (
     <DialogPrimitive.Portal>
       <DialogOverlay className={overlayClassName} />
@@ -50,6 +53,17 @@ export function DialogContent({
           onClick?.(event);
         }}
         onInteractOutside={guardOutsideInteraction(onInteractOutside)}
+        onOpenAutoFocus={(event) => {
+          opener.current = document.activeElement;
+          onOpenAutoFocus?.(event);
+        }}
+        onCloseAutoFocus={(event) => {
+          onCloseAutoFocus?.(event);
+          // By itself the focus goes back to a DialogTrigger only, and is lost for dialogs without one.
+          if (event.defaultPrevented || !(opener.current instanceof HTMLElement)) return;
+          event.preventDefault();
+          opener.current.focus();
+        }}
         {...rest}
       >
         {children}

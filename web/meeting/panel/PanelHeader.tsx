@@ -61,7 +61,7 @@ export function PanelHeader({
       <h2 className="mr-auto text-h3">Participants</h2>
       <IconButton
         label="Search participants"
-        // Takes the focus back from the field that stood here
+        // Takes the focus back from the field that stood here.
         autoFocus={isInSearch === false}
         onClick={() => setInSearch(true)}
       >

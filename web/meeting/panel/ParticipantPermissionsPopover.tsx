@@ -66,7 +66,6 @@ function usePersonalPermissions({ participant, meetingId }: PermissionsFormProps
   // biome-ignore lint/correctness/useExhaustiveDependencies: each refused change asks once more
   useEffect(() => {
     let isWanted = true;
-    setLoading(true);
     void meetingApi
       .getParticipantPermissions(meetingId, participant.id)
       .then(fromService, () => participant)

@@ -39,7 +39,10 @@ export function ParticipantsPanel({
         align="end"
         alignOffset={-TOOLBAR_BUTTON_PX * rightButtonCount}
         sideOffset={16}
-        onOpenAutoFocus={(event) => event.preventDefault()}
+        onOpenAutoFocus={(event) => {
+          // The keyboard has no other way in: its next step outside would close the panel.
+          if (!document.activeElement?.matches(":focus-visible")) event.preventDefault();
+        }}
         className="flex h-[calc(100dvh-120px)] w-[min(360px,calc(100vw-16px))] flex-col p-0"
       >
         <PanelContent {...panel} />
