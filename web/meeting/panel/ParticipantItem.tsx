@@ -30,7 +30,9 @@ export const ParticipantItem = memo(function ParticipantItem({
       </Avatar>
       <div className="min-w-0 flex-1">
         <p className={mergeClassNames("flex items-center gap-1.5 font-medium", isLost && "text-ink-muted")}>
-          <span className="truncate">{row.name}</span>
+          <span className="truncate" title={row.name}>
+            {row.name}
+          </span>
           {isOwn && <span className="text-ink-muted">(You)</span>}
           {row.isAdmin && <Badge variant="secondary">admin</Badge>}
           {row.isGuest && <Badge variant="secondary">guest</Badge>}
