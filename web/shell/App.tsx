@@ -1,6 +1,7 @@
 import { lazy, Suspense, useEffect } from "react";
 import type { createBrowserRouter } from "react-router";
 import { RouterProvider } from "react-router/dom";
+import { bootLoader } from "../platform/bootLoader";
 import { desktopBridge } from "../platform/desktopBridge";
 import { detectPlatform, Platform } from "../platform/platform";
 import { AppToastContainer } from "../ui/AppToastContainer";
@@ -9,8 +10,8 @@ import { useNewBuildReload } from "./useNewBuildReload";
 import { usePerformanceBufferCleaner } from "./usePerformanceBufferCleaner";
 import { useWorkspaceUpdatedListener } from "./useWorkspaceUpdatedListener";
 
-/** Only the desktop window presents from an engine; nobody else loads this. */
-const DesktopShellSync = lazy(() => import("../streaming/DesktopShellSync"));
+/** Only the desktop window presents from an engine; nobody else loads this, and there the first view comes first. */
+const DesktopShellSync = lazy(() => bootLoader.gone.then(() => import("../streaming/DesktopShellSync")));
 
 declare global {
   interface Window {

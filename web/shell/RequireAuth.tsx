@@ -38,8 +38,15 @@ export function RequireAuth() {
     return () => asking.abort();
   }, [userId, guestId, pathname]);
 
-  if (access === "checking") return <LoadingView />;
-  if (access === "refused") return <Navigate to={loginPathFor(pathname + search)} replace />;
+  // The loading view stays while the next page loads: without it the window would be empty for that time.
+  if (access !== "granted") {
+    return (
+      <>
+        <LoadingView />
+        {access === "refused" && <Navigate to={loginPathFor(pathname + search)} replace />}
+      </>
+    );
+  }
   if (!agreed && pathname !== BETA_AGREEMENT_PATH && detectPlatform() === Platform.DESKTOP) {
     return <Navigate to={BETA_AGREEMENT_PATH} replace />;
   }

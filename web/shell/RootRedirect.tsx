@@ -10,6 +10,7 @@ import {
 import { AppRoute } from "../platform/routePaths";
 import { userAtom } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
+import { LoadingView } from "../ui/LoadingView";
 
 const START_PAGES: Record<Exclude<Platform, "web">, string> = {
   zoom: AppRoute.ZOOM,
@@ -39,5 +40,5 @@ export function RootRedirect() {
     void navigate(startPage(platform), { replace: true });
   }, [navigate]);
 
-  return null;
+  return <LoadingView />;
 }
