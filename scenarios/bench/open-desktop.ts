@@ -5,6 +5,7 @@ import { createServer, request, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { json } from "node:stream/consumers";
 import { brotliCompressSync } from "node:zlib";
 import { startService } from "../../local/service/startService";
 import { findChromium } from "../../local/shell/browser/findChromium";
@@ -16,19 +17,29 @@ const RUNS = 7;
 const STUCK_AFTER_MS = 30_000;
 const REPORT_PATH = "/__bench/usable";
 
-/** Tells when the field has been painted and takes a letter; the same few lines in both browsers. */
+/**
+ * Tells when nothing lies over the field any more, and which scripts were there by then; the same few
+ * lines in both browsers. It looks at every change, for what comes later is loaded from that moment on.
+ */
 const WATCH_FIELD = `<script>(() => {
   const look = () => {
     const field = document.querySelector('input[type="email"]');
-    if (!field || field.disabled) return requestAnimationFrame(look);
-    requestAnimationFrame(() => setTimeout(() => navigator.sendBeacon("${REPORT_PATH}")));
+    const box = field?.getBoundingClientRect();
+    const isOnTop = box && document.elementFromPoint(box.x + box.width / 2, box.y + box.height / 2) === field;
+    if (!isOnTop || field.disabled) return;
+    changes.disconnect();
+    const scripts = performance.getEntriesByType("resource").filter((entry) => entry.responseEnd > 0);
+    const body = JSON.stringify(scripts.map((entry) => new URL(entry.name).pathname));
+    fetch("${REPORT_PATH}", { method: "POST", priority: "high", body });
   };
-  look();
+  const changes = new MutationObserver(look);
+  changes.observe(document, { subtree: true, childList: true, attributes: true });
 })()</script>`;
 
 /** Passes everything on to the service, watches when the field can be used and what has arrived by then. */
 class Watch {
   private readonly scripts = new Map<string, Buffer>();
+  private arrived: string[] = [];
   private onUsable: () => void = () => {};
   private readonly server: Server;
 
@@ -36,8 +47,11 @@ class Watch {
     this.server = createServer((incoming, outgoing) => {
       const path = incoming.url ?? "/";
       if (path === REPORT_PATH) {
-        outgoing.writeHead(204).end();
         this.onUsable();
+        outgoing.writeHead(204).end();
+        void json(incoming).then((arrived) => {
+          this.arrived = arrived as string[];
+        });
         return;
       }
       const headers = { ...incoming.headers, "accept-encoding": "identity" };
@@ -97,7 +111,10 @@ class Watch {
   }
 
   scriptKilobytes(): number {
-    const sizes = [...this.scripts.values()].map((body) => brotliCompressSync(body).length);
+    const sizes = this.arrived.map((path) => {
+      const script = this.scripts.get(path);
+      return script ? brotliCompressSync(script).length : 0;
+    });
     return sizes.reduce((sum, size) => sum + size, 0) / 1000;
   }
 }
