@@ -77,7 +77,8 @@ export class Chromium {
     const [, , errors, input, output] = this.process.stdio;
     this.pipe = new DevToolsPipe(input as Writable, output as Readable);
     this.exited = new Promise((resolve, reject) => {
-      this.process.once("exit", () => resolve());
+      // Its other processes end a little later, and write to the profile until then: they hold its output.
+      this.process.once("close", () => resolve());
       this.process.once("error", reject);
     });
     this.debuggingAddress =
