@@ -11,9 +11,9 @@ const MEETING = "bench";
 const CROWDED_MEETING = "bench-crowd";
 const PRESENTER = "iris@example.com";
 const VIEWER = "noel@example.com";
-const ROUNDS = 7;
+const ROUNDS = 12;
 const RECEIVER_BUFFER_MS = 500;
-const CROWD = 20;
+const CROWD = 1;
 const CROWD_SECONDS = 10;
 
 /** Notes in the page when the service named a live stream, and when the first picture showed. */

@@ -10,6 +10,7 @@ import {
   staticSuperProperties,
   workspaceProperties,
 } from "./superProperties";
+import { whenIdle } from "./whenIdle";
 
 export type TrackOptions = {
   /** The page is going away: send by beacon at once. */
@@ -329,7 +330,9 @@ export class MixpanelService {
         properties,
         timestamp: Date.now(),
       };
-      navigator.sendBeacon("/track", new Blob([JSON.stringify(copy)], { type: "application/json" }));
+      whenIdle(() => {
+        navigator.sendBeacon("/track", new Blob([JSON.stringify(copy)], { type: "application/json" }));
+      });
     } catch {
       // The copy is a convenience; the event itself has been sent.
     }
