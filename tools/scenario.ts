@@ -23,6 +23,8 @@ function stuckAfter(limitMs: number): { stuck: Promise<never>; cancel: () => voi
   return { stuck, cancel: () => clearTimeout(timer) };
 }
 
+const END_SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"] as const;
+
 export async function playScenario(name: string): Promise<boolean> {
   const file = join(scenariosFolder, `${name}.ts`);
   if (!existsSync(file)) {
@@ -34,6 +36,11 @@ export async function playScenario(name: string): Promise<boolean> {
   const startedAt = Date.now();
   const { stuck, cancel } = stuckAfter(story.limitMs);
   console.log(`${name}`);
+  let closing: Promise<void> | undefined;
+  const close = (): Promise<void> => (closing ??= stage.close());
+  // Whatever the story has opened would outlive this process.
+  const interrupt = (): void => void close().then(() => process.exit(130));
+  for (const signal of END_SIGNALS) process.on(signal, interrupt);
   try {
     await Promise.race([stage.open().then(() => story.play(stage)), stuck]);
     console.log(`  passed in ${((Date.now() - startedAt) / 1000).toFixed(1)} s`);
@@ -44,7 +51,8 @@ export async function playScenario(name: string): Promise<boolean> {
     return false;
   } finally {
     cancel();
-    await stage.close();
+    await close();
+    for (const signal of END_SIGNALS) process.off(signal, interrupt);
   }
 }
 
