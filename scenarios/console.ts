@@ -30,6 +30,7 @@ export default scenario("console", async (stage) => {
 
   stage.step("the header follows the meeting that is open elsewhere");
   await button("Not connected to a meeting").waitFor();
+  await until("the console is connected", async () => (await stage.control.listConnections()).length > 0);
   await stage.control.sendEvent(IRIS, "platform-update", { platform: "zoom", meetingId: "42" });
   await page.getByText("Connected to Zoom").waitFor();
   await checkAccessibility(page, "the console without a source");
