@@ -130,7 +130,11 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
     gateway: () => gateway.get(),
     async stop() {
       service.meetings.stop();
-      await channel.stop();
+      app.server.close();
+      const channelStopped = channel.stop();
+      // Browsers open connections in advance; unused ones would hold the end up for a minute.
+      app.server.closeAllConnections();
+      await channelStopped;
       await app.close();
       await gateway.stop();
       tables.flush();
