@@ -1,3 +1,4 @@
+import type { Page } from "playwright-core";
 import { numberOfPicture } from "../local/engine/testPicture";
 import { watchRoom } from "../local/engine/watchRoom";
 import { assert, until } from "./support/expect";
@@ -17,7 +18,9 @@ export default scenario("present-window", async (stage) => {
 
   stage.step("sign in, pick a window: the preview shows it moving; lay a text over it");
   let desktop = await open();
-  let console = await openConsole(stage, await desktop.page(), PRESENTER);
+  const firstPage = await desktop.page();
+  await quicken(stage, firstPage);
+  let console = await openConsole(stage, firstPage, PRESENTER);
   await console.pick("Reel 3");
   const shown = await until("a preview", console.previewedPictures);
   await until("more pictures", async () => (await console.previewedPictures()) > shown + 10);
@@ -49,9 +52,30 @@ export default scenario("present-window", async (stage) => {
   });
   assert.deepEqual(watermarks, [{ roomId: seat.roomId, text: "Property of Northlight" }]);
 
+  stage.step("two minutes later the seat is still hers");
+  const { length } = await stage.control.listEvents("publisher-heartbeat");
+  await until(
+    "two minutes of heartbeats",
+    async () => (await stage.control.listEvents("publisher-heartbeat")).length >= length + 12,
+  );
+  assert.equal((await liveSeat(stage)).roomId, seat.roomId);
+  await stage.control.setSeatLife(30_000);
+
   stage.step("stop: the seat is free and nobody sends");
   await console.stop();
   assert.deepEqual(await stage.control.listSeats(), []);
+
+  stage.step("the line to the service breaks while she starts: viewers are told when it is back");
+  await stage.control.dropConnections(PRESENTER);
+  await console.start();
+  await liveSeat(stage);
+
+  stage.step("the gateway goes away: she can stop, and nothing goes live again by itself");
+  const gateway = await stage.service.gateway();
+  const back = gateway.restart({ downMs: 4_000 });
+  await console.hears("Connection to streaming server lost");
+  await console.stop();
+  await back;
 
   stage.step("the service refuses to free the seat: the picture stops all the same");
   await console.start();
@@ -105,6 +129,15 @@ export default scenario("present-window", async (stage) => {
   await desktop.stop();
   assert.deepEqual(await stage.control.listSeats(), []);
 });
+
+/** Signs of life come twenty times as fast, and the service waits for them a tenth of the time. */
+async function quicken(stage: Stage, page: Page): Promise<void> {
+  await page.route("**/heartbeat.worker.js", async (route) => {
+    const script = await (await route.fetch()).text();
+    await route.fulfill({ contentType: "text/javascript", body: script.replace("10_000", "500") });
+  });
+  await stage.control.setSeatLife(3_000);
+}
 
 type Seat = Awaited<ReturnType<Stage["control"]["listSeats"]>>[number];
 

@@ -9,6 +9,7 @@ import { currentUserIdAtom } from "../stores/identityState";
 import { useAtomValue } from "../stores/sharedStore";
 import { cleanupOrphanedPublish } from "./cleanupOrphanedPublish";
 import { followShell } from "./followShell";
+import { repeatLostReadiness } from "./lostReadiness";
 import { streaming } from "./streaming";
 import { useHdrMode } from "./useHdrMode";
 
@@ -24,6 +25,7 @@ export function useDesktopShellSync(): void {
     const bridge = desktopBridge();
     if (!bridge) return;
     void gaConfigApi.getGaConfig();
+    repeatLostReadiness();
     return followShell(bridge, { endLostPublish: () => streaming.stopStreaming("connection-lost") });
   }, []);
 

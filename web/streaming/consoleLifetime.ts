@@ -18,12 +18,14 @@ export async function leaveWithTheApp(): Promise<void> {
 
 /** Without the network viewers see nothing; the presenter starts again when it is back. */
 export async function stopForOutage(): Promise<void> {
+  const stopped = sharedStore.get(isPublishingAtom) && streaming.stopStreaming("connection-lost");
+  // At once: the network can be back before the stop has ended, and then this would close the new connection.
+  disconnectWebSocket();
   try {
-    if (sharedStore.get(isPublishingAtom)) await streaming.stopStreaming("connection-lost");
+    await stopped;
   } catch {
     // The service cannot be told now: see below.
   }
-  disconnectWebSocket();
 }
 
 export async function recoverFromOutage(): Promise<void> {

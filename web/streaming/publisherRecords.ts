@@ -1,21 +1,10 @@
+import { browserStorage } from "../platform/browserStorage";
+
 /** A text that outlives the page, so that the next one can put right what this one left behind. */
 function record(key: string) {
   return {
-    read(): string | null {
-      try {
-        return localStorage.getItem(key);
-      } catch {
-        return null;
-      }
-    },
-    write(text: string | null): void {
-      try {
-        if (text === null) localStorage.removeItem(key);
-        else localStorage.setItem(key, text);
-      } catch {
-        // Without storage the service frees the seat by itself, when no heartbeat comes.
-      }
-    },
+    read: () => browserStorage.read(key),
+    write: (text: string | null) => browserStorage.write(key, text),
   };
 }
 

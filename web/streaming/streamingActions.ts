@@ -33,9 +33,12 @@ const LIVE: readonly (ConnectionStatus | undefined)[] = [
   ConnectionStatus.Connected,
 ];
 
-/** The engine publishes, or is about to. */
-export const isNativePublishActiveAtom = atom((get) =>
-  LIVE.includes(get(streamingStatusAtom).publishers?.janus),
+/**
+ * The engine publishes, or is about to. It is while there is a room: after a lost gateway the desktop app
+ * takes the publish up again by itself, and until then the presenter must be able to stop it.
+ */
+export const isNativePublishActiveAtom = atom(
+  (get) => get(publisherRoomIdAtom) !== null || LIVE.includes(get(streamingStatusAtom).publishers?.janus),
 );
 
 export interface ActionEdges extends PublisherEdges {
@@ -144,6 +147,9 @@ export function createStreamingActions(edges: ActionEdges) {
     );
     try {
       await (isLive ? stopStreaming() : startStreaming());
+      // An engine that had lost the gateway has nothing left to report of a stop.
+      if (!sharedStore.get(isNativePublishActiveAtom))
+        streamingStoreActions.clearLoadingIfDirection("stopping");
     } catch (error) {
       clearTimeout(limit);
       const isLatest = number === toggles;

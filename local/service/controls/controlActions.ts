@@ -106,6 +106,8 @@ export function controlActions(service: Service) {
       if (!seat) throw notFound(`${who} holds no seat.`);
       seats.end(seat, { reason, cause });
     },
+    /** Shorter than the usual 30 s, for presenters whose signs of life come as much faster. */
+    setSeatLife: (lifeMs: number) => seats.setLife(lifeMs),
     /** The next presentation of an account gets the same room as its last one. */
     reuseRooms(isReusing: boolean) {
       seats.isReusingRooms = isReusing;

@@ -6,7 +6,7 @@ import { newDigits } from "../core/secrets";
 import type { GatewayAccess } from "./gatewayAccess";
 
 /** Three heartbeats of a publishing page. */
-export const SEAT_LIFE_MS = 30_000;
+const SEAT_LIFE_MS = 30_000;
 const CHECK_INTERVAL_MS = 1_000;
 const REGION = "us-east-1";
 
@@ -51,6 +51,7 @@ export function openSeats({ gateway, now = Date.now }: SeatNeeds) {
   const seats = new Map<string, Seat>();
   const endListeners: ((seat: Seat, end: SeatEnd) => void)[] = [];
   const formerRooms = new Map<string, string>();
+  let lifeMs = SEAT_LIFE_MS;
 
   /** Rooms that the gateway is still asked to destroy. */
   const closing = new Map<string, Promise<unknown>>();
@@ -85,7 +86,7 @@ export function openSeats({ gateway, now = Date.now }: SeatNeeds) {
 
   const expiry = setInterval(() => {
     for (const seat of seats.values()) {
-      if (now() - seat.heardAt > SEAT_LIFE_MS) end(seat, { reason: "seat-lost" });
+      if (now() - seat.heardAt > lifeMs) end(seat, { reason: "seat-lost" });
     }
   }, CHECK_INTERVAL_MS);
   expiry.unref();
@@ -93,6 +94,10 @@ export function openSeats({ gateway, now = Date.now }: SeatNeeds) {
   return {
     /** The next presentation of an account gets the room of its last one, if it had any. */
     isReusingRooms: false,
+    /** How long a seat outlives its presenter's last sign of life. */
+    setLife(ms: number) {
+      lifeMs = ms;
+    },
 
     get: (userId: string) => seats.get(userId),
     byRoom: (roomId: string) => [...seats.values()].find((seat) => seat.roomId === roomId),

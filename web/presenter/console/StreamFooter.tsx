@@ -1,11 +1,12 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { isJanusPublishingAtom, streamingLoadingAtom, streamingStatusAtom } from "../../stores/activityState";
+import { streamingLoadingAtom, streamingStatusAtom } from "../../stores/activityState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { ConnectionStatus } from "../../stores/vocabulary";
 import { recoverFromOutage, stopForOutage } from "../../streaming/consoleLifetime";
 import { selectedSourceAtom } from "../../streaming/selectedSource";
 import { streaming } from "../../streaming/streaming";
+import { isNativePublishActiveAtom } from "../../streaming/streamingActions";
 import { PresentButton } from "../../ui/PresentButton";
 import { useInternetStatus } from "../../ui/useInternetStatus";
 import { useStartPresenting } from "./useStartPresenting";
@@ -16,9 +17,9 @@ function stop(): void {
 }
 
 export function StreamFooter() {
-  const { initialized, publishers } = useAtomValue(streamingStatusAtom);
+  const { initialized } = useAtomValue(streamingStatusAtom);
   const { isLoading, direction } = useAtomValue(streamingLoadingAtom);
-  const isLive = useAtomValue(isJanusPublishingAtom);
+  const isLive = useAtomValue(isNativePublishActiveAtom);
   const hasSource = useAtomValue(selectedSourceAtom) !== null;
   const { isStarting, start } = useStartPresenting();
   const { isOnline } = useInternetStatus({
@@ -29,7 +30,8 @@ export function StreamFooter() {
 
   return (
     <PresentButton
-      janusState={publishers?.janus ?? ConnectionStatus.Uninitialized}
+      // Also while the engine connects again: it must be possible to stop what goes live by itself.
+      janusState={isLive ? ConnectionStatus.Publishing : ConnectionStatus.Disconnected}
       isStreaming={isLive}
       isLoading={isLoading || isStarting || !isOnline}
       loadingDirection={isOnline ? (isStarting && !isSwitching ? "starting" : direction) : null}
