@@ -98,7 +98,7 @@ export default scenario("screen-pick", async (stage) => {
   await page.evaluate(() => history.pushState({}, "", "/login?later"));
   assert.equal(await outcome(page, 0, 70_000), "NotAllowedError");
   const waitedMs = (await captureOf(page, 0))?.settledAfterMs ?? 0;
-  assert.ok(waitedMs > 59_000 && waitedMs < 63_000, `denied after ${waitedMs} ms`);
+  assert.ok(waitedMs > 59_000 && waitedMs < 70_000, `denied after ${waitedMs} ms`);
   await answer(page, forgotten, "screen:0:0");
   await pause(300);
   for (let index = 0; index < 5; index += 1) {

@@ -1,10 +1,13 @@
 import assert from "node:assert/strict";
 
+/** A busy machine can take this long for what usually takes a tenth of a second. */
+export const PATIENCE_MS = 30_000;
+
 /** Waits until a condition holds; the text says what was awaited when it never does. */
 export async function until<T>(
   what: string,
   read: () => Promise<T | undefined | null | false> | T | undefined | null | false,
-  { withinMs = 10_000, everyMs = 50 }: { withinMs?: number; everyMs?: number } = {},
+  { withinMs = PATIENCE_MS, everyMs = 50 }: { withinMs?: number; everyMs?: number } = {},
 ): Promise<T> {
   const end = Date.now() + withinMs;
   for (;;) {

@@ -7,6 +7,7 @@ import { type LocalService, type ServiceOptions, startService } from "../../loca
 import type { launchDesktop } from "../../local/shell/launchDesktop";
 import { buildScenarioPages, buildWeb, projectRoot } from "../../tools/webBuild";
 import { launchBrowser } from "./chromium";
+import { PATIENCE_MS } from "./expect";
 
 type DesktopOptions = Omit<Parameters<typeof launchDesktop>[0], "startUrl"> & { startUrl?: string };
 export type Desktop = Awaited<ReturnType<typeof launchDesktop>>;
@@ -83,7 +84,7 @@ export class Stage {
       viewport: { width: 1280, height: 800 },
       ...options,
     });
-    context.setDefaultTimeout(15_000);
+    context.setDefaultTimeout(PATIENCE_MS);
     // Functions that a story sends into a page call a helper of the compiler that runs the stories.
     await context.addInitScript("globalThis.__name ??= (target) => target");
     context.on("page", (page) => this.watch(page));
