@@ -52,7 +52,12 @@ export default scenario("watch-live", async (stage) => {
   await console.pick("Reel 3");
   await console.start();
   await everybody((page) => seesMovingPicture(page));
-  await stage.screenshot(viewer, "watching");
+  await Promise.all([stage.screenshot(console.page, "presenting"), stage.screenshot(viewer, "watching")]);
+  await until("the service hears that both see it", async () => {
+    const reports = await stage.control.listEvents("viewer-stream-state");
+    const playing = reports.filter(({ data }) => (data as { state?: string }).state === "playing");
+    return new Set(playing.map(({ callerId }) => callerId)).size >= 2;
+  });
 
   stage.step("the gateway hangs for 10 s");
   const gateway = await stage.service.gateway();

@@ -8,6 +8,7 @@ import {
   partitionCandidates,
 } from "../../src/shared/iceCandidateFilter";
 import { gaConfigApi } from "../api/gaConfigApi";
+import { browserStorage } from "../platform/browserStorage";
 import { addBreadcrumb } from "../platform/crashReports";
 import { atom, useAtom } from "../stores/sharedStore";
 
@@ -40,20 +41,11 @@ export const PUBLISH_ROUTE_OPTIONS = [
 ] as const;
 
 export function isGaFilterEnabled(): boolean {
-  try {
-    return localStorage.getItem(GA_FILTER_STORAGE_KEY) === "on";
-  } catch {
-    return false;
-  }
+  return browserStorage.read(GA_FILTER_STORAGE_KEY) === "on";
 }
 
 export function setGaFilterEnabled(on: boolean): void {
-  try {
-    if (on) localStorage.setItem(GA_FILTER_STORAGE_KEY, "on");
-    else localStorage.removeItem(GA_FILTER_STORAGE_KEY);
-  } catch {
-    // Without storage the route stays direct.
-  }
+  browserStorage.write(GA_FILTER_STORAGE_KEY, on ? "on" : null);
 }
 
 export const publishRouteAtom = atom<PublishRoute>(
@@ -86,4 +78,19 @@ export function logGaIceFilterActivated(config: IceFilterConfig, extra: Record<s
   } catch {
     // A crash reporter that fails must not end a connection.
   }
+}
+
+/** Behind the accelerator a media server names other addresses than its own. Its answer is used as it came. */
+export function filterWhipAnswerCandidates(
+  answerSdp: string,
+  serverAddress: string,
+): { sdp: string; usingGA: boolean } {
+  const addresses = answerSdp
+    .split(/\r?\n/)
+    .filter((line) => line.startsWith("a=candidate:"))
+    .map(parseIceCandidateAddress);
+  return {
+    sdp: answerSdp,
+    usingGA: addresses.some((address) => address !== "" && address !== serverAddress),
+  };
 }

@@ -30,6 +30,7 @@ export const mayConnect = (entry: ConnectRetryEntry | undefined, now: number): b
 
 /** How long until the room may be tried again; nothing when it never is by itself. */
 export function waitUntilRetry(entry: ConnectRetryEntry | undefined, now: number): number | undefined {
-  if (!entry || isGivenUp(entry) || entry.nextRetryAt === Number.POSITIVE_INFINITY) return undefined;
+  if (!entry) return SHORTEST_WAIT_MS;
+  if (isGivenUp(entry) || entry.nextRetryAt === Number.POSITIVE_INFINITY) return undefined;
   return Math.max(SHORTEST_WAIT_MS, entry.nextRetryAt - now);
 }

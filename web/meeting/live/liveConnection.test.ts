@@ -23,6 +23,7 @@ class FakeClient extends LoggedEventEmitter<JanusViewerClientEvents> implements 
   };
   disconnect = () => {
     this.isOpen = false;
+    this.emit("disconnected");
   };
   isConnected = () => this.isOpen;
   unhealthyReason = () => this.reason;
@@ -80,7 +81,11 @@ async function open(prepare: (client: FakeClient) => void = silent) {
       setSnapshotReader: silent,
       reset: silent,
     },
-    setActiveRoomId: (activeRoomId) => want({ activeRoomId }),
+    // As the room does: it falls back to the first one at once, and says nothing when that is the same.
+    setActiveRoomId: (roomId) => {
+      const activeRoomId = roomId ?? wish.streams[0]?.roomId ?? null;
+      if (activeRoomId !== wish.activeRoomId) want({ activeRoomId });
+    },
     removeAvailableStream: silent,
     onClientsChanged: silent,
     onUnreachable: (roomIds) => {
@@ -189,16 +194,21 @@ test("a picture that stops is connected anew; connections that never bring one r
 });
 
 test("who may not watch is asked about only when the viewer says so", async () => {
-  const { connection, attempts, state, want, pass } = await open();
+  const { connection, attempts, state, want, pass, rooms } = await open();
   state.refusal = new Error("Guests may not watch");
   want({ streams: [stream("7")], activeRoomId: "7" });
   await pass(600);
   connection.noteLiveness({ openedRoomId: "7" });
   await pass(600);
   expect(attempts).toEqual([0, 0]);
+  state.refusal = null;
   connection.tryAgain();
   await pass(0);
-  expect(attempts).toHaveLength(3);
+  expect([rooms(), attempts.length]).toEqual([["7"], 3]);
+
+  connection.noteRefusal("7");
+  await pass(600);
+  expect([rooms(), attempts.length]).toEqual([[], 3]);
 });
 
 test("tokens are renewed while watching, and a refused one is not used again", async () => {
@@ -221,4 +231,27 @@ test("a closed room is let go and left alone", async () => {
   connection.noteLiveness({ closedRoomId: "1" });
   await pass(10);
   expect([rooms(), attempts]).toEqual([[], [0]]);
+});
+
+test("a presenter who leaves without a word from the service is looked for again", async () => {
+  const { built, attempts, want, pass } = await open();
+  want({ activeRoomId: "1" });
+  await pass(0);
+  built[0]?.fail("Publisher left room 1");
+  await pass(2);
+  expect(attempts).toEqual([0, 2]);
+});
+
+test("a room that closes and opens again while it is being joined is joined anew", async () => {
+  let isStuck = true;
+  const { connection, attempts, want, pass, rooms } = await open((client) => {
+    if (isStuck) client.join = () => new Promise(silent);
+  });
+  isStuck = false;
+  connection.noteLiveness({ closedRoomId: "1" });
+  want({ streams: [] });
+  want({ streams: [stream("1")] });
+  connection.noteLiveness({ openedRoomId: "1" });
+  await pass(1);
+  expect([rooms(), attempts]).toEqual([["1"], [0, 0.1]]);
 });

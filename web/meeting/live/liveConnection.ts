@@ -196,13 +196,14 @@ export class LiveConnection<Client extends ViewingClient> {
     }
   }
 
+  /** To be called whenever the wanted room may have lost its client: nothing else would bring it back. */
   private armRetry(): void {
     clearTimeout(this.retryTimer);
     const roomId = this.target()?.roomId;
-    if (roomId === undefined || this.clients.has(roomId) || this.inFlight.has(roomId)) return;
-    const entry = this.retries.get(roomId);
-    const waitMs = waitUntilRetry(entry, Date.now());
-    if (this.isOpen && waitMs !== undefined) this.retryTimer = setTimeout(() => this.rerun(), waitMs);
+    if (!this.isOpen || roomId === undefined || this.closedRooms.has(roomId)) return;
+    if (this.clients.has(roomId) || this.inFlight.has(roomId)) return;
+    const waitMs = waitUntilRetry(this.retries.get(roomId), Date.now());
+    if (waitMs !== undefined) this.retryTimer = setTimeout(() => this.rerun(), waitMs);
   }
 
   private async connectRoom(entry: LiveStreamEntry): Promise<void> {
@@ -252,7 +253,7 @@ export class LiveConnection<Client extends ViewingClient> {
       await this.attempt(entry, client, wsUrl, pin);
     } catch (error) {
       // A client that is gone was removed on purpose, or its failure is counted already.
-      if (isCurrent()) this.handleFailedAttempt(roomId, client, error);
+      if (isCurrent()) this.handleFailedAttempt(roomId, error);
       return;
     }
     if (!isCurrent()) return;
@@ -286,14 +287,17 @@ export class LiveConnection<Client extends ViewingClient> {
       };
       const fail = (error: unknown) => settle(() => reject(error));
       const limit = setTimeout(() => fail(new Error(CONNECTION_TIMEOUT)), CONNECT_LIMIT_MS);
+      // A client that is let go of tells of its end as well.
+      const isCurrent = () => this.clients.get(roomId) === client;
       client.on("disconnected", () => {
-        if (isSettled) this.handleLoss(roomId, client);
-        else fail(new Error("Connection lost"));
+        if (!isSettled) fail(new Error("Connection lost"));
+        else if (isCurrent()) this.handleLoss(roomId, client);
       });
       client.on("error", (error) => {
+        if (!isCurrent()) return;
         this.handleClientError(roomId, error);
-        this.dropClient(roomId, client);
-        fail(error);
+        this.removeClient(roomId);
+        this.armRetry();
       });
       this.token
         .get()
@@ -303,7 +307,7 @@ export class LiveConnection<Client extends ViewingClient> {
     });
   }
 
-  private handleFailedAttempt(roomId: string, client: Client, error: unknown): void {
+  private handleFailedAttempt(roomId: string, error: unknown): void {
     console.error(`[useJanusConnection] Failed to connect client for room ${roomId}:`, error);
     const code = classifyJanusError(error).janusError?.code;
     // A token that ran out while the machine slept would be refused in all attempts.
@@ -315,7 +319,7 @@ export class LiveConnection<Client extends ViewingClient> {
     // The first PIN can be that of the room's last presentation; a second one is the service's latest word.
     if (hasFailedBefore && PIN_REFUSED.has(code ?? 0)) this.setRetries(roomId, givenUp(Date.now()));
     mixpanelService.track(MixpanelEvent.MeetingRoomDisconnected, { roomId, reason: "error" });
-    this.dropClient(roomId, client);
+    this.removeClient(roomId);
   }
 
   private handleClientError(roomId: string, error: Error): void {
@@ -389,16 +393,11 @@ export class LiveConnection<Client extends ViewingClient> {
     this.deps.onClientsChanged();
   }
 
-  private dropClient(roomId: string, client: Client): void {
-    if (this.clients.get(roomId) === client) this.removeClient(roomId);
-    else release(client);
-  }
-
   /** A connected client is at its end. One that never got any media would fail the same way at once. */
   private handleLoss(roomId: string, client: Client): void {
     mixpanelService.track(MixpanelEvent.MeetingRoomDisconnected, { roomId, reason: "user" });
     if (!hasReceivedMedia(client)) this.noteFailure(roomId, "brought no media");
-    this.dropClient(roomId, client);
+    this.removeClient(roomId);
     this.rerun();
   }
 
@@ -430,6 +429,12 @@ export class LiveConnection<Client extends ViewingClient> {
     } catch (error) {
       console.error("[useJanusConnection] Failed to refresh token:", error);
     }
+  }
+
+  /** A room that was watched before is joined without waiting for the service, which can refuse it this time. */
+  noteRefusal(roomId: string): void {
+    this.setRetries(roomId, REFUSED);
+    this.removeClient(roomId);
   }
 
   /** The presentation changed from live to a buffered file. */
@@ -467,9 +472,10 @@ export class LiveConnection<Client extends ViewingClient> {
   }
 }
 
+/** Those who wait for it hear of its end. */
 function release(client: ViewingClient): void {
-  client.removeAllListeners();
   client.disconnect();
+  client.removeAllListeners();
 }
 
 const hasReceivedMedia = (client: ViewingClient) => client.firstPictureSnapshot().bytesReceived > 0;

@@ -82,6 +82,7 @@ export function useJanusConnection(input: JanusConnectionInput) {
     onRoomEvent("janus-room-liveness", mounted.signal, (rooms) => connection.noteLiveness(rooms));
     onRoomEvent("force-disconnect-janus", mounted.signal, ({ roomId }) => connection.forceDisconnect(roomId));
     onRoomEvent("resubscribe-janus", mounted.signal, ({ roomId }) => connection.resubscribe(roomId));
+    onRoomEvent("watch-refused", mounted.signal, ({ roomId }) => connection.noteRefusal(roomId));
     // Both are kept once they have come: asked for now, they are there when the first stream is.
     iceServersApi.getServers().catch(() => {});
     gaConfigApi.getGaConfig().catch(() => {});

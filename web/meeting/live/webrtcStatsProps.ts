@@ -58,6 +58,19 @@ export function receptionProgress(report: StatsSource): { bytes: number; frames:
   };
 }
 
+function describeJitterBuffer(video: StatsEntry): void {
+  const { jitterBufferEmittedCount: count } = video;
+  const delay = averageMs(video.jitterBufferDelay, count);
+  if (delay === undefined) return;
+  console.debug("[WebRTCStatsReporter] jitter buffer", {
+    delayMs: delay,
+    targetMs: averageMs(video.jitterBufferTargetDelay, count),
+    minimumMs: averageMs(video.jitterBufferMinimumDelay, count),
+    freezes: video.freezeCount,
+    freezeSeconds: video.totalFreezesDuration,
+  });
+}
+
 export interface ReceptionReading {
   counters: Counters;
   bytesReceived: number;
@@ -70,6 +83,7 @@ export function describeReception(report: StatsSource): ReceptionReading {
   const video = inboundOf(entries, "video") ?? {};
   const audio = inboundOf(entries, "audio") ?? {};
   const videoCodec = codecs.get(String(video.codecId));
+  describeJitterBuffer(video);
   const samples = counter(audio.totalSamplesReceived);
   const freezes = video.totalFreezesDuration;
   const counters: Counters = {};
