@@ -3,19 +3,10 @@ import { mixpanelService } from "../../analytics/service";
 import { classifyJanusError } from "../../janus/janusHandle";
 import type { StreamEntry, WatchAnswer } from "../../realtime/events/streams";
 import { StreamMode } from "../../stores/vocabulary";
-import {
-  afterFailure,
-  type ConnectRetryEntry,
-  givenUp,
-  isGivenUp,
-  MAX_ATTEMPTS,
-  mayConnect,
-  REFUSED,
-  waitUntilRetry,
-} from "./connectRetries";
 import type { FirstPictureTracker } from "./firstPictureTracker";
 import { GatewayToken } from "./gatewayToken";
 import type { JanusViewerClient } from "./janusViewerClient";
+import { RoomRetries } from "./roomRetries";
 import { clientHealthSnapshot, viewerRecoveryLog } from "./viewerRecoveryLog";
 
 const TOKEN_REFRESH_MS = 300_000;
@@ -84,11 +75,9 @@ export class LiveConnection<Client extends ViewingClient> {
   readonly clients = new Map<string, Client>();
   private wish: LiveWish = { streams: [], viewerId: null, activeRoomId: null, pinnedRoomId: null };
   private readonly token: GatewayToken;
-  private readonly retries = new Map<string, ConnectRetryEntry>();
-  private readonly reportedRooms = new Set<string>();
+  private readonly retries: RoomRetries;
   private readonly inFlight = new Set<string>();
   private readonly closedRooms = new Set<string>();
-  private unreachable = "";
   private retryTimer: ReturnType<typeof setTimeout> | undefined;
   private watchdog: ReturnType<typeof setInterval> | undefined;
   private tokenTimer: ReturnType<typeof setInterval> | undefined;
@@ -96,6 +85,7 @@ export class LiveConnection<Client extends ViewingClient> {
 
   constructor(private readonly deps: LiveConnectionDeps<Client>) {
     this.token = new GatewayToken(deps.fetchToken);
+    this.retries = new RoomRetries(deps.onUnreachable);
   }
 
   open(): void {
@@ -124,9 +114,7 @@ export class LiveConnection<Client extends ViewingClient> {
     this.clients.clear();
     for (const client of clients) release(client);
     this.retries.clear();
-    this.reportedRooms.clear();
     this.closedRooms.clear();
-    this.publishUnreachable();
   }
 
   want(wish: LiveWish): void {
@@ -140,7 +128,7 @@ export class LiveConnection<Client extends ViewingClient> {
   /** The viewer asked for the room on the stage once more. */
   tryAgain(): void {
     const target = this.target();
-    if (target) this.forgetRetries(target.roomId);
+    if (target) this.retries.forget(target.roomId);
     this.rerun();
   }
 
@@ -166,7 +154,7 @@ export class LiveConnection<Client extends ViewingClient> {
     if (!target) {
       firstPicture.drop();
       this.removeAll();
-      this.forgetUnwanted(undefined);
+      this.retries.forgetAllBut(undefined);
       return;
     }
     firstPicture.want(target.roomId, "subscribe");
@@ -182,18 +170,10 @@ export class LiveConnection<Client extends ViewingClient> {
     for (const roomId of [...this.clients.keys()]) {
       if (roomId !== target.roomId && !this.inFlight.has(roomId)) this.removeClient(roomId);
     }
-    this.forgetUnwanted(target.roomId);
+    this.retries.forgetAllBut(target.roomId);
     this.checkHealth("setup");
     await this.connectRoom(target);
     this.armRetry();
-  }
-
-  private forgetUnwanted(wantedRoomId: string | undefined): void {
-    for (const roomId of [...this.retries.keys()]) {
-      if (roomId === wantedRoomId) continue;
-      viewerRecoveryLog.finish(roomId, "abandoned");
-      this.forgetRetries(roomId);
-    }
   }
 
   /** To be called whenever the wanted room may have lost its client: nothing else would bring it back. */
@@ -202,21 +182,21 @@ export class LiveConnection<Client extends ViewingClient> {
     const roomId = this.target()?.roomId;
     if (!this.isOpen || roomId === undefined || this.closedRooms.has(roomId)) return;
     if (this.clients.has(roomId) || this.inFlight.has(roomId)) return;
-    const waitMs = waitUntilRetry(this.retries.get(roomId), Date.now());
+    const waitMs = this.retries.waitMs(roomId);
     if (waitMs !== undefined) this.retryTimer = setTimeout(() => this.rerun(), waitMs);
   }
 
   private async connectRoom(entry: LiveStreamEntry): Promise<void> {
     const { roomId } = entry;
     if (this.clients.has(roomId) || this.inFlight.has(roomId) || this.closedRooms.has(roomId)) return;
-    if (!mayConnect(this.retries.get(roomId), Date.now())) return;
+    if (!this.retries.mayConnect(roomId)) return;
     this.inFlight.add(roomId);
     try {
       const answer = await this.watchRoom(roomId);
       const wsUrl = answer?.server?.wsUrl;
       if (!answer || !this.isOpen || this.clients.has(roomId)) return;
       if (!wsUrl) {
-        this.noteFailure(roomId, "has no server");
+        this.retries.noteFailure(roomId, "has no server");
         return;
       }
       if (this.closedRooms.has(roomId)) return;
@@ -235,8 +215,8 @@ export class LiveConnection<Client extends ViewingClient> {
       const isRefused = this.deps.isRefusal(error);
       const reason = isRefused ? "watch_refused" : "watch_failed";
       this.deps.firstPicture.failed(roomId, reason, httpStatusOf(error));
-      if (isRefused) this.setRetries(roomId, REFUSED);
-      else this.noteFailure(roomId, "watch failed");
+      if (isRefused) this.retries.refuse(roomId);
+      else this.retries.noteFailure(roomId, "watch failed");
       return undefined;
     }
   }
@@ -315,9 +295,9 @@ export class LiveConnection<Client extends ViewingClient> {
     const isTimeout = error instanceof Error && error.message === CONNECTION_TIMEOUT;
     this.deps.firstPicture.failed(roomId, isTimeout ? "connect_timeout" : "connect_failed");
     const hasFailedBefore = this.retries.has(roomId);
-    this.noteFailure(roomId, "connect failed");
+    this.retries.noteFailure(roomId, "connect failed");
     // The first PIN can be that of the room's last presentation; a second one is the service's latest word.
-    if (hasFailedBefore && PIN_REFUSED.has(code ?? 0)) this.setRetries(roomId, givenUp(Date.now()));
+    if (hasFailedBefore && PIN_REFUSED.has(code ?? 0)) this.retries.giveUp(roomId);
     mixpanelService.track(MixpanelEvent.MeetingRoomDisconnected, { roomId, reason: "error" });
     this.removeClient(roomId);
   }
@@ -327,14 +307,14 @@ export class LiveConnection<Client extends ViewingClient> {
     if (error.message.includes("No such room")) {
       firstPicture.failed(roomId, "no_room");
       console.error(`[useJanusConnection] Room ${roomId} is gone from the gateway (${error.message})`);
-      this.setRetries(roomId, givenUp(Date.now()));
-      this.reportOnce(roomId, reportNoPublisher);
+      this.retries.giveUp(roomId);
+      this.retries.reportOnce(roomId, reportNoPublisher);
       return;
     }
     if (error.message.includes("No publishers in room")) {
       firstPicture.failed(roomId, "no_publisher");
-      this.noteFailure(roomId, "has no publishers yet");
-      this.reportOnce(roomId, () => {
+      this.retries.noteFailure(roomId, "has no publishers yet");
+      this.retries.reportOnce(roomId, () => {
         mixpanelService.track(MixpanelEvent.MeetingRoomError, {
           roomId,
           error: "no_publishers",
@@ -345,41 +325,7 @@ export class LiveConnection<Client extends ViewingClient> {
       return;
     }
     console.error(`[useJanusConnection] Client error for room ${roomId}:`, error);
-    this.noteFailure(roomId, "failed");
-  }
-
-  private reportOnce(roomId: string, report: (roomId: string) => void): void {
-    if (this.reportedRooms.has(roomId)) return;
-    this.reportedRooms.add(roomId);
-    report(roomId);
-  }
-
-  private setRetries(roomId: string, entry: ConnectRetryEntry): void {
-    this.retries.set(roomId, entry);
-    this.publishUnreachable();
-  }
-
-  private forgetRetries(roomId: string): void {
-    this.retries.delete(roomId);
-    this.reportedRooms.delete(roomId);
-    this.publishUnreachable();
-  }
-
-  private noteFailure(roomId: string, what: string): void {
-    const now = Date.now();
-    const entry = afterFailure(this.retries.get(roomId), now);
-    this.setRetries(roomId, entry);
-    const next = isGivenUp(entry) ? "given up" : `next retry in ${entry.nextRetryAt - now}ms`;
-    console.warn(
-      `[useJanusConnection] Room ${roomId} ${what} (attempt ${entry.attempts}/${MAX_ATTEMPTS}), ${next}`,
-    );
-  }
-
-  private publishUnreachable(): void {
-    const roomIds = [...this.retries].filter(([, entry]) => isGivenUp(entry)).map(([roomId]) => roomId);
-    if (roomIds.join() === this.unreachable) return;
-    this.unreachable = roomIds.join();
-    this.deps.onUnreachable(roomIds);
+    this.retries.noteFailure(roomId, "failed");
   }
 
   private removeClient(roomId: string): void {
@@ -396,7 +342,7 @@ export class LiveConnection<Client extends ViewingClient> {
   /** A connected client is at its end. One that never got any media would fail the same way at once. */
   private handleLoss(roomId: string, client: Client): void {
     mixpanelService.track(MixpanelEvent.MeetingRoomDisconnected, { roomId, reason: "user" });
-    if (!hasReceivedMedia(client)) this.noteFailure(roomId, "brought no media");
+    if (!hasReceivedMedia(client)) this.retries.noteFailure(roomId, "brought no media");
     this.removeClient(roomId);
     this.rerun();
   }
@@ -407,7 +353,7 @@ export class LiveConnection<Client extends ViewingClient> {
       const reason = client.unhealthyReason();
       if (!reason) {
         viewerRecoveryLog.finish(roomId, "recovered");
-        if (hasReceivedMedia(client)) this.forgetRetries(roomId);
+        if (hasReceivedMedia(client)) this.retries.forget(roomId);
         continue;
       }
       const health = clientHealthSnapshot(client);
@@ -415,8 +361,8 @@ export class LiveConnection<Client extends ViewingClient> {
         `[useJanusConnection] ${source}: removing unhealthy client for room ${roomId} (${reason}; ${describe(health)})`,
       );
       viewerRecoveryLog.noteRecoveryAttempt(roomId, health, source, reason);
-      if (source === "watchdog") this.noteFailure(roomId, "is unhealthy");
-      if (isGivenUp(this.retries.get(roomId))) viewerRecoveryLog.finish(roomId, "gave_up");
+      if (source === "watchdog") this.retries.noteFailure(roomId, "is unhealthy");
+      if (this.retries.isGivenUp(roomId)) viewerRecoveryLog.finish(roomId, "gave_up");
       this.removeClient(roomId);
       this.armRetry();
     }
@@ -433,7 +379,7 @@ export class LiveConnection<Client extends ViewingClient> {
 
   /** A room that was watched before is joined without waiting for the service, which can refuse it this time. */
   noteRefusal(roomId: string): void {
-    this.setRetries(roomId, REFUSED);
+    this.retries.refuse(roomId);
     this.removeClient(roomId);
   }
 
@@ -447,12 +393,11 @@ export class LiveConnection<Client extends ViewingClient> {
   noteLiveness({ closedRoomId, openedRoomId }: { closedRoomId?: string; openedRoomId?: string }): void {
     if (openedRoomId !== undefined) {
       this.closedRooms.delete(openedRoomId);
-      const entry = this.retries.get(openedRoomId);
-      if (entry && entry.nextRetryAt !== Number.POSITIVE_INFINITY) this.forgetRetries(openedRoomId);
+      if (!this.retries.isRefused(openedRoomId)) this.retries.forget(openedRoomId);
       if (!this.clients.has(openedRoomId)) this.rerun();
     }
     if (closedRoomId === undefined) return;
-    this.forgetRetries(closedRoomId);
+    this.retries.forget(closedRoomId);
     this.closedRooms.add(closedRoomId);
     if (!this.clients.has(closedRoomId) || this.inFlight.has(closedRoomId)) return;
     const successor = openedRoomId ? ` (replaced by ${openedRoomId})` : "";
