@@ -3,6 +3,7 @@ interface RoomEvents {
   "janus-room-liveness": { closedRoomId?: string; openedRoomId?: string };
   "force-disconnect-janus": { roomId: string };
   "resubscribe-janus": { roomId: string };
+  "watch-refused": { roomId: string };
 }
 
 export function tellRoomEvent<Name extends keyof RoomEvents>(name: Name, detail: RoomEvents[Name]): void {

@@ -109,13 +109,16 @@ export function withStopped(list: StreamList, roomId: string, publisherId?: stri
   };
 }
 
-export function withoutRoom(list: StreamList, roomId: string): StreamList {
-  return {
-    ...list,
-    streams: list.streams.filter((entry) => entry.roomId !== roomId),
-    videoRooms: list.videoRooms.filter(({ id }) => id !== roomId),
-  };
-}
+/** The next to watch the room waits for the service's answer. */
+export const withoutVideoRoom = (list: StreamList, roomId: string): StreamList => ({
+  ...list,
+  videoRooms: list.videoRooms.filter(({ id }) => id !== roomId),
+});
+
+export const withoutRoom = (list: StreamList, roomId: string): StreamList => ({
+  ...withoutVideoRoom(list, roomId),
+  streams: list.streams.filter((entry) => entry.roomId !== roomId),
+});
 
 export function withStaleRoom(list: StreamList, roomId: string): StreamList {
   return { ...withoutRoom(list, roomId), staleRooms: [...list.staleRooms, roomId] };

@@ -4,7 +4,8 @@ import type { WatchAnswer } from "../../realtime/events/streams";
 import { activeRoomIdAtom, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import type { MeetingStreams } from "./meetingStreams";
-import { withVideoRoom, withWatermark } from "./streamList";
+import { tellRoomEvent } from "./roomEvents";
+import { withoutVideoRoom, withVideoRoom, withWatermark } from "./streamList";
 import { changeStreamList } from "./streamsState";
 import { blockOfRefusal, isGone, trackGuestRefusal, type WatchRefusal } from "./watchBlock";
 
@@ -44,6 +45,10 @@ export function takeWatchRefusal(
   if (block?.reason === "guest_access" || block?.reason === "forensic_guest") {
     trackGuestRefusal(block.roomId, "webrtc");
   }
-  if (block) sharedStore.set(watchBlockAtom, block);
+  if (block) {
+    sharedStore.set(watchBlockAtom, block);
+    changeStreamList((list) => withoutVideoRoom(list, block.roomId));
+    tellRoomEvent("watch-refused", { roomId: block.roomId });
+  }
   if (refusal.roomId && isGone(refusal)) streams.removeGoneRoom(refusal.roomId);
 }
