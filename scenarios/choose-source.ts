@@ -13,10 +13,11 @@ export default scenario("choose-source", async (stage) => {
 
   stage.step("the screen and the windows appear with names and pictures; a production tool is hidden");
   const entries = page.getByRole("list", { name: "Sources" }).getByRole("button");
-  await until("all windows are listed", async () => {
-    await page.getByRole("button", { name: "List sources" }).click();
-    return (await entries.count()) === 3;
-  });
+  await until("all windows have opened", () =>
+    page.evaluate(async () => (await window.desktopAPI?.getSourcesWithThumbnails())?.length === 3),
+  );
+  await page.getByRole("button", { name: "List sources" }).click();
+  await entries.nth(2).waitFor();
   const names = await entries.allTextContents();
   assert.deepEqual(names.sort(), ["Entire screen", "Letter to Ann", "Storyboard"]);
   const widths = await entries
