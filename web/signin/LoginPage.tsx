@@ -3,24 +3,18 @@ import { useSearchParams } from "react-router";
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import { detectPlatform, IN_MEETING_PLATFORMS, useDesktopShellDetector } from "../platform/platform";
-import { AuthConnection } from "../stores/vocabulary";
 import { NoInternetView } from "../ui/NoInternetView";
 import { useInternetStatus } from "../ui/useInternetStatus";
 import { loginWithProvider } from "./loginWithProvider";
 import { MeetingRoomLoginView } from "./MeetingRoomLoginView";
 import { ProviderSignInScreen } from "./ProviderSignInScreen";
 import { rememberReturnPath } from "./returnPath";
+import { signInType } from "./signInType";
 import { useExistingSession } from "./useExistingSession";
 import { useSignInCodes } from "./useSignInCodes";
 
-const SIGN_IN_TYPES: Record<string, string> = {
-  [AuthConnection.GOOGLE]: "google",
-  [AuthConnection.MICROSOFT]: "microsoft",
-  [AuthConnection.APPLE]: "apple",
-};
-
 async function startLogin(connection: string): Promise<void> {
-  mixpanelService.track(MixpanelEvent.DesktopStartLogin, { type: SIGN_IN_TYPES[connection] ?? "sso" });
+  mixpanelService.track(MixpanelEvent.DesktopStartLogin, { type: signInType(connection) });
   await loginWithProvider(connection);
 }
 

@@ -8,6 +8,7 @@ import { EmailSignInForm } from "./EmailSignInForm";
 import { OrSeparator } from "./OrSeparator";
 import { ProviderButtons } from "./ProviderButtons";
 import { ProviderLogo } from "./ProviderLogo";
+import { signInType } from "./signInType";
 
 /** As Zoom reports its participant: app authorised, signed in to Zoom only, or not even that. */
 export type ZoomUserStatus = "authorized" | "authenticated" | "unauthenticated";
@@ -26,12 +27,6 @@ interface SignInOptionsProps extends SignInHandlers {
   onGuestContinue: () => void;
   onOtpSent: (email: string) => void;
 }
-
-const PROVIDER_TYPES: Record<AuthConnection, string> = {
-  [AuthConnection.GOOGLE]: "google",
-  [AuthConnection.MICROSOFT]: "microsoft",
-  [AuthConnection.APPLE]: "apple",
-};
 
 function trackStart(type: string, details: object = {}): void {
   mixpanelService.track(MixpanelEvent.MeetingRoomStartLogin, {
@@ -90,7 +85,7 @@ function HostOptions(handlers: SignInHandlers) {
     <ProviderButtons
       disabled={isSubmitting}
       onChoose={(connection) => {
-        trackStart(PROVIDER_TYPES[connection]);
+        trackStart(signInType(connection));
         void onLogin(connection);
       }}
     />
