@@ -1,28 +1,19 @@
-import type { WebrtcAttemptTelemetry } from "../../analytics/connectionTelemetry";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { attachIceTelemetry } from "../../janus/attachIceTelemetry";
-import {
-  filterGaSdpCandidates,
-  gaFilterCandidate,
-  getGaFilterConfig,
-  type IceFilterConfig,
-  logGaIceFilterActivated,
-} from "../../janus/iceCandidateFilter";
-import { attachVideoRoomPlugin, classifyJanusError } from "../../janus/janusHandle";
+import { getGaFilterConfig, logGaIceFilterActivated } from "../../janus/iceCandidateFilter";
+import { attachVideoRoomPlugin } from "../../janus/janusHandle";
 import type { GatewayMessage, TrickledCandidate } from "../../janus/janusMessages";
 import { janusRegionFromUrl } from "../../janus/janusRegion";
 import type { JanusSession, JanusSessionEvents } from "../../janus/janusSession";
 import { LoggedEventEmitter } from "../../janus/loggedEventEmitter";
-import { enableOpusStereo, h264ReceiverFmtps, rewriteH264Profiles } from "../../janus/sdpRules";
 import type { StreamRecord } from "../../stores/streamRecord";
 import { StreamMode } from "../../stores/vocabulary";
 import type { FirstPictureSnapshot } from "./firstPictureTracker";
 import { MediaProbe } from "./mediaProbe";
 import { decodeFreezeProps, reportViewerBlack } from "./pictureReports";
-import { parseParticipants, parsePluginNotice, refusalOf } from "./videoRoomMessages";
+import { ReceivingConnection } from "./receivingConnection";
+import { askVideoRoom, parseParticipants, parsePluginNotice, VideoRoomRefusal } from "./videoRoomMessages";
 import { waitForLiveTrack } from "./waitForLiveTrack";
-import { watchPeerConnection } from "./watchPeerConnection";
 
 /** In the gateway's units of 10 ms. */
 const PLAYOUT_DELAY = { min_delay: 50, max_delay: 60 } as const;
@@ -46,17 +37,6 @@ export interface JanusSubscriberDeps {
   pts: { attach(receiver: RTCRtpReceiver): void };
 }
 
-interface Subscription {
-  feedId: number;
-  /** Unset until the gateway has given one. */
-  handleId?: number;
-  connection: RTCPeerConnection;
-  telemetry: WebrtcAttemptTelemetry;
-  iceFilter?: IceFilterConfig;
-  isMediaUp: boolean;
-  end: AbortController;
-}
-
 /** The viewer's end of one live stream. It never reconnects: whatever is beyond repair ends its session. */
 export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
   roomId = "";
@@ -69,7 +49,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
   private viewerId: string | undefined;
   private pin: string | undefined;
   private stream: StreamRecord | null = null;
-  private subscription: Subscription | null = null;
+  private subscription: ReceivingConnection | null = null;
   private nextHandle: Promise<number> | null = null;
   private isSubscribing = false;
   private isDisposing = false;
@@ -202,6 +182,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     const handle = this.nextHandle ?? this.attachHandle();
     this.nextHandle = null;
     const subscription = this.openConnection(record, feedId);
+    this.subscription = subscription;
     const [handleId, iceFilter] = await Promise.all([handle, getGaFilterConfig("subscriber")]);
     if (this.subscription !== subscription) return;
     subscription.handleId = handleId;
@@ -219,97 +200,32 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
       console.warn("[JanusSubscriber] No offer in join response!");
       return;
     }
-    await this.answerOffer(subscription, handleId, iceFilter, answer.jsep.sdp);
+    await subscription.answer(answer.jsep.sdp, (description) =>
+      this.askPlugin(handleId, { request: "start" }, description),
+    );
   }
 
-  private openConnection(record: StreamRecord, feedId: number): Subscription {
+  private openConnection(record: StreamRecord, feedId: number): ReceivingConnection {
     const { roomId, session } = this;
-    const iceServers = session.getIceServers();
-    const connection = new RTCPeerConnection({
-      iceServers,
-      iceTransportPolicy: "all",
-      bundlePolicy: "max-bundle",
-      rtcpMuxPolicy: "require",
-    });
-    const telemetry = attachIceTelemetry(connection, {
-      role: "subscriber",
-      roomId,
-      serverUrl: session.getServerUrl(),
-      iceServers,
-    });
-    const end = new AbortController();
-    const { signal } = end;
-    const subscription: Subscription = { feedId, connection, telemetry, isMediaUp: false, end };
-    this.subscription = subscription;
-
-    watchPeerConnection(
-      connection,
-      {
-        onLost: () => session.triggerReconnect(),
-        onConnected: () => this.probe.noteConnected(),
-        onFailed: () => {
-          console.error(`[JanusSubscriber] Connection of feed ${feedId} failed`);
-          this.emit("stream-blocked", { streamId: record.id, roomId });
-          mixpanelService.track(MixpanelEvent.MeetingRoomStreamBlocked, {
-            roomId,
-            streamId: record.id,
-            reason: "connection_failed",
-          });
-        },
+    const subscription: ReceivingConnection = new ReceivingConnection(feedId, session, roomId, {
+      onTrack: (event) => this.handleTrack(subscription, record, event),
+      onLost: () => session.triggerReconnect(),
+      onConnected: () => this.probe.noteConnected(),
+      onFailed: () => {
+        console.error(`[JanusSubscriber] Connection of feed ${feedId} failed`);
+        this.emit("stream-blocked", { streamId: record.id, roomId });
+        mixpanelService.track(MixpanelEvent.MeetingRoomStreamBlocked, {
+          roomId,
+          streamId: record.id,
+          reason: "connection_failed",
+        });
       },
-      signal,
-    );
-    connection.addEventListener(
-      "icecandidate",
-      ({ candidate }) =>
-        session.send({
-          janus: "trickle",
-          session_id: session.getSessionId() ?? undefined,
-          handle_id: subscription.handleId,
-          candidate: candidate ?? { completed: true },
-        }),
-      { signal },
-    );
-    connection.addEventListener("track", (event) => this.handleTrack(subscription, record, event), {
-      signal,
     });
     return subscription;
   }
 
-  private async answerOffer(
-    subscription: Subscription,
-    handleId: number,
-    iceFilter: IceFilterConfig,
-    offer: string,
-  ): Promise<void> {
-    const { connection, telemetry } = subscription;
-    if (this.subscription !== subscription) {
-      console.warn("Peer connection was closed before handling offer");
-      return;
-    }
-    const reachable = filterGaSdpCandidates(offer, iceFilter).sdp;
-    const sdp = rewriteH264Profiles(reachable, h264ReceiverFmtps());
-    if (sdp !== reachable) {
-      console.info("[JanusSubscriber] Relabelled the H.264 profile for this browser");
-    }
-    telemetry.markOffer();
-    await connection.setRemoteDescription({ type: "offer", sdp });
-    if (this.subscription !== subscription) {
-      console.warn("Peer connection was closed after setting remote description");
-      return;
-    }
-    const answer = await connection.createAnswer();
-    await connection.setLocalDescription({ type: "answer", sdp: enableOpusStereo(answer.sdp ?? "") });
-    try {
-      await this.askPlugin(handleId, { request: "start" }, connection.localDescription);
-    } catch (error) {
-      void telemetry.fail(classifyJanusError(error));
-      throw error;
-    }
-  }
-
   private handleTrack(
-    subscription: Subscription,
+    subscription: ReceivingConnection,
     record: StreamRecord,
     { track, receiver, streams: [mediaStream] }: RTCTrackEvent,
   ): void {
@@ -338,7 +254,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
       this.changeStream({ isLoading: false });
       return;
     }
-    waitForLiveTrack(video, subscription.end.signal, (isLive) => {
+    waitForLiveTrack(video, subscription.signal, (isLive) => {
       if (!isLive) this.trackMediaError("track_not_live_15s");
       this.changeStream({ isLoading: false });
     });
@@ -400,29 +316,12 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
   }
 
   private async handleTrickle(handleId: number | undefined, candidate: TrickledCandidate): Promise<void> {
-    const { subscription, roomId } = this;
+    const { subscription } = this;
     if (!subscription || handleId === undefined || handleId !== subscription.handleId) {
       console.warn("[JanusSubscriber] ⚠️ Trickle candidate for unknown handle:", handleId);
       return;
     }
-    const line = candidate.candidate;
-    if (line && subscription.iceFilter && gaFilterCandidate(line, subscription.iceFilter).dropped) return;
-    try {
-      await subscription.connection.addIceCandidate(candidate.completed ? undefined : candidate);
-      mixpanelService.track(MixpanelEvent.MeetingRoomAddICECandidate, {
-        roomId,
-        direction: "inbound",
-        candidate,
-      });
-    } catch (error) {
-      console.error("[JanusSubscriber] ❌ Failed to add remote ICE candidate:", error);
-      mixpanelService.track(MixpanelEvent.MeetingRoomWebRTCError, {
-        roomId,
-        error: (error instanceof Error && error.message) || "Failed to add ICE candidate",
-        errorType: "ice",
-        fatal: false,
-      });
-    }
+    await subscription.addCandidate(candidate);
   }
 
   private sessionId(): number {
@@ -436,24 +335,17 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     return attachVideoRoomPlugin(this.session, this.sessionId(), opaqueId);
   }
 
-  /** The plugin answers a refusal like a success, with an error inside. */
   private async askPlugin(
     handleId: number,
     body: Record<string, unknown>,
     jsep?: RTCSessionDescription | null,
   ): Promise<GatewayMessage> {
-    const answer = await this.session.sendTransaction({
-      janus: "message",
-      session_id: this.sessionId(),
-      handle_id: handleId,
-      body,
-      ...(jsep && { jsep }),
-    });
-    const refusal = refusalOf(answer);
-    if (!refusal) return answer;
-    const error = new Error(`${refusal.text} (${refusal.code})`);
-    if (refusal.code === NO_SUCH_ROOM) this.failForGood(error);
-    throw error;
+    try {
+      return await askVideoRoom(this.session, this.sessionId(), handleId, body, jsep);
+    } catch (error) {
+      if (error instanceof VideoRoomRefusal && error.code === NO_SUCH_ROOM) this.failForGood(error);
+      throw error;
+    }
   }
 
   private failForGood(error: Error): void {
@@ -487,9 +379,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     const { subscription } = this;
     if (!subscription) return;
     this.subscription = null;
-    subscription.end.abort();
-    subscription.telemetry.dispose();
-    subscription.connection.close();
+    subscription.close();
   }
 
   dispose(): void {

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import type { GatewayMessage } from "../../janus/janusMessages";
+import type { JanusSession } from "../../janus/janusSession";
 
 const Participant = z.looseObject({
   id: z.number(),
@@ -28,7 +29,33 @@ export const parseParticipants = (answer: GatewayMessage) =>
 
 export const parsePluginNotice = (data: Record<string, unknown>) => PluginNotice.parse(data);
 
-export function refusalOf(answer: GatewayMessage): { code: number; text: string } | undefined {
+export class VideoRoomRefusal extends Error {
+  override readonly name = "VideoRoomRefusal";
+
+  constructor(
+    text: string,
+    readonly code: number,
+  ) {
+    super(`${text} (${code})`);
+  }
+}
+
+/** The plugin answers a refusal like a success, with an error inside. */
+export async function askVideoRoom(
+  session: Pick<JanusSession, "sendTransaction">,
+  sessionId: number,
+  handleId: number,
+  body: Record<string, unknown>,
+  jsep?: RTCSessionDescription | null,
+): Promise<GatewayMessage> {
+  const answer = await session.sendTransaction({
+    janus: "message",
+    session_id: sessionId,
+    handle_id: handleId,
+    body,
+    ...(jsep && { jsep }),
+  });
   const refusal = Refusal.safeParse(answer.plugindata?.data);
-  return refusal.success ? { code: refusal.data.error_code, text: refusal.data.error } : undefined;
+  if (refusal.success) throw new VideoRoomRefusal(refusal.data.error, refusal.data.error_code);
+  return answer;
 }

@@ -1,0 +1,83 @@
+import {
+  afterFailure,
+  type ConnectRetryEntry,
+  givenUp,
+  isGivenUp,
+  MAX_ATTEMPTS,
+  mayConnect,
+  REFUSED,
+  waitUntilRetry,
+} from "./connectRetries";
+import { viewerRecoveryLog } from "./viewerRecoveryLog";
+
+/** The rooms that were tried in vain, and what follows for each. */
+export class RoomRetries {
+  private readonly entries = new Map<string, ConnectRetryEntry>();
+  private readonly reported = new Set<string>();
+  private lastUnreachable = "";
+
+  constructor(private readonly onUnreachable: (roomIds: string[]) => void) {}
+
+  has = (roomId: string): boolean => this.entries.has(roomId);
+  isGivenUp = (roomId: string): boolean => isGivenUp(this.entries.get(roomId));
+  isRefused = (roomId: string): boolean => this.entries.get(roomId) === REFUSED;
+  mayConnect = (roomId: string): boolean => mayConnect(this.entries.get(roomId), Date.now());
+  waitMs = (roomId: string): number | undefined => waitUntilRetry(this.entries.get(roomId), Date.now());
+
+  noteFailure(roomId: string, what: string): void {
+    const now = Date.now();
+    const entry = afterFailure(this.entries.get(roomId), now);
+    this.set(roomId, entry);
+    const next = isGivenUp(entry) ? "given up" : `next retry in ${entry.nextRetryAt - now}ms`;
+    console.warn(
+      `[useJanusConnection] Room ${roomId} ${what} (attempt ${entry.attempts}/${MAX_ATTEMPTS}), ${next}`,
+    );
+  }
+
+  refuse(roomId: string): void {
+    this.set(roomId, REFUSED);
+  }
+
+  giveUp(roomId: string): void {
+    this.set(roomId, givenUp(Date.now()));
+  }
+
+  /** Until the room's failures are forgotten. */
+  reportOnce(roomId: string, report: (roomId: string) => void): void {
+    if (this.reported.has(roomId)) return;
+    this.reported.add(roomId);
+    report(roomId);
+  }
+
+  forget(roomId: string): void {
+    this.entries.delete(roomId);
+    this.reported.delete(roomId);
+    this.tellUnreachable();
+  }
+
+  forgetAllBut(wantedRoomId: string | undefined): void {
+    for (const roomId of [...this.entries.keys()]) {
+      if (roomId === wantedRoomId) continue;
+      viewerRecoveryLog.finish(roomId, "abandoned");
+      this.forget(roomId);
+    }
+  }
+
+  clear(): void {
+    this.entries.clear();
+    this.reported.clear();
+    this.tellUnreachable();
+  }
+
+  private set(roomId: string, entry: ConnectRetryEntry): void {
+    this.entries.set(roomId, entry);
+    this.tellUnreachable();
+  }
+
+  private tellUnreachable(): void {
+    const roomIds = [...this.entries].filter(([, entry]) => isGivenUp(entry)).map(([roomId]) => roomId);
+    if (roomIds.join() === this.lastUnreachable) return;
+    this.lastUnreachable = roomIds.join();
+    this.onUnreachable(roomIds);
+  }
+}
