@@ -1,3 +1,4 @@
+import { ChevronsUpDown } from "lucide-react";
 import type { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import type { WorkspaceListEntry } from "../api/types";
@@ -60,6 +61,7 @@ export function WorkspaceSwitcher({
       disabled={isPresenting}
       selectedStyle="highlight"
       align="end"
+      icon={<ChevronsUpDown size={16} className="text-ink-muted" />}
       hideLabel={isCompact}
       className={mergeClassNames("h-8", className)}
     />

@@ -161,7 +161,8 @@ export function createStreamingActions(edges: ActionEdges) {
   /** Back to nothing selected; also when the presenter takes the source away. */
   async function resetStreaming(): Promise<void> {
     const endReset = beginStreamingReset();
-    streamingStoreActions.setIsLoading(true, "stopping");
+    // Who takes away a source that nobody sees yet stops nothing.
+    if (sharedStore.get(isNativePublishActiveAtom)) streamingStoreActions.setIsLoading(true, "stopping");
     try {
       try {
         await stopStreaming();

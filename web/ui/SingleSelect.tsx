@@ -1,6 +1,6 @@
 import { Check, ChevronDown } from "lucide-react";
 import { DropdownMenu as Menu } from "radix-ui";
-import type { ComponentProps } from "react";
+import type { ComponentProps, ReactNode } from "react";
 import { Button } from "./Button";
 import { DropdownMenu, DropdownMenuContent, DropdownMenuTrigger } from "./DropdownMenu";
 import { mergeClassNames } from "./mergeClassNames";
@@ -23,7 +23,9 @@ interface SingleSelectProps<Value extends string> {
   /** How the chosen row stands out in the list. */
   selectedStyle?: "check" | "highlight";
   ariaLabel?: string;
-  /** Leaves only the chevron on the trigger. */
+  /** At the end of the trigger. */
+  icon?: ReactNode;
+  /** Leaves only the icon on the trigger. */
   hideLabel?: boolean;
   className?: string;
   contentClassName?: string;
@@ -38,6 +40,7 @@ export function SingleSelect<Value extends string>({
   align = "start",
   selectedStyle = "check",
   ariaLabel,
+  icon = <ChevronDown size={16} className="text-ink-muted" />,
   hideLabel = false,
   className,
   contentClassName,
@@ -61,7 +64,7 @@ export function SingleSelect<Value extends string>({
               {selected?.label ?? placeholder}
             </span>
           )}
-          <ChevronDown size={16} className="text-ink-muted" />
+          {icon}
         </Button>
       </DropdownMenuTrigger>
       <DropdownMenuContent

@@ -22,7 +22,7 @@ export function DesktopHeader({ collapsed, onLogout }: DesktopHeaderProps) {
         onSwitch={(entry) => entry.slug !== slug && window.location.reload()}
         isShownAlone
         isCompact={collapsed}
-        className="h-7 w-auto max-w-40 border-transparent bg-transparent px-2 disabled:border-transparent disabled:text-ink-muted text-body-sm font-medium"
+        className="-mx-2 h-7 w-auto max-w-40 gap-1.5 border-transparent bg-transparent px-2 disabled:border-transparent disabled:text-ink-muted text-body-sm font-medium"
       />
       <UserMenu onLogout={onLogout} />
     </DesktopTitleBar>

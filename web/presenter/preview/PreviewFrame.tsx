@@ -1,5 +1,5 @@
 import { FingerprintPattern } from "lucide-react";
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
 import { drmActiveAtom, forensicActiveAtom } from "../../policy/securityState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { DrmBadge } from "../../ui/DrmBadge";
@@ -7,7 +7,11 @@ import { mergeClassNames } from "../../ui/mergeClassNames";
 
 /** The black area of the picture, with the sign of its invisible protection above everything in it. */
 export function PreviewFrame({ isLive, children }: { isLive: boolean; children: ReactNode }) {
-  const isForensic = useAtomValue(forensicActiveAtom);
+  const isForensicNext = useAtomValue(forensicActiveAtom);
+  const [isForensic, setForensic] = useState(isForensicNext);
+  // A live presentation keeps the protection that it began with.
+  if (!isLive && isForensic !== isForensicNext) setForensic(isForensicNext);
+
   return (
     <div
       data-theme="dark"

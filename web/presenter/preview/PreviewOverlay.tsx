@@ -22,7 +22,15 @@ export function PreviewOverlay({ state }: { state: PreviewOverlayState }) {
         />
       );
     case "preparing":
-      return <PreviewOverlayPanel icon={<Spinner size={20} aria-hidden />} text={state.text} isBrief />;
+      // A panel of its own, or its wait would be over with that of the panel before it.
+      return (
+        <PreviewOverlayPanel
+          key="preparing"
+          icon={<Spinner size={20} aria-hidden />}
+          text={state.text}
+          isBrief
+        />
+      );
   }
 }
 

@@ -25,6 +25,8 @@ export function AudioShareToggle() {
       label={shared ? "Share with no audio" : "Share with audio"}
       title={shared ? "Sharing with audio" : "Share with audio"}
       pressed={shared}
+      // The speaker says it already; a filled square is for the panel that is open.
+      className="aria-pressed:bg-transparent aria-pressed:hover:bg-hover"
       onClick={toggle}
     >
       {shared ? <Volume2 size={16} /> : <VolumeX size={16} />}
