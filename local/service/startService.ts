@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { Gateway } from "../gateway/startGateway";
 import { openEventChannel } from "./channel/eventChannel";
 import { controlRoutes } from "./controls/controlRoutes";
+import { claimFolder } from "./core/claimFolder";
 import { Faults } from "./core/faults";
 import { createHttpServer } from "./core/httpServer";
 import { openJsonTables } from "./core/jsonTables";
@@ -60,6 +61,7 @@ export interface LocalService {
 }
 
 export async function startService(options: ServiceOptions): Promise<LocalService> {
+  const giveBackFolder = claimFolder(options.dataDir);
   const tables = openJsonTables(options.dataDir);
   const recorder = new Recorder();
   const faults = new Faults();
@@ -138,6 +140,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
       await app.close();
       await gateway.stop();
       tables.flush();
+      giveBackFolder();
     },
   };
 }

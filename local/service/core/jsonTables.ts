@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 
 /** A map that is on disk again as soon as the current turn ends. Change a record through `set`. */
@@ -18,7 +18,6 @@ export interface JsonTables {
 }
 
 export function openJsonTables(folder: string): JsonTables {
-  mkdirSync(folder, { recursive: true });
   const dirty = new Map<string, Map<string, unknown>>();
   let isFlushPlanned = false;
 
@@ -29,8 +28,16 @@ export function openJsonTables(folder: string): JsonTables {
       // Renaming is atomic: a process killed in mid-write leaves the former file whole.
       writeFileSync(`${file}.tmp`, JSON.stringify(Object.fromEntries(records), null, 1), { mode: 0o600 });
       renameSync(`${file}.tmp`, file);
+      // Only now: what cannot be written is tried again with the next change.
+      dirty.delete(name);
     }
-    dirty.clear();
+  };
+  const flushLater = () => {
+    try {
+      flush();
+    } catch (error) {
+      console.error("What people did is not saved:", error instanceof Error ? error.message : error);
+    }
   };
 
   return {
@@ -41,7 +48,7 @@ export function openJsonTables(folder: string): JsonTables {
         dirty.set(name, records);
         if (isFlushPlanned) return;
         isFlushPlanned = true;
-        setImmediate(flush);
+        setImmediate(flushLater);
       };
       return {
         get: (key) => records.get(key),
@@ -72,5 +79,9 @@ function readRecords<Record>(file: string): Map<string, Record> {
     if ((error as NodeJS.ErrnoException).code === "ENOENT") return new Map();
     throw error;
   }
-  return new Map(Object.entries(JSON.parse(text) as { [key: string]: Record }));
+  try {
+    return new Map(Object.entries(JSON.parse(text) as { [key: string]: Record }));
+  } catch (cause) {
+    throw new Error(`${file} is damaged. Delete it to begin anew.`, { cause });
+  }
 }
