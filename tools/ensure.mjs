@@ -1,5 +1,5 @@
 // Plain JavaScript on purpose: it runs before anything is installed.
-import { execFileSync, spawnSync } from "node:child_process";
+import { spawnSync } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 
@@ -12,10 +12,28 @@ const PROGRAMS = {
   ffmpeg: "ffmpeg",
   Xvfb: "xvfb",
   xdotool: "xdotool",
-  xwd: "x11-apps",
   xprop: "x11-utils",
   convert: "imagemagick",
+  "xdg-open": "xdg-utils",
 };
+
+const ALWAYS = ["chromium", "janus", "ffmpeg"];
+/** Lists and names the windows to choose from. */
+const WITH_DISPLAY = ["xprop", "xdotool", "convert", "xdg-open"];
+
+/** What a tool runs, by the name of its file. */
+function programsOf(tool) {
+  switch (tool) {
+    case "build":
+    case "check":
+      return [];
+    case "start":
+    case "desktop":
+      return process.env.DISPLAY ? [...ALWAYS, ...WITH_DISPLAY] : ALWAYS;
+    default:
+      return Object.keys(PROGRAMS);
+  }
+}
 
 export function stop(line) {
   process.stderr.write(`${line}\n`);
@@ -48,7 +66,9 @@ function packagesAreInstalled() {
 function ensurePackages() {
   if (packagesAreInstalled()) return;
   process.stdout.write("Installing npm packages...\n");
-  const done = spawnSync("npm", ["install", "--no-audit", "--no-fund", "--loglevel=error"], {
+  // Where nothing is installed yet, exactly what the lock file says; else only what is missing.
+  const command = existsSync(join(root, "node_modules")) ? "install" : "ci";
+  const done = spawnSync("npm", [command, "--no-audit", "--no-fund", "--loglevel=error"], {
     cwd: root,
     stdio: "inherit",
     shell: process.platform === "win32",
@@ -56,30 +76,45 @@ function ensurePackages() {
   if (done.status !== 0) stop("npm could not install the packages: see its message above.");
 }
 
+/** Root needs no help; others may be allowed to act as root without a password. */
+function findWayToRoot() {
+  if (!isOnPath("apt-get")) return undefined;
+  if (process.getuid() === 0) return [];
+  const mayActAsRoot =
+    isOnPath("sudo") && spawnSync("sudo", ["-n", "true"], { stdio: "ignore" }).status === 0;
+  return mayActAsRoot ? ["sudo", "-n"] : undefined;
+}
+
 function ensurePrograms(programs) {
   if (process.platform !== "linux") return;
   const missing = programs.filter((program) => !isOnPath(program));
   if (missing.length === 0) return;
-  const packages = missing.map((program) => PROGRAMS[program]).join(" ");
-  const isRoot = process.getuid?.() === 0;
-  if (!isRoot || !isOnPath("apt-get")) {
-    stop(`Missing: ${missing.join(", ")}. Install with: sudo apt-get install ${packages}`);
+  const packages = missing.map((program) => PROGRAMS[program]);
+  const asRoot = findWayToRoot();
+  if (!asRoot) {
+    stop(`Missing: ${missing.join(", ")}. On Debian: sudo apt-get install ${packages.join(" ")}`);
   }
-  process.stdout.write(`Installing ${packages}...\n`);
-  const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
-  try {
-    execFileSync("apt-get", ["update", "-qq"], { env, stdio: "ignore" });
-    execFileSync("apt-get", ["install", "-y", "-qq", "--no-install-recommends", ...packages.split(" ")], {
-      env,
-      stdio: ["ignore", "ignore", "inherit"],
-    });
-  } catch {
-    stop(`Could not install: ${packages}. Install them by hand and start again.`);
-  }
+  process.stdout.write(`Installing ${packages.join(" ")}...\n`);
+  const aptGet = (...args) => {
+    const [command, ...rest] = [
+      ...asRoot,
+      "env",
+      "DEBIAN_FRONTEND=noninteractive",
+      "apt-get",
+      "-qq",
+      ...args,
+    ];
+    const done = spawnSync(command, rest, { encoding: "utf8", stdio: ["ignore", "pipe", "pipe"] });
+    return done.status === 0 ? undefined : done.stderr.trim();
+  };
+  // An old list of packages names files that the server no longer has; without a server the old one may do.
+  aptGet("update");
+  const complaint = aptGet("install", "-y", "--no-install-recommends", ...packages);
+  if (complaint !== undefined) stop(`${complaint}\nCould not install: ${packages.join(" ")}.`);
 }
 
-export function ensureAll({ forTests }) {
+export function ensureAll(tool) {
   ensureNode();
   ensurePackages();
-  ensurePrograms(forTests ? Object.keys(PROGRAMS) : ["chromium", "janus", "ffmpeg"]);
+  ensurePrograms(programsOf(tool));
 }

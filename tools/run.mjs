@@ -1,12 +1,12 @@
 // Runs one of the project's TypeScript tools, after installing what it needs.
 import { spawn } from "node:child_process";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { ensureAll, stop } from "./ensure.mjs";
 
 const [tool, ...args] = process.argv.slice(2);
 if (!tool) stop("usage: node tools/run.mjs TOOL.ts [ARGUMENTS]");
 
-ensureAll({ forTests: !/\/(start|desktop|build)\.ts$/.test(tool) });
+ensureAll(basename(tool, ".ts"));
 
 const root = join(import.meta.dirname, "..");
 const child = spawn(process.execPath, ["--import", "tsx", join(root, tool), ...args], {
