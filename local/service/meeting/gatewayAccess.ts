@@ -16,7 +16,8 @@ export function openGatewayAccess(given?: Gateway) {
     running: (): Promise<Gateway | undefined> =>
       given ? Promise.resolve(given) : (own ?? Promise.resolve(undefined)),
     async stop() {
-      await (await own)?.stop();
+      // One that could not start has nothing to stop; whoever asked for it was told.
+      await (await own?.catch(() => undefined))?.stop();
     },
   };
 }
