@@ -1,3 +1,4 @@
+import { browserStorage, type PageStorage, tabStorage } from "../platform/browserStorage";
 import type { EventProperties } from "./scrubEventProperties";
 
 export const LIVE_PUBLISH_KINDS = ["webrtc", "dam", "miris", "screenshare"] as const;
@@ -68,9 +69,9 @@ function numberOr<Fallback>(value: unknown, fallback: Fallback): number | Fallba
   return typeof value === "number" ? value : fallback;
 }
 
-function readEntries(storage: () => Storage, key: string): [string, unknown][] {
+function readEntries(storage: PageStorage, key: string): [string, unknown][] {
   try {
-    const parsed: unknown = JSON.parse(storage().getItem(key) ?? "{}");
+    const parsed: unknown = JSON.parse(storage.read(key) ?? "{}");
     return typeof parsed === "object" && parsed !== null && !Array.isArray(parsed)
       ? Object.entries(parsed)
       : [];
@@ -79,23 +80,14 @@ function readEntries(storage: () => Storage, key: string): [string, unknown][] {
   }
 }
 
-/** Without storage only the recovery after a reload is lost. */
-function writeEntries(storage: () => Storage, key: string, entries: [string, unknown][]): void {
-  try {
-    if (entries.length === 0) storage().removeItem(key);
-    else storage().setItem(key, JSON.stringify(Object.fromEntries(entries)));
-  } catch {
-    // Full or forbidden storage.
-  }
+function writeEntries(storage: PageStorage, key: string, entries: [string, unknown][]): void {
+  storage.write(key, entries.length === 0 ? null : JSON.stringify(Object.fromEntries(entries)));
 }
-
-const localRecords = () => window.localStorage;
-const tabRecords = () => window.sessionStorage;
 
 export function readLivePublishRecords(): Records {
   const now = Date.now();
   const records: Records = new Map();
-  for (const [roomId, value] of readEntries(localRecords, LIVE_RECORDS_KEY)) {
+  for (const [roomId, value] of readEntries(browserStorage, LIVE_RECORDS_KEY)) {
     if (typeof value !== "object" || value === null) continue;
     const entry = value as EventProperties;
     if (typeof entry.savedAt !== "number" || !isKind(entry.kind)) continue;
@@ -116,7 +108,7 @@ export function readLivePublishRecords(): Records {
 export function writeLivePublishRecords(records: Records): void {
   const newest = [...records].sort(([, a], [, b]) => b.savedAt - a.savedAt).slice(0, LIVE_RECORD_MAX);
   writeEntries(
-    localRecords,
+    browserStorage,
     LIVE_RECORDS_KEY,
     newest.map(([roomId, { fields, ...record }]) => [roomId, { ...record, ...fields }]),
   );
@@ -124,7 +116,7 @@ export function writeLivePublishRecords(records: Records): void {
 
 function readTabPublishes(): TabPublishes {
   return new Map(
-    readEntries(tabRecords, TAB_PUBLISHES_KEY).filter((entry): entry is [string, LivePublishKind] =>
+    readEntries(tabStorage, TAB_PUBLISHES_KEY).filter((entry): entry is [string, LivePublishKind] =>
       isKind(entry[1]),
     ),
   );
@@ -140,14 +132,14 @@ export function markTabPublish(kind: LivePublishKind, roomId: string): void {
   if (rooms.get(roomId) === kind) return;
   rooms.delete(roomId);
   rooms.set(roomId, kind);
-  writeEntries(tabRecords, TAB_PUBLISHES_KEY, [...rooms].slice(-LIVE_RECORD_MAX));
+  writeEntries(tabStorage, TAB_PUBLISHES_KEY, [...rooms].slice(-LIVE_RECORD_MAX));
 }
 
 function unmarkTabPublish(kind: LivePublishKind, roomId: string): void {
   const rooms = readTabPublishes();
   if (rooms.get(roomId) !== kind) return;
   rooms.delete(roomId);
-  writeEntries(tabRecords, TAB_PUBLISHES_KEY, [...rooms]);
+  writeEntries(tabStorage, TAB_PUBLISHES_KEY, [...rooms]);
 }
 
 export function roomOf(record: EventProperties): string {

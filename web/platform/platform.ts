@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { browserStorage } from "./browserStorage";
 import { desktopBridge } from "./desktopBridge";
 
 export const Platform = {
@@ -175,12 +176,8 @@ export function isPlatformValue(value: unknown): value is Platform {
 }
 
 export function getStoredPlatform(): Platform | null {
-  try {
-    const stored = window.localStorage.getItem(PLATFORM_STORAGE_KEY);
-    return isPlatformValue(stored) ? stored : null;
-  } catch {
-    return null;
-  }
+  const stored = browserStorage.read(PLATFORM_STORAGE_KEY);
+  return isPlatformValue(stored) ? stored : null;
 }
 
 /** A browser tab opened from a meeting client has no sign of it left: the remembered platform then holds. */

@@ -1,3 +1,4 @@
+import { browserStorage } from "../platform/browserStorage";
 import { atom } from "../stores/sharedStore";
 import {
   DEFAULT_FILE_BUFFER_MODE,
@@ -16,13 +17,7 @@ export const BUFFER_PREFERENCES_QUERY_KEY = ["user", "buffer-preferences"] as co
 
 /** What this browser last chose. */
 export function readStoredFileBufferMode(): FileBufferMode | null {
-  try {
-    return normalizeStoredFileBufferMode(
-      typeof window === "undefined" ? null : window.localStorage.getItem(BUFFER_MODE_STORAGE_KEY),
-    );
-  } catch {
-    return null;
-  }
+  return normalizeStoredFileBufferMode(browserStorage.read(BUFFER_MODE_STORAGE_KEY));
 }
 
 export const localFileBufferModeAtom = atom<FileBufferMode>(

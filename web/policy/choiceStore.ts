@@ -1,3 +1,4 @@
+import { browserStorage } from "../platform/browserStorage";
 import { atom, sharedStore, type WritableAtom } from "../stores/sharedStore";
 import { currentWorkspaceSlugAtom } from "../stores/workspaceState";
 
@@ -11,18 +12,10 @@ export interface ChoiceStore {
 
 type ChoiceMap = Readonly<Record<string, boolean>>;
 
-function readText(key: string): string | null {
-  try {
-    return typeof window === "undefined" ? null : window.localStorage.getItem(key);
-  } catch {
-    return null;
-  }
-}
-
 /** Anything unreadable counts as no choice made. */
 export function readChoiceMap(key: string): ChoiceMap {
   try {
-    const map: unknown = JSON.parse(readText(key) ?? "{}");
+    const map: unknown = JSON.parse(browserStorage.read(key) ?? "{}");
     if (typeof map !== "object" || map === null || Array.isArray(map)) return {};
     return Object.fromEntries(Object.entries(map).filter(([, choice]) => typeof choice === "boolean"));
   } catch {
@@ -32,7 +25,7 @@ export function readChoiceMap(key: string): ChoiceMap {
 
 /** Older pages kept one flag for all workspaces, and only its "true" was a choice. */
 export function readLegacyChoiceFlag(key: string): true | null {
-  return readText(key) === "true" ? true : null;
+  return browserStorage.read(key) === "true" ? true : null;
 }
 
 /** Before a workspace is known a choice lasts as long as the page. */
@@ -59,12 +52,8 @@ export function workspaceChoiceStorage(key: string, legacyKey: string): ChoiceSt
       sharedStore.set(stored, choice);
       const slug = sharedStore.get(currentWorkspaceSlugAtom);
       if (!slug) return;
-      try {
-        // Read anew: another tab may have chosen for another workspace meanwhile.
-        window.localStorage.setItem(key, JSON.stringify({ ...readChoiceMap(key), [slug]: choice }));
-      } catch {
-        // The choice then lasts as long as the page.
-      }
+      // Read anew: another tab may have chosen for another workspace meanwhile.
+      browserStorage.write(key, JSON.stringify({ ...readChoiceMap(key), [slug]: choice }));
     },
   };
 }

@@ -1,5 +1,6 @@
 import type { BufferPreferences } from "../api/types";
 import { usersApi } from "../api/usersApi";
+import { browserStorage } from "../platform/browserStorage";
 import { queryClient } from "../stores/queryClient";
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import {
@@ -41,11 +42,7 @@ function setFileBufferMode(mode: FileBufferMode): void {
   }
   sharedStore.set(userFileBufferModeAtom, mode);
   sharedStore.set(localFileBufferModeAtom, mode);
-  try {
-    window.localStorage.setItem(BUFFER_MODE_STORAGE_KEY, mode);
-  } catch {
-    // The service keeps it as well.
-  }
+  browserStorage.write(BUFFER_MODE_STORAGE_KEY, mode);
   savePreference({ fileBufferMode: fileBufferModeToServer(mode) });
 }
 

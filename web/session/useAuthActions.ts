@@ -1,6 +1,7 @@
 import { mixpanelService } from "../analytics/service";
 import { authApi } from "../api/authApi";
 import { setViewerIdParam } from "../api/viewerParams";
+import { tabStorage } from "../platform/browserStorage";
 import { setReportContext, setReportUser } from "../platform/crashReports";
 import { desktopBridge } from "../platform/desktopBridge";
 import { isGuestBearer, setSessionBearer } from "../platform/sessionBearer";
@@ -27,9 +28,8 @@ function setViewer(id: string | null): void {
 }
 
 export function readStoredGuest(): GuestIdentity | null {
-  if (typeof window === "undefined") return null;
   try {
-    const stored: unknown = JSON.parse(window.sessionStorage.getItem(GUEST_INFO_KEY) ?? "null");
+    const stored: unknown = JSON.parse(tabStorage.read(GUEST_INFO_KEY) ?? "null");
     const id = (stored as GuestIdentity | null)?.id;
     return typeof id === "string" && id ? (stored as GuestIdentity) : null;
   } catch {
@@ -38,12 +38,7 @@ export function readStoredGuest(): GuestIdentity | null {
 }
 
 function storeGuest(guest: GuestIdentity | null): void {
-  try {
-    if (guest) window.sessionStorage.setItem(GUEST_INFO_KEY, JSON.stringify(guest));
-    else window.sessionStorage.removeItem(GUEST_INFO_KEY);
-  } catch {
-    // Without storage the guest ends with this page.
-  }
+  tabStorage.write(GUEST_INFO_KEY, guest && JSON.stringify(guest));
 }
 
 export function setCrashReportUser(user: SessionUser | null): void {

@@ -5,6 +5,7 @@ import { mixpanelService } from "../analytics/service";
 import { clearAllDamSessionTokens } from "../api/damSession";
 import { meetingApi } from "../api/meetingApi";
 import { resetPlaybackAuth } from "../api/playbackAuth";
+import { browserStorage, tabStorage } from "../platform/browserStorage";
 import { desktopBridge } from "../platform/desktopBridge";
 import { detectPlatform, PLATFORM_STORAGE_KEY, Platform } from "../platform/platform";
 import { sessionBearerHeaders, setSessionBearer } from "../platform/sessionBearer";
@@ -38,24 +39,13 @@ export interface LogoutOptions {
   destroyJanusConnections?: () => unknown;
 }
 
-/** Some browsers refuse storage to framed pages, and signing out has to work there too. */
-function changeStorage(change: () => void): void {
-  try {
-    change();
-  } catch {
-    // Then nothing was stored either.
-  }
-}
-
 function forgetStoredContext(): void {
   setSessionBearer(null);
   resetPlaybackAuth();
   clearAllDamSessionTokens();
   storePublisherRoomId(null);
-  changeStorage(() => {
-    for (const key of ["room_id", LAST_WORKSPACE_KEY, PLATFORM_STORAGE_KEY]) localStorage.removeItem(key);
-    sessionStorage.removeItem(GUEST_INFO_KEY);
-  });
+  for (const key of ["room_id", LAST_WORKSPACE_KEY, PLATFORM_STORAGE_KEY]) browserStorage.write(key, null);
+  tabStorage.write(GUEST_INFO_KEY, null);
 }
 
 function emptyStores(): void {
@@ -96,9 +86,7 @@ async function signOut(
   const credentials = sessionBearerHeaders();
 
   forgetStoredContext();
-  if (platform === Platform.ZOOM) {
-    changeStorage(() => sessionStorage.setItem(ZOOM_LOGGED_OUT_KEY, "true"));
-  }
+  if (platform === Platform.ZOOM) tabStorage.write(ZOOM_LOGGED_OUT_KEY, "true");
   showSignInPage(path + search);
   emptyStores();
   await queryClient.invalidateQueries({ queryKey: ["getMe"] });

@@ -1,5 +1,6 @@
 import { useEffect, useRef } from "react";
 import { useNavigate } from "react-router";
+import { browserStorage } from "../platform/browserStorage";
 import {
   detectPlatform,
   getStoredPlatform,
@@ -32,11 +33,7 @@ export function RootRedirect() {
     if (done.current) return;
     done.current = true;
     const platform = resolvePlatform(detectPlatform(), getStoredPlatform());
-    try {
-      window.localStorage.setItem(PLATFORM_STORAGE_KEY, platform);
-    } catch {
-      // The next visit then starts from what it detects.
-    }
+    browserStorage.write(PLATFORM_STORAGE_KEY, platform);
     void navigate(startPage(platform), { replace: true });
   }, [navigate]);
 

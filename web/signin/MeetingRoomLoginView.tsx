@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
+import { tabStorage } from "../platform/browserStorage";
 import { DeviceType, detectPlatform, getDeviceType, Platform } from "../platform/platform";
 import { LoadingView } from "../ui/LoadingView";
 import { EmailCodeFlow } from "./EmailCodeFlow";
@@ -15,20 +16,10 @@ import { type SignInHandlers, SignInOptions } from "./SignInOptions";
 const ZOOM_LOGGED_OUT_KEY = "zoom_logged_out";
 
 function hasJustSignedOut(): boolean {
-  if (new URLSearchParams(window.location.search).get("logged_out") === "true") return true;
-  try {
-    return window.sessionStorage.getItem(ZOOM_LOGGED_OUT_KEY) === "true";
-  } catch {
-    return false;
-  }
-}
-
-function forgetSignOut(): void {
-  try {
-    window.sessionStorage.removeItem(ZOOM_LOGGED_OUT_KEY);
-  } catch {
-    // A browser that refuses storage to framed pages has kept nothing.
-  }
+  return (
+    new URLSearchParams(window.location.search).get("logged_out") === "true" ||
+    tabStorage.read(ZOOM_LOGGED_OUT_KEY) === "true"
+  );
 }
 
 interface MeetingRoomLoginViewProps extends SignInHandlers {
@@ -55,7 +46,7 @@ export function MeetingRoomLoginView({ platformUserInfo, ...handlers }: MeetingR
   useEffect(() => mixpanelService.track(MixpanelEvent.MeetingRoomOpenLoginPage, { platform }), [platform]);
 
   const continueAsGuest = useCallback(async () => {
-    forgetSignOut();
+    tabStorage.write(ZOOM_LOGGED_OUT_KEY, null);
     // A client that does not know its participant leaves the name to the form.
     if (!platformUserInfo?.id) {
       setStep({ shows: "guest-form" });

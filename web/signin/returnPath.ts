@@ -1,24 +1,15 @@
+import { browserStorage } from "../platform/browserStorage";
 import { safeReturnPath } from "../platform/routePaths";
 
 /** Where to go after a sign-in that leaves the page, for instance to a provider. */
 const RETURN_KEY = "auth-redirect-url";
 
 export function rememberReturnPath(target: string | null): void {
-  const path = safeReturnPath(target);
-  try {
-    if (path) window.localStorage.setItem(RETURN_KEY, path);
-    else window.localStorage.removeItem(RETURN_KEY);
-  } catch {
-    // Sign-in then ends on the start page.
-  }
+  browserStorage.write(RETURN_KEY, safeReturnPath(target) ?? null);
 }
 
 export function rememberedReturnPath(): string | undefined {
-  try {
-    return safeReturnPath(window.localStorage.getItem(RETURN_KEY));
-  } catch {
-    return undefined;
-  }
+  return safeReturnPath(browserStorage.read(RETURN_KEY));
 }
 
 export function takeRememberedReturnPath(): string {

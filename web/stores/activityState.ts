@@ -1,4 +1,6 @@
 import type { StreamingStatus } from "../../src/shared/streamingStatus";
+import { browserStorage, tabStorage } from "../platform/browserStorage";
+import { desktopBridge } from "../platform/desktopBridge";
 import { atom } from "./sharedStore";
 import { ConnectionStatus } from "./vocabulary";
 
@@ -42,23 +44,14 @@ export const isMirisStreamingAtom = atom(false);
 const PUBLISHER_ROOM_KEY = "publisher-room-id";
 
 /** The desktop app finds a publish left behind at its next launch; in a browser it ends with the tab. */
-function roomStorage(): Storage {
-  return "desktopAPI" in window ? window.localStorage : window.sessionStorage;
+function roomStorage() {
+  return desktopBridge() ? browserStorage : tabStorage;
 }
 
 export function getStoredPublisherRoomId(): string | null {
-  try {
-    return roomStorage().getItem(PUBLISHER_ROOM_KEY);
-  } catch {
-    return null;
-  }
+  return roomStorage().read(PUBLISHER_ROOM_KEY);
 }
 
 export function storePublisherRoomId(roomId: string | null): void {
-  try {
-    if (roomId === null) roomStorage().removeItem(PUBLISHER_ROOM_KEY);
-    else roomStorage().setItem(PUBLISHER_ROOM_KEY, roomId);
-  } catch {
-    // Without storage the next launch has nothing to clean up, which the service does by itself.
-  }
+  roomStorage().write(PUBLISHER_ROOM_KEY, roomId);
 }

@@ -1,4 +1,5 @@
 import { useCallback } from "react";
+import { browserStorage } from "../platform/browserStorage";
 import { atom, useAtom } from "./sharedStore";
 
 export const Theme = { DARK: "dark", LIGHT: "light" } as const;
@@ -11,13 +12,8 @@ export const DEFAULT_THEME: Theme = Theme.LIGHT;
 const THEMES: readonly Theme[] = [Theme.DARK, Theme.LIGHT];
 
 export function readStoredTheme(): Theme {
-  if (typeof window === "undefined") return DEFAULT_THEME;
-  try {
-    const stored = window.localStorage.getItem(THEME_STORAGE_KEY);
-    return THEMES.find((theme) => theme === stored) ?? DEFAULT_THEME;
-  } catch {
-    return DEFAULT_THEME;
-  }
+  const stored = browserStorage.read(THEME_STORAGE_KEY);
+  return THEMES.find((theme) => theme === stored) ?? DEFAULT_THEME;
 }
 
 /** Light is the look of a root without a theme. */
@@ -37,11 +33,7 @@ export function useTheme() {
   const setTheme = useCallback(
     (next: Theme) => {
       write(next);
-      try {
-        window.localStorage.setItem(THEME_STORAGE_KEY, next);
-      } catch {
-        // The choice then holds for this page only.
-      }
+      browserStorage.write(THEME_STORAGE_KEY, next);
       applyTheme(next);
     },
     [write],

@@ -1,3 +1,5 @@
+import { browserStorage } from "../platform/browserStorage";
+
 const KEY = "tessavon-unsent-sign-out";
 
 /**
@@ -5,26 +7,14 @@ const KEY = "tessavon-unsent-sign-out";
  * cannot remove. In local storage, since the cookie serves all tabs and outlives this one.
  */
 export function rememberUnsentSignOut(): void {
-  try {
-    window.localStorage.setItem(KEY, "true");
-  } catch {
-    // Then the session ends by itself.
-  }
+  browserStorage.write(KEY, "true");
 }
 
 /** Told to the service, or pointless because somebody has signed in since. */
 export function forgetUnsentSignOut(): void {
-  try {
-    window.localStorage.removeItem(KEY);
-  } catch {
-    // Nothing was kept either.
-  }
+  browserStorage.write(KEY, null);
 }
 
 export function isSignOutUnsent(): boolean {
-  try {
-    return window.localStorage.getItem(KEY) !== null;
-  } catch {
-    return false;
-  }
+  return browserStorage.read(KEY) !== null;
 }

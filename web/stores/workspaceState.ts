@@ -1,20 +1,12 @@
+import { browserStorage } from "../platform/browserStorage";
 import { atom, sharedStore } from "./sharedStore";
 
 export const PERSONAL_WORKSPACE_SLUG = "me";
 export const LAST_WORKSPACE_KEY = "lastWorkspace";
 export const PER_USER_WORKSPACE_KEY_PREFIX = `${LAST_WORKSPACE_KEY}:user:`;
 
-function readLocal(key: string): string | null {
-  if (typeof window === "undefined") return null;
-  try {
-    return window.localStorage.getItem(key);
-  } catch {
-    return null;
-  }
-}
-
 /** The remembered choice of this browser. */
-export const storedWorkspaceSlugAtom = atom<string | null>(readLocal(LAST_WORKSPACE_KEY));
+export const storedWorkspaceSlugAtom = atom<string | null>(browserStorage.read(LAST_WORKSPACE_KEY));
 
 /** The workspace in effect, known once the list of workspaces has loaded. */
 export const currentWorkspaceSlugAtom = atom<string | null>(null);
@@ -34,7 +26,7 @@ export function storeUserWorkspace(userId: string, slug: string): void {
 }
 
 export function readUserWorkspace(userId: string): string | null {
-  return userId ? readLocal(PER_USER_WORKSPACE_KEY_PREFIX + userId) : null;
+  return userId ? browserStorage.read(PER_USER_WORKSPACE_KEY_PREFIX + userId) : null;
 }
 
 export function organizationHeader(): Record<string, string> {

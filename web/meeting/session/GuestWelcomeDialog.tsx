@@ -1,30 +1,15 @@
 import { useEffect, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
+import { tabStorage } from "../../platform/browserStorage";
 import { Button } from "../../ui/Button";
 import { NoticeDialog } from "../../ui/NoticeDialog";
 
 const shownKey = (meetingId: string) => `guestWelcomeShown:${meetingId}`;
 
-function wasShown(meetingId: string): boolean {
-  try {
-    return window.sessionStorage.getItem(shownKey(meetingId)) !== null;
-  } catch {
-    return false;
-  }
-}
-
-function rememberShown(meetingId: string): void {
-  try {
-    window.sessionStorage.setItem(shownKey(meetingId), "1");
-  } catch {
-    // Without storage a reload shows it again.
-  }
-}
-
 /** Told once per meeting and tab. */
 export function GuestWelcomeDialog({ meetingId }: { meetingId: string }) {
-  const [isOpen, setIsOpen] = useState(() => !wasShown(meetingId));
+  const [isOpen, setIsOpen] = useState(() => tabStorage.read(shownKey(meetingId)) === null);
 
   useEffect(() => {
     if (isOpen) mixpanelService.track(MixpanelEvent.MeetingRoomGuestWelcomeShown);
@@ -32,7 +17,7 @@ export function GuestWelcomeDialog({ meetingId }: { meetingId: string }) {
 
   if (!isOpen) return null;
   const close = () => {
-    rememberShown(meetingId);
+    tabStorage.write(shownKey(meetingId), "1");
     setIsOpen(false);
   };
   const confirm = () => {
