@@ -10,18 +10,18 @@ function hasDisplay(): boolean {
   return process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 }
 
+const NO_RIGHT = new Set(["EACCES", "EPERM", "EROFS"]);
+
 /** One line that says what to do, in place of a stack trace, for what a user can mend. */
 function explain(error: unknown, port: number): string {
-  const code = error instanceof Error && "code" in error ? error.code : undefined;
+  const { message, code, syscall } = error as NodeJS.ErrnoException;
   if (code === "EADDRINUSE") {
     return `Port ${port} is taken. Stop the program that uses it, or choose another: PORT=${port + 100} npm start`;
   }
-  if (code === "EACCES") {
-    return port < 1024
-      ? `Port ${port} needs more rights. Choose one above 1023: PORT=${DEFAULT_PORT} npm start`
-      : `No right to write here: ${error instanceof Error ? error.message : String(error)}`;
-  }
-  return error instanceof Error ? error.message : String(error);
+  if (!NO_RIGHT.has(code ?? "")) return message ?? String(error);
+  return syscall === "listen"
+    ? `Port ${port} needs more rights. Choose one above 1023: PORT=${DEFAULT_PORT} npm start`
+    : `No right to write here. ${message}`;
 }
 
 const port = Number(process.env.PORT ?? DEFAULT_PORT);
