@@ -36,18 +36,11 @@ function grab(
 }
 
 function drawCard(name: string, { width, height }: { width: number; height: number }): Promise<NativeImage> {
-  const size = `${width}x${height}`;
-  return run("convert", [
-    "-size",
-    size,
-    "-background",
-    "#26324a",
-    "-fill",
-    "white",
-    "-gravity",
-    "center",
-    `label:${name}`,
-    "png:-",
+  const card = `color=0x26324a:s=${width}x${height}`;
+  const text = `drawtext=text=${name}:fontcolor=white:fontsize=h/8:x=(w-tw)/2:y=(h-th)/2`;
+  return run("ffmpeg", [
+    ...["-loglevel", "error", "-f", "lavfi", "-i", `${card},${text}`],
+    ...["-frames:v", "1", "-c:v", "png", "-f", "image2pipe", "-"],
   ]);
 }
 
