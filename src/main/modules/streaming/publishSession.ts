@@ -99,10 +99,11 @@ export class PublishSession {
     this.isEnding = true;
     log.info(`Disposing Janus resources (${reason})`);
     const { client, bridge } = this;
+    // Before the first wait: a connection that is lost must not come back while the engine stops.
+    if (client) client.shouldReconnect = false;
     // Its listeners must hear the plugin errors of the stop.
     await bridge?.stopPublishing();
     if (client) {
-      client.shouldReconnect = false;
       if (client.isConnected) {
         await withTimeout(client.destroySession(), STEP_TIMEOUT_MS, "destroySession").catch((error) =>
           log.warn("Failed to destroy Janus session during dispose:", error),
