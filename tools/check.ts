@@ -1,9 +1,10 @@
 import { spawnSync } from "node:child_process";
 import { projectRoot } from "./webBuild";
 
+const colors = process.stdout.isTTY ? "force" : "off";
 const steps = [
   ["types", "tsc", "-p", "."],
-  ["lint and format", "biome", "ci", "."],
+  ["lint and format", "biome", "ci", `--colors=${colors}`, "."],
 ] as const;
 
 let failed = false;

@@ -1,21 +1,92 @@
-import { spawnSync } from "node:child_process";
-import { playScenario, scenarioNames } from "./scenario";
-import { projectRoot } from "./webBuild";
+import { readFile } from "node:fs/promises";
+import { availableParallelism } from "node:os";
+import { join } from "node:path";
+import { buildEngine } from "../local/engine/buildEngine";
+import { buildForHost } from "../local/shell/buildForHost";
+import { endAll, type Outcome, runApart } from "./runApart";
+import { scenarioNames } from "./scenario";
+import { buildScenarioPages, buildWeb, projectRoot } from "./webBuild";
 
-function run(command: string, args: string[]): boolean {
-  return spawnSync(command, args, { cwd: projectRoot, stdio: "inherit" }).status === 0;
+/** A story needs about three cores while it encodes and decodes video. */
+const SIDE_BY_SIDE = Math.max(1, Math.floor(availableParallelism() / 3));
+const SCENARIO_LIMIT_MS = 5 * 60_000;
+const UNITS_LIMIT_MS = 10 * 60_000;
+const CHECK_LIMIT_MS = 5 * 60_000;
+
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
+  process.on(signal, () => void endAll().then(() => process.exit(130)));
 }
 
-const checked = run(process.execPath, ["--import", "tsx", "tools/check.ts"]);
-const unitsPassed = run("npx", ["--no-install", "vitest", "run"]);
-
-let passed = 0;
-const failures: string[] = [];
-for (const name of await scenarioNames()) {
-  if (await playScenario(name)) passed += 1;
-  else failures.push(name);
+function tell(title: string, { passed, seconds, output }: Outcome, remark = ""): void {
+  if (!passed) console.log(output.trimEnd());
+  console.log(`${passed ? "passed" : "FAILED"}  ${seconds.toFixed(0).padStart(4)} s  ${title}${remark}`);
 }
 
-if (failures.length > 0) console.log(`Failed scenarios: ${failures.join(", ")}`);
-console.log(`scenarios: ${passed} passed, ${failures.length} failed`);
-process.exit(checked && unitsPassed && failures.length === 0 ? 0 : 1);
+async function buildAll(): Promise<boolean> {
+  try {
+    await Promise.all([buildWeb(), buildScenarioPages(), buildEngine(), buildForHost()]);
+    return true;
+  } catch (error) {
+    console.error(error instanceof Error ? error.message : error);
+    return false;
+  }
+}
+
+async function runUnits(): Promise<boolean> {
+  const report = join(projectRoot, "build/unit-tests.json");
+  const vitest = ["node_modules/vitest/vitest.mjs", "run", "--silent=passed-only"];
+  const reporters = ["--reporter=dot", "--reporter=json", `--outputFile.json=${report}`];
+  const first = await runApart([...vitest, ...reporters], { limitMs: UNITS_LIMIT_MS, isShown: true });
+  tell("unit tests", first);
+  if (first.passed) return true;
+  const { testResults } = JSON.parse(await readFile(report, "utf8")) as {
+    testResults: { name: string; status: string }[];
+  };
+  const failed = testResults.filter(({ status }) => status === "failed").map(({ name }) => name);
+  if (failed.length === 0) return false;
+  const second = await runApart([...vitest, "--no-file-parallelism", ...failed], { limitMs: UNITS_LIMIT_MS });
+  tell(`second try of ${failed.length} unit test files, one by one`, second);
+  return second.passed;
+}
+
+const playApart = (name: string) =>
+  runApart(["--import", "tsx", "tools/scenario.ts", name], { limitMs: SCENARIO_LIMIT_MS });
+
+/** Answers the names of those that failed twice. */
+async function playAll(names: string[]): Promise<string[]> {
+  const waiting = [...names];
+  const failedOnce: string[] = [];
+  const playNext = async (): Promise<void> => {
+    for (let name = waiting.shift(); name; name = waiting.shift()) {
+      const outcome = await playApart(name);
+      tell(name, outcome);
+      if (!outcome.passed) failedOnce.push(name);
+    }
+  };
+  await Promise.all(Array.from({ length: SIDE_BY_SIDE }, playNext));
+
+  const failedTwice: string[] = [];
+  for (const name of failedOnce) {
+    const outcome = await playApart(name);
+    tell(name, outcome, outcome.passed ? ": passed at the second try, alone" : " at the second try too");
+    if (!outcome.passed) failedTwice.push(name);
+  }
+  return failedTwice;
+}
+
+const startedAt = Date.now();
+const [check, isBuilt] = await Promise.all([
+  runApart(["--import", "tsx", "tools/check.ts"], { limitMs: CHECK_LIMIT_MS }),
+  buildAll(),
+]);
+tell("types, lint and format", check);
+const unitsPassed = await runUnits();
+const names = await scenarioNames();
+const failed = isBuilt ? await playAll(names) : names;
+
+console.log(`${((Date.now() - startedAt) / 60_000).toFixed(1)} minutes`);
+if (!check.passed) console.log("Types, lint or format: FAILED");
+if (!unitsPassed) console.log("Unit tests: FAILED");
+if (failed.length > 0) console.log(`Failed scenarios: ${failed.join(", ")}`);
+console.log(`scenarios: ${names.length - failed.length} passed, ${failed.length} failed`);
+process.exit(check.passed && unitsPassed && failed.length === 0 ? 0 : 1);

@@ -64,8 +64,13 @@ async function buildOnce(
   }
   await mkdir(buildsFolder, { recursive: true });
   const draft = `${target}.${process.pid}`;
-  await run(draft);
-  await rename(draft, target).catch(() => rm(draft, { recursive: true, force: true }));
+  try {
+    await run(draft);
+    // Another process may have built the same meanwhile.
+    await rename(draft, target).catch(() => {});
+  } finally {
+    await rm(draft, { recursive: true, force: true });
+  }
   await dropOldBuilds();
   return target;
 }
