@@ -84,9 +84,15 @@ async function closeWithAnAnsweringPage(stage: Stage, desktop: Desktop): Promise
 
 async function closeWithASilentPage(stage: Stage, userDataDir: string): Promise<void> {
   stage.step("a page that hangs delays the end by five seconds at most");
+  await stage.control.forget();
   const desktop = await stage.desktop({ userDataDir });
   const page = await desktop.page();
   await showsConsole(page);
+  // Its first question once it follows the desktop app; before that nobody waits for it.
+  await until(
+    "the page follows the desktop app",
+    async () => (await stage.control.listRequests("/api/v1/janus/ga-config")).length > 0,
+  );
   await page.evaluate(() => {
     setTimeout(() => {
       for (;;);

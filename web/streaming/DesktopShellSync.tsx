@@ -8,9 +8,11 @@ import { isPublishingAtom } from "../stores/activityState";
 import { currentUserIdAtom } from "../stores/identityState";
 import { useAtomValue } from "../stores/sharedStore";
 import { cleanupOrphanedPublish } from "./cleanupOrphanedPublish";
+import { leaveWithTheApp } from "./consoleLifetime";
 import { followShell } from "./followShell";
 import { repeatLostReadiness } from "./lostReadiness";
 import { streaming } from "./streaming";
+import { useClosingCleanup } from "./useClosingCleanup";
 import { useHdrMode } from "./useHdrMode";
 
 let hasLookedForOrphans = false;
@@ -45,5 +47,6 @@ export function useDesktopShellSync(): void {
 export default function DesktopShellSync() {
   useDesktopShellSync();
   useHdrMode();
+  useClosingCleanup(leaveWithTheApp);
   return null;
 }

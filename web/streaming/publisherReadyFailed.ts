@@ -56,8 +56,9 @@ export async function handlePublisherReadyFailed(
   { onCancel, getOwnRoomId }: PublisherReadyFailedOptions,
   delivery: unknown = failure,
 ): Promise<void> {
-  // After a stop there is no own room, and word of the former one is no news.
-  if (failure.roomId && failure.roomId !== getOwnRoomId()) return;
+  const ownRoomId = getOwnRoomId();
+  // After a stop there is no own room: the presenter knows that nothing is presented.
+  if (!ownRoomId || (failure.roomId && failure.roomId !== ownRoomId)) return;
   if (!isFirstToHandle(delivery) || isOwnDoing(failure)) return;
   const { title, body } = MESSAGES[failure.reason] ?? UNKNOWN;
   toast.warning(title, body);

@@ -30,7 +30,7 @@ function endWithoutSeat(roomId: string, options: EndOptions): void {
 }
 
 /** What the service tells a presenter's console. */
-export function followConsoleEvents(socket: EventSource): () => void {
+function followConsoleEvents(socket: EventSource): () => void {
   const ends = [
     onEvents(socket, seatEvents.toPage, {
       "meeting-permissions-update": (update) => {

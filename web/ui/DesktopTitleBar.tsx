@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { Children, type ReactNode } from "react";
 import { getOperatingSystem } from "../platform/platform";
 import { mergeClassNames } from "./mergeClassNames";
 
@@ -25,10 +25,11 @@ export function DesktopTitleBar({ title, children, className }: DesktopTitleBarP
         <div
           className={mergeClassNames(
             "flex items-center gap-4 [-webkit-app-region:no-drag]",
-            isMac ? "pr-6" : "flex-row-reverse pl-4",
+            isMac ? "pr-6" : "pl-4",
           )}
         >
-          {children}
+          {/* Not by style: the keyboard goes through them as they lie. */}
+          {isMac ? children : Children.toArray(children).reverse()}
         </div>
       )}
     </header>

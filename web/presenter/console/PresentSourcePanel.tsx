@@ -16,9 +16,9 @@ interface PresentSourcePanelProps {
   onClearSource: () => void;
 }
 
-function titleOf(isPresenting: boolean, hasCapture: boolean): string {
+function titleOf(isPresenting: boolean, hasCapture: boolean, isReady: boolean): string {
   if (isPresenting) return hasCapture ? "Now playing" : "Presenting";
-  return hasCapture ? "Ready to present" : "Present";
+  return isReady ? "Ready to present" : "Present";
 }
 
 /** What is chosen, and what could be. */
@@ -28,14 +28,16 @@ export function PresentSourcePanel({ onPickWindow, onPickPremiere, onClearSource
   const { theme } = useTheme();
   const { screenshare, premiere } = useSourceOptions();
   const hasCapture = selected?.type === "window";
+  // A protection that was switched on since keeps the chosen window from being presented.
+  const isReady = hasCapture && screenshare.status === "available";
   const isNothingOffered = screenshare.status === "hidden" && premiere.status === "hidden";
 
   return (
     <section aria-labelledby="sources" className="-mx-1.5">
       <header className="flex h-7 items-center gap-2 px-1.5">
-        {!(isPresenting && hasCapture) && <StatusDot tone={isPresenting || hasCapture ? "success" : "off"} />}
+        {!(isPresenting && hasCapture) && <StatusDot tone={isPresenting || isReady ? "success" : "off"} />}
         <h2 id="sources" className="text-body-sm font-semibold">
-          {titleOf(isPresenting, hasCapture)}
+          {titleOf(isPresenting, hasCapture, isReady)}
         </h2>
       </header>
       {hasCapture && <SelectedWindowRow source={selected} onRemove={onClearSource} />}
@@ -57,7 +59,7 @@ export function PresentSourcePanel({ onPickWindow, onPickPremiere, onClearSource
         isCurrent={selected?.type === "premiere"}
         onClick={onPickPremiere}
       />
-      {isNothingOffered && !selected && (
+      {isNothingOffered && !isPresenting && (
         <p className="px-1.5 text-body-sm text-ink-muted">
           Live windows can't be presented while your organization requires DRM.
         </p>

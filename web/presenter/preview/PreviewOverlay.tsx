@@ -42,7 +42,7 @@ interface PreviewOverlayPanelProps {
 }
 
 /** Covers the picture completely. */
-export function PreviewOverlayPanel({ icon, text, isBrief = false }: PreviewOverlayPanelProps) {
+function PreviewOverlayPanel({ icon, text, isBrief = false }: PreviewOverlayPanelProps) {
   return (
     <div className="absolute inset-0 bg-stage">
       <div
