@@ -129,10 +129,11 @@ class App extends EventEmitter {
 export const app = new App();
 
 describeProcess();
-if (lock.isHeld) browser.startEarly();
 process.on("exit", () => lock.release());
-
+// Before the browser starts: a signal that ends this process at once would leave it to itself.
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => app.quit());
+if (lock.isHeld) browser.startEarly();
+
 observer.onLost(() => app.exit(1));
 
 openWindows.onLastClosed(() => {

@@ -98,6 +98,8 @@ class ApplicationBrowser {
     let chromium = this.running;
     if (!chromium || this.runningWith !== JSON.stringify(switches)) {
       await chromium?.close();
+      // The application can end meanwhile, and would leave another browser behind.
+      if (this.isClosing) throw new Error("The application has ended");
       chromium = this.start(switches);
       remember(switches);
     }
