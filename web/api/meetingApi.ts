@@ -11,6 +11,9 @@ import type {
   PublisherSeatLock,
 } from "./types";
 
+/** Shorter than a start button waits: an answer that came later would put somebody on air who has given up. */
+const SEAT_LOCK_TIMEOUT_MS = 15_000;
+
 export const meetingApi = {
   /** Sign-out forgets the bearer first and hands it over here, so that the service knows who leaves. */
   async disconnect(roomId?: string | null, credentials?: Record<string, string>): Promise<void> {
@@ -19,13 +22,15 @@ export const meetingApi = {
 
   async lockPublisherSeat(lock: PublisherSeatLock): Promise<PublisherSeat> {
     const { drmHardware, organizationId, workspaceSlug, confirmCrossWorkspaceSupersede, ...request } = lock;
-    const { data } = await apiClient.post<PublisherSeat>("/meeting/lock-publisher-seat", {
+    const body = {
       ...request,
       drmHardware: drmHardware ?? false,
       ...(organizationId && { organizationId }),
       ...(workspaceSlug && { workspaceSlug }),
       ...(confirmCrossWorkspaceSupersede && { confirmCrossWorkspaceSupersede: true }),
-    });
+    };
+    const limit = { timeout: SEAT_LOCK_TIMEOUT_MS };
+    const { data } = await apiClient.post<PublisherSeat>("/meeting/lock-publisher-seat", body, limit);
     return data;
   },
 

@@ -7,8 +7,9 @@ import type {
 } from "../../src/shared/desktopApi";
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
-import { publisherRoomIdAtom } from "../stores/activityState";
+import { publisherRoomIdAtom, streamingStatusAtom } from "../stores/activityState";
 import { sharedStore } from "../stores/sharedStore";
+import { ConnectionStatus } from "../stores/vocabulary";
 import { toast } from "../ui/toast";
 import { serverUrlRecord } from "./publisherRecords";
 import { createPublisherStatsWindow } from "./publisherStatsWindow";
@@ -19,9 +20,12 @@ import { streamingStoreActions } from "./streamingStoreActions";
 const TAG = "[useDesktopShellSync]";
 /** Every failed attempt to connect again is told; only the latest word counts. */
 const CONNECTION_NOTICE = { group: "stream-connection" };
+const MEDIA_LOST = "Connection to streaming server lost";
 const PERMISSION_INTERVAL_MS = 5_000;
 
 const { setStreamingStatus, setSources, setWatermark } = streamingStoreActions;
+
+const showLoss = (message: string) => toast.error(`Stream disconnected: ${message}`, CONNECTION_NOTICE);
 
 function changeScreenAccess(change: Partial<ScreenAccessState["screen"]>): void {
   setSources(({ screen }) => ({ screen: { ...screen, ...change, checking: false } }));
@@ -69,7 +73,11 @@ export function followShell(bridge: DesktopApi, { endLostPublish }: ShellSyncOpt
     report: (props) => mixpanelService.track(MixpanelEvent.DesktopWebRTCStats, props),
   });
   const onStatus: ChannelListener<typeof bridgeEvents.engineStatus> = (_delivery, status) => {
+    const hadFailed = sharedStore.get(streamingStatusAtom).publishers?.janus === ConnectionStatus.Error;
     setStreamingStatus(status);
+    // A gateway that hangs sends no word of it, and viewers see a frozen picture.
+    const hasFailed = status.publishers?.janus === ConnectionStatus.Error;
+    if (hasFailed && !hadFailed && sharedStore.get(publisherRoomIdAtom)) showLoss(MEDIA_LOST);
     sampleStats(status);
   };
 
@@ -82,7 +90,7 @@ export function followShell(bridge: DesktopApi, { endLostPublish }: ShellSyncOpt
     const ownDoing = isModeSwitchInProgress() ? "mode switch" : isUserStopInProgress() && "user stop";
     if (ownDoing) return console.info(`${TAG} Suppressing the hang-up of a ${ownDoing}`);
     console.error(`${TAG} Janus connection lost:`, reason, message);
-    toast.error(`Stream disconnected: ${message}`, CONNECTION_NOTICE);
+    showLoss(message);
     // After "disconnected" the desktop app connects again by itself.
     if (reason !== "disconnected") void end(reason);
   };
