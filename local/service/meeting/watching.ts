@@ -98,11 +98,12 @@ export function openWatching(needs: WatchNeeds) {
 
   // ---- reports of viewers, for presenters and admins
 
-  const countsFor = (roomId: string) => {
+  const countsFor = ({ roomId, userId: presenterId }: Seat) => {
     const viewers = new Map<string, { userId: string; participant: { name: string } } & ViewerReport>();
     for (const [connection, room] of watched) {
-      if (room !== roomId) continue;
       const { caller } = connection;
+      // Presenters are not among the viewers that the counts are compared with.
+      if (room !== roomId || caller.id === presenterId) continue;
       const { roomId: _room, ...report } = reports.get(connection) ?? { roomId, state: "loading" as const };
       if (viewers.get(caller.id)?.state === "playing") continue;
       viewers.set(caller.id, { userId: caller.id, participant: { name: caller.name }, ...report });
@@ -119,7 +120,7 @@ export function openWatching(needs: WatchNeeds) {
     const isAdmin = meetings.permissions(meetingId, person).permissionRole === "admin";
     const visible = streams.inMeeting(meetingId).filter((seat) => isAdmin || seat.userId === person.id);
     if (visible.length === 0) return;
-    const counts = visible.map((seat) => countsFor(seat.roomId));
+    const counts = visible.map(countsFor);
     connection.send("stream-viewer-counts", { counts });
   };
 
