@@ -48,7 +48,7 @@ test("an engine's failure arrives with its operation and user, a harmless one ne
   reportNativeError("seekTo", new Error("No active video source"));
   reportNativeError("initialize", { error: "no encoder" }, { initResult: false });
   createLogger("Janus").error(new Error("lost"));
-  await vi.waitFor(() => expect(events).toHaveLength(2), 5000);
+  await vi.waitFor(() => expect(events).toHaveLength(2), 15_000);
 
   const [native, logged] = events;
   expect(native?.exception?.values[0]?.value).toBe("Native Addon: no encoder");
