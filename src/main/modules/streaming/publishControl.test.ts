@@ -1,7 +1,9 @@
 import { once } from "node:events";
 import { setTimeout as sleep } from "node:timers/promises";
+import type { BrowserWindow } from "electron";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { PublishTelemetryEvent } from "../../../shared/publishTelemetry";
+import { Windows } from "../core/state";
 import { JanusClient } from "../janus/janusClient";
 import { type ScriptedGateway, startScriptedGateway } from "../janus/scriptedGateway";
 import type { NativeEngine } from "../native/nativeEngine";
@@ -133,6 +135,20 @@ test("a stop while the gateway is away ends the engine's sending, and nothing co
   await sleep(60);
   expect(calls).toEqual([...running, ...ended]);
   expect(gateway.connections).toBe(1);
+});
+
+test("a gateway that goes away during a stop is no news: by then the next publish may run", async () => {
+  const events: string[] = [];
+  const send = (event: string) => events.push(event);
+  Windows.setMainWindow({ isDestroyed: () => false, webContents: { send } } as unknown as BrowserWindow);
+  await control.start(payload());
+  stopsAfterMs = 50;
+  const stopped = control.stop();
+  gateway.cut();
+  await stopped;
+  await sleep(20);
+  Windows.setMainWindow(null);
+  expect(events).toEqual([]);
 });
 
 test("a stop during a restore leaves the engine idle", async () => {

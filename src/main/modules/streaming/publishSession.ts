@@ -159,6 +159,8 @@ export class PublishSession {
       tellConnectionLost("reconnectFailed", "Failed to reconnect to streaming server");
     });
     client.on("serverUnavailable", ({ code }) => {
+      // The page would take it for the end of the publish that follows.
+      if (this.isEnding) return;
       log.warn(`Janus server unavailable (ws close code ${code}), stopping streaming`);
       telemetry.publishFailed({ code: "server_unavailable", message: `ws close code ${code}` });
       void this.dispose("server-unavailable").then(() =>
