@@ -67,14 +67,16 @@ export default scenario("present-window", async (stage) => {
 
   stage.step("the line to the service breaks while she starts: viewers are told when it is back");
   await stage.control.dropConnections(PRESENTER);
-  await console.start();
+  await console.button("Start presenting").press("Enter");
+  await console.button("Stop presenting").waitFor();
   await liveSeat(stage);
 
-  stage.step("the gateway goes away: she can stop, and nothing goes live again by itself");
+  stage.step("the gateway goes away: the key that started stops, and nothing goes live again by itself");
   const gateway = await stage.service.gateway();
   const back = gateway.restart({ downMs: 4_000 });
   await console.hears("Connection to streaming server lost");
-  await console.stop();
+  await console.page.keyboard.press("Enter");
+  await console.button("Start presenting").waitFor();
   await back;
 
   stage.step("the service refuses to free the seat: the picture stops all the same");

@@ -47,7 +47,10 @@ export function RequireAuth() {
       </>
     );
   }
-  if (!agreed && pathname !== BETA_AGREEMENT_PATH && detectPlatform() === Platform.DESKTOP) {
+  // Nobody is here for a moment while somebody signs out; asking then would lead the next sign-in to the agreement.
+  const isSomebodyHere = Boolean(userId || guestId);
+  const mustAgree = isSomebodyHere && !agreed && detectPlatform() === Platform.DESKTOP;
+  if (mustAgree && pathname !== BETA_AGREEMENT_PATH) {
     return <Navigate to={BETA_AGREEMENT_PATH} replace />;
   }
   return <Outlet />;

@@ -1,3 +1,4 @@
+import { useLayoutEffect, useRef } from "react";
 import { ConnectionStatus } from "../stores/vocabulary";
 import { Button, type ButtonProps } from "./Button";
 import { mergeClassNames } from "./mergeClassNames";
@@ -13,6 +14,18 @@ interface PresentButtonProps extends Omit<ButtonProps, "size" | "variant" | "loa
   fullWidth?: boolean;
   size?: "default" | "small";
   isOffline?: boolean;
+}
+
+/** The browser takes the focus from a disabled button; who has started with a key must find Stop under it. */
+function useFocusAcross(isWaiting: boolean) {
+  const button = useRef<HTMLButtonElement>(null);
+  const hadFocus = useRef(false);
+  useLayoutEffect(() => {
+    const isFocused = document.activeElement === button.current;
+    if (!isWaiting && hadFocus.current && document.activeElement === document.body) button.current?.focus();
+    hadFocus.current = isWaiting && isFocused;
+  }, [isWaiting]);
+  return button;
 }
 
 export function PresentButton({
@@ -33,6 +46,7 @@ export function PresentButton({
   const held = useMinimumVisible(stopping) && !starting;
   const busy = isLoading || connecting || isOffline || held;
   const ending = held || (isLoading && loadingDirection === "stopping");
+  const button = useFocusAcross(busy || disabled);
   const idle = live ? "destructive" : hasSource ? "neutral" : "inactive";
 
   return (
@@ -48,6 +62,7 @@ export function PresentButton({
         className,
       )}
       {...rest}
+      ref={button}
     >
       {presentButtonLabel(input, held)}
     </Button>
