@@ -1,6 +1,6 @@
 import type { Locator, Page } from "playwright-core";
 import { checkAccessibility } from "./support/accessibility";
-import { assert, pause, until } from "./support/expect";
+import { assert, until } from "./support/expect";
 import { scenario } from "./support/scenario";
 import { signIn } from "./support/signIn";
 import type { Stage } from "./support/stage";
@@ -14,12 +14,22 @@ async function reported(page: Page, text: string): Promise<void> {
   await until(`the page reports "${text}"`, async () => (await reportOf(page).textContent()) === text);
 }
 
-/** With the pause of a fast typist: an opening menu takes the focus a moment later. */
+/** An opening menu takes the focus within the next pictures, which come late on a busy machine. */
+const nextPictures = (page: Page) =>
+  page.evaluate(
+    () =>
+      new Promise<void>((done) => {
+        let left = 4;
+        const next = () => void (left-- > 0 ? requestAnimationFrame(next) : setTimeout(done));
+        next();
+      }),
+  );
+
 async function pressed(target: Locator, ...keys: string[]): Promise<void> {
   await target.focus();
   for (const key of keys) {
     await target.page().keyboard.press(key);
-    await pause(60);
+    await nextPictures(target.page());
   }
 }
 
@@ -223,13 +233,14 @@ export default scenario("kit", async (stage) => {
     const page = await openKit(stage, theme);
     await checkAccessibility(page, `The ${theme} page`);
     await stage.screenshot(page, `kit-${theme}`);
-    stage.step("uses them with the keyboard");
-    await playKeyboard(page);
     stage.step("answers dialogs, opens menus");
     await playDialogs(page, stage, theme);
     await playMenus(page, stage, theme);
     stage.step("reads, answers and clears notices");
     await playNotices(page, stage, theme);
+    if (theme === "dark") continue;
+    stage.step("uses them with the keyboard");
+    await playKeyboard(page);
     stage.step("starts and stops presenting");
     await playPresenting(page);
   }

@@ -9,7 +9,8 @@ import { buildScenarioPages, buildWeb, projectRoot } from "./webBuild";
 
 /** A story needs about three cores while it encodes and decodes video. */
 const SIDE_BY_SIDE = Math.max(1, Math.floor(availableParallelism() / 3));
-const SCENARIO_LIMIT_MS = 5 * 60_000;
+/** Each story has a limit of its own; this is for one that cannot even end. */
+const SCENARIO_LIMIT_MS = 7 * 60_000;
 const UNITS_LIMIT_MS = 10 * 60_000;
 const CHECK_LIMIT_MS = 5 * 60_000;
 

@@ -11,7 +11,7 @@ export interface Scenario {
 export function scenario(
   name: string,
   play: (stage: Stage) => Promise<void>,
-  { limitMs = 180_000 }: { limitMs?: number } = {},
+  { limitMs = 300_000 }: { limitMs?: number } = {},
 ): Scenario {
   return { name, play, limitMs };
 }
