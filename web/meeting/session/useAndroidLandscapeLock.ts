@@ -57,7 +57,9 @@ function lock(heightPx: number): void {
   const still = { ...fixed, "overscroll-behavior": "none", "touch-action": "none" };
   const dark = { "background-color": "var(--color-stage)" };
   setStyles(page, { "--app-height": height, ...still, ...dark });
-  setStyles(body, { ...still, ...dark, position: "fixed", top: "0", left: "0", margin: "0", padding: "0" });
+  // A fixed element is no wider than its content, and everything in the room lies over the page.
+  const pinned = { position: "fixed", top: "0", left: "0", width: "100%", margin: "0", padding: "0" };
+  setStyles(body, { ...still, ...dark, ...pinned });
   if (root) setStyles(root, { height, overflow: "hidden", width: "100%", position: "relative" });
   if (!document.getElementById(STYLE_ID)) {
     const style = document.createElement("style");
