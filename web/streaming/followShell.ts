@@ -20,12 +20,9 @@ import { streamingStoreActions } from "./streamingStoreActions";
 const TAG = "[useDesktopShellSync]";
 /** Every failed attempt to connect again is told; only the latest word counts. */
 const CONNECTION_NOTICE = { group: "stream-connection" };
-const MEDIA_LOST = "Connection to streaming server lost";
 const PERMISSION_INTERVAL_MS = 5_000;
 
 const { setStreamingStatus, setSources, setWatermark } = streamingStoreActions;
-
-const showLoss = (message: string) => toast.error(`Stream disconnected: ${message}`, CONNECTION_NOTICE);
 
 function changeScreenAccess(change: Partial<ScreenAccessState["screen"]>): void {
   setSources(({ screen }) => ({ screen: { ...screen, ...change, checking: false } }));
@@ -72,26 +69,31 @@ export function followShell(bridge: DesktopApi, { endLostPublish }: ShellSyncOpt
     }),
     report: (props) => mixpanelService.track(MixpanelEvent.DesktopWebRTCStats, props),
   });
-  const onStatus: ChannelListener<typeof bridgeEvents.engineStatus> = (_delivery, status) => {
-    const hadFailed = sharedStore.get(streamingStatusAtom).publishers?.janus === ConnectionStatus.Error;
-    setStreamingStatus(status);
-    // A gateway that hangs sends no word of it, and viewers see a frozen picture.
-    const hasFailed = status.publishers?.janus === ConnectionStatus.Error;
-    if (hasFailed && !hadFailed && sharedStore.get(publisherRoomIdAtom)) showLoss(MEDIA_LOST);
-    sampleStats(status);
-  };
+  /** The room that the desktop app will publish into again once it has the gateway back. */
+  let awaitedRoom: string | null = null;
 
   const end = (reason: string) =>
     endLostPublish().catch((error) =>
       console.warn(`${TAG} The lost publish (${reason}) left a trace:`, error),
     );
 
+  const onStatus: ChannelListener<typeof bridgeEvents.engineStatus> = (_delivery, status) => {
+    const hadFailed = sharedStore.get(streamingStatusAtom).publishers?.janus === ConnectionStatus.Error;
+    setStreamingStatus(status);
+    sampleStats(status);
+    const hasFailed = status.publishers?.janus === ConnectionStatus.Error;
+    const roomId = sharedStore.get(publisherRoomIdAtom);
+    if (!hasFailed || hadFailed || !roomId || roomId === awaitedRoom) return;
+    // Only the media are gone. Nobody takes them up again, and viewers would go on seeing the last picture.
+    onConnectionLost({ reason: "hangup", message: "Connection to streaming server lost" });
+  };
+
   const onConnectionLost = ({ reason, message }: JanusConnectionLost) => {
+    awaitedRoom = reason === "disconnected" ? sharedStore.get(publisherRoomIdAtom) : null;
     const ownDoing = isModeSwitchInProgress() ? "mode switch" : isUserStopInProgress() && "user stop";
     if (ownDoing) return console.info(`${TAG} Suppressing the hang-up of a ${ownDoing}`);
     console.error(`${TAG} Janus connection lost:`, reason, message);
-    showLoss(message);
-    // After "disconnected" the desktop app connects again by itself.
+    toast.error(`Stream disconnected: ${message}`, CONNECTION_NOTICE);
     if (reason !== "disconnected") void end(reason);
   };
 
@@ -100,6 +102,7 @@ export function followShell(bridge: DesktopApi, { endLostPublish }: ShellSyncOpt
     streaming.onBlockedProcessesChanged(applyBlockedProcesses),
     streaming.onJanusConnectionLost(onConnectionLost),
     streaming.onJanusReconnected(() => {
+      awaitedRoom = null;
       // Also sent when a stop cuts the attempt short.
       if (isUserStopInProgress()) return;
       console.info(`${TAG} Janus reconnected`);

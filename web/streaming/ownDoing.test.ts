@@ -1,9 +1,11 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { DesktopApi, JanusConnectionLost } from "../../src/shared/desktopApi";
+import type { StreamingStatus } from "../../src/shared/streamingStatus";
 import { followShell } from "./followShell";
 import { handlePublisherReadyFailed } from "./publisherReadyFailed";
 import { beginUserStop, markSelfSeatRelease, setModeSwitchInProgress } from "./streamingGuards";
+import { streamingStoreActions } from "./streamingStoreActions";
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -16,6 +18,32 @@ afterEach(() => {
 });
 
 const nothing = () => {};
+
+function fakeShell() {
+  let lose: (lost: JanusConnectionLost) => void = nothing;
+  let report: (delivery: unknown, status: StreamingStatus) => void = nothing;
+  const unsubscribe = () => nothing;
+  const bridge = {
+    on: (_kind: string, listener: typeof report) => {
+      report = listener;
+    },
+    removeListener: nothing,
+    onJanusServerUnavailable: unsubscribe,
+    streaming: {
+      onBlockedProcessesChanged: unsubscribe,
+      onJanusReconnected: unsubscribe,
+      onJanusConnectionLost: (listener: typeof lose) => {
+        lose = listener;
+        return nothing;
+      },
+    },
+  };
+  return {
+    bridge: bridge as unknown as DesktopApi,
+    lose: (lost: JanusConnectionLost) => lose(lost),
+    report: (status: StreamingStatus) => report({}, status),
+  };
+}
 
 it.each<[when: string, doing: () => void, failure: { roomId?: string; reason: string }, stops: boolean]>([
   ["the seat lapsed", nothing, { roomId: "1", reason: "seat_lost" }, true],
@@ -57,25 +85,22 @@ it.each<[reason: JanusConnectionLost["reason"], when: string, doing: () => void,
   ["hangup", "while the presenter stops", beginUserStop, false],
   ["hangup", "while the source is switched", () => setModeSwitchInProgress(true), false],
 ])("the gateway is lost (%s) %s", (reason, _when, doing, ends) => {
-  let lose: (lost: JanusConnectionLost) => void = nothing;
+  const shell = fakeShell();
   const endLostPublish = vi.fn(async () => {});
-  const unsubscribe = () => nothing;
-  const bridge = {
-    on: nothing,
-    removeListener: nothing,
-    onJanusServerUnavailable: unsubscribe,
-    streaming: {
-      onBlockedProcessesChanged: unsubscribe,
-      onJanusReconnected: unsubscribe,
-      onJanusConnectionLost: (listener: typeof lose) => {
-        lose = listener;
-        return nothing;
-      },
-    },
-  };
-  const end = followShell(bridge as unknown as DesktopApi, { endLostPublish });
+  const end = followShell(shell.bridge, { endLostPublish });
   doing();
-  lose({ reason, message: "gone" });
+  shell.lose({ reason, message: "gone" });
   expect(endLostPublish).toHaveBeenCalledTimes(ends ? 1 : 0);
+  end();
+});
+
+it.each([true, false])("the media fail (and the line to the gateway: %s)", (isLineLost) => {
+  const shell = fakeShell();
+  const endLostPublish = vi.fn(async () => {});
+  const end = followShell(shell.bridge, { endLostPublish });
+  streamingStoreActions.setPublisherRoomId("1");
+  if (isLineLost) shell.lose({ reason: "disconnected", message: "gone" });
+  for (const janus of ["publishing", "error", "error"] as const) shell.report({ publishers: { janus } });
+  expect(endLostPublish).toHaveBeenCalledTimes(isLineLost ? 0 : 1);
   end();
 });
