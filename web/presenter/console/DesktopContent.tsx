@@ -1,11 +1,10 @@
-import { Eye } from "lucide-react";
 import { useEffect, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { useApplyWorkspaceSecurityDefaults } from "../../policy/useApplyWorkspaceSecurityDefaults";
 import { useBufferPreferencesSync } from "../../policy/useBufferPreferencesSync";
 import { useLockModesWhileLive } from "../../policy/useLockModesWhileLive";
-import { isJanusPublishingAtom, publisherRoomIdAtom } from "../../stores/activityState";
+import { publisherRoomIdAtom } from "../../stores/activityState";
 import { graphicsAccelerationPromptAtom } from "../../stores/consoleState";
 import { sharedStore, useAtom, useAtomValue } from "../../stores/sharedStore";
 import { usePublisherReadyFailedHandler } from "../../streaming/publisherReadyFailed";
@@ -14,7 +13,6 @@ import { streaming } from "../../streaming/streaming";
 import { isNativePublishActiveAtom } from "../../streaming/streamingActions";
 import { autoDetectSettingsAtom, isLocalPublisherActiveAtom } from "../../streaming/streamingState";
 import { useDesktopWorkspaceAnnounce, useSocketEvents } from "../../streaming/useSocketEvents";
-import { Badge } from "../../ui/Badge";
 import { DialogManager } from "../../ui/DialogManager";
 import { GraphicsAccelerationDialog } from "../../ui/GraphicsAccelerationDialog";
 import { ScreenShareDialog } from "../picker/ScreenShareDialog";
@@ -24,6 +22,7 @@ import { useAutoQualitySettings } from "../quality/useAutoQualitySettings";
 import { DesktopHeader } from "./DesktopHeader";
 import { DesktopLeftPanel } from "./DesktopLeftPanel";
 import { DesktopRightPanel } from "./DesktopRightPanel";
+import { LiveBadge } from "./LiveBadge";
 import { signOutOfConsole } from "./signOutOfConsole";
 import { useCollapsibleWindow } from "./useCollapsibleWindow";
 import { usePermissionWatch } from "./usePermissionWatch";
@@ -53,7 +52,6 @@ export function DesktopContent() {
   const [isPicking, setPicking] = useState(false);
   const [isAccelerationMissing, setAccelerationMissing] = useAtom(graphicsAccelerationPromptAtom);
   const isCollapsed = useCollapsibleWindow();
-  const isLive = useAtomValue(isJanusPublishingAtom);
   const isActive = useAtomValue(isNativePublishActiveAtom);
   const hasSource = useAtomValue(selectedSourceAtom) !== null;
   const isPreviewTaken = useAtomValue(isLocalPublisherActiveAtom);
@@ -88,12 +86,7 @@ export function DesktopContent() {
         <main className="flex w-90 shrink-0 flex-col px-4 pt-3 pb-4">
           <header className="mb-2 flex h-6 items-center justify-between">
             <h1 className="text-h3">Present</h1>
-            {isLive && (
-              <Badge className="h-5 bg-live text-overline text-on-live uppercase">
-                <Eye aria-hidden />
-                Live
-              </Badge>
-            )}
+            <LiveBadge />
           </header>
           <VideoPreview disabled={isPreviewTaken} hasSource={hasSource} isOverlayHidden={isPicking} />
           <DesktopLeftPanel

@@ -1,0 +1,26 @@
+import { Eye } from "lucide-react";
+import { isJanusPublishingAtom, isStreamingLoadingAtom } from "../../stores/activityState";
+import { useAtomValue } from "../../stores/sharedStore";
+import { isNativePublishActiveAtom } from "../../streaming/streamingActions";
+import { Badge } from "../../ui/Badge";
+
+/** Whether viewers see the presentation now. */
+export function LiveBadge() {
+  const isLive = useAtomValue(isJanusPublishingAtom);
+  const isActive = useAtomValue(isNativePublishActiveAtom);
+  const isLoading = useAtomValue(isStreamingLoadingAtom);
+  if (isLive) {
+    return (
+      <Badge className="h-5 bg-live text-overline text-on-live uppercase">
+        <Eye aria-hidden />
+        Live
+      </Badge>
+    );
+  }
+  // The button tells of a start or stop, this of a gateway that was lost in the middle.
+  return isActive && !isLoading ? (
+    <Badge role="status" variant="warning" className="h-5 text-overline uppercase">
+      Connecting
+    </Badge>
+  ) : null;
+}
