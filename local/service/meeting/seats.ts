@@ -53,13 +53,16 @@ export function openSeats({ gateway, now = Date.now }: SeatNeeds) {
   const formerRooms = new Map<string, string>();
   let lifeMs = SEAT_LIFE_MS;
 
+  let hasStopped = false;
+
   /** Rooms that the gateway is still asked to destroy. */
   const closing = new Map<string, Promise<unknown>>();
   const destroyRoom = async (roomId: string) => {
     try {
       await (await gateway.running())?.destroyRoom(Number(roomId));
     } catch (error) {
-      console.warn(`Room ${roomId} could not be destroyed: ${(error as Error).message}`);
+      // The gateway ends with the service, and its rooms with it.
+      if (!hasStopped) console.warn(`Room ${roomId} could not be destroyed: ${(error as Error).message}`);
     }
     closing.delete(roomId);
   };
@@ -130,7 +133,10 @@ export function openSeats({ gateway, now = Date.now }: SeatNeeds) {
     },
 
     end,
-    stop: () => clearInterval(expiry),
+    stop() {
+      hasStopped = true;
+      clearInterval(expiry);
+    },
   };
 }
 
