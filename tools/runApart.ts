@@ -17,7 +17,7 @@ const CLEAN_UP_MS = 15_000;
 const SETTLE_MS = 3_000;
 
 /** As it was at the start: building pages in this process declares it a production one. */
-const environment = { ...process.env };
+const environment = { ...process.env, ...(process.stdout.isTTY ? {} : { NO_COLOR: "1" }) };
 
 const running = new Set<() => Promise<void>>();
 let isEnding = false;
