@@ -7,6 +7,7 @@ const playing = { hasVideo: true, hasAudio: true };
 const starting = { hasVideo: false, hasAudio: false, isConnecting: true };
 const fresh: HealthFacts["activity"] = {
   mediaConnectedAt: ago(90_000),
+  lookedAt: ago(1_000),
   lastInboundActivityAt: ago(2_000),
   lastDecodeActivityAt: ago(2_000),
   hasVideoInbound: true,
@@ -19,7 +20,22 @@ const cases: [string, Partial<HealthFacts>, ReturnType<typeof decideUnhealthyRea
   ["connected, and nothing ever came", { activity: silent }, "no_media"],
   ["just connected", { activity: { ...silent, mediaConnectedAt: ago(4_000) } }, null],
   ["nothing comes any more", { activity: { ...fresh, lastInboundActivityAt: ago(5_001) } }, "media_stale"],
+  [
+    "the page was too busy to look",
+    { activity: { ...fresh, lookedAt: ago(5_500), lastInboundActivityAt: ago(5_500) } },
+    null,
+  ],
+  [
+    "nobody could look for long",
+    { activity: { ...fresh, lookedAt: ago(15_001), lastInboundActivityAt: ago(15_001) } },
+    "media_stale",
+  ],
   ["the picture stands still", { activity: { ...fresh, lastDecodeActivityAt: ago(5_001) } }, "decode_stale"],
+  [
+    "media comes, and never a picture of it",
+    { activity: { ...fresh, mediaConnectedAt: ago(10_001), lastDecodeActivityAt: 0 } },
+    "decode_stale",
+  ],
   [
     "sound alone needs no pictures",
     { activity: { ...fresh, lastDecodeActivityAt: ago(60_000), hasVideoInbound: false } },

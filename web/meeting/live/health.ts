@@ -1,10 +1,14 @@
 import type { StreamRecord } from "../../stores/streamRecord";
-import type { MediaActivity } from "./mediaProbe";
+import { type MediaActivity, PROBE_INTERVAL_MS } from "./mediaProbe";
 
 export type UnhealthyReason = "ws_closed" | "no_media" | "media_stale" | "decode_stale" | "no_stream";
 
 const STALE_MS = 5_000;
+/** The first picture can wait for the presenter's next key frame. */
+const FIRST_PICTURE_MS = 10_000;
 const CONNECTING_GRACE_MS = 60_000;
+/** How long a page may be too busy to look at what arrives. */
+const BUSY_LIMIT_MS = 10_000;
 /** Between two checks of a client; they come every 2.5 s. */
 export const RESUME_GAP_MS = 6_000;
 
@@ -21,15 +25,19 @@ export interface HealthFacts {
 export function decideUnhealthyReason(facts: HealthFacts): UnhealthyReason | null {
   const { now, createdAt, isConnected, isPageActive, stream, activity } = facts;
   const { mediaConnectedAt, lastInboundActivityAt, lastDecodeActivityAt, hasVideoInbound } = activity;
-  const isStale = (since: number) => since > 0 && now - since > STALE_MS;
+  const isOlder = (since: number, at: number) => since > 0 && at - since > STALE_MS;
+  // Old news of a page that was busy for seconds are no sign of a lost picture.
+  const lookedUntil = Math.max(activity.lookedAt + PROBE_INTERVAL_MS, now - BUSY_LIMIT_MS);
+  const isStale = (since: number) => isOlder(since, Math.min(now, lookedUntil));
   if (!isConnected) return "ws_closed";
 
   const isStarting =
     Boolean(stream?.isConnecting || stream?.isLoading) && now - createdAt < CONNECTING_GRACE_MS;
-  if (isPageActive && lastInboundActivityAt === 0 && isStale(mediaConnectedAt)) return "no_media";
+  if (isPageActive && lastInboundActivityAt === 0 && isOlder(mediaConnectedAt, now)) return "no_media";
   if (isPageActive && !isStarting) {
     if (isStale(lastInboundActivityAt)) return "media_stale";
-    if (hasVideoInbound && isStale(lastDecodeActivityAt)) return "decode_stale";
+    const hasNoPicture = lastDecodeActivityAt === 0 && isStale(mediaConnectedAt, FIRST_PICTURE_MS);
+    if (hasVideoInbound && (hasNoPicture || isStale(lastDecodeActivityAt))) return "decode_stale";
   }
   return stream?.hasVideo || stream?.hasAudio || isStarting ? null : "no_stream";
 }

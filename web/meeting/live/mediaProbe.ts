@@ -11,7 +11,7 @@ import {
 import { counter, mediaKindOf, type StatsEntry, statsEntries } from "../../analytics/statsReport";
 import { pageVisibility } from "../../platform/pageVisibility";
 
-const PROBE_INTERVAL_MS = 2_000;
+export const PROBE_INTERVAL_MS = 2_000;
 const STALE_AFTER_MS = 5_000;
 const MAX_FAILED_READS = 3;
 
@@ -37,6 +37,8 @@ export interface MediaProbeDeps {
 /** Wall times; 0 for what has not happened yet. */
 export interface MediaActivity {
   mediaConnectedAt: number;
+  /** The latest look at the counters. */
+  lookedAt: number;
   lastInboundActivityAt: number;
   lastDecodeActivityAt: number;
   hasVideoInbound: boolean;
@@ -46,6 +48,7 @@ export interface MediaActivity {
 
 const NO_ACTIVITY: MediaActivity = {
   mediaConnectedAt: 0,
+  lookedAt: 0,
   lastInboundActivityAt: 0,
   lastDecodeActivityAt: 0,
   hasVideoInbound: false,
@@ -111,6 +114,7 @@ export class MediaProbe {
       if (this.failedReads >= MAX_FAILED_READS && timer === this.timer) this.halt();
     } finally {
       this.isReading = false;
+      this.activity.lookedAt = Date.now();
     }
   }
 
