@@ -17,7 +17,8 @@ export function DesktopLeftPanel({ onPickWindow }: { onPickWindow: () => void })
 
   return (
     <>
-      <div className="-mx-4 min-h-0 flex-1 overflow-y-auto px-4 [scrollbar-width:none]">
+      {/* Its fading edges show that there is more; a scroll bar would take the rows' width. */}
+      <div className="-mx-4 min-h-0 flex-1 overflow-y-auto px-4 pb-3 [scrollbar-width:none] [mask-image:linear-gradient(transparent,#000_6px,#000_calc(100%-12px),transparent)]">
         {panel === IntegrationPanel.Premiere ? (
           <ConsolePanelFrame onBack={() => setPanel(IntegrationPanel.Default)}>
             <QualitySettingsPanel />
@@ -30,9 +31,7 @@ export function DesktopLeftPanel({ onPickWindow }: { onPickWindow: () => void })
           />
         )}
       </div>
-      <div className="pt-3">
-        <StreamFooter />
-      </div>
+      <StreamFooter />
     </>
   );
 }
