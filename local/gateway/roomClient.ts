@@ -20,6 +20,8 @@ export interface Candidate {
 }
 
 const ANSWER_TIMEOUT_MS = 8_000;
+/** The gateway drops a session that is silent for a minute. */
+const KEEP_ALIVE_MS = 20_000;
 
 /** One plugin handle in the gateway's video rooms, for tests that take part from outside the product. */
 export interface RoomClient {
@@ -42,7 +44,7 @@ export async function joinGateway(wsUrl: string, token: string | undefined): Pro
   let address: Record<string, unknown> = {};
   const send = (message: Record<string, unknown>) =>
     socket.send(
-      JSON.stringify({ ...message, ...address, transaction: "client", ...(token ? { token } : {}) }),
+      JSON.stringify({ ...address, ...message, transaction: "client", ...(token ? { token } : {}) }),
     );
   const request = (message: Record<string, unknown>, wants: string[]) =>
     new Promise<RoomEvent>((resolve, reject) => {
@@ -68,6 +70,8 @@ export async function joinGateway(wsUrl: string, token: string | undefined): Pro
     socket.terminate();
     throw error;
   }
+  const keepAlive = setInterval(() => send({ janus: "keepalive", handle_id: undefined }), KEEP_ALIVE_MS);
+  socket.once("close", () => clearInterval(keepAlive));
   return {
     ask: (body, jsep) => request({ janus: "message", body, ...(jsep ? { jsep } : {}) }, ["event", "success"]),
     trickle: (candidate) => send({ janus: "trickle", candidate: candidate ?? { completed: true } }),

@@ -29,12 +29,16 @@ function noteTimes(): void {
       });
     }
   };
+  let watched: HTMLVideoElement | null = null;
   const look = () => {
     const video = document.querySelector("video");
-    if (!video) return void requestAnimationFrame(look);
-    video.requestVideoFrameCallback((now) => {
-      times.pictureAt = now;
-    });
+    if (video !== watched) {
+      watched = video;
+      video?.requestVideoFrameCallback((now) => {
+        times.pictureAt ||= now;
+      });
+    }
+    if (!times.pictureAt) requestAnimationFrame(look);
   };
   look();
 }
@@ -43,10 +47,11 @@ async function timeFromListToPicture(page: Page): Promise<number> {
   await page.reload();
   const times = () =>
     page.evaluate(() => (window as unknown as { times: { listedAt: number; pictureAt: number } }).times);
-  return until("the first picture", async () => {
+  const read = async () => {
     const { listedAt, pictureAt } = await times();
     return pictureAt > 0 && pictureAt - listedAt;
-  });
+  };
+  return until("the first picture", read, { withinMs: 30_000 });
 }
 
 const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;

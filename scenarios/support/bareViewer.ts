@@ -14,9 +14,10 @@ export async function watchBarely({ wsUrl, token, room, pin }: RoomAddress): Pro
   const video = document.createElement("video");
   Object.assign(video, { muted: true, autoplay: true });
   document.body.append(video);
-  const firstPicture = new Promise<number>((resolve) =>
-    video.requestVideoFrameCallback((now) => resolve(now - startedAt)),
-  );
+  const firstPicture = new Promise<number>((resolve, reject) => {
+    video.requestVideoFrameCallback((now) => resolve(now - startedAt));
+    setTimeout(() => reject(new Error("No picture within 30 s")), 30_000);
+  });
 
   // biome-ignore lint/suspicious/noExplicitAny: messages are taken as they come
   type Message = any;

@@ -10,15 +10,18 @@ export async function shownPictures(page: Page, count: number): Promise<Map<numb
   });
   const shown = await page.evaluate(
     async ([places, count]) => {
-      const video = document.querySelector("video");
-      if (!video) throw new Error("No video on the page");
       const canvas = new OffscreenCanvas(640, 360);
       const context = canvas.getContext("2d", { willReadFrequently: true });
       const pictures: { at: number; lumas: number[] }[] = [];
-      while (pictures.length < count) {
-        const { expectedDisplayTime } = await new Promise<VideoFrameCallbackMetadata>((resolve) =>
-          video.requestVideoFrameCallback((_now, metadata) => resolve(metadata)),
-        );
+      const end = performance.now() + 30_000;
+      while (pictures.length < count && performance.now() < end) {
+        // The page takes another element when it connects anew; the old one calls nobody back.
+        const video = document.querySelector("video");
+        const expectedDisplayTime = await new Promise<number | undefined>((resolve) => {
+          video?.requestVideoFrameCallback((_now, metadata) => resolve(metadata.expectedDisplayTime));
+          setTimeout(resolve, 1000);
+        });
+        if (!video || expectedDisplayTime === undefined) continue;
         context?.drawImage(video, 0, 0, canvas.width, canvas.height);
         const lumas = places.map(
           ([x, y]) => context?.getImageData(x * canvas.width, y * canvas.height, 1, 1).data[1] ?? 0,

@@ -25,10 +25,10 @@ export interface HealthFacts {
 export function decideUnhealthyReason(facts: HealthFacts): UnhealthyReason | null {
   const { now, createdAt, isConnected, isPageActive, stream, activity } = facts;
   const { mediaConnectedAt, lastInboundActivityAt, lastDecodeActivityAt, hasVideoInbound } = activity;
-  const isOlder = (since: number, at: number) => since > 0 && at - since > STALE_MS;
+  const isOlder = (since: number, at: number, limitMs = STALE_MS) => since > 0 && at - since > limitMs;
   // Old news of a page that was busy for seconds are no sign of a lost picture.
   const lookedUntil = Math.max(activity.lookedAt + PROBE_INTERVAL_MS, now - BUSY_LIMIT_MS);
-  const isStale = (since: number) => isOlder(since, Math.min(now, lookedUntil));
+  const isStale = (since: number, limitMs = STALE_MS) => isOlder(since, Math.min(now, lookedUntil), limitMs);
   if (!isConnected) return "ws_closed";
 
   const isStarting =
