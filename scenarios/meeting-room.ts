@@ -19,6 +19,12 @@ export default scenario("meeting-room", async (stage) => {
   await playCrowd(stage);
 });
 
+const PHONE_ON_ITS_SIDE = {
+  viewport: { width: 844, height: 390 },
+  userAgent:
+    "Mozilla/5.0 (Linux; Android 15; Pixel 9) AppleWebKit/537.36 Chrome/142.0.0.0 Mobile Safari/537.36",
+};
+
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name });
 const person = (page: Page, name: string) => page.getByRole("listitem").filter({ hasText: name });
 
@@ -38,7 +44,7 @@ async function playPeople(stage: Stage) {
   stage.step("an administrator, a viewer and a guest see who is there");
   const noel = await openMeeting(stage, "noel@example.com", "review-7");
   const [mara, otto] = await Promise.all([
-    openMeeting(stage, "mara@example.com", "review-7"),
+    openMeeting(stage, "mara@example.com", "review-7", PHONE_ON_ITS_SIDE),
     openMeetingAsGuest(stage, "Otto", "review-7", { viewport: { width: 390, height: 844 } }),
   ]);
   await button(otto, "OK").click();
