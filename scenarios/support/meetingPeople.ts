@@ -1,5 +1,5 @@
 import type { BrowserContextOptions, Page } from "playwright-core";
-import { io } from "socket.io-client";
+import { joinMeeting } from "./joinMeeting";
 import { signIn } from "./signIn";
 import type { Stage } from "./stage";
 
@@ -52,16 +52,9 @@ export async function fillMeeting(stage: Stage, meetingId: string, names: readon
     }),
   );
   await Promise.all(
-    tokens.map((token) => {
-      const socket = io(stage.origin, {
-        path: "/api/socket.io/",
-        transports: ["websocket"],
-        forceNew: true,
-        auth: { token },
-        query: { meetingId, platform: "web" },
-      });
+    tokens.map(async (token) => {
+      const socket = await joinMeeting(stage.origin, meetingId, token);
       stage.atEnd(() => socket.disconnect());
-      return new Promise<void>((resolve) => socket.once("connect", () => resolve()));
     }),
   );
 }

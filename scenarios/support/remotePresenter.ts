@@ -1,5 +1,5 @@
-import { io } from "socket.io-client";
 import { publishBarely } from "./barePublisher";
+import { joinMeeting } from "./joinMeeting";
 import type { Stage } from "./stage";
 
 export interface RemotePresenter {
@@ -30,14 +30,7 @@ export async function openRemotePresenter(
     return answer.json();
   };
   const { token } = await ask(`/auth/exchange?code=${code}`);
-  const socket = io(stage.origin, {
-    path: "/api/socket.io/",
-    transports: ["websocket"],
-    forceNew: true,
-    auth: { token },
-    query: { meetingId, platform: "web" },
-  });
-  await new Promise<void>((resolve) => socket.once("connect", resolve));
+  const socket = await joinMeeting(stage.origin, meetingId, token);
   const heartbeat = setInterval(() => socket.emit("publisher-heartbeat", {}), 10_000);
   let endPictures = () => {};
   const fallSilent = () => {

@@ -5,6 +5,7 @@ import type {
   WorkspaceOrganization,
   WorkspaceRecord,
 } from "../../../web/api/types";
+import { RESERVED_SLUGS } from "../../../web/session/workspaceSlug";
 import type { JsonTables } from "../core/jsonTables";
 import { forbidden, notFound, Refusal } from "../core/refusal";
 import { newId } from "../core/secrets";
@@ -43,17 +44,6 @@ export interface Workspace {
 }
 
 export const PERSONAL_SLUG = "me";
-
-const RESERVED_SLUGS = [
-  "me",
-  "personal",
-  "onboarding",
-  "overview",
-  "members",
-  "usage",
-  "settings",
-  "invitations",
-];
 
 const PORTAL_AREAS = ["overview", "usage", "users", "audit", "settings", "storage"];
 const ALL_CAPABILITIES = PORTAL_AREAS.flatMap((area) =>
