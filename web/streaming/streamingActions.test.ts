@@ -166,10 +166,10 @@ it("a stop ends a start that still waits for its seat, and the next start gets i
   });
   const first = startStreaming();
   await vi.advanceTimersByTimeAsync(0);
-  await stopStreaming();
+  await Promise.all([stopStreaming(), first]);
   const second = startStreaming();
   answerLock();
-  await Promise.all([first, second]);
+  await second;
   expect(log).toEqual(["stop engine", "release 1", "stop engine", "publish 2"]);
   expect(room()).toBe("2");
 });

@@ -103,8 +103,13 @@ export function createStreamingActions(edges: ActionEdges) {
     };
     const start: Start = { abort, done: Promise.resolve() };
     starting = start;
-    start.done = run();
-    settled = start.done.catch(() => {});
+    const running = run();
+    settled = running.catch(() => {});
+    // The presenter need not wait for the answer to a start that nobody wants any more; the next start does.
+    const aborted = new Promise<void>((resolve) => {
+      abort.signal.addEventListener("abort", () => resolve());
+    });
+    start.done = Promise.race([running, aborted]);
     return start.done;
   }
 
@@ -141,15 +146,15 @@ export function createStreamingActions(edges: ActionEdges) {
     const direction = isLive ? "stopping" : "starting";
     streamingStoreActions.setIsLoading(true, direction);
     // The engine's own state ends the waiting.
-    const limit = setTimeout(
-      () => streamingStoreActions.clearLoadingIfDirection(direction),
-      PENDING_LIMIT_MS,
-    );
+    const limit = setTimeout(() => {
+      if (number === toggles) streamingStoreActions.clearLoadingIfDirection(direction);
+    }, PENDING_LIMIT_MS);
     try {
       await (isLive ? stopStreaming() : startStreaming());
-      // An engine that had lost the gateway has nothing left to report of a stop.
-      if (!sharedStore.get(isNativePublishActiveAtom))
-        streamingStoreActions.clearLoadingIfDirection("stopping");
+      // An engine that had lost the gateway, or was never asked to start, has nothing to report.
+      if (!sharedStore.get(isNativePublishActiveAtom)) {
+        streamingStoreActions.clearLoadingIfDirection(direction);
+      }
     } catch (error) {
       clearTimeout(limit);
       const isLatest = number === toggles;
