@@ -148,7 +148,7 @@ async function playNotices(page: Page, stage: Stage, theme: string): Promise<voi
   await button(page, "Copy code").click();
   await reported(page, "copied: true");
   await button(page, "Close dialog").click();
-  await pressed(page.getByRole("textbox", { name: "Search files" }), "Control+V");
+  await pressed(page.getByRole("textbox", { name: "Search files" }), "Control+A", "Control+V");
   await reported(page, 'query "review-7"');
   await pressed(notices.filter({ hasText: "Saved" }), "Enter");
   await notices.filter({ hasText: "Saved" }).waitFor({ state: "detached" });
