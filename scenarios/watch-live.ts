@@ -36,19 +36,22 @@ export default scenario("watch-live", async (stage) => {
   const display = await openVirtualDisplay(stage);
   display.openPlayer("Reel 3", await makeNumberedClip(await stage.temporaryFolder(), 10));
   const userDataDir = await stage.temporaryFolder();
-  const desktop = await stage.desktop({ userDataDir, headless: true, env: { DISPLAY: display.name } });
 
   stage.step("a presenter with the meeting open in a browser presents a window; two people watch");
-  await openMeeting(stage, PRESENTER, MEETING);
-  const viewers = [
-    await openMeeting(stage, "noel@example.com", MEETING),
-    await openMeeting(stage, "mara@example.com", MEETING),
-  ];
-  const [viewer] = viewers as [Page];
+  const [desktop] = await Promise.all([
+    stage.desktop({ userDataDir, headless: true, env: { DISPLAY: display.name } }),
+    // Who comes first may present.
+    openMeeting(stage, PRESENTER, MEETING),
+  ]);
+  const [console, ...viewers] = await Promise.all([
+    desktop.page().then((page) => openConsole(stage, page, PRESENTER)),
+    openMeeting(stage, "noel@example.com", MEETING),
+    openMeeting(stage, "mara@example.com", MEETING),
+  ]);
+  const [viewer] = viewers;
   const everybody = (see: (page: Page) => Promise<unknown>) => Promise.all(viewers.map(see));
   const everybodyReads = (text: string, timeout = 15_000) =>
     everybody((page) => page.getByText(text).waitFor({ timeout }));
-  const console = await openConsole(stage, await desktop.page(), PRESENTER);
   await console.pick("Reel 3");
   await console.start();
   await everybody((page) => seesMovingPicture(page));

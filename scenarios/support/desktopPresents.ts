@@ -27,18 +27,18 @@ export async function playDesktopPresentation(
   await console.pick("Storyboard");
 
   const allHear = (text: string) => Promise.all(pages.map((page) => page.getByText(text).first().waitFor()));
-  const notices = (text: string) =>
-    Promise.all(pages.map((page) => page.getByText(text).first().waitFor({ state: "detached" })));
+  const allSee = (text: string, state: "visible" | "detached") =>
+    Promise.all(pages.map((page) => page.getByText(text).waitFor({ state })));
   await console.start();
   await allHear("started presenting");
   await console.stop();
   await allHear("stopped streaming");
-  await allHear("No active presentations");
+  await allSee("No active presentations", "visible");
 
-  await notices("stopped streaming");
   await console.start();
+  await allSee("No active presentations", "detached");
   await stage.control.setPermissions(meetingId, email, { canPresent: false });
-  await allHear("stopped streaming");
+  await allSee("No active presentations", "visible");
   await console.button("Start presenting").waitFor();
   await desktop.stop();
 }
