@@ -13,7 +13,7 @@ const PRESENTER = "iris@example.com";
 const VIEWER = "noel@example.com";
 const ROUNDS = 12;
 const RECEIVER_BUFFER_MS = 500;
-const CROWD = 1;
+const CROWD = 20;
 const CROWD_SECONDS = 10;
 
 /** Notes in the page when the service named a live stream, and when the first picture showed. */

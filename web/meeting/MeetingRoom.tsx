@@ -2,6 +2,7 @@ import { meetingDamAssetIdAtom, publisherRoomIdAtom } from "../stores/activitySt
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import { usePublisherReadyFailedHandler } from "../streaming/publisherReadyFailed";
 import { LoadingView } from "../ui/LoadingView";
+import { RenderLater } from "../ui/RenderLater";
 import { useInternetStatus } from "../ui/useInternetStatus";
 import { useNetworkQuality } from "./live/useNetworkQuality";
 import { useParticipantsSync } from "./participants/useParticipantsSync";
@@ -47,7 +48,13 @@ export function MeetingRoom({ meetingId }: { meetingId: string }) {
         activeStream={activeStream}
         watermark={room.watermark}
       />
-      <MeetingRoomToolbar meetingId={meetingId} showVolume={activeClient !== null} onLogout={handleLogout} />
+      <RenderLater>
+        <MeetingRoomToolbar
+          meetingId={meetingId}
+          showVolume={activeClient !== null}
+          onLogout={handleLogout}
+        />
+      </RenderLater>
       {isAdminPromotedDialogOpen && <AdminPromotedDialog onDismiss={dismissAdminPromotedDialog} />}
       {isGuest && <GuestWelcomeDialog meetingId={meetingId} />}
     </main>
