@@ -50,13 +50,19 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-async function open(prepare: (client: FakeClient) => void = silent) {
+async function open(prepare: (client: FakeClient) => void = silent, { hasNoToken = false } = {}) {
   const built: FakeClient[] = [];
   /** Seconds after the start at which each attempt began. */
   const attempts: number[] = [];
   const reported: string[] = [];
   const startedAt = Date.now();
-  const state = { unreachable: [] as string[], token: 0, refusal: null as Error | null };
+  const state = {
+    unreachable: [] as string[],
+    token: 0,
+    refusal: null as Error | null,
+    hasNoToken,
+    errors: [] as unknown[],
+  };
   const connection = new LiveConnection<FakeClient>({
     createClient: () => {
       const client = new FakeClient();
@@ -64,7 +70,10 @@ async function open(prepare: (client: FakeClient) => void = silent) {
       built.push(client);
       return client;
     },
-    fetchToken: async () => `token-${++state.token}`,
+    fetchToken: async () => {
+      if (state.hasNoToken) throw new Error("503");
+      return `token-${++state.token}`;
+    },
     watch: async () => {
       attempts.push((Date.now() - startedAt) / 1000);
       if (state.refusal) throw state.refusal;
@@ -91,7 +100,7 @@ async function open(prepare: (client: FakeClient) => void = silent) {
     onUnreachable: (roomIds) => {
       state.unreachable = roomIds;
     },
-    onError: silent,
+    onError: (error) => state.errors.push(error?.message),
   });
   opened.push(connection);
   connection.open();
@@ -254,4 +263,12 @@ test("a room that closes and opens again while it is being joined is joined anew
   connection.noteLiveness({ openedRoomId: "1" });
   await pass(1);
   expect([rooms(), attempts]).toEqual([["1"], [0, 0.1]]);
+});
+
+test("a room without a token is entered once there is one", async () => {
+  const { state, pass, rooms } = await open(silent, { hasNoToken: true });
+  expect([rooms(), state.errors]).toEqual([[], ["503"]]);
+  state.hasNoToken = false;
+  await pass(2);
+  expect([rooms(), state.errors]).toEqual([["1"], ["503", undefined]]);
 });

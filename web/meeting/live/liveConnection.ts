@@ -162,6 +162,8 @@ export class LiveConnection<Client extends ViewingClient> {
       await this.token.get();
     } catch (error) {
       firstPicture.failed(target.roomId, "auth_janus_failed", httpStatusOf(error));
+      this.retries.noteFailure(target.roomId, "got no token");
+      this.armRetry();
       throw error;
     }
     // The wish can have changed meanwhile; its own run then does the rest.
