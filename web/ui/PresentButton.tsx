@@ -21,9 +21,25 @@ function useFocusAcross(isWaiting: boolean) {
   const button = useRef<HTMLButtonElement>(null);
   const hadFocus = useRef(false);
   useLayoutEffect(() => {
-    const isFocused = document.activeElement === button.current;
-    if (!isWaiting && hadFocus.current && document.activeElement === document.body) button.current?.focus();
-    hadFocus.current = isWaiting && isFocused;
+    const element = button.current;
+    const onFocus = () => {
+      hadFocus.current = true;
+    };
+    // Some versions of the browser take it while the change is drawn, before any effect could look.
+    const onBlur = () => {
+      hadFocus.current = element?.disabled ?? false;
+    };
+    element?.addEventListener("focus", onFocus);
+    element?.addEventListener("blur", onBlur);
+    return () => {
+      element?.removeEventListener("focus", onFocus);
+      element?.removeEventListener("blur", onBlur);
+    };
+  }, []);
+  useLayoutEffect(() => {
+    if (isWaiting) return;
+    if (hadFocus.current && document.activeElement === document.body) button.current?.focus();
+    hadFocus.current = document.activeElement === button.current;
   }, [isWaiting]);
   return button;
 }
