@@ -43,20 +43,24 @@ test("the application is asked when a person closes the window itself", async ()
     env,
   });
   onTestFinished(() => desktop.stop());
+  const xdotool = (...args: string[]) =>
+    promisify(execFile)("xdotool", args, { env: { ...process.env, ...env } });
   // Fails when any window goes away while it searches, as those of a starting browser do.
-  const closeByKeys = () =>
-    promisify(execFile)("xdotool", ["search", "--name", "^Close test$", "windowfocus", "key", "ctrl+w"], {
-      env: { ...process.env, ...env },
-    });
+  const focusWindow = () => xdotool("search", "--name", "^Close test$", "windowfocus", "--sync");
+  const pressKeys = () => xdotool("key", "ctrl+w");
 
-  await vi.waitFor(closeByKeys, { timeout: 10_000, interval: 100 });
+  await vi.waitFor(focusWindow, { timeout: 10_000, interval: 100 });
+  // Once: the application refuses the first time only.
+  await pressKeys();
   // Joined only now: the one who joins answers the browser's questions too.
   const page = await desktop.page();
   expect(await page.evaluate(() => bridge.invoke("seen"))).toEqual(["close"]);
   await page.context().browser()?.close();
   await vi.waitFor(
     async () => {
-      await closeByKeys().catch(() => {});
+      await focusWindow()
+        .then(pressKeys)
+        .catch(() => {});
       expect(desktop.process.exitCode).toBe(0);
     },
     { timeout: 10_000, interval: 500 },
