@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { statfsSync } from "node:fs";
 import type { Readable, Writable } from "node:stream";
 import { DevToolsPipe, type DevToolsSession } from "./devToolsPipe";
 import { findChromium } from "./findChromium";
@@ -50,6 +51,19 @@ const HEADLESS_SWITCHES = [
 /** An application's page may use what a browser would ask its person for. */
 const GRANTED_PERMISSIONS = ["camera", "microphone", "notifications", "clipboard-read", "clipboard-write"];
 
+const ENOUGH_SHARED_MEMORY = 512 * 1024 * 1024;
+
+/** Containers often have next to none, and a page crashes when it is full. */
+function lacksSharedMemory(): boolean {
+  if (process.platform !== "linux") return false;
+  try {
+    const { blocks, bsize } = statfsSync("/dev/shm");
+    return blocks * bsize < ENOUGH_SHARED_MEMORY;
+  } catch {
+    return true;
+  }
+}
+
 /** One running Chromium with one window, driven over a pipe; it ends by itself when this process does. */
 export class Chromium {
   readonly exited: Promise<void>;
@@ -69,6 +83,7 @@ export class Chromium {
         ...(debuggingPort === undefined ? [] : [`--remote-debugging-port=${debuggingPort}`]),
         // Chromium refuses its sandbox to root.
         ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
+        ...(lacksSharedMemory() ? ["--disable-dev-shm-usage"] : []),
         ...switches,
       ],
       // A group of its own: Ctrl+C in the terminal must reach the application first.
