@@ -19,6 +19,7 @@ import { waitForLiveTrack } from "./waitForLiveTrack";
 const PLAYOUT_DELAY = { min_delay: 50, max_delay: 60 } as const;
 const JITTER_BUFFER_TARGET_MS = 10 * PLAYOUT_DELAY.min_delay;
 const NO_SUCH_ROOM = 426;
+const SUCCESSOR_POLL_MS = 1_000;
 
 export interface JanusSubscriberEvents {
   /** The record or one of its flags changed. */
@@ -51,6 +52,9 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
   private stream: StreamRecord | null = null;
   private subscription: ReceivingConnection | null = null;
   private nextHandle: Promise<number> | null = null;
+  private listHandle: number | undefined;
+  /** The subscription whose presenter is looked for. */
+  private silent: ReceivingConnection | null = null;
   private isSubscribing = false;
   private isDisposing = false;
   private readonly probe = new MediaProbe({
@@ -125,10 +129,8 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     // Asked for together with the list: the first picture waits for every trip to the gateway.
     this.nextHandle = this.attachHandle();
     this.nextHandle.catch(() => {});
-    const answer = await this.askPlugin(await this.attachHandle(), {
-      request: "listparticipants",
-      room: Number(this.roomId),
-    });
+    this.listHandle = await this.attachHandle();
+    const answer = await this.askPlugin(this.listHandle, this.listRequest());
     const participants = parseParticipants(answer);
     const publishers = participants.filter(({ publisher }) => publisher);
     if (publishers.length === 0) {
@@ -139,6 +141,36 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     }
     for (const { id, display } of publishers) {
       await this.subscribe(id, this.roomDisplayName || display || "");
+    }
+  }
+
+  private listRequest() {
+    return { request: "listparticipants", room: Number(this.roomId) };
+  }
+
+  /**
+   * The gateway only says that the feed has fallen silent. A presenter whose line broke is often back at once,
+   * with a new feed, which takes a new client.
+   */
+  private async awaitSuccessor(subscription: ReceivingConnection): Promise<void> {
+    this.silent = subscription;
+    while (this.subscription === subscription && this.listHandle !== undefined) {
+      const answer = await askVideoRoom(
+        this.session,
+        this.sessionId(),
+        this.listHandle,
+        this.listRequest(),
+      ).catch(() => undefined);
+      // Whoever can't be asked is beyond a successor: the missing media ends this client soon.
+      if (!answer || this.subscription !== subscription) return;
+      const isBack = parseParticipants(answer).some(
+        ({ id, publisher }) => publisher && id !== subscription.feedId,
+      );
+      if (isBack) {
+        this.session.triggerReconnect();
+        return;
+      }
+      await new Promise((resolve) => setTimeout(resolve, SUCCESSOR_POLL_MS));
     }
   }
 
@@ -291,7 +323,11 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
       });
     }
     if (notice.bwe_estimate !== undefined) this.emit("bwe-update", { estimate: notice.bwe_estimate });
-    if (notice.leaving !== undefined && notice.leaving === this.subscription?.feedId) {
+    const { subscription } = this;
+    const isSilent =
+      notice.streams && notice.streams.length > 0 && notice.streams.every((one) => !one.active);
+    if (isSilent && subscription && subscription !== this.silent) void this.awaitSuccessor(subscription);
+    if (notice.leaving !== undefined && notice.leaving === subscription?.feedId) {
       this.endSubscription();
       this.updateStream(null);
       this.failForGood(new Error(`Publisher left room ${this.roomId}`));

@@ -17,6 +17,11 @@ const PluginNotice = z.looseObject({
   publishers: z.array(Participant).optional().catch(undefined),
   /** "ok" confirms somebody's own leaving. */
   leaving: z.number().optional().catch(undefined),
+  /** What this viewer receives, after a change of it. */
+  streams: z
+    .array(z.looseObject({ active: z.boolean().default(true) }))
+    .optional()
+    .catch(undefined),
   substream: z.number().optional().catch(undefined),
   temporal: z.number().optional().catch(undefined),
   bwe_estimate: z.number().optional().catch(undefined),
