@@ -3,6 +3,7 @@ import { pause, until } from "./support/expect";
 import { openMeeting } from "./support/meetingPeople";
 import { makeNumberedClip } from "./support/numberedClip";
 import { openConsole } from "./support/openConsole";
+import { openRemotePresenter } from "./support/remotePresenter";
 import { scenario } from "./support/scenario";
 import { openVirtualDisplay } from "./support/virtualDisplay";
 
@@ -98,4 +99,13 @@ export default scenario("watch-live", async (stage) => {
   const [seat] = await stage.control.listSeats();
   await gateway.destroyRoom(Number(seat?.roomId));
   await everybodyReads(EMPTY, 30_000);
+
+  stage.step("a presenter's line breaks for a moment");
+  const remote = await openRemotePresenter(stage, PRESENTER, MEETING);
+  await remote.start();
+  await everybody((page) => seesMovingPicture(page));
+  await everybody((page) => page.locator("video").evaluate((video) => video.setAttribute("data-before", "")));
+  await remote.reconnect();
+  await everybody((page) => page.locator("video:not([data-before])").waitFor({ timeout: 5000 }));
+  await everybody((page) => seesMovingPicture(page));
 });

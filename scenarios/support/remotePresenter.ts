@@ -6,6 +6,8 @@ export interface RemotePresenter {
   /** Takes a seat, sends numbered pictures and tells the meeting. Answers the room. */
   start(protection?: { forensicWatermarkEnabled: boolean }): Promise<{ roomId: string; pin: string }>;
   stop(): Promise<void>;
+  /** Their line to the gateway breaks, and they come back to the same room. */
+  reconnect(): Promise<void>;
   /** The pictures end, and nobody is told. */
   fallSilent(): void;
   /** Closes the meeting, with whatever is still presented. */
@@ -42,14 +44,24 @@ export async function openRemotePresenter(
     fallSilent();
     socket.close();
   };
+  let seat = { roomId: "", pin: "" };
+  const publish = async () => {
+    const gateway = await stage.service.gateway();
+    endPictures = await publishBarely(gateway, Number(seat.roomId), seat.pin, pictureSize);
+  };
   stage.atEnd(leave);
   return {
     async start(protection) {
       const wish = { source: "desktop", sourceType: "window", ...protection };
       const { video_room_id: roomId, pin } = await ask("/meeting/lock-publisher-seat", wish, token);
-      endPictures = await publishBarely(await stage.service.gateway(), Number(roomId), pin, pictureSize);
+      seat = { roomId: String(roomId), pin };
+      await publish();
       socket.emit("publisher-ready", { sourceType: "desktop" });
-      return { roomId: String(roomId), pin };
+      return seat;
+    },
+    reconnect() {
+      fallSilent();
+      return publish();
     },
     async stop() {
       fallSilent();
