@@ -165,9 +165,8 @@ export function openMeetingStreams(needs: MeetingStreamsNeeds) {
       tellRoomEvent("force-disconnect-janus", { roomId: former.roomId });
     }
     changeStreamList((held) => withStarted(held, entry));
-    if (!former || left) {
-      tellRoomEvent("janus-room-liveness", { openedRoomId: roomId, ...(left && { closedRoomId: left }) });
-    }
+    // Also for a room that was open: who could not reach it has a reason to try again.
+    tellRoomEvent("janus-room-liveness", { openedRoomId: roomId, ...(left && { closedRoomId: left }) });
     if (isUnauthorized(entry)) {
       warnOfUnauthorized(entry);
       return;
