@@ -1,4 +1,4 @@
-import { readFile } from "node:fs/promises";
+import { readFile, rm } from "node:fs/promises";
 import { availableParallelism } from "node:os";
 import { join } from "node:path";
 import { buildEngine } from "../local/engine/buildEngine";
@@ -19,7 +19,7 @@ for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
 }
 
 function tell(title: string, { passed, seconds, output }: Outcome, remark = ""): void {
-  if (!passed) console.log(output.trimEnd());
+  if (!passed && output) console.log(output.trimEnd());
   console.log(`${passed ? "passed" : "FAILED"}  ${seconds.toFixed(0).padStart(4)} s  ${title}${remark}`);
 }
 
@@ -33,17 +33,22 @@ async function buildAll(): Promise<boolean> {
   }
 }
 
+/** None when the run ended before it could report. */
+async function failedFiles(report: string): Promise<string[]> {
+  const text = await readFile(report, "utf8").catch(() => '{"testResults":[]}');
+  const { testResults } = JSON.parse(text) as { testResults: { name: string; status: string }[] };
+  return testResults.filter(({ status }) => status === "failed").map(({ name }) => name);
+}
+
 async function runUnits(): Promise<boolean> {
   const report = join(projectRoot, "build/unit-tests.json");
+  await rm(report, { force: true });
   const vitest = ["node_modules/vitest/vitest.mjs", "run", "--silent=passed-only"];
   const reporters = ["--reporter=dot", "--reporter=json", `--outputFile.json=${report}`];
   const first = await runApart([...vitest, ...reporters], { limitMs: UNITS_LIMIT_MS, isShown: true });
   tell("unit tests", first);
   if (first.passed) return true;
-  const { testResults } = JSON.parse(await readFile(report, "utf8")) as {
-    testResults: { name: string; status: string }[];
-  };
-  const failed = testResults.filter(({ status }) => status === "failed").map(({ name }) => name);
+  const failed = await failedFiles(report);
   if (failed.length === 0) return false;
   const second = await runApart([...vitest, "--no-file-parallelism", ...failed], { limitMs: UNITS_LIMIT_MS });
   tell(`second try of ${failed.length} unit test files, one by one`, second);
