@@ -63,6 +63,12 @@ export const MainVideo = memo(function MainVideo({
     sharedStore.set(watchBlockAtom, (held) => (held?.roomId === roomId ? null : held));
   }, [mediaStream, roomId]);
 
+  const noteRefused = useCallback((isNow: boolean) => {
+    setRefused(isNow);
+    // What may be shown again later begins with a picture of its own.
+    if (isNow) setShownStream(null);
+  }, []);
+
   const isBlocked = block !== null || isForeignToMarks;
   const hasFailed = isRefused || isUnreachable;
   const state = decideStageState({ isBlocked, hasFailed, hasPicture, isStalled: isFrozen });
@@ -93,7 +99,7 @@ export const MainVideo = memo(function MainVideo({
             onVideoHasData={takePicture}
             meetingId={meetingId}
             protection={activeStream}
-            onPlaybackFailedChange={setRefused}
+            onPlaybackFailedChange={noteRefused}
           />
           <MediaVolumeSync videoRef={videoRef} videoReady={hasPicture} sourceKey={mediaStream.id} />
         </MarkedPicture>
