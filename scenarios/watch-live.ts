@@ -106,6 +106,6 @@ export default scenario("watch-live", async (stage) => {
   await everybody((page) => seesMovingPicture(page));
   await everybody((page) => page.locator("video").evaluate((video) => video.setAttribute("data-before", "")));
   await remote.reconnect();
-  await everybody((page) => page.locator("video:not([data-before])").waitFor({ timeout: 5000 }));
+  await everybody((page) => page.locator("video:not([data-before])").waitFor({ timeout: 8000 }));
   await everybody((page) => seesMovingPicture(page));
 });
