@@ -2,7 +2,7 @@ const SAFETY_MS = 20_000;
 
 /**
  * Keeps the loader of the entry page up while anybody holds it and removes it two frames after the
- * last release, so that no blank frame lies between it and the first view. The entry module owns the first hold.
+ * last release, so that no blank frame lies between it and the first view. The application owns the first hold.
  */
 function createBootLoader() {
   const element = typeof document === "undefined" ? null : document.getElementById("boot-loader");

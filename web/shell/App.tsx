@@ -39,6 +39,8 @@ export function App({ router }: { router: ReturnType<typeof createBrowserRouter>
   useEffect(() => {
     removeLoadFailureNotice();
     markPlatform(detectPlatform());
+    // Effects run from the inside out: a loading view in the first picture holds the loader by now.
+    bootLoader.release();
   }, []);
 
   return (

@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import type { WorkspaceListEntry } from "../api/types";
+import { bootLoader } from "../platform/bootLoader";
 import { queryClient } from "../stores/queryClient";
 
 async function refreshWorkspaces(): Promise<void> {
@@ -36,8 +37,8 @@ export function useWorkspaceUpdatedListener(): void {
         detach();
       });
     };
-    const idle = window.requestIdleCallback ?? ((task: () => void) => setTimeout(task, 300));
-    idle(() => {
+    // An idle page is no sign that it is there: it also idles while it waits for its first view's script.
+    void bootLoader.gone.then(() => {
       if (!end.signal.aborted) follow().catch(() => undefined);
     });
     return () => end.abort();
