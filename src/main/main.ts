@@ -1,3 +1,4 @@
+import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { app, type BrowserWindow, ipcMain } from "electron";
 import { bridgeEvents, bridgeNotices } from "../shared/bridgeRoutes";
@@ -36,7 +37,10 @@ const openMainWindow = (): BrowserWindow => createMainWindow(AppState.getConfig(
 if (startConfig.appName) app.setName(startConfig.appName);
 if (process.platform === "win32") {
   app.setAppUserModelId("com.tessavon.quorvane");
-  app.setPath("userData", join(app.getPath("appData"), "tessavon-quorvane"));
+  const userData = join(app.getPath("appData"), "tessavon-quorvane");
+  // Electron refuses a folder that does not exist, and at the first start it may not.
+  mkdirSync(userData, { recursive: true });
+  app.setPath("userData", userData);
 }
 
 const links = new HeldLinks((url) => handleDeepLink(url, openMainWindow));

@@ -8,6 +8,12 @@ export type RunCommand = (program: string, args: string[]) => Promise<string>;
 
 export const runCommand: RunCommand = (program, args) =>
   new Promise((resolve, reject) => {
-    const limits = { timeout: TIMEOUT_MS, maxBuffer: MAX_OUTPUT_BYTES, encoding: "utf8" } as const;
-    execFile(program, args, limits, (error, output) => (error ? reject(error) : resolve(output)));
+    const options = {
+      timeout: TIMEOUT_MS,
+      maxBuffer: MAX_OUTPUT_BYTES,
+      encoding: "utf8",
+      // Else Windows opens a console window for each program, in the middle of what is presented.
+      windowsHide: true,
+    } as const;
+    execFile(program, args, options, (error, output) => (error ? reject(error) : resolve(output)));
   });
