@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import { firstUserData, mainScript } from "./appFacts";
+import { appFolder, firstUserData, mainScript } from "./appFacts";
 import { observer } from "./observer";
 
 const registered = new Set<string>();
@@ -28,8 +28,8 @@ export function registerScheme(scheme: string, program = process.execPath, args:
   const folder = join(process.env.XDG_DATA_HOME || join(homedir(), ".local/share"), "applications");
   const file = `${scheme}-handler.desktop`;
   try {
-    // "." stands for this application, which Electron finds by its folder.
-    const starter = writeStarter([program, ...args.map((arg) => (arg === "." ? mainScript : arg))]);
+    // Electron finds an application by its folder.
+    const starter = writeStarter([program, ...args.map((arg) => (arg === appFolder ? mainScript : arg))]);
     // `xdg-open` does not understand quotes where no desktop environment helps it.
     const quoted = /^[\w./-]+$/.test(starter) ? starter : `"${starter.replace(/["`$\\]/g, "\\$&")}"`;
     const entry = [

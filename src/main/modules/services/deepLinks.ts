@@ -16,8 +16,9 @@ const currentScheme = (): string => AppState.getConfig()?.deepLinkScheme ?? DEFA
 export function initializeDeepLinks(): boolean {
   const scheme = currentScheme();
   log.info("Registering deep link protocol:", scheme);
-  // In development the shell's own program runs, with the application's folder as its argument.
-  const [program, args] = process.defaultApp ? [process.execPath, ["."]] : [];
+  // In development the shell's own program runs, with the application's folder as its argument. In full:
+  // the browser that opens a link starts it from a folder of its own.
+  const [program, args] = process.defaultApp ? [process.execPath, [app.getAppPath()]] : [];
   const registered = app.setAsDefaultProtocolClient(scheme, program, args);
   log.debug("Default protocol client:", app.isDefaultProtocolClient(scheme, program, args));
   log.info("Deep links initialized");
