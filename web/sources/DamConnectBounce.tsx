@@ -48,6 +48,12 @@ export default function DamConnectBounce() {
     setHandoff(taken);
   }, []);
   useEffect(() => {
+    // Back from the provider, the browser may show this page as it was left: still connecting.
+    const onShow = ({ persisted }: PageTransitionEvent) => persisted && setHandoff(takeHandoff());
+    window.addEventListener("pageshow", onShow);
+    return () => window.removeEventListener("pageshow", onShow);
+  }, []);
+  useEffect(() => {
     if (handoff?.status === "ready") form.current?.submit();
   }, [handoff]);
 
