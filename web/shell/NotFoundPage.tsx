@@ -3,7 +3,7 @@ import { ThemeMenu } from "../ui/ThemeMenu";
 export default function NotFoundPage() {
   return (
     <main className="relative flex min-h-screen flex-col items-center justify-center gap-2 p-6 text-center">
-      <ThemeMenu className="absolute top-4 right-4" />
+      <ThemeMenu className="absolute top-[calc(env(titlebar-area-height,0px)+16px)] right-4" />
       <h1 className="text-heading">404</h1>
       <p className="text-body-lg text-ink-muted">Page not found!</p>
     </main>

@@ -26,7 +26,8 @@ export default function BetaAgreementPage() {
 
   return (
     <main className="relative mx-auto flex h-screen max-w-[760px] flex-col gap-4 px-6 pt-14 pb-6">
-      <ThemeMenu className="absolute top-3 right-3" />
+      {/* On Windows the system's buttons lie in the corner. */}
+      <ThemeMenu className="absolute top-[calc(env(titlebar-area-height,0px)+12px)] right-3" />
       <header className="flex flex-col gap-2 text-center">
         <h1 className="text-h1">Beta Agreement</h1>
         <p className="text-body-md text-balance text-ink-muted">
