@@ -75,6 +75,7 @@ export default scenario("present-window", async (stage) => {
   const gateway = await stage.service.gateway();
   const back = gateway.restart({ downMs: 4_000 });
   await console.hears("Connection to streaming server lost");
+  assert.equal(await console.page.getByText("Live", { exact: true }).count(), 0);
   await console.page.keyboard.press("Enter");
   await console.button("Start presenting").waitFor();
   await back;
@@ -123,6 +124,18 @@ export default scenario("present-window", async (stage) => {
   console = await openConsole(stage, await desktop.page(), PRESENTER);
   await until("the seat is free", async () => (await stage.control.listSeats()).length === 0);
   await isSilent(stage, left);
+  // A release that names a connection frees only the seat of that one, and hers is gone.
+  const releases = await stage.control.listRequests("/api/v1/meeting/release-publisher-seat");
+  assert.deepEqual(releases.at(-1)?.body, { expectedRoomId: left.roomId });
+
+  stage.step("her session ends elsewhere: Start says so and leads to the sign-in page");
+  await console.pick("Reel 3");
+  await stage.control.endSessions(PRESENTER);
+  await console.button("Start presenting").click();
+  await console.hears("You have been signed out");
+  await console.button("Sign in").click();
+  await console.page.getByLabel("Email address").waitFor();
+  console = await openConsole(stage, console.page, PRESENTER);
 
   stage.step("the application is closed while it presents");
   await console.pick("Reel 3");

@@ -37,7 +37,7 @@ export function useDesktopShellSync(): void {
     hasLookedForOrphans = true;
     void cleanupOrphanedPublish({
       stopEngine: () => bridge.streaming.stopJanusPublishing(),
-      giveBackSeat: streaming.giveBackSeat,
+      giveBackSeat: (roomId) => streaming.giveBackSeat(roomId, { isLeftOver: true }),
       reportOrphanedPublishStop: reportOrphanedLivePublishes,
     });
   }, [userId]);

@@ -12,7 +12,7 @@ export async function leaveWithTheApp(): Promise<void> {
   endLivePublishes({ endReason: "app-close", unloading: true });
   const roomId = sharedStore.get(publisherRoomIdAtom);
   void desktopBridge()?.streaming.stopJanusPublishing();
-  if (roomId) await streaming.giveBackSeat(roomId, true);
+  if (roomId) await streaming.giveBackSeat(roomId, { isUnloading: true });
   disconnectWebSocket();
 }
 
@@ -32,5 +32,5 @@ export async function recoverFromOutage(): Promise<void> {
   const userId = sharedStore.get(currentUserIdAtom);
   if (userId) connectWebSocket(userId);
   const roomId = pendingStopRecord.read();
-  if (roomId) await streaming.giveBackSeat(roomId);
+  if (roomId) await streaming.giveBackSeat(roomId, { isLeftOver: true });
 }

@@ -14,7 +14,7 @@ import { toast } from "../ui/toast";
 import { serverUrlRecord } from "./publisherRecords";
 import { createPublisherStatsWindow } from "./publisherStatsWindow";
 import { isModeSwitchInProgress, isUserStopInProgress } from "./streamingGuards";
-import type { ScreenAccessState } from "./streamingState";
+import { awaitedRoomAtom, isGatewayAwaitedAtom, type ScreenAccessState } from "./streamingState";
 import { streamingStoreActions } from "./streamingStoreActions";
 
 const TAG = "[useDesktopShellSync]";
@@ -69,9 +69,6 @@ export function followShell(bridge: DesktopApi, { endLostPublish }: ShellSyncOpt
     }),
     report: (props) => mixpanelService.track(MixpanelEvent.DesktopWebRTCStats, props),
   });
-  /** The room that the desktop app will publish into again once it has the gateway back. */
-  let awaitedRoom: string | null = null;
-
   const end = (reason: string) =>
     endLostPublish().catch((error) =>
       console.warn(`${TAG} The lost publish (${reason}) left a trace:`, error),
@@ -82,14 +79,14 @@ export function followShell(bridge: DesktopApi, { endLostPublish }: ShellSyncOpt
     setStreamingStatus(status);
     sampleStats(status);
     const hasFailed = status.publishers?.janus === ConnectionStatus.Error;
-    const roomId = sharedStore.get(publisherRoomIdAtom);
-    if (!hasFailed || hadFailed || !roomId || roomId === awaitedRoom) return;
+    const isPresenting = sharedStore.get(publisherRoomIdAtom) !== null;
+    if (!hasFailed || hadFailed || !isPresenting || sharedStore.get(isGatewayAwaitedAtom)) return;
     // Only the media are gone. Nobody takes them up again, and viewers would go on seeing the last picture.
     onConnectionLost({ reason: "hangup", message: "Connection to streaming server lost" });
   };
 
   const onConnectionLost = ({ reason, message }: JanusConnectionLost) => {
-    awaitedRoom = reason === "disconnected" ? sharedStore.get(publisherRoomIdAtom) : null;
+    sharedStore.set(awaitedRoomAtom, reason === "disconnected" ? sharedStore.get(publisherRoomIdAtom) : null);
     const ownDoing = isModeSwitchInProgress() ? "mode switch" : isUserStopInProgress() && "user stop";
     if (ownDoing) return console.info(`${TAG} Suppressing the hang-up of a ${ownDoing}`);
     console.error(`${TAG} Janus connection lost:`, reason, message);
@@ -102,7 +99,7 @@ export function followShell(bridge: DesktopApi, { endLostPublish }: ShellSyncOpt
     streaming.onBlockedProcessesChanged(applyBlockedProcesses),
     streaming.onJanusConnectionLost(onConnectionLost),
     streaming.onJanusReconnected(() => {
-      awaitedRoom = null;
+      sharedStore.set(awaitedRoomAtom, null);
       // Also sent when a stop cuts the attempt short.
       if (isUserStopInProgress()) return;
       console.info(`${TAG} Janus reconnected`);
@@ -120,6 +117,7 @@ export function followShell(bridge: DesktopApi, { endLostPublish }: ShellSyncOpt
 
   return () => {
     clearInterval(poll);
+    sharedStore.set(awaitedRoomAtom, null);
     bridge.removeListener(bridgeEvents.engineStatus, onStatus);
     for (const unsubscribe of subscriptions) unsubscribe();
   };

@@ -5,6 +5,7 @@ import { getIceServers } from "../janus/iceServers";
 import { desktopBridge } from "../platform/desktopBridge";
 import { getSocketId } from "../realtime/socket";
 import { provideSignOutCleaner } from "../session/signOutCleaners";
+import { DialogKind, dialogs } from "../ui/dialogs";
 import { toast } from "../ui/toast";
 import { lockPublisherSeat } from "./lockPublisherSeat";
 import { sendDesktopPublisherSourceUpdate } from "./mediaInfo/publisherSourceUpdate";
@@ -21,10 +22,23 @@ async function findRoute(): Promise<PublishRoute> {
   return { anycastIp: gaAnycastIp, isThroughAccelerator, iceServers };
 }
 
+/** Only the latest attempt's outcome counts. */
+const OUTCOME = { group: "presenting-failed" };
+
+/** The page asks anew who is here, finds nobody, and comes back once somebody has signed in. */
+function askToSignIn(): void {
+  dialogs.open(DialogKind.Confirm, {
+    title: "You have been signed out",
+    body: "Your session has ended. Sign in again to present.",
+    confirmLabel: "Sign in",
+    onConfirm: () => window.location.reload(),
+  });
+}
+
 const shared = {
   engine: () => desktopBridge()?.streaming,
   announceSource: sendDesktopPublisherSourceUpdate,
-  showError: (text: string) => toast.error(text),
+  showError: (text: string) => toast.error(text, OUTCOME),
 };
 
 /** Presenting from the desktop, for components and plain functions alike. */
@@ -32,12 +46,15 @@ export const streaming = {
   ...createStreamingActions({
     ...shared,
     lockSeat: lockPublisherSeat,
-    releaseSeat: (roomId, isUnloading) =>
-      meetingApi.releasePublisherSeat(isUnloading, getSocketId() ?? undefined, roomId),
+    releaseSeat: (roomId, { isUnloading, isLeftOver }) => {
+      const socketId = isLeftOver ? undefined : (getSocketId() ?? undefined);
+      return meetingApi.releasePublisherSeat(isUnloading, socketId, roomId);
+    },
     findRoute,
     startAddress: async () => (await desktopBridge()?.getDesktopStartUrl()) ?? null,
     sendWatermark: sendWatermarkToNewRoom,
-    warn: (title, body) => toast.warning(title, body),
+    warn: (title, body) => toast.warning(title, body, OUTCOME),
+    askToSignIn,
   }),
   selectSource: createSourceSelection(shared),
   setWatermark,

@@ -57,6 +57,7 @@ function stage(
     sendWatermark: () => {},
     warn: (title) => void log.push(`warning: ${title}`),
     showError: (text) => void log.push(`error: ${text}`),
+    askToSignIn: () => void log.push("asks to sign in"),
     ...edges,
   });
   return { ...actions, log };
@@ -141,6 +142,7 @@ it.each<[why: string, Parameters<typeof stage>[0], told: string[]]>([
 
 it.each<[refusal: string, error: unknown, told: string[]]>([
   ["by a rule", refusal(403, { code: "drm_required" }), ["warning: DRM required"]],
+  ["to somebody whose session has ended", refusal(401), ["asks to sign in"]],
   ["by a fault", refusal(500), ["error: Failed to toggle stream: Failed to start streaming"]],
   ["by the presenter, who keeps the other stream", new CrossWorkspaceSupersedeCancelledError(), []],
 ])("a seat refused %s is told once", async (_refusal, error, told) => {

@@ -80,7 +80,7 @@ export function createStreamingActions(edges: ActionEdges) {
     }
     // What an earlier presentation left: the service would report its end as that of the new one.
     const formerRoom = sharedStore.get(publisherRoomIdAtom);
-    if (formerRoom) await connection.giveBackSeat(formerRoom);
+    if (formerRoom) await connection.giveBackSeat(formerRoom, { isLeftOver: true });
     signal.throwIfAborted();
     await connection.startConnection(status, sourceKind, signal);
     edges.sendWatermark();

@@ -40,16 +40,25 @@ export type PublishEngine = Pick<
   "getStatus" | "startJanusPublishing" | "stopJanusPublishing" | "clearSource"
 >;
 
+export interface SeatRelease {
+  /** The page goes, and the request must outlive it. */
+  isUnloading?: boolean;
+  /** Taken over another connection than today's, for which the service would refuse to free it. */
+  isLeftOver?: boolean;
+}
+
 export interface PublisherEdges {
   /** Undefined outside the desktop app. */
   engine: () => PublishEngine | undefined;
   lockSeat: (request: PublisherSeatLock) => Promise<PublisherSeat>;
   /** Names the room, so that a seat taken meanwhile stays taken. */
-  releaseSeat: (roomId: string, isUnloading: boolean) => Promise<void>;
+  releaseSeat: (roomId: string, release: SeatRelease) => Promise<void>;
   findRoute: () => Promise<PublishRoute>;
   startAddress: () => Promise<string | null>;
   announceSource: () => void;
   warn: (title: string, body: string) => void;
+  /** The session has ended elsewhere. */
+  askToSignIn: () => void;
 }
 
 /** The presenter has already been told why. */
@@ -70,11 +79,11 @@ function forgetRoom(roomId: string): void {
 
 export function createStreamingConnection(edges: PublisherEdges) {
   /** Never fails: answers what kept the seat from being freed. Until it is free, a record of it stays. */
-  async function giveBackSeat(roomId: string, isUnloading = false): Promise<unknown> {
+  async function giveBackSeat(roomId: string, release: SeatRelease = {}): Promise<unknown> {
     pendingStopRecord.write(roomId);
     forgetRoom(roomId);
     try {
-      await edges.releaseSeat(roomId, isUnloading);
+      await edges.releaseSeat(roomId, release);
     } catch (error) {
       if (!isForbiddenOrNotFound(error)) {
         console.warn("[useStreamingConnection] The seat could not be released:", error);
@@ -139,13 +148,19 @@ export function createStreamingConnection(edges: PublisherEdges) {
 
   function explainRefusal(error: unknown): StreamingError {
     if (error instanceof StreamingError) return error;
-    if (apiErrorStatus(error) !== 403) return webrtcError("Failed to start streaming", error);
-    const reason = isApiError(error) ? error.response?.data?.reason : undefined;
-    const { title, body } = getStreamBlockMessage(
-      apiErrorCode(error) ?? "",
-      typeof reason === "string" ? { reason } : undefined,
-    );
-    edges.warn(title, body);
+    const status = apiErrorStatus(error);
+    if (status === 401) {
+      edges.askToSignIn();
+    } else if (status === 403) {
+      const reason = isApiError(error) ? error.response?.data?.reason : undefined;
+      const { title, body } = getStreamBlockMessage(
+        apiErrorCode(error) ?? "",
+        typeof reason === "string" ? { reason } : undefined,
+      );
+      edges.warn(title, body);
+    } else {
+      return webrtcError("Failed to start streaming", error);
+    }
     return new SurfacedStreamingError("Failed to start streaming", StreamingErrorCode.WEBRTC_FAILURE, true, {
       cause: error,
     });

@@ -1,6 +1,6 @@
 import type { EnginePlayback } from "../../src/shared/streamingStatus";
 import type { PublisherSeat } from "../api/types";
-import { streamingLoadingAtom, streamingStatusAtom } from "../stores/activityState";
+import { publisherRoomIdAtom, streamingLoadingAtom, streamingStatusAtom } from "../stores/activityState";
 import { atom } from "../stores/sharedStore";
 import { ConnectionStatus, Quality } from "../stores/vocabulary";
 
@@ -56,6 +56,13 @@ export const previewEnabledAtom = atom(true);
 export const isLocalPublisherActiveAtom = atom((get) => {
   const state = get(streamingStatusAtom).publishers?.local;
   return state === ConnectionStatus.Connecting || state === ConnectionStatus.Connected;
+});
+
+/** The room that the desktop app will publish into again once it has the gateway back. */
+export const awaitedRoomAtom = atom<string | null>(null);
+export const isGatewayAwaitedAtom = atom((get) => {
+  const roomId = get(publisherRoomIdAtom);
+  return roomId !== null && roomId === get(awaitedRoomAtom);
 });
 
 export type MeetingsWithRoles = PublisherSeat["meetingWithRoles"];

@@ -11,6 +11,7 @@ import { currentWorkspaceSlugAtom } from "../stores/workspaceState";
 import { toast } from "../ui/toast";
 import { serverUrlRecord } from "./publisherRecords";
 import { showStreamBlocked, showStreamSuperseded } from "./seatNotices";
+import { streaming } from "./streaming";
 import { isModeSwitchInProgress, isUserStopInProgress, markSelfSeatRelease } from "./streamingGuards";
 import { streamingStoreActions } from "./streamingStoreActions";
 
@@ -23,8 +24,8 @@ function endWithoutSeat(roomId: string, options: EndOptions): void {
   streamingStoreActions.setPublisherRoomId(null);
   streamingStoreActions.setSelectedSource(null);
   serverUrlRecord.write(null);
-  const streaming = desktopBridge()?.streaming;
-  Promise.all([streaming?.stopJanusPublishing(), streaming?.clearSource()]).catch((error) =>
+  // Also calls off a start that has its seat but has not reached the engine yet.
+  Promise.all([streaming.stopStreaming(), desktopBridge()?.streaming.clearSource()]).catch((error) =>
     console.warn("[Desktop.useSocketEvents] stopJanusPublishing failed:", error),
   );
 }

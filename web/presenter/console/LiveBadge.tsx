@@ -2,11 +2,14 @@ import { Eye } from "lucide-react";
 import { isJanusPublishingAtom, isStreamingLoadingAtom } from "../../stores/activityState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { isNativePublishActiveAtom } from "../../streaming/streamingActions";
+import { isGatewayAwaitedAtom } from "../../streaming/streamingState";
 import { Badge } from "../../ui/Badge";
 
 /** Whether viewers see the presentation now. */
 export function LiveBadge() {
-  const isLive = useAtomValue(isJanusPublishingAtom);
+  const isAwaited = useAtomValue(isGatewayAwaitedAtom);
+  // The engine notices only some seconds later that nobody receives what it sends.
+  const isLive = useAtomValue(isJanusPublishingAtom) && !isAwaited;
   const isActive = useAtomValue(isNativePublishActiveAtom);
   const isLoading = useAtomValue(isStreamingLoadingAtom);
   if (isLive) {
