@@ -90,6 +90,15 @@ describe("what leaves the page", () => {
     });
   });
 
+  test("the page's own origin gets its copy even of what is tracked while the page goes", async () => {
+    const { service } = await readyService();
+    const sendBeacon = vi.fn();
+    vi.stubGlobal("navigator", { sendBeacon });
+    service.track(DesktopSetFps, {}, { unloading: true });
+    expect(sendBeacon).toHaveBeenCalledWith("/track", expect.any(Blob));
+    vi.unstubAllGlobals();
+  });
+
   test("a throwing client does not reach the caller", async () => {
     const { service, client } = await readyService();
     client.track = () => {

@@ -163,14 +163,15 @@ export class MixpanelService {
       if (name === MixpanelEvent.MeetingRoomStopWatchingStream) this.handleMeetingRoomStopWatching(record);
       if (name === MixpanelEvent.DesktopStopPublishing && !options.keepSeatMeeting) this.seatMeetingId = null;
 
-      if (this.mustSendNow(name, options.unloading)) {
+      const mustSendNow = this.mustSendNow(name, options.unloading);
+      if (mustSendNow) {
         client.track(name, record, { transport: "sendBeacon", send_immediately: true }, (response) => {
           if (response === 0) client.track(name, record);
         });
       } else {
         client.track(name, record);
       }
-      this.postCopy(client, name, record);
+      this.postCopy(client, name, record, mustSendNow);
     } catch (error) {
       console.warn("[Mixpanel] track failed:", error);
     }
@@ -320,7 +321,12 @@ export class MixpanelService {
     return record;
   }
 
-  private postCopy(client: MixpanelClient, eventName: MixpanelEvent, properties: EventProperties): void {
+  private postCopy(
+    client: MixpanelClient,
+    eventName: MixpanelEvent,
+    properties: EventProperties,
+    mustSendNow: boolean,
+  ): void {
     try {
       const distinctId: unknown = client.get_distinct_id();
       const copy: TrackedEventCopy = {
@@ -330,9 +336,12 @@ export class MixpanelService {
         properties,
         timestamp: Date.now(),
       };
-      whenIdle(() => {
+      const post = () => {
         navigator.sendBeacon("/track", new Blob([JSON.stringify(copy)], { type: "application/json" }));
-      });
+      };
+      // A page that is leaving has no idle moment any more.
+      if (mustSendNow) post();
+      else whenIdle(post);
     } catch {
       // The copy is a convenience; the event itself has been sent.
     }
