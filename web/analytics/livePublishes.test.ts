@@ -133,6 +133,21 @@ test("a page that dies before its start went out leaves no stop behind", async (
   expect(next.story()).toEqual(["start 1 resumed"]);
 });
 
+test("a new publish in the room of one whose page died does not hide its end", async () => {
+  const page = await openPage();
+  page.startLivePublish("dam", file("1"));
+  vi.advanceTimersByTime(60_000);
+  const early = await openPage({ ready: false });
+  early.reportOrphanedLivePublishes("1");
+  early.startLivePublish("dam", file("1"));
+  await early.connect();
+  expect(early.story()).toEqual(["stop 1 orphan", "start 1"]);
+
+  const next = await openPage();
+  expect(next.resumeLivePublish("dam", file("1", "b.mp4"))).toBe(true);
+  expect(next.story()).toEqual(["stop 1 orphan", "start 1 resumed"]);
+});
+
 test("another tab's publish is not continued; a day later nobody's is", async () => {
   const page = await openPage();
   page.startLivePublish("webrtc", { roomId: "1" });

@@ -5,6 +5,7 @@ import {
   isStoredCopyOf,
   LIVE_PUBLISH_KINDS,
   type LivePublishKind,
+  type LivePublishRecord,
   markTabPublish,
   readLivePublishRecords,
   roomOf,
@@ -203,9 +204,16 @@ export function resumeLivePublish(kind: LivePublishKind, record: LivePublish): b
     }
     delete record.meetingId;
   }
+  if (stored && !stored.ended) reportOrphanedLivePublishes(roomId);
   record.startReason = "resumed";
   startLivePublish(kind, record);
   return true;
+}
+
+/** A new publish in the same room, whose start is still held, says nothing about the one stored before it. */
+function isStillLive(stored: LivePublishRecord): boolean {
+  const live = livePublishes.get(stored.kind);
+  return live !== undefined && roomOf(live) === stored.roomId && isStoredCopyOf(stored, stored.kind, live);
 }
 
 /** Closes stored publishes that no page continued, with the time their last heartbeat vouches for. */
@@ -220,11 +228,10 @@ export function reportOrphanedLivePublishes(roomId?: string | number | null): nu
     });
     return 0;
   }
-  const liveRooms = new Set([...livePublishes.values()].map(roomOf));
   const records = readLivePublishRecords();
   let sent = 0;
   for (const [storedRoom, stored] of records) {
-    if ((room !== ALL_ROOMS && storedRoom !== room) || liveRooms.has(storedRoom)) continue;
+    if ((room !== ALL_ROOMS && storedRoom !== room) || isStillLive(stored)) continue;
     records.delete(storedRoom);
     if (stored.ended) continue;
     const { startedAt, lastAliveAt, savedAt, fields } = stored;
