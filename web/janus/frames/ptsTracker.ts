@@ -63,7 +63,9 @@ export class PtsTracker {
   }
 
   attach(receiver: RTCRtpReceiver): void {
+    clearTimeout(this.retry);
     if (this.receiver) this.detach();
+    this.forgetSourceTime();
     try {
       this.connect(receiver as unknown as ReceiverWithTransforms);
     } catch (error) {
@@ -124,10 +126,16 @@ export class PtsTracker {
       if (typeof rtp === "number") this.recent.push({ rtp, pts, fps });
       if (this.recent.length > PTS_RING_SLOTS) this.recent.shift();
       this.callbacks.onSourcePTS?.(pts);
-    } else if (this.lastSourcePTS !== null) {
-      this.lastSourcePTS = null;
-      this.callbacks.onSourcePTSCleared?.();
+    } else {
+      this.forgetSourceTime();
     }
+  }
+
+  /** Another stream need not tell times at all, and then says nothing that would clear those of the former. */
+  private forgetSourceTime(): void {
+    if (this.lastSourcePTS === null) return;
+    this.lastSourcePTS = null;
+    this.callbacks.onSourcePTSCleared?.();
   }
 
   private detach(): void {
