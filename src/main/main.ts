@@ -81,7 +81,7 @@ app.on("before-quit", (event) => {
   AppState.setIsQuitting(true);
   singleInstance.dispose();
   // `exit` still raises "quit", on which an update waits to be installed.
-  void pageCleanup.run().then(() => app.exit(0));
+  void pageCleanup.run().finally(() => app.exit(0));
 });
 
 function openStartLink(): void {

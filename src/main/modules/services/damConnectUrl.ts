@@ -13,5 +13,7 @@ export function damConnectUrl(
   const handOff = new URLSearchParams({ provider: damType.toLowerCase(), from: "desktop" });
   if (organizationId) handOff.set("organizationId", String(organizationId));
   if (ticket) handOff.set("t", String(ticket));
-  return `${startUrl.replace(/\/+$/, "")}/auth/dam/connect#${handOff}`;
+  const address = new URL("/auth/dam/connect", startUrl);
+  address.hash = String(handOff);
+  return address.href;
 }
