@@ -1,3 +1,4 @@
+import { runInThisContext } from "node:vm";
 import { afterEach, expect, test } from "vitest";
 import { bridgeEvents, bridgeNotices, bridgeRequests, LISTENABLE_CHANNELS } from "../shared/bridgeRoutes";
 import type { DesktopApi } from "../shared/desktopApi";
@@ -30,7 +31,9 @@ function publish(): DesktopApi {
     getPathForFile: () => "/film.mov",
     appVersion: "4.0.4",
   });
-  publishDesktopApi(members, LISTENABLE_CHANNELS, listen);
+  // As its text only, like on its way to the page's world: it must need nothing from outside.
+  const publishInPage: typeof publishDesktopApi = runInThisContext(`(${publishDesktopApi})`);
+  publishInPage(members, LISTENABLE_CHANNELS, listen);
   return (globalThis as unknown as { desktopAPI: DesktopApi }).desktopAPI;
 }
 afterEach(() => {
