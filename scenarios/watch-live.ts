@@ -63,6 +63,12 @@ export default scenario("watch-live", async (stage) => {
     return new Set(playing.map(({ callerId }) => callerId)).size >= 2;
   });
 
+  stage.step("the viewers' computers lose their network for a moment");
+  await everybody((page) =>
+    page.evaluate(() => ["offline", "online"].forEach((name) => void window.dispatchEvent(new Event(name)))),
+  );
+  await everybody((page) => seesMovingPicture(page));
+
   stage.step("the gateway hangs for 10 s");
   const gateway = await stage.service.gateway();
   gateway.freeze();

@@ -26,9 +26,9 @@ export function MeetingRoom({ meetingId }: { meetingId: string }) {
   const { isGuest, userName } = useMeetingIdentity();
   useResetViewerVolume();
   const room = useMeetingRoomConnections(meetingId, userName);
-  const { activeClient, activeStream, cleanupAllClients } = room;
+  const { activeClient, activeStream, cleanupAllClients, connectAgain } = room;
   useNetworkQuality(activeClient);
-  useInternetStatus({ onOffline: cleanupAllClients });
+  useInternetStatus({ onOffline: cleanupAllClients, onReconnect: connectAgain });
   const { isAdminPromotedDialogOpen, dismissAdminPromotedDialog } = useParticipantsSync(meetingId);
   const { handleLogout, isLoggingOut } = useMeetingRoomLogout(cleanupAllClients);
   usePublisherReadyFailedHandler({

@@ -103,5 +103,6 @@ export function useJanusConnection(input: JanusConnectionInput) {
 
   const clientsVersion = useAtomValue(clientsVersionAtom);
   const cleanupAllClients = useCallback(() => connection.removeAll(), [connection]);
-  return { clients: connection.clients, error, clientsVersion, cleanupAllClients };
+  const connectAgain = useCallback(() => connection.tryAgain(), [connection]);
+  return { clients: connection.clients, error, clientsVersion, cleanupAllClients, connectAgain };
 }

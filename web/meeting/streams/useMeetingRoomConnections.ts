@@ -13,7 +13,7 @@ import { useThumbnailInvalidation } from "./useThumbnailInvalidation";
 export function useMeetingRoomConnections(meetingId: string, displayName: string | undefined) {
   const { watchStream, reportNoPublisher, ...list } = useStreams(meetingId);
   const { streams, watermarks } = list;
-  const { clients, error, clientsVersion, cleanupAllClients } = useJanusConnection({
+  const { clients, error, clientsVersion, cleanupAllClients, connectAgain } = useJanusConnection({
     watchStream,
     displayName,
     reportNoPublisher,
@@ -39,5 +39,6 @@ export function useMeetingRoomConnections(meetingId: string, displayName: string
     watermark: activeRoomId ? watermarks[activeRoomId] : undefined,
     error,
     cleanupAllClients,
+    connectAgain,
   };
 }
