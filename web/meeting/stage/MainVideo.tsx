@@ -44,8 +44,10 @@ export const MainVideo = memo(function MainVideo({
   const videoRef = useRef<HTMLVideoElement>(null);
   const record = useStreamRecord(client);
   const mediaStream = record?.mediaStream ?? null;
-  const [shownStream, setShownStream] = useState<MediaStream | null>(null);
-  const hasPicture = mediaStream !== null && shownStream === mediaStream;
+  const needsMarks = activeStream?.forensicWatermarkEnabled === true;
+  // A stream that needs marks from now on begins with a picture of its own.
+  const [shown, setShown] = useState<{ stream: MediaStream | null; hasMarks: boolean } | null>(null);
+  const hasPicture = mediaStream !== null && shown?.stream === mediaStream && shown.hasMarks === needsMarks;
   const [isRefused, setRefused] = useState(false);
   const isFrozen = useFrozenPicture(videoRef, hasPicture);
 
@@ -53,20 +55,20 @@ export const MainVideo = memo(function MainVideo({
   const watchBlock = useAtomValue(watchBlockAtom);
   const block = watchBlock?.roomId === roomId ? watchBlock : null;
   const isUnreachable = useAtomValue(unreachableRoomIdsAtom).some((id) => id === roomId);
-  const isForeignToMarks = useMeetingIdentity().isGuest && activeStream?.forensicWatermarkEnabled === true;
+  const isForeignToMarks = useMeetingIdentity().isGuest && needsMarks;
   useForensicGuestReport(isForeignToMarks ? roomId : null, meetingId);
 
   const takePicture = useCallback(() => {
-    setShownStream(mediaStream);
+    setShown({ stream: mediaStream, hasMarks: needsMarks });
     if (!roomId) return;
     firstPictureTracker.firstFrame(roomId);
     sharedStore.set(watchBlockAtom, (held) => (held?.roomId === roomId ? null : held));
-  }, [mediaStream, roomId]);
+  }, [mediaStream, needsMarks, roomId]);
 
   const noteRefused = useCallback((isNow: boolean) => {
     setRefused(isNow);
     // What may be shown again later begins with a picture of its own.
-    if (isNow) setShownStream(null);
+    if (isNow) setShown(null);
   }, []);
 
   const isBlocked = block !== null || isForeignToMarks;
