@@ -9,7 +9,7 @@ class FakeClient extends LoggedEventEmitter<JanusViewerClientEvents> implements 
   bytesReceived = 0;
   reason: UnhealthyReason | null = null;
   token = "";
-  join: () => Promise<void> = async () => {};
+  join: (pin?: string) => Promise<void> = async () => {};
   constructor() {
     super("FakeClient");
   }
@@ -17,7 +17,7 @@ class FakeClient extends LoggedEventEmitter<JanusViewerClientEvents> implements 
     this.isOpen = true;
     this.token = token;
   };
-  joinRoom = () => this.join();
+  joinRoom = (_roomId: string, pin?: string) => this.join(pin);
   updateToken = (token: string) => {
     this.token = token;
   };
@@ -59,6 +59,7 @@ async function open(prepare: (client: FakeClient) => void = silent, { hasNoToken
   const state = {
     unreachable: [] as string[],
     token: 0,
+    pin: "1",
     refusal: null as Error | null,
     hasNoToken,
     errors: [] as unknown[],
@@ -77,7 +78,7 @@ async function open(prepare: (client: FakeClient) => void = silent, { hasNoToken
     watch: async () => {
       attempts.push((Date.now() - startedAt) / 1000);
       if (state.refusal) throw state.refusal;
-      return { server: { wsUrl: "ws://gateway/janus" }, pin: "1" };
+      return { server: { wsUrl: "ws://gateway/janus" }, pin: state.pin };
     },
     isRefusal: () => true,
     reportNoPublisher: (roomId) => reported.push(roomId),
@@ -233,6 +234,29 @@ test("tokens are renewed while watching, and a refused one is not used again", a
   isRefused = false;
   await other.pass(2);
   expect(other.built.map(({ token }) => token)).toEqual(["token-1", "token-2"]);
+});
+
+test("a PIN may be that of the room's last presentation; only the same one twice is the end", async () => {
+  let valid = "1";
+  const { built, attempts, state, pass, rooms } = await open((client) => {
+    client.join = async (pin) => {
+      if (pin !== valid) throw new Error("Unauthorized (wrong pin) (433)");
+    };
+  });
+  valid = "2";
+  built[0]?.lose();
+  await pass(2);
+  state.pin = "2";
+  await pass(4);
+  expect([rooms(), attempts, state.unreachable]).toEqual([["1"], [0, 2, 6], []]);
+
+  valid = "3";
+  const last = built.at(-1);
+  if (last) last.bytesReceived = 500;
+  await pass(4);
+  last?.lose();
+  await pass(60);
+  expect([attempts.slice(3), state.unreachable]).toEqual([[10, 12], ["1"]]);
 });
 
 test("a closed room is let go and left alone", async () => {

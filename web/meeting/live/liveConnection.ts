@@ -125,7 +125,7 @@ export class LiveConnection<Client extends ViewingClient> {
     });
   }
 
-  /** The viewer asked for the room on the stage once more. */
+  /** The viewer asked for the room on the stage once more, or the network is back. */
   tryAgain(): void {
     const target = this.target();
     if (target) this.retries.forget(target.roomId);
@@ -235,7 +235,7 @@ export class LiveConnection<Client extends ViewingClient> {
       await this.attempt(entry, client, wsUrl, pin);
     } catch (error) {
       // A client that is gone was removed on purpose, or its failure is counted already.
-      if (isCurrent()) this.handleFailedAttempt(roomId, error);
+      if (isCurrent()) this.handleFailedAttempt(roomId, error, pin);
       return;
     }
     if (!isCurrent()) return;
@@ -289,17 +289,16 @@ export class LiveConnection<Client extends ViewingClient> {
     });
   }
 
-  private handleFailedAttempt(roomId: string, error: unknown): void {
+  private handleFailedAttempt(roomId: string, error: unknown, pin = ""): void {
     console.error(`[useJanusConnection] Failed to connect client for room ${roomId}:`, error);
     const code = classifyJanusError(error).janusError?.code;
     // A token that ran out while the machine slept would be refused in all attempts.
     if (code === TOKEN_REFUSED) this.token.drop();
     const isTimeout = error instanceof Error && error.message === CONNECTION_TIMEOUT;
     this.deps.firstPicture.failed(roomId, isTimeout ? "connect_timeout" : "connect_failed");
-    const hasFailedBefore = this.retries.has(roomId);
     this.retries.noteFailure(roomId, "connect failed");
-    // The first PIN can be that of the room's last presentation; a second one is the service's latest word.
-    if (hasFailedBefore && PIN_REFUSED.has(code ?? 0)) this.retries.giveUp(roomId);
+    // It can be the PIN of the room's last presentation; by the next attempt the service has told the latest one.
+    if (PIN_REFUSED.has(code ?? 0) && this.retries.notePinRefusal(roomId, pin)) this.retries.giveUp(roomId);
     mixpanelService.track(MixpanelEvent.MeetingRoomDisconnected, { roomId, reason: "error" });
     this.removeClient(roomId);
   }

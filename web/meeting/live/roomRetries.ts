@@ -14,11 +14,11 @@ import { viewerRecoveryLog } from "./viewerRecoveryLog";
 export class RoomRetries {
   private readonly entries = new Map<string, ConnectRetryEntry>();
   private readonly reported = new Set<string>();
+  private readonly refusedPins = new Map<string, string>();
   private lastUnreachable = "";
 
   constructor(private readonly onUnreachable: (roomIds: string[]) => void) {}
 
-  has = (roomId: string): boolean => this.entries.has(roomId);
   isGivenUp = (roomId: string): boolean => isGivenUp(this.entries.get(roomId));
   isRefused = (roomId: string): boolean => this.entries.get(roomId) === REFUSED;
   mayConnect = (roomId: string): boolean => mayConnect(this.entries.get(roomId), Date.now());
@@ -42,6 +42,13 @@ export class RoomRetries {
     this.set(roomId, givenUp(Date.now()));
   }
 
+  /** Answers whether it is the same PIN that was refused the last time. */
+  notePinRefusal(roomId: string, pin: string): boolean {
+    const isSame = this.refusedPins.get(roomId) === pin;
+    this.refusedPins.set(roomId, pin);
+    return isSame;
+  }
+
   /** Until the room's failures are forgotten. */
   reportOnce(roomId: string, report: (roomId: string) => void): void {
     if (this.reported.has(roomId)) return;
@@ -52,6 +59,7 @@ export class RoomRetries {
   forget(roomId: string): void {
     this.entries.delete(roomId);
     this.reported.delete(roomId);
+    this.refusedPins.delete(roomId);
     this.tellUnreachable();
   }
 
@@ -66,6 +74,7 @@ export class RoomRetries {
   clear(): void {
     this.entries.clear();
     this.reported.clear();
+    this.refusedPins.clear();
     this.tellUnreachable();
   }
 
