@@ -15,11 +15,13 @@ const answer: WatchAnswer = {
   server: { wsUrl: "ws://gateway" },
 };
 
-function openWatch({ isConnected = true, isKnown = false } = {}) {
+function openWatch({ isConnected = true, isKnown = false, isListCurrent = true } = {}) {
   const sent: string[] = [];
   const record = withVideoRoom(NO_STREAMS, { ...answer, pin: "old" }).videoRooms[0] ?? null;
   const watch = createStreamWatch({
     isConnected: () => isConnected,
+    isListCurrent: () => isListCurrent,
+    requestList: () => void sent.push("list"),
     send: ({ roomId }) => void sent.push(roomId),
     recordOf: () => (isKnown ? record : null),
   });
@@ -58,6 +60,12 @@ test("a known room answers at once, and is asked for all the same", async () => 
   const known = openWatch({ isKnown: true });
   expect(await outcome(known.watchStream("7"))).toBe("old");
   expect(known.sent).toEqual(["7"]);
+});
+
+test("nothing is watched by a list from before the connection: its protection may have changed", async () => {
+  const { watchStream, sent } = openWatch({ isKnown: true, isListCurrent: false });
+  expect(await outcome(watchStream("7"))).toContain("older than the connection");
+  expect(sent).toEqual(["list"]);
 });
 
 test.each([

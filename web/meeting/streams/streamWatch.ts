@@ -14,6 +14,9 @@ export interface WatchRequest {
 
 interface StreamWatchNeeds {
   isConnected: () => boolean;
+  /** False from a new connection on until its first list has come. */
+  isListCurrent: () => boolean;
+  requestList: () => void;
   send: (request: WatchRequest) => void;
   /** What an earlier answer said of the room. */
   recordOf: (roomId: string) => VideoRoomRecord | null;
@@ -33,7 +36,8 @@ function answerFromRecord(record: VideoRoomRecord | null): WatchAnswer | null {
 }
 
 /** Asks the service to let the participant watch rooms; callers at the same time share one answer. */
-export function createStreamWatch({ isConnected, send, recordOf }: StreamWatchNeeds) {
+export function createStreamWatch(needs: StreamWatchNeeds) {
+  const { isConnected, isListCurrent, requestList, send, recordOf } = needs;
   const pending = new Map<string, PendingWatch>();
 
   const finish = (roomId: string | null | undefined, settle: (watch: PendingWatch) => void) => {
@@ -72,6 +76,11 @@ export function createStreamWatch({ isConnected, send, recordOf }: StreamWatchNe
         return running.answer;
       }
       if (!isConnected()) return Promise.reject(new Error("WebSocket not connected"));
+      // The presenter may have asked for marks in the picture meanwhile. Who watches tries again with the new list.
+      if (!isListCurrent()) {
+        requestList();
+        return Promise.reject(new Error("The list of streams is older than the connection"));
+      }
       send(request);
       // What the record says is enough to begin with; the service's answer brings what has changed since.
       const known = answerFromRecord(recordOf(roomId));

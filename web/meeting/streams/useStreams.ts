@@ -27,6 +27,8 @@ export function useStreams(meetingId: string) {
   latest.current = messages;
   const { streams, videoRooms, watermarks, isLoading } = useAtomValue(streamListAtom);
 
+  /** The connection that the latest list came by; it has another id each time. */
+  const listedBy = useRef<string>(undefined);
   const requestList = useCallback(() => latest.current.sendMessage("request-streams-sync", {}), []);
   const rooms = useRef<{
     streams: ReturnType<typeof openMeetingStreams>;
@@ -36,6 +38,8 @@ export function useStreams(meetingId: string) {
   useEffect(() => {
     const watch = createStreamWatch({
       isConnected: () => latest.current.socket?.connected ?? false,
+      isListCurrent: () => latest.current.socket?.id === listedBy.current,
+      requestList,
       send: (request) => latest.current.sendMessage("watch-stream", request),
       recordOf: (roomId) =>
         sharedStore.get(streamListAtom).videoRooms.find((record) => record.id === roomId) ?? null,
@@ -63,7 +67,9 @@ export function useStreams(meetingId: string) {
     const held = () => rooms.current;
     const stopStreams = onEvents(socket, streamEvents.toPage, {
       "streams-sync": ({ type, streams: list }) => {
-        if (type === "full") void held()?.streams.takeFullList(list);
+        if (type !== "full") return;
+        listedBy.current = socket.id;
+        void held()?.streams.takeFullList(list);
       },
       "stream-started": (entry) => void held()?.streams.takeStarted(entry),
       "stream-stopped": ({ roomId, publisherId }) => held()?.streams.takeStopped(roomId, publisherId),
