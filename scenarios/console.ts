@@ -35,6 +35,17 @@ export default scenario("console", async (stage) => {
   await page.getByText("Connected to Zoom").waitFor();
   await checkAccessibility(page, "the console without a source");
 
+  stage.step("a page of the window asks for a capture of its own: she says of what, and whether with sound");
+  const captured = page.evaluate(() =>
+    navigator.mediaDevices
+      .getDisplayMedia({ video: true, audio: true })
+      .then((stream) => stream.getTracks().map(({ kind }) => kind)),
+  );
+  await button("Entire screen").click();
+  await page.getByRole("switch", { name: "Share with system audio" }).click();
+  await button("Select").click();
+  assert.deepEqual(await captured, ["video"]);
+
   stage.step("a window that closes while she picks it is explained, and nothing is chosen");
   await button("Present your screen").click();
   await button("Letter to Ann").click();

@@ -15,6 +15,7 @@ import { autoDetectSettingsAtom, isLocalPublisherActiveAtom } from "../../stream
 import { useDesktopWorkspaceAnnounce, useSocketEvents } from "../../streaming/useSocketEvents";
 import { DialogManager } from "../../ui/DialogManager";
 import { GraphicsAccelerationDialog } from "../../ui/GraphicsAccelerationDialog";
+import { DisplayMediaPickDialog } from "../picker/DisplayMediaPickDialog";
 import { ScreenShareDialog } from "../picker/ScreenShareDialog";
 import { mayCapture, selectWindow } from "../picker/selectCapture";
 import { VideoPreview } from "../preview/VideoPreview";
@@ -75,6 +76,7 @@ export function DesktopContent() {
         onOpenChange={setAccelerationMissing}
         showMeetingLink={false}
       />
+      <DisplayMediaPickDialog />
       {isPicking && (
         <ScreenShareDialog
           onSelect={(window) => void selectWindow(window)}

@@ -7,7 +7,7 @@ import {
   reportedWindow,
   type WindowGroup,
 } from "./capturableWindows";
-import { WindowTile } from "./WindowTile";
+import { WindowGrid, WindowTile } from "./WindowTile";
 
 interface ScreenShareSelectorProps {
   /** Null while they are listed. */
@@ -18,10 +18,6 @@ interface ScreenShareSelectorProps {
   openApp: WindowGroup | null;
   onOpenApp: (app: WindowGroup) => void;
 }
-
-/** As high as some rows and a part of the next, which shows that there are more. */
-const GRID =
-  "-mx-1.5 grid max-h-[300px] grid-cols-2 gap-1 overflow-y-auto min-[480px]:max-h-[460px] min-[480px]:grid-cols-3";
 
 export function ScreenShareSelector({
   windows,
@@ -48,7 +44,7 @@ export function ScreenShareSelector({
   }
   if (openApp) {
     return (
-      <div className={GRID}>
+      <WindowGrid>
         {openApp.windows.map((window) => (
           <WindowTile
             key={window.id}
@@ -58,7 +54,7 @@ export function ScreenShareSelector({
             onClick={() => pick(window)}
           />
         ))}
-      </div>
+      </WindowGrid>
     );
   }
   const apps = groupWindowsByApp(windows);
@@ -66,7 +62,7 @@ export function ScreenShareSelector({
     return <p className="grid h-40 place-items-center text-ink-muted">No applications available</p>;
   }
   return (
-    <div className={GRID}>
+    <WindowGrid>
       {apps.map((app) => {
         const [only, ...others] = app.windows;
         return (
@@ -81,6 +77,6 @@ export function ScreenShareSelector({
           />
         );
       })}
-    </div>
+    </WindowGrid>
   );
 }

@@ -1,12 +1,23 @@
+import type { ReactNode } from "react";
 import { Badge } from "../../ui/Badge";
 import { AppIcon } from "./AppIcon";
 
+/** As high as some rows and a part of the next, which shows that there are more. */
+export function WindowGrid({ children }: { children: ReactNode }) {
+  return (
+    <div className="-mx-1.5 grid max-h-[300px] grid-cols-2 gap-1 overflow-y-auto min-[480px]:max-h-[460px] min-[480px]:grid-cols-3">
+      {children}
+    </div>
+  );
+}
+
 interface WindowTileProps {
   label: string;
-  appName: string;
+  /** A whole screen has none, and no icon. */
+  appName?: string;
   /** Data URLs. */
   thumbnail: string | null | undefined;
-  icon: string | null;
+  icon?: string | null;
   isChosen: boolean;
   /** How many windows the tile stands for. */
   count?: number;
@@ -35,9 +46,9 @@ export function WindowTile({
         className="relative grid aspect-video w-full place-items-center overflow-hidden bg-stage text-ink"
       >
         {thumbnail?.startsWith("data:") ? (
-          <AppIcon image={thumbnail} appName={appName} className="size-full text-h2" />
+          <AppIcon image={thumbnail} appName={appName ?? label} className="size-full text-h2" />
         ) : (
-          <AppIcon image={icon} appName={appName} className="size-12 text-h2" />
+          <AppIcon image={icon} appName={appName ?? label} className="size-12 text-h2" />
         )}
         {count > 1 && (
           <Badge isRounded className="absolute top-1 right-1">
@@ -46,8 +57,8 @@ export function WindowTile({
           </Badge>
         )}
       </span>
-      <span className="flex w-full items-start gap-1.5 text-body-xs text-ink-muted group-aria-pressed:text-ink">
-        <AppIcon image={icon} appName={appName} className="size-4 shrink-0 text-[11px]" />
+      <span className="flex w-full items-start gap-1.5 text-body-xs text-ink-muted group-aria-pressed:font-medium group-aria-pressed:text-ink">
+        {appName && <AppIcon image={icon} appName={appName} className="size-4 shrink-0 text-[11px]" />}
         <span className="line-clamp-2 min-w-0 wrap-anywhere">{label}</span>
       </span>
     </button>

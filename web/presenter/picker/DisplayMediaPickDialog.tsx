@@ -1,0 +1,120 @@
+import { useEffect, useRef, useState } from "react";
+import { bridgeEvents } from "../../../src/shared/bridgeRoutes";
+import type { SourcePickerEntry } from "../../../src/shared/desktopApi";
+import { desktopBridge } from "../../platform/desktopBridge";
+import { mainWindowCollapsedAtom } from "../../stores/consoleState";
+import { sharedStore } from "../../stores/sharedStore";
+import { Button } from "../../ui/Button";
+import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "../../ui/Dialog";
+import { Toggle } from "../../ui/Toggle";
+import { capturableWindows } from "./capturableWindows";
+import { WindowGrid, WindowTile } from "./WindowTile";
+
+type Answer = (sourceId: string | null, shareAudio: boolean) => void;
+
+/** Mounted once: a page of this window that captures by itself is given what the user picks here. */
+export function DisplayMediaPickDialog() {
+  const [sources, setSources] = useState<readonly SourcePickerEntry[]>([]);
+  const [shownRequest, setShownRequest] = useState<number | null>(null);
+  /** Each request is answered once; the desktop app gives up one that a later request has replaced. */
+  const unanswered = useRef<number | null>(null);
+
+  const answer: Answer = (sourceId, shareAudio) => {
+    const requestId = unanswered.current;
+    if (requestId === null) return;
+    unanswered.current = null;
+    desktopBridge()?.selectDisplayMediaSource(sourceId, shareAudio, requestId);
+    setShownRequest(null);
+  };
+  const latestAnswer = useRef(answer);
+  latestAnswer.current = answer;
+
+  useEffect(() => {
+    const bridge = desktopBridge();
+    if (!bridge) return;
+    const ask = async (_delivery: unknown, requestId: number) => {
+      unanswered.current = requestId;
+      try {
+        const listed = await bridge.getSourcesWithThumbnails();
+        if (listed.length > 0) setSources(listed);
+      } catch (error) {
+        console.error("Failed to get desktop sources:", error);
+        setSources([]);
+      }
+      if (unanswered.current !== requestId) return;
+      sharedStore.set(mainWindowCollapsedAtom, false);
+      setShownRequest(requestId);
+    };
+    const listener = (delivery: unknown, requestId: number) => void ask(delivery, requestId);
+    bridge.on(bridgeEvents.displayMediaPickRequest, listener);
+    return () => {
+      bridge.removeListener(bridgeEvents.displayMediaPickRequest, listener);
+      latestAnswer.current(null, false);
+    };
+  }, []);
+
+  return shownRequest === null ? null : <Picker key={shownRequest} sources={sources} onAnswer={answer} />;
+}
+
+interface DisplayMediaSource {
+  id: string;
+  label: string;
+  thumbnail: string | null;
+  appName?: string;
+  icon?: string | null;
+}
+
+/** Whole screens first, and numbered when there are several. */
+function pickableSources(entries: readonly SourcePickerEntry[]): DisplayMediaSource[] {
+  const screens = entries.filter(({ id }) => id.startsWith("screen:"));
+  return [
+    ...screens.map(({ id, thumbnail }, index) => ({
+      id,
+      label: screens.length > 1 ? `Entire screen ${index + 1}` : "Entire screen",
+      thumbnail,
+    })),
+    ...capturableWindows(entries).map(({ title, ...window }) => ({ ...window, label: title })),
+  ];
+}
+
+function Picker({ sources, onAnswer }: { sources: readonly SourcePickerEntry[]; onAnswer: Answer }) {
+  const [picked, setPicked] = useState<string | null>(null);
+  const [isAudioShared, setAudioShared] = useState(true);
+  const pickable = pickableSources(sources);
+
+  return (
+    <Dialog open onOpenChange={(isOpen) => !isOpen && onAnswer(null, false)}>
+      <DialogContent aria-describedby={undefined} className="max-w-[600px]">
+        <DialogHeader>
+          <DialogTitle>Present your screen</DialogTitle>
+        </DialogHeader>
+        {pickable.length > 0 ? (
+          <WindowGrid>
+            {pickable.map(({ id, ...source }) => (
+              <WindowTile key={id} {...source} isChosen={picked === id} onClick={() => setPicked(id)} />
+            ))}
+          </WindowGrid>
+        ) : (
+          <p className="grid h-40 place-items-center text-ink-muted">No screens or windows available</p>
+        )}
+        <div className="flex items-center justify-between text-body-sm font-medium">
+          Share with system audio
+          <Toggle
+            size="small"
+            ariaLabel="Share with system audio"
+            checked={isAudioShared}
+            onChange={setAudioShared}
+          />
+        </div>
+        <DialogFooter>
+          <Button variant="outline" onClick={() => onAnswer(null, false)}>
+            Cancel
+          </Button>
+          <Button disabled={!picked} onClick={() => onAnswer(picked, isAudioShared)}>
+            Select
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  );
+}
