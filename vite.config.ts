@@ -4,7 +4,8 @@ import { defineConfig, type Plugin } from "vite";
 
 function readBuildId(): string {
   try {
-    return execFileSync("git", ["rev-parse", "--short=9", "HEAD"], { encoding: "utf8" }).trim();
+    const options = { encoding: "utf8", stdio: ["ignore", "pipe", "ignore"] } as const;
+    return execFileSync("git", ["rev-parse", "--short=9", "HEAD"], options).trim();
   } catch {
     return Date.now().toString(36);
   }

@@ -1,9 +1,12 @@
 // Plain JavaScript on purpose: it runs before anything is installed.
-import { spawnSync } from "node:child_process";
-import { existsSync, readFileSync } from "node:fs";
+import { spawn, spawnSync } from "node:child_process";
+import { existsSync, readFileSync, rmSync } from "node:fs";
 import { delimiter, join } from "node:path";
 
 const root = join(import.meta.dirname, "..");
+/** npm writes it last, so it is missing after an installation that was broken off. */
+const installedFile = join(root, "node_modules/.package-lock.json");
+const isWindows = process.platform === "win32";
 
 /** Debian's package for each program that the system runs. */
 const PROGRAMS = {
@@ -35,6 +38,8 @@ function programsOf(tool) {
   }
 }
 
+export const END_SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"];
+
 export function stop(line) {
   process.stderr.write(`${line}\n`);
   process.exit(1);
@@ -51,8 +56,33 @@ function ensureNode() {
   }
 }
 
+/**
+ * Runs an installer in a process group of its own: Ctrl+C reaches this process alone, which ends the installer
+ * in the way that it bears, and leaves nothing at work in the background.
+ */
+async function runInstaller(command, args, { interrupt, ...options }) {
+  const child = spawn(command, args, { cwd: root, detached: !isWindows, ...options });
+  let isInterrupted = false;
+  const onSignal = () => {
+    if (isInterrupted) return;
+    isInterrupted = true;
+    interrupt(child);
+  };
+  for (const signal of END_SIGNALS) process.on(signal, onSignal);
+  let complaint = "";
+  child.stderr?.setEncoding("utf8").on("data", (text) => {
+    complaint += text;
+  });
+  const status = await new Promise((resolve) => {
+    child.once("close", resolve);
+    child.once("error", resolve);
+  });
+  for (const signal of END_SIGNALS) process.off(signal, onSignal);
+  if (isInterrupted) process.exit(130);
+  return { isDone: status === 0, complaint: complaint.trim() };
+}
+
 function packagesAreInstalled() {
-  const installedFile = join(root, "node_modules/.package-lock.json");
   if (!existsSync(installedFile)) return false;
   const wanted = JSON.parse(readFileSync(join(root, "package-lock.json"), "utf8")).packages;
   const installed = JSON.parse(readFileSync(installedFile, "utf8")).packages;
@@ -63,17 +93,19 @@ function packagesAreInstalled() {
   );
 }
 
-function ensurePackages() {
+async function ensurePackages() {
   if (packagesAreInstalled()) return;
   process.stdout.write("Installing npm packages...\n");
-  // Where nothing is installed yet, exactly what the lock file says; else only what is missing.
-  const command = existsSync(join(root, "node_modules")) ? "install" : "ci";
-  const done = spawnSync("npm", [command, "--no-audit", "--no-fund", "--loglevel=error"], {
-    cwd: root,
+  // Whole packages stay for programs that run at this moment. The lock file stays as it is in both cases.
+  const command = existsSync(installedFile) ? ["install", "--no-save"] : ["ci"];
+  rmSync(installedFile, { force: true });
+  const { isDone } = await runInstaller("npm", [...command, "--no-audit", "--no-fund", "--loglevel=error"], {
     stdio: "inherit",
-    shell: process.platform === "win32",
+    shell: isWindows,
+    // Told to end in a kinder way, npm first installs everything and then removes it.
+    interrupt: (npm) => (isWindows ? npm.kill() : process.kill(-npm.pid, "SIGKILL")),
   });
-  if (done.status !== 0) stop("npm could not install the packages: see its message above.");
+  if (!isDone) stop("npm could not install the packages: see its message above.");
 }
 
 /** Root needs no help; others may be allowed to act as root without a password. */
@@ -85,7 +117,7 @@ function findWayToRoot() {
   return mayActAsRoot ? ["sudo", "-n"] : undefined;
 }
 
-function ensurePrograms(programs) {
+async function ensurePrograms(programs) {
   if (process.platform !== "linux") return;
   const missing = programs.filter((program) => !isOnPath(program));
   if (missing.length === 0) return;
@@ -95,26 +127,25 @@ function ensurePrograms(programs) {
     stop(`Missing: ${missing.join(", ")}. On Debian: sudo apt-get install ${packages.join(" ")}`);
   }
   process.stdout.write(`Installing ${packages.join(" ")}...\n`);
-  const aptGet = (...args) => {
-    const [command, ...rest] = [
-      ...asRoot,
-      "env",
-      "DEBIAN_FRONTEND=noninteractive",
-      "apt-get",
-      "-qq",
-      ...args,
-    ];
-    const done = spawnSync(command, rest, { encoding: "utf8", stdio: ["ignore", "pipe", "pipe"] });
-    return done.status === 0 ? undefined : done.stderr.trim();
-  };
+  const [command, ...first] = [...asRoot, "env", "DEBIAN_FRONTEND=noninteractive", "apt-get", "-qq"];
+  const aptGet = (...args) =>
+    runInstaller(command, [...first, ...args], {
+      stdio: ["ignore", "ignore", "pipe"],
+      // It breaks a download off at once; packages half unpacked would keep everybody from installing anything.
+      interrupt: (apt) => {
+        process.stdout.write("Ending as soon as apt-get can stop without harm...\n");
+        apt.kill("SIGINT");
+      },
+    });
   // An old list of packages names files that the server no longer has; without a server the old one may do.
-  aptGet("update");
-  const complaint = aptGet("install", "-y", "--no-install-recommends", ...packages);
-  if (complaint !== undefined) stop(`${complaint}\nCould not install: ${packages.join(" ")}.`);
+  await aptGet("update");
+  const { isDone, complaint } = await aptGet("install", "-y", "--no-install-recommends", ...packages);
+  if (!isDone) stop(`${complaint}\nCould not install: ${packages.join(" ")}.`);
 }
 
-export function ensureAll(tool) {
+export async function ensureAll(tool) {
   ensureNode();
-  ensurePackages();
-  ensurePrograms(programsOf(tool));
+  // First, because it may end with a line that says what is missing.
+  await ensurePrograms(programsOf(tool));
+  await ensurePackages();
 }

@@ -1,12 +1,12 @@
 // Runs one of the project's TypeScript tools, after installing what it needs.
 import { spawn } from "node:child_process";
 import { basename, join } from "node:path";
-import { ensureAll, stop } from "./ensure.mjs";
+import { END_SIGNALS, ensureAll, stop } from "./ensure.mjs";
 
 const [tool, ...args] = process.argv.slice(2);
 if (!tool) stop("usage: node tools/run.mjs TOOL.ts [ARGUMENTS]");
 
-ensureAll(basename(tool, ".ts"));
+await ensureAll(basename(tool, ".ts"));
 
 const root = join(import.meta.dirname, "..");
 const child = spawn(process.execPath, ["--import", "tsx", join(root, tool), ...args], {
@@ -14,7 +14,7 @@ const child = spawn(process.execPath, ["--import", "tsx", join(root, tool), ...a
   stdio: "inherit",
 });
 // The terminal sends Ctrl+C to both; the tool cleans up and this process reports how it ended.
-for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) {
+for (const signal of END_SIGNALS) {
   process.on(signal, () => signal !== "SIGINT" && child.kill(signal));
 }
 child.on("exit", (code, signal) => process.exit(code ?? (signal ? 1 : 0)));

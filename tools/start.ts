@@ -18,13 +18,14 @@ function explain(error: unknown, port: number): string {
   if (code === "EADDRINUSE") {
     return `Port ${port} is taken. Stop the program that uses it, or choose another: PORT=${port + 100} npm start`;
   }
+  if (code === "ERR_SOCKET_BAD_PORT") return `PORT is a number below 65536, such as ${DEFAULT_PORT}.`;
   if (!NO_RIGHT.has(code ?? "")) return message ?? String(error);
   return syscall === "listen"
     ? `Port ${port} needs more rights. Choose one above 1023: PORT=${DEFAULT_PORT} npm start`
     : `No right to write here. ${message}`;
 }
 
-const port = Number(process.env.PORT ?? DEFAULT_PORT);
+const port = Number(process.env.PORT || DEFAULT_PORT);
 const closers: (() => Promise<unknown>)[] = [];
 let ending = false;
 
@@ -48,20 +49,23 @@ try {
 `);
 
   if (hasDisplay()) {
-    const desktop = await launchDesktop({
+    const desktop = launchDesktop({
       startUrl: service.origin,
       userDataDir: developmentUserData,
       headless: false,
       forPerson: true,
     });
-    closers.push(() => desktop.stop());
-    console.log("  The desktop window is open. Ctrl+C here ends everything.\n");
+    // Ctrl+C can come before the window is there.
+    closers.push(async () => (await desktop.catch(() => undefined))?.stop());
+    await desktop;
+    if (!ending) console.log("  The desktop window is open. Ctrl+C here ends everything.\n");
   } else {
     console.log(
       "  No display here, so no desktop window: open the addresses in a browser. Ctrl+C ends everything.\n",
     );
   }
 } catch (error) {
-  console.error(explain(error, port));
+  // The compiler, among others, ends with the same Ctrl+C and then fails whoever waits for it.
+  if (!ending) console.error(explain(error, port));
   await end(1);
 }
