@@ -4,8 +4,10 @@ import { defineConfig, type Plugin } from "vite";
 
 function readBuildId(): string {
   try {
-    const options = { encoding: "utf8", stdio: ["ignore", "pipe", "ignore"] } as const;
-    return execFileSync("git", ["rev-parse", "--short=9", "HEAD"], options).trim();
+    return execFileSync("git", ["rev-parse", "--short=9", "HEAD"], {
+      encoding: "utf8",
+      stdio: ["ignore", "pipe", "ignore"],
+    }).trim();
   } catch {
     return Date.now().toString(36);
   }
