@@ -44,6 +44,8 @@ async function switchWorkspace(stage: Stage, page: Page): Promise<void> {
   await page.getByRole("heading", { name: "Harbour Post" }).waitFor();
   await choose(page, "Northlight Films");
   await page.getByRole("heading", { name: "Northlight Films" }).waitFor();
+  await page.goto("/workspaces/no-such-workspace");
+  await page.getByRole("heading", { name: "Northlight Films" }).waitFor();
 
   stage.step("the console works there too, and every request says so");
   await page.goto(CONSOLE);
@@ -102,6 +104,8 @@ async function connectGuest(stage: Stage): Promise<void> {
     (await stage.control.listConnections()).find(({ callerId }) => callerId.startsWith("guest_")),
   );
   assert.equal(connection.query.meetingId, "review-7");
+  await page.goto("/home");
+  await page.waitForURL("**/login?redirectUrl=%2Fhome");
   await otto.close();
 }
 

@@ -1,7 +1,7 @@
-import { useNavigate, useParams } from "react-router";
+import { Navigate, useNavigate, useParams } from "react-router";
 import { MixpanelEvent } from "../analytics/events";
+import { isForbiddenOrNotFound } from "../api/errors";
 import { SignOutButton } from "../session/SignOutButton";
-import { useCurrentWorkspace } from "../session/useCurrentWorkspace";
 import { WorkspaceSwitcher } from "../session/WorkspaceSwitcher";
 import { useWorkspace } from "../session/workspaceQueries";
 import { workspacePath } from "../session/workspaceSelection";
@@ -11,21 +11,26 @@ import { Badge } from "../ui/Badge";
 import { LoadingView } from "../ui/LoadingView";
 import { LogoSignature } from "../ui/LogoSignature";
 import { ThemeMenu } from "../ui/ThemeMenu";
+import { useBouncedSlugs, usePortalDetour } from "./portalNavigation";
 import { WorkspaceLoadError } from "./WorkspaceLoadError";
 
 export default function WorkspaceOverviewPage() {
-  const { workspace: slug } = useParams();
+  const { workspace: slug = "" } = useParams();
   const navigate = useNavigate();
-  useCurrentWorkspace();
-  const { data: workspace, isError, refetch } = useWorkspace(slug);
+  const detour = usePortalDetour();
+  const bounced = useBouncedSlugs();
+  const { data: workspace, error, refetch } = useWorkspace(slug, detour === null);
   const identity = useAtomValue(currentIdentityAtom);
-  if (isError) return <WorkspaceLoadError onRetry={() => void refetch()} />;
-  if (!workspace) return <LoadingView />;
+  if (detour) return <Navigate to={detour} replace />;
+  if (isForbiddenOrNotFound(error) && !bounced.includes(slug)) {
+    return <Navigate to="/home" replace state={{ bounced: [...bounced, slug] }} />;
+  }
+  if (!workspace) return error ? <WorkspaceLoadError onRetry={() => void refetch()} /> : <LoadingView />;
 
   const role = workspace.membership?.role;
   return (
     <div className="mx-auto flex min-h-screen max-w-[1200px] flex-col gap-8 px-6 py-5">
-      <header className="flex items-center justify-between">
+      <header className="flex flex-wrap items-center justify-between gap-4">
         <LogoSignature className="w-48" />
         <div className="flex items-center gap-3">
           <WorkspaceSwitcher
