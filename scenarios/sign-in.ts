@@ -39,8 +39,16 @@ async function signInWithCode(stage: Stage): Promise<void> {
   await page.getByText("Please enter a valid email").waitFor();
   await checkAccessibility(page, "the sign-in page");
 
+  stage.step("without a network the page says so, and once it is back Enter is enough");
+  await mara.setOffline(true);
+  await page.getByLabel("Email address").fill(email);
+  await page.keyboard.press("Enter");
+  await page.getByText("Could not sign you in. Please try again.").waitFor();
+  await mara.setOffline(false);
+  await page.keyboard.press("Enter");
+  await page.getByText("Enter the 6-digit code sent to").waitFor();
+
   stage.step("a wrong code is refused, the one from the mail box signs her in");
-  await requestCode(page, email);
   const code = await stage.control.readCode(email);
   await page.keyboard.type(code === "000000" ? "111111" : "000000");
   await page.getByRole("status").filter({ hasText: /code/i }).waitFor();

@@ -49,7 +49,7 @@ export function EmailCodeRequestForm({ onEmailSent, initialEmail = "" }: EmailCo
             aria-invalid={problem !== undefined}
             aria-describedby={problemId}
             value={email}
-            disabled={isBusy}
+            readOnly={isBusy}
             onChange={(event) => setEmail(event.target.value)}
           />
         </InputGroup>

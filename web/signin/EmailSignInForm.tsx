@@ -49,7 +49,8 @@ export function EmailSignInForm({ onSso, onOtpSent, disabled = false }: EmailSig
         aria-invalid={problem !== undefined}
         aria-describedby={hintId}
         value={email}
-        disabled={isBusy || disabled}
+        readOnly={isBusy}
+        disabled={disabled}
         onChange={(event) => {
           setEmail(event.target.value);
           setProblem(undefined);

@@ -18,7 +18,7 @@ interface FieldProps {
   value: string;
   problem?: string;
   autoFocus?: boolean;
-  disabled: boolean;
+  readOnly: boolean;
   onChange: (value: string) => void;
   onBlur: () => void;
   onFocus: (field: Element) => void;
@@ -85,7 +85,7 @@ export function GuestJoinForm({ onBack }: { onBack?: () => void }) {
         autoFocus={!isSmallDevice}
         value={form.name}
         problem={form.problems.name}
-        disabled={form.isJoining}
+        readOnly={form.isJoining}
         onChange={form.setName}
         onFocus={bringIntoView}
         onBlur={() => mixpanelService.track(MixpanelEvent.MeetingRoomFillUsernameInput)}
@@ -96,7 +96,7 @@ export function GuestJoinForm({ onBack }: { onBack?: () => void }) {
         autoComplete="email"
         value={form.email}
         problem={form.problems.email}
-        disabled={form.isJoining}
+        readOnly={form.isJoining}
         onChange={form.setEmail}
         onFocus={bringIntoView}
         onBlur={() => mixpanelService.track(MixpanelEvent.MeetingRoomFillEmailInput)}

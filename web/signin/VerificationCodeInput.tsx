@@ -16,6 +16,7 @@ const EMPTY: readonly string[] = Array<string>(LENGTH).fill("");
 export function VerificationCodeInput({ email, onSuccess, onResend }: VerificationCodeInputProps) {
   const boxes = useRef<(HTMLInputElement | null)[]>([]);
   const isRunning = useRef(false);
+  const isResending = useRef(false);
   const [digits, setDigits] = useState(EMPTY);
   const [isVerifying, setIsVerifying] = useState(false);
   const [problem, setProblem] = useState<string>();
@@ -67,11 +68,16 @@ export function VerificationCodeInput({ email, onSuccess, onResend }: Verificati
   };
 
   const resend = async () => {
+    if (isResending.current) return;
+    isResending.current = true;
     setProblem(undefined);
     try {
       await onResend();
+      focusBox(0);
     } catch (error) {
       setProblem(apiErrorMessage(error) ?? CODE_NOT_SENT);
+    } finally {
+      isResending.current = false;
     }
   };
 
