@@ -151,6 +151,16 @@ test("a gateway that goes away during a stop is no news: by then the next publis
   expect(events).toEqual([]);
 });
 
+test("a gateway that goes away while it is told of a stop does not hold the stop up", async () => {
+  await control.start(payload());
+  gateway.script = ({ body }) => {
+    if (body?.request === "unpublish") gateway.cut();
+    return undefined;
+  };
+  const stopped = control.stop().then(() => "stopped");
+  expect(await Promise.race([stopped, sleep(4_000, "still waits")])).toBe("stopped");
+});
+
 test("a stop during a restore leaves the engine idle", async () => {
   await control.start(payload());
   gateway.script = ({ janus }) => (janus === "attach" ? [] : undefined);

@@ -344,12 +344,12 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
       this.usesEngine = false;
       await this.teardownNative();
     }
-    if (handle !== undefined && this.janus.isConnected) {
+    if (handle !== undefined) {
       if (wasLive) {
-        await this.step("unpublish", () => this.janus.unpublish(handle), "Error unpublishing:");
-        await this.step("leave", () => this.janus.leave(handle), "Error leaving room:");
+        await this.tellGateway("unpublish", () => this.janus.unpublish(handle), "Error unpublishing:");
+        await this.tellGateway("leave", () => this.janus.leave(handle), "Error leaving room:");
       }
-      await this.step("detach", () => this.janus.detach(handle), "Error detaching handle:");
+      await this.tellGateway("detach", () => this.janus.detach(handle), "Error detaching handle:");
     }
     this.currentHandle = undefined;
     if (wasLive) this.emit("publishingStopped");
@@ -363,6 +363,11 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
       () => native.closePeerConnection?.(),
       "Error closing peer connection:",
     );
+  }
+
+  /** Without a connection there is nobody to tell: the gateway drops a publisher that is gone. */
+  private async tellGateway(name: string, run: () => unknown, failureText: string): Promise<void> {
+    if (this.janus.isConnected) await this.step(name, run, failureText);
   }
 
   private async step(name: string, run: () => unknown, failureText: string): Promise<void> {
