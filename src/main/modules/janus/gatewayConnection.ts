@@ -61,7 +61,10 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
     this.ws = socket;
     // Asked for while the socket opens: the start of a publish waits for both.
     const tokenReady = this.refreshToken();
-    socket.on("message", (frame) => this.receive(String(frame)));
+    socket.on("message", (frame) => {
+      // One that was given up can still deliver: its news are about a session that ended with it.
+      if (this.ws === socket) this.receive(String(frame));
+    });
     await new Promise<void>((resolve, reject) => {
       socket.on("open", () => {
         if (this.ws !== socket) return;
@@ -80,6 +83,7 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
       });
     });
     await tokenReady;
+    if (this.ws !== socket) throw new Error("Connection to the gateway closed");
     void this.sendQueued();
   }
 

@@ -86,6 +86,23 @@ test("a given-up connection that closes late is no news", async () => {
   expect(losses).toBe(0);
 });
 
+test("a connection that is lost while its token is fetched has failed", async () => {
+  let giveToken = (_token: string) => {};
+  const early = new JanusClient({
+    url: gateway.url,
+    userAgent: "page",
+    isOnline: () => true,
+    fetchToken: () => new Promise((resolve) => (giveToken = resolve)),
+  });
+  early.shouldReconnect = false;
+  const connecting = early.connect();
+  await once(early, "connected");
+  gateway.cut();
+  await once(early, "disconnected");
+  giveToken("9999999999,late");
+  await expect(connecting).rejects.toThrow("closed");
+});
+
 test("who waits for the gateway hears of its loss at once, and of the end of the client", async () => {
   gateway.script = () => [];
   const lost = client.createSession();

@@ -289,7 +289,6 @@ export class JanusClient extends GatewayConnection {
     this.forgetSession();
     try {
       await this.connect();
-      if (!this.isConnected) throw new Error("Connection to the gateway closed");
       await this.createSession();
     } catch (error) {
       this.isAttempting = false;
