@@ -174,8 +174,7 @@ async function sees(stage: Stage, { roomId, pin }: Seat): Promise<void> {
 async function isSilent(stage: Stage, { roomId }: Seat): Promise<void> {
   const gateway = await stage.service.gateway();
   await until("nobody sends to the room", async () => {
-    // A room that is gone has nobody in it.
-    const people = await gateway.listParticipants(Number(roomId)).catch(() => []);
+    const people = await gateway.listParticipants(Number(roomId));
     return !people.some(({ isPublishing }) => isPublishing);
   });
 }

@@ -35,4 +35,5 @@ test("a restarted gateway is back at the same address with the same rooms", asyn
   expect(await gateway.listParticipants(room)).toEqual([]);
   expect(await gateway.destroyRoom(room)).toBe(true);
   expect(await gateway.destroyRoom(room)).toBe(false);
+  expect(await gateway.listParticipants(room)).toEqual([]);
 });

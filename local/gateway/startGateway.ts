@@ -46,6 +46,7 @@ export interface Gateway {
   createRoom(settings: GatewayRoom): Promise<number>;
   /** Throws everybody out. True when the room existed. */
   destroyRoom(room: number): Promise<boolean>;
+  /** Nobody when there is no such room. */
   listParticipants(room: number): Promise<GatewayPublisher[]>;
   /** A token for every message of a client; 3600 s when no lifetime is given. */
   signToken(lifetimeSeconds?: number): string;
@@ -102,6 +103,16 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const ask = (body: Record<string, unknown>) =>
     askVideoRoom(wsUrl, signToken(60), { ...body, admin_key: adminKey });
 
+  /** Answers undefined when there is no such room. */
+  const askRoom = async (room: number, request: string) => {
+    try {
+      return await ask({ request, room });
+    } catch (error) {
+      if (error instanceof Error && /\(code: 426\)$/.test(error.message)) return undefined;
+      throw error;
+    }
+  };
+
   const makeRoom = async (settings: GatewayRoom): Promise<number> => {
     const created = await ask({
       request: "create",
@@ -135,16 +146,10 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     createRoom: makeRoom,
     async destroyRoom(room) {
       rooms.delete(room);
-      try {
-        await ask({ request: "destroy", room });
-        return true;
-      } catch (error) {
-        if (error instanceof Error && /\(code: 426\)$/.test(error.message)) return false;
-        throw error;
-      }
+      return (await askRoom(room, "destroy")) !== undefined;
     },
     async listParticipants(room) {
-      const { participants } = await ask({ request: "listparticipants", room });
+      const { participants = [] } = (await askRoom(room, "listparticipants")) ?? {};
       return (participants as Array<{ id: number; display?: string; publisher?: boolean }>).map((one) => ({
         id: one.id,
         display: one.display ?? "",

@@ -1,4 +1,3 @@
-import { existsSync } from "node:fs";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import type { Gateway } from "../gateway/startGateway";
@@ -37,16 +36,14 @@ import { organizationGuard } from "./workspaces/organizationGuard";
 import { workspaceRoutes } from "./workspaces/workspaceRoutes";
 import { openWorkspaces } from "./workspaces/workspaces";
 
-const projectRoot = join(import.meta.dirname, "../..");
-
 export interface ServiceOptions {
   /** 0 takes a free one. */
   port: number;
   /** People, sessions, workspaces and mail are kept here. */
   dataDir: string;
-  /** The built application; "build/web" when not given. */
-  webRoot?: string;
-  /** Pages made for scenarios; "build/scenarios" when not given and there. */
+  /** The built application. */
+  webRoot: string;
+  /** Pages made for scenarios. */
   scenarioRoot?: string;
   /** Shared and left running; the service starts one of its own when it first needs it. */
   gateway?: Gateway;
@@ -117,10 +114,9 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   telemetryRoutes(app, service);
   downloadRoutes(app);
   controlRoutes(app, service);
-  const builtScenarios = join(projectRoot, "build/scenarios");
   await servePages(app, {
-    webRoot: options.webRoot ?? join(projectRoot, "build/web"),
-    scenarioRoot: options.scenarioRoot ?? (existsSync(builtScenarios) ? builtScenarios : undefined),
+    webRoot: options.webRoot,
+    scenarioRoot: options.scenarioRoot,
     publishedBuildId: () => service.publishedBuildId,
   });
 

@@ -24,7 +24,7 @@ export class Stage {
   private readonly openPages = new Set<Page>();
   private readonly pageLog: string[] = [];
   private startedAt = Date.now();
-  private builds: Pick<ServiceOptions, "dataDir" | "webRoot" | "scenarioRoot"> = { dataDir: "" };
+  private builds!: Pick<ServiceOptions, "dataDir" | "webRoot" | "scenarioRoot">;
 
   constructor(
     readonly name: string,

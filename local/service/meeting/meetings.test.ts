@@ -28,7 +28,12 @@ const gateway = () => ({
 beforeEach(async () => {
   rooms = new Set();
   folder = await mkdtemp(join(tmpdir(), "meetings-"));
-  service = await startService({ port: 0, dataDir: folder, gateway: gateway() as unknown as Gateway });
+  service = await startService({
+    port: 0,
+    dataDir: folder,
+    webRoot: folder,
+    gateway: gateway() as unknown as Gateway,
+  });
 });
 afterEach(async () => {
   for (const socket of sockets.splice(0)) socket.close();

@@ -152,10 +152,15 @@ export function openWatching(needs: WatchNeeds) {
 
   // ---- a listed presentation that nobody sends
 
-  const hasPublisher = async (seat: Seat) => {
+  const isAbandoned = async (seat: Seat) => {
     const running = await gateway.running();
-    const people = await running?.listParticipants(Number(seat.roomId)).catch(() => []);
-    return people?.some((one) => one.isPublishing) ?? false;
+    try {
+      const people = (await running?.listParticipants(Number(seat.roomId))) ?? [];
+      return !people.some((one) => one.isPublishing);
+    } catch {
+      // A gateway too busy to answer may well carry the picture.
+      return false;
+    }
   };
 
   channel.on(
@@ -167,10 +172,10 @@ export function openWatching(needs: WatchNeeds) {
         .meetingsOf(connection.caller.id)
         .includes(connection.query.meetingId ?? "");
       if (seat?.streamType !== "webrtc" || !isConcerned || missing.has(roomId)) return;
-      if (await hasPublisher(seat)) return;
+      if (!(await isAbandoned(seat))) return;
       const secondLook = setTimeout(async () => {
         missing.delete(roomId);
-        if (!(await hasPublisher(seat))) seats.end(seat, { reason: "seat-lost" });
+        if (await isAbandoned(seat)) seats.end(seat, { reason: "seat-lost" });
       }, NO_PUBLISHER_MS);
       missing.set(roomId, secondLook.unref());
     },

@@ -36,10 +36,6 @@ export async function servePages(app: FastifyInstance, { webRoot, scenarioRoot, 
     if (file !== undefined) return sendFile(reply, webRoot, file);
     // A missing script answered with the page would fail later and far less clearly.
     if (path.startsWith("/assets/") || MEDIA_PATH.test(path)) throw notFound();
-    if ((await fileBelow(webRoot, "index.html")) === undefined) {
-      const text = "The application isn't built yet: run <code>npm run build</code>.";
-      return reply.code(503).type("text/html").send(`<!doctype html><title>Not built</title><p>${text}</p>`);
-    }
     return sendFile(reply, webRoot, "index.html");
   });
 }
