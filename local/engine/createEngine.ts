@@ -17,7 +17,6 @@ import type { PlaybackClock } from "./playbackClock";
 import { Publisher } from "./publisher";
 import { type OutboundVideo, publisherStats } from "./publisherStats";
 import { watchSwitches } from "./switches";
-import { Watermark } from "./watermark";
 
 /** The playbar follows the position; four times a second looks steady and costs little. */
 const PLAYING_REPORT_MS = 250;
@@ -50,9 +49,7 @@ export function createEngine(): Omit<
     localCandidate: (_clientId: string, _json: string) => {},
   };
 
-  const watermark = new Watermark();
   const feed = new MediaFeed(pictureLimit(), output.fps);
-  feed.decorate = (picture) => watermark.draw(picture);
   const previews = new Set<MediaOutput>();
 
   const publisher = new Publisher(
@@ -255,8 +252,9 @@ export function createEngine(): Omit<
       changed();
       return true;
     },
-    setWatermark: (content) => watermark.write(content),
-    getWatermark: () => watermark.description,
+    // Pages draw it, over the preview and for viewers.
+    setWatermark: () => true,
+    getWatermark: () => ({ content: "" }),
     // Pictures have eight bits here, whatever the choice.
     setHdrEnabled: () => {},
 

@@ -36,6 +36,8 @@ export class DisplaySource implements MediaSource {
     this.decoder?.close();
     this.decoder = undefined;
     this.startedFor = "";
+    // Whoever watches next must not see what the window showed minutes ago.
+    this.newest = undefined;
   }
 
   private start(limit: Size, fps: number): void {

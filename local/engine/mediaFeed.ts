@@ -18,8 +18,6 @@ export class MediaFeed {
   limit: Size;
   fps: number;
   isAudioEnabled = true;
-  /** Changes each picture before it goes out. */
-  decorate: (picture: Picture) => void = () => {};
 
   private readonly outputs = new Set<MediaOutput>();
   private timer: NodeJS.Timeout | undefined;
@@ -66,7 +64,6 @@ export class MediaFeed {
       this.black = blackPicture(this.limit);
     }
     const picture = this.source?.picture(this.limit, this.fps) ?? this.black;
-    if (picture !== this.black) this.decorate(picture);
     for (const { video } of this.outputs) video.onFrame(picture);
   }
 
