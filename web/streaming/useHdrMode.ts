@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useRef } from "react";
+import { browserStorage } from "../platform/browserStorage";
 import { desktopBridge } from "../platform/desktopBridge";
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import { type SelectedSource, selectedSourceAtom } from "./selectedSource";
@@ -7,6 +8,9 @@ import { hdrEnabledAtom } from "./streamingState";
 
 /** The engine's statuses about the source it had before still arrive for a moment. */
 const SETTLE_MS = 100;
+
+// Earlier versions kept the choice over launches.
+browserStorage.write("tessavon-quorvane-hdr-enabled", null);
 
 function sendFlag(isEnabled: boolean): void {
   try {

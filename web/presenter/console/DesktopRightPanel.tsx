@@ -20,7 +20,8 @@ export function DesktopRightPanel() {
         <PanelRightClose size={16} />
         Collapse settings
       </Button>
-      <SecurityPanel variant="desktop" />
+      {/* As wide as its column in the usual window: a switch far from its name is hard to follow. */}
+      <SecurityPanel variant="desktop" className="max-w-78" />
     </aside>
   );
 }
