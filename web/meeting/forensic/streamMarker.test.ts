@@ -132,13 +132,17 @@ test("a failure hides the former copy, but a picture that has ended is no failur
   expect(attempt(0).isStopped).toBe(true);
 });
 
-test("a copy that ends by itself is made anew while its picture lives", async () => {
+test("a failure is not the last word, nor is the end of a copy, while the picture lives", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout"] });
+  vi.spyOn(console, "error").mockImplementation(() => {});
   show(new Stream([new Track()]));
-  await attempt(0).succeed();
-  attempt(0).stream.tracks[0]?.dispatchEvent(new Event("ended"));
-  vi.advanceTimersByTime(1000);
+  await attempt(0).fail();
+  vi.advanceTimersByTime(5000);
   await attempt(1).succeed();
-  expect(shown.stream).toBe(attempt(1).stream);
+  expect(shown).toEqual({ stream: attempt(1).stream, hasFailed: false });
+  attempt(1).stream.tracks[0]?.dispatchEvent(new Event("ended"));
+  vi.advanceTimersByTime(1000);
+  await attempt(2).succeed();
+  expect(shown.stream).toBe(attempt(2).stream);
   vi.useRealTimers();
 });

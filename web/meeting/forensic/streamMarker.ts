@@ -16,6 +16,8 @@ export interface StreamMarkerDeps {
 
 /** Keeps a marked copy that died, time after time, from taking the whole processor. */
 const RESTART_DELAY_MS = 1000;
+/** The worker's script may only have been out of reach. */
+const RETRY_DELAY_MS = 5000;
 
 /** Has a marked copy made of each live stream it is given; the former copy plays until the next one is ready. */
 export class StreamMarker {
@@ -80,6 +82,7 @@ export class StreamMarker {
       if (track.readyState !== "live") return;
       this.replaceCopy(null);
       this.deps.onChange({ stream: null, hasFailed: true });
+      setTimeout(() => attempt === this.attempt && void this.begin(), RETRY_DELAY_MS);
       return;
     }
     if (this.marks && this.marks !== marks) copy.setMarks(this.marks);
