@@ -6,8 +6,8 @@ import { type AddressInfo, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { findProgram } from "../findProgram";
 import { askVideoRoom } from "./askVideoRoom";
-import { findProgram } from "./findProgram";
 import { gatewayConfig } from "./gatewayConfig";
 import { newSecret, signGatewayToken } from "./gatewayToken";
 

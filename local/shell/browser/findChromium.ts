@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { delimiter, join } from "node:path";
+import { findProgram } from "../../findProgram";
 
 /** Debian's start script takes a noticeable part of the start; the program itself needs none of it. */
 const DEBIAN_PROGRAM = "/usr/lib/chromium/chromium";
@@ -7,11 +7,9 @@ const DEBIAN_PROGRAM = "/usr/lib/chromium/chromium";
 export function findChromium(): string {
   if (process.env.CHROMIUM) return process.env.CHROMIUM;
   if (existsSync(DEBIAN_PROGRAM)) return DEBIAN_PROGRAM;
-  for (const folder of (process.env.PATH ?? "").split(delimiter)) {
-    for (const name of ["chromium", "chromium-browser", "google-chrome"]) {
-      const path = join(folder, name);
-      if (existsSync(path)) return path;
-    }
+  for (const name of ["chromium", "chromium-browser", "google-chrome"]) {
+    const program = findProgram(name);
+    if (program) return program;
   }
   throw new Error("No Chromium found: install the package chromium, or set CHROMIUM to its path.");
 }
