@@ -1,4 +1,3 @@
-import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { projectRoot } from "./webBuild";
@@ -18,7 +17,6 @@ export interface Figure {
 }
 
 export interface Bench {
-  name: string;
   measure(): Promise<Figure[]>;
 }
 
@@ -35,13 +33,17 @@ function line({ what, value, unit, atMost, atLeast, from }: Figure): { text: str
   };
 }
 
+const names = (await readdir(folder)).map((file) => file.replace(/\.ts$/, "")).sort();
 const wanted = process.argv.slice(2);
-const files = existsSync(folder) ? (await readdir(folder)).filter((name) => name.endsWith(".ts")).sort() : [];
+const unknown = wanted.find((name) => !names.includes(name));
+if (unknown !== undefined) {
+  console.log(`No bench "${unknown}". There are: ${names.join(", ")}`);
+  process.exit(1);
+}
 let missed = 0;
-for (const file of files) {
-  const { default: bench } = (await import(join(folder, file))) as { default?: Bench };
-  if (!bench || (wanted.length > 0 && !wanted.includes(bench.name))) continue;
-  console.log(bench.name);
+for (const name of wanted.length > 0 ? wanted : names) {
+  const { default: bench } = (await import(join(folder, `${name}.ts`))) as { default: Bench };
+  console.log(name);
   for (const figure of await bench.measure()) {
     const { text, holds } = line(figure);
     console.log(text);

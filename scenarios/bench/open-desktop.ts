@@ -12,6 +12,7 @@ import { findChromium } from "../../local/shell/browser/findChromium";
 import { buildForHost } from "../../local/shell/buildForHost";
 import type { Bench, Figure } from "../../tools/bench";
 import { buildWeb } from "../../tools/webBuild";
+import { median } from "../support/median";
 
 const RUNS = 7;
 const STUCK_AFTER_MS = 30_000;
@@ -119,8 +120,6 @@ class Watch {
   }
 }
 
-const median = (values: number[]): number => [...values].sort((a, b) => a - b)[values.length >> 1] ?? 0;
-
 async function measure(): Promise<Figure[]> {
   const [webRoot, mainScript] = await Promise.all([buildWeb(), buildForHost()]);
   const dataDir = await mkdtemp(join(tmpdir(), "bench-data-"));
@@ -180,4 +179,4 @@ async function measure(): Promise<Figure[]> {
   }
 }
 
-export default { name: "open-desktop", measure } satisfies Bench;
+export default { measure } satisfies Bench;

@@ -34,7 +34,6 @@ async function peakMemoryMib(processId: number | undefined): Promise<number> {
 }
 
 const bench: Bench = {
-  name: "picked-file",
   async measure() {
     const stage = new Stage("picked-file");
     try {

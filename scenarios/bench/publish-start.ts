@@ -28,7 +28,6 @@ async function timeToFirstPicture(gateway: Gateway, room: number, start: () => P
 }
 
 const bench: Bench = {
-  name: "publish-start",
   async measure() {
     const stage = new Stage("publish-start");
     try {

@@ -20,7 +20,6 @@ const hexByte = (index: number) => `${((index * 37) % 256).toString(16).padStart
 
 /** A report is built on the page's thread, while the picture it reports on should go on moving. */
 const bench: Bench = {
-  name: "redaction",
   async measure() {
     const bundle = await build({
       entryPoints: [join(projectRoot, "web/analytics/connection-telemetry/redaction.ts")],

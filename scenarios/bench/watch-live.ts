@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import type { Bench, Figure } from "../../tools/bench";
 import { watchBarely } from "../support/bareViewer";
 import { pause, until } from "../support/expect";
+import { median } from "../support/median";
 import { openMeeting } from "../support/meetingPeople";
 import { openRemotePresenter } from "../support/remotePresenter";
 import { shownPictures } from "../support/shownPictures";
@@ -54,8 +55,6 @@ async function timeFromListToPicture(page: Page): Promise<number> {
   return until("the first picture", read, { withinMs: 30_000 });
 }
 
-const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
-
 async function compareWithBarePage(stage: Stage): Promise<Figure[]> {
   const presenter = await openRemotePresenter(stage, PRESENTER, MEETING);
   const { roomId, pin } = await presenter.start();
@@ -69,7 +68,7 @@ async function compareWithBarePage(stage: Stage): Promise<Figure[]> {
   const bare: number[] = [];
   for (let round = 0; round < ROUNDS; round++) {
     ours.push(await timeFromListToPicture(page));
-    await plain.goto("/build.json");
+    await plain.goto("/version.json");
     bare.push(await plain.evaluate(watchBarely, address));
   }
 
@@ -135,7 +134,6 @@ async function measureCrowd(stage: Stage): Promise<Figure[]> {
 }
 
 const bench: Bench = {
-  name: "watch-live",
   async measure() {
     const stage = new Stage("watch-live-bench");
     try {
