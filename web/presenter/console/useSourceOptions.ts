@@ -1,3 +1,4 @@
+import { desktopBridge } from "../../platform/desktopBridge";
 import type { OptionState } from "../../policy/deliveryOptions";
 import { screenshareOptionState } from "../../policy/screenshareOption";
 import { useScreenshareBufferMode } from "../../policy/useBufferModes";
@@ -9,10 +10,15 @@ import { screenAccessStateAtom } from "../../streaming/streamingState";
 import { useIsFeatureEnabled } from "../settings/advancedMode";
 
 const HIDDEN: OptionState = { status: "hidden" };
-const CAPTURE_BLOCKED: OptionState = {
-  status: "disabled",
-  reason: "An open program forbids capturing the screen",
-};
+const disabled = (reason: string): OptionState => ({ status: "disabled", reason });
+
+/** What keeps the engine from capturing at the moment, whatever may be presented. */
+function useCaptureObstacle(): OptionState | null {
+  const isBlocked = useAtomValue(screenAccessStateAtom).screen.blocked;
+  // The page also opens in a browser.
+  if (!desktopBridge()) return disabled("Open the desktop app to present");
+  return isBlocked ? disabled("An open program forbids capturing the screen") : null;
+}
 
 /** What can be presented from here now. */
 export function useSourceOptions(): { screenshare: OptionState; premiere: OptionState } {
@@ -20,20 +26,18 @@ export function useSourceOptions(): { screenshare: OptionState; premiere: Option
   const states = useSourceAvailability();
   const { mode: preferred } = useScreenshareBufferMode();
   const { data: defaults } = useEffectiveFeatureDefaults(slug);
-  const isCaptureBlocked = useAtomValue(screenAccessStateAtom).screen.blocked;
+  const obstacle = useCaptureObstacle();
   const isPremiereUnlocked = useIsFeatureEnabled("premiere");
 
-  const screenshare = screenshareOptionState(states, {
+  const choice = screenshareOptionState(states, {
     webrtcAvailable: true,
     bufferedAvailable: false,
     preferred,
   });
+  const screenshare = choice?.state ?? HIDDEN;
   const hasPremiere = isPremiereUnlocked && workspace !== undefined && defaults?.premiereEnabled !== false;
   return {
-    screenshare:
-      screenshare?.state.status === "available" && isCaptureBlocked
-        ? CAPTURE_BLOCKED
-        : (screenshare?.state ?? HIDDEN),
+    screenshare: screenshare.status === "available" ? (obstacle ?? screenshare) : screenshare,
     premiere: hasPremiere ? states.premiere : HIDDEN,
   };
 }
