@@ -52,11 +52,22 @@ async function followToLink(stage: Stage, address: string): Promise<string> {
 }
 
 async function signInToDesktop(stage: Stage): Promise<void> {
-  stage.step("in the desktop window the provider's page opens in the system's browser");
+  stage.step("in the desktop window, the code somebody enters outlives a break of the network");
   const userDataDir = await stage.temporaryFolder();
   const desktop = await stage.desktop({ userDataDir });
   const page = await desktop.page();
   stage.watch(page);
+  await page.getByLabel("Email address").fill(MARA);
+  await page.keyboard.press("Enter");
+  await page.getByLabel("Digit 1").fill("7");
+  await page.context().setOffline(true);
+  await page.getByRole("heading", { name: "No internet detected" }).waitFor();
+  await page.context().setOffline(false);
+  await page.getByRole("heading", { name: "No internet detected" }).waitFor({ state: "detached" });
+  assert.equal(await page.getByLabel("Digit 1").inputValue(), "7", "the code was lost with the network");
+  await page.getByRole("button", { name: "Back" }).click();
+
+  stage.step("the provider's page opens in the system's browser");
   await page.getByRole("button", { name: "Continue with Google" }).click();
   const address = await until("the system's browser is asked for", () => desktop.openedExternally[0]);
   const link = await followToLink(stage, address);

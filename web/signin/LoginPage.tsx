@@ -27,7 +27,15 @@ export default function LoginPage() {
   useSignInCodes();
   useEffect(() => rememberReturnPath(target), [target]);
 
-  if (inDesktopApp && !isOnline) return <NoInternetView onRetry={() => window.location.reload()} />;
-  if (IN_MEETING_PLATFORMS.has(detectPlatform())) return <MeetingRoomLoginView onLogin={startLogin} />;
-  return <ProviderSignInScreen onLogin={startLogin} />;
+  const isCutOff = inDesktopApp && !isOnline;
+  const SignIn = IN_MEETING_PLATFORMS.has(detectPlatform()) ? MeetingRoomLoginView : ProviderSignInScreen;
+  return (
+    <>
+      {/* It stays, with the code that somebody is entering: the network may be back in a moment. */}
+      <div inert={isCutOff}>
+        <SignIn onLogin={startLogin} />
+      </div>
+      {isCutOff && <NoInternetView onRetry={() => window.location.reload()} />}
+    </>
+  );
 }
