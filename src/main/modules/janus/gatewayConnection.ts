@@ -71,7 +71,7 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
         this.isConnected = true;
         this.handleOpen();
         this.emit("connected");
-        resolve();
+        void tokenReady.then(resolve);
       });
       socket.on("error", (error) => {
         if (this.ws === socket) this.reportSocketError(error);
@@ -82,8 +82,6 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
         this.closed(socket, code);
       });
     });
-    await tokenReady;
-    if (this.ws !== socket) throw new Error("Connection to the gateway closed");
     void this.sendQueued();
   }
 
