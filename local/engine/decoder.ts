@@ -14,6 +14,8 @@ export class Decoder {
   private readonly child: ChildProcess;
   private readonly video: Readable;
   private hasEnded = false;
+  /** By the system, say for want of memory: there was more to come. */
+  wasKilled = false;
 
   constructor(
     /** Everything up to the outputs. */
@@ -54,9 +56,10 @@ export class Decoder {
     this.video = child.stdout as Readable;
     running.add(child);
     child.once("error", (error) => console.warn("Decoder:", error.message));
-    child.once("close", () => {
+    child.once("close", (_code, signal) => {
       running.delete(child);
       this.hasEnded = true;
+      this.wasKilled = signal !== null;
     });
     let complaint = "";
     child.stderr?.on("data", (text) => {

@@ -42,7 +42,10 @@ export class FileSource implements MediaSource {
       this.shown = next;
       this.shownFrame++;
     }
-    if (this.shownFrame < due && this.decoder?.isOver) this.findEnd(size);
+    if (this.shownFrame < due && this.decoder?.isOver) {
+      if (this.decoder.wasKilled) this.startAt(due, size);
+      else this.findEnd(size);
+    }
     return this.shown;
   }
 
