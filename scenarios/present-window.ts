@@ -109,6 +109,7 @@ export default scenario("present-window", async (stage) => {
   await console.start();
   const cut = await liveSeat(stage);
   await console.page.context().setOffline(true);
+  await console.hears("Stream disconnected: No internet detected");
   await console.button("Connecting...").waitFor();
   await isSilent(stage, cut);
   await console.page.context().setOffline(false);

@@ -6,6 +6,7 @@ import { currentUserIdAtom } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
 import { pendingStopRecord } from "./publisherRecords";
 import { streaming } from "./streaming";
+import { showStreamDisconnected } from "./streamNotices";
 
 /** The desktop app is about to end and waits a few seconds for this page. */
 export async function leaveWithTheApp(): Promise<void> {
@@ -18,7 +19,10 @@ export async function leaveWithTheApp(): Promise<void> {
 
 /** Without the network viewers see nothing; the presenter starts again when it is back. */
 export async function stopForOutage(): Promise<void> {
-  const stopped = sharedStore.get(isPublishingAtom) && streaming.stopStreaming("connection-lost");
+  const isPublishing = sharedStore.get(isPublishingAtom);
+  // It does not go on by itself, and who looks at the meeting would not notice.
+  if (isPublishing) showStreamDisconnected("No internet detected");
+  const stopped = isPublishing && streaming.stopStreaming("connection-lost");
   // At once: the network can be back before the stop has ended, and then this would close the new connection.
   disconnectWebSocket();
   try {

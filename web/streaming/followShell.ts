@@ -10,16 +10,14 @@ import { mixpanelService } from "../analytics/service";
 import { publisherRoomIdAtom, streamingStatusAtom } from "../stores/activityState";
 import { sharedStore } from "../stores/sharedStore";
 import { ConnectionStatus } from "../stores/vocabulary";
-import { toast } from "../ui/toast";
 import { serverUrlRecord } from "./publisherRecords";
 import { createPublisherStatsWindow } from "./publisherStatsWindow";
 import { isModeSwitchInProgress, isUserStopInProgress } from "./streamingGuards";
 import { awaitedRoomAtom, isGatewayAwaitedAtom, type ScreenAccessState } from "./streamingState";
 import { streamingStoreActions } from "./streamingStoreActions";
+import { showStreamDisconnected, showStreamReconnected } from "./streamNotices";
 
 const TAG = "[useDesktopShellSync]";
-/** Every failed attempt to connect again is told; only the latest word counts. */
-const CONNECTION_NOTICE = { group: "stream-connection" };
 const PERMISSION_INTERVAL_MS = 5_000;
 
 const { setStreamingStatus, setSources, setWatermark } = streamingStoreActions;
@@ -90,7 +88,7 @@ export function followShell(bridge: DesktopApi, { endLostPublish }: ShellSyncOpt
     const ownDoing = isModeSwitchInProgress() ? "mode switch" : isUserStopInProgress() && "user stop";
     if (ownDoing) return console.info(`${TAG} Suppressing the hang-up of a ${ownDoing}`);
     console.error(`${TAG} Janus connection lost:`, reason, message);
-    toast.error(`Stream disconnected: ${message}`, CONNECTION_NOTICE);
+    showStreamDisconnected(message);
     if (reason !== "disconnected") void end(reason);
   };
 
@@ -103,7 +101,7 @@ export function followShell(bridge: DesktopApi, { endLostPublish }: ShellSyncOpt
       // Also sent when a stop cuts the attempt short.
       if (isUserStopInProgress()) return;
       console.info(`${TAG} Janus reconnected`);
-      toast.info("Stream reconnected successfully", CONNECTION_NOTICE);
+      showStreamReconnected();
     }),
     bridge.onJanusServerUnavailable(() => {
       console.warn(`${TAG} Janus server unavailable`);

@@ -10,10 +10,10 @@ import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import { currentWorkspaceSlugAtom } from "../stores/workspaceState";
 import { toast } from "../ui/toast";
 import { serverUrlRecord } from "./publisherRecords";
-import { showStreamBlocked, showStreamSuperseded } from "./seatNotices";
 import { streaming } from "./streaming";
 import { isModeSwitchInProgress, isUserStopInProgress, markSelfSeatRelease } from "./streamingGuards";
 import { streamingStoreActions } from "./streamingStoreActions";
+import { showStreamBlocked, showStreamSuperseded } from "./streamNotices";
 
 const isOwnRoom = (roomId: string) =>
   roomId === sharedStore.get(publisherRoomIdAtom) || roomId === getStoredPublisherRoomId();

@@ -7,6 +7,13 @@ import { toast } from "../ui/toast";
 
 type Notice<Name extends keyof typeof streamEvents.toPage> = z.output<(typeof streamEvents.toPage)[Name]>;
 
+/** Every failed attempt to connect again is told; only the latest word counts. */
+const CONNECTION_NOTICE = { group: "stream-connection" };
+
+export const showStreamDisconnected = (why: string) =>
+  toast.error(`Stream disconnected: ${why}`, CONNECTION_NOTICE);
+export const showStreamReconnected = () => toast.info("Stream reconnected successfully", CONNECTION_NOTICE);
+
 export function showStreamSuperseded(reason: string | null | undefined): void {
   const why =
     reason === "meeting-disconnected" ? "you left the meeting" : "you started streaming from another device";
