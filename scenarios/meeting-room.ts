@@ -86,6 +86,13 @@ async function playPeople(stage: Stage) {
   await mara.getByRole("menuitemradio", { name: /Everyone/ }).click();
   await button(mara, "Save").click();
   await otto.getByText("You can now pin").waitFor();
+
+  stage.step("two more come while the administrator's line is broken: they are counted when it is back");
+  await noel.context().setOffline(true);
+  await stage.control.dropConnections("noel@example.com");
+  await fillMeeting(stage, "review-7", ["Pia", "Quinn"]);
+  await noel.context().setOffline(false);
+  await button(noel, "View participants, 5").waitFor();
   return { noel, mara, otto };
 }
 

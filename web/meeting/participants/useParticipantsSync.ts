@@ -66,17 +66,19 @@ export function useParticipantsSync(meetingId: string) {
   }, [isConnected, on, off, sync, getParticipants]);
 
   useEffect(() => {
-    if (!isConnected) wasDisconnected.current = true;
     let reload: ReturnType<typeof setTimeout> | undefined;
-    const onVisible = () => {
+    const catchUp = () => {
       if (document.visibilityState !== "visible" || !socket?.connected || !wasDisconnected.current) return;
       wasDisconnected.current = false;
       clearTimeout(reload);
       reload = setTimeout(() => void getParticipants({ pType: ParticipantType.ALL }), RELOAD_DELAY_MS);
     };
-    document.addEventListener("visibilitychange", onVisible);
+    if (!isConnected) wasDisconnected.current = true;
+    // Nobody repeats who came and went meanwhile. The first list comes with "meeting-joined".
+    else if (isLoaded.current) catchUp();
+    document.addEventListener("visibilitychange", catchUp);
     return () => {
-      document.removeEventListener("visibilitychange", onVisible);
+      document.removeEventListener("visibilitychange", catchUp);
       clearTimeout(reload);
     };
   }, [socket, isConnected, getParticipants]);
