@@ -45,9 +45,7 @@ export function MeetingRoomToolbar({ meetingId, showVolume, onLogout }: MeetingR
       data-theme="dark"
       className={mergeClassNames(
         "absolute inset-x-6 bottom-6 z-30 flex justify-end gap-2 transition-[opacity,translate] duration-slow",
-        // The keyboard reaches the buttons of a hidden toolbar, and brings it back.
-        !isShown &&
-          "not-has-focus-visible:pointer-events-none not-has-focus-visible:translate-y-6 not-has-focus-visible:opacity-0",
+        !isShown && "pointer-events-none translate-y-6 opacity-0",
       )}
     >
       <ViewerLine isAdmin={isAdmin} />

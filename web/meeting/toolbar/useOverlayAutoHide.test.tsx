@@ -18,14 +18,17 @@ it("goes after three quiet seconds, and never while a panel is open", () => {
     act(() => vi.advanceTimersByTime(ms));
     seen.push(host.textContent);
   };
-  const move = () => act(() => window.dispatchEvent(new Event("mousemove")));
+  const sign = (type: string) => act(() => window.dispatchEvent(new Event(type)));
+  const move = () => sign("mousemove");
 
   act(() => root.render(<Probe />));
   after(2000);
   move();
   after(2000);
   after(1000);
-  expect(seen.splice(0)).toEqual(["shown", "shown", "hidden"]);
+  sign("keydown");
+  after(0);
+  expect(seen.splice(0)).toEqual(["shown", "shown", "hidden", "shown"]);
 
   act(() => root.render(<Probe isPanelOpen />));
   move();

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 
-const ACTIVITY = ["mousemove", "touchstart", "touchmove", "orientationchange", "pointerdown"];
+/** The keyboard reaches the buttons of hidden controls, and brings them back. */
+const ACTIVITY = ["mousemove", "touchstart", "touchmove", "orientationchange", "pointerdown", "keydown"];
 
 /** Whether the controls over the picture are shown: for a while after each sign of the viewer. */
 export function useOverlayAutoHide(keepVisibleWhile: boolean, hideAfterMs = 3000): boolean {
