@@ -30,7 +30,10 @@ function fakeClient() {
     track: (name: string, props: Record<string, unknown>) => sent.push({ name, props: { ...props } }),
     track_pageview: () => {},
     unregister: (key: string) => delete registered[key],
-    people: { set: (props: unknown) => profiles.push(props), set_once: () => {} },
+    people: {
+      set: (props: unknown) => profiles.push(props),
+      set_once: (props: unknown) => profiles.push(props),
+    },
   } as unknown as MixpanelClient;
   return { client, sent, registered, profiles };
 }
@@ -97,6 +100,27 @@ describe("what leaves the page", () => {
     service.track(DesktopSetFps, {}, { unloading: true });
     expect(sendBeacon).toHaveBeenCalledWith("/track", expect.any(Blob));
     vi.unstubAllGlobals();
+  });
+
+  test("what a page reports while the client loads is sent with its own time; without analytics nothing waits", async () => {
+    const { client, sent, profiles } = fakeClient();
+    let load = () => {};
+    const loaded = new Promise<void>((resolve) => {
+      load = resolve;
+    });
+    const service = new MixpanelService(async (_token, onLoaded) => {
+      await loaded;
+      onLoaded(client);
+    }, "web");
+    service.track(DesktopStopPublishing);
+    const starting = service.init("token");
+    service.track(DesktopSetFps, { fps: 25 });
+    service.setUserPropertiesOnce({ hasUsedWeb: true });
+    vi.advanceTimersByTime(3_000);
+    load();
+    await starting;
+    expect(sent).toMatchObject([{ name: DesktopSetFps, props: { fps: 25, time: 1_000 } }]);
+    expect(profiles).toEqual([{ hasUsedWeb: true }]);
   });
 
   test("a throwing client does not reach the caller", async () => {

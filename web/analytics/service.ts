@@ -28,6 +28,9 @@ export type TrackedEventCopy = {
   timestamp: number;
 };
 
+/** A page that opens reports less; more means that the client takes too long to matter. */
+const EARLY_REPORTS_MAX = 100;
+
 const STREAM_TYPE_LABELS: Record<string, string> = {
   s3: "DAM",
   mediapackage: "DAM",
@@ -52,7 +55,7 @@ function secondsSince(startedAt: number): number {
 
 /**
  * The page's product analytics. Its callers sit in the middle of presenting and watching, so nothing here
- * throws, and until the client has loaded events are dropped while identity and callbacks wait.
+ * throws. The client comes after the first view: what is reported until then waits for it.
  */
 export class MixpanelService {
   private mixpanel: MixpanelClient | null = null;
@@ -70,6 +73,7 @@ export class MixpanelService {
   private routeMeetingId: string | null = null;
   private seatMeetingId: string | null = null;
   private readyCallbacks: (() => void)[] = [];
+  private earlyReports: (() => void)[] = [];
   private readonly mediaGuard = new MediaEventGuard();
   private readonly eventCap = new EventCap((throttledEvent, dropped) =>
     this.track(MixpanelEvent.TelemetryThrottled, {
@@ -102,6 +106,7 @@ export class MixpanelService {
       console.error("[Mixpanel] Failed to initialize Mixpanel:", error);
     } finally {
       this.isStarting = false;
+      this.earlyReports = [];
     }
   }
 
@@ -154,7 +159,12 @@ export class MixpanelService {
 
   track(name: MixpanelEvent, props?: EventProperties, options: TrackOptions = {}): void {
     const client = this.mixpanel;
-    if (!client || !this.isReady() || !this.underEventCap(name)) return;
+    if (!client || !this.isReady()) {
+      const early = { time: Date.now() / 1000, ...props };
+      this.holdWhileStarting(() => this.track(name, early, options));
+      return;
+    }
+    if (!this.underEventCap(name)) return;
     try {
       const record = this.assembleProperties(name, props);
       if (!this.guardMediaEvent(name, record)) return;
@@ -183,7 +193,8 @@ export class MixpanelService {
   }
 
   setUserPropertiesOnce(props: EventProperties): void {
-    this.withClient((client) => client.people.set_once(props));
+    if (this.isReady()) this.withClient((client) => client.people.set_once(props));
+    else this.holdWhileStarting(() => this.setUserPropertiesOnce(props));
   }
 
   timeEvent(name: MixpanelEvent): void {
@@ -266,6 +277,10 @@ export class MixpanelService {
     );
   }
 
+  private holdWhileStarting(report: () => void): void {
+    if (this.isStarting && this.earlyReports.length < EARLY_REPORTS_MAX) this.earlyReports.push(report);
+  }
+
   private onClientLoaded(client: MixpanelClient, userId: string | undefined): void {
     this.mixpanel = client;
     this.isInitialized = true;
@@ -284,6 +299,7 @@ export class MixpanelService {
     if (user) this.identify(user, hasProfile ? profile : undefined);
     else if (hasProfile) this.setUserProperties(profile);
 
+    for (const report of this.earlyReports.splice(0)) report();
     for (const callback of this.readyCallbacks.splice(0)) {
       try {
         callback();
