@@ -28,13 +28,15 @@ export function useFrameInterval({
       last = null;
     };
     const look = (_now: number, { mediaTime }: VideoFrameCallbackMetadata) => {
-      const interval = last === null ? 0 : mediaTime - last;
+      // A seek by less than a frame would pass for the length of one.
+      const plays = !video.paused && !video.seeking && Number.isFinite(mediaTime);
+      const interval = last === null || !plays ? 0 : mediaTime - last;
       if (interval >= FRAME_INTERVAL_BOUNDS.minSeconds && interval <= FRAME_INTERVAL_BOUNDS.maxSeconds) {
         intervals.push(interval);
         if (intervals.length > FRAME_INTERVAL_BOUNDS.kept) intervals.shift();
         measured.current = Math.min(...intervals);
       }
-      last = video.paused || video.seeking || !Number.isFinite(mediaTime) ? null : mediaTime;
+      last = plays ? mediaTime : null;
       request = video.requestVideoFrameCallback(look);
     };
     let request = video.requestVideoFrameCallback(look);
