@@ -43,6 +43,10 @@ async function openKit(stage: Stage, theme: string): Promise<Page> {
   const page = await person.newPage();
   await page.goto(PAGE);
   await page.getByRole("heading", { name: "Component kit" }).waitFor();
+  // On a busy machine notices would be gone before the story has come to them.
+  await page.addStyleTag({
+    content: ".Toastify__progress-bar--animated { animation-play-state: paused !important }",
+  });
   return page;
 }
 
