@@ -79,10 +79,9 @@ async function signInToDesktop(stage: Stage): Promise<void> {
     stage.desktop({ userDataDir, args: [link] }),
   ]);
   await page.getByRole("button", { name: "Accept" }).click();
-  await openAccountMenu(page);
+  await page.getByRole("button", { name: "Account" }).waitFor();
   assert.equal((await stage.control.listRequests("/api/v1/auth/exchange")).length, 1);
-  await page.getByRole("menuitem", { name: "Sign out" }).click();
-  await page.getByRole("button", { name: "Continue with Google" }).waitFor();
+  await signOutForGood(stage, page);
   await desktop.stop();
 
   stage.step("a link also starts the application and signs in");
@@ -90,6 +89,28 @@ async function signInToDesktop(stage: Stage): Promise<void> {
   const newPage = await startedByLink.page();
   stage.watch(newPage);
   await openAccountMenu(newPage);
+}
+
+async function signOutForGood(stage: Stage, page: Page): Promise<void> {
+  stage.step("after signing out her token is neither kept nor accepted, wherever the page had it");
+  const token = async () =>
+    (await page.context().cookies()).find(({ name }) => name === "jwt-tessavon")?.value;
+  const held = (await token()) ?? "";
+  const headers = { authorization: `Bearer ${held}` };
+  // As in a frame whose browser keeps no cookies.
+  await page.evaluate((bearer) => sessionStorage.setItem("tsv-bearer", bearer), held);
+  await stage.control.forget();
+  await page.reload();
+  await openAccountMenu(page);
+  const asked = await stage.control.listRequests("/api/v1/*");
+  assert.ok(asked.some((one) => one.headers.authorization === headers.authorization));
+
+  await page.getByRole("menuitem", { name: "Sign out" }).click();
+  await page.getByRole("button", { name: "Continue with Google" }).waitFor();
+  const stored = await page.evaluate(() => JSON.stringify([{ ...localStorage }, { ...sessionStorage }]));
+  assert.ok(!stored.includes(held), "the page keeps her token");
+  await until("the cookie is gone", async () => (await token()) === undefined);
+  assert.equal((await fetch(`${stage.origin}/api/v1/users/me`, { headers })).status, 401);
 }
 
 async function acceptInvitation(stage: Stage): Promise<void> {

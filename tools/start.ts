@@ -43,9 +43,9 @@ try {
   closers.push(() => service.stop());
 
   console.log(`
-  Present    ${service.origin}/
-  Watch      ${service.origin}/web/login?redirect=/web/meeting/demo
-  Mail box   ${service.origin}/mail     sign-in codes arrive here
+  Application  ${service.origin}/
+  Meeting      ${service.origin}/web/login?redirect=/web/meeting/demo
+  Mail box     ${service.origin}/mail     sign-in codes arrive here
 `);
 
   if (hasDisplay()) {
@@ -58,7 +58,11 @@ try {
     // Ctrl+C can come before the window is there.
     closers.push(async () => (await desktop.catch(() => undefined))?.stop());
     await desktop;
-    if (!ending) console.log("  The desktop window is open. Ctrl+C here ends everything.\n");
+    if (!ending) {
+      console.log(`  The desktop window is open. What you present there comes to the meeting once you have
+  signed in to it with the same address. Ctrl+C here ends everything.
+`);
+    }
   } else {
     console.log(
       "  No display here, so no desktop window: open the addresses in a browser. Ctrl+C ends everything.\n",
