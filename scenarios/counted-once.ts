@@ -1,5 +1,5 @@
 import type { BrowserContext, Page } from "playwright-core";
-import { assert, until } from "./support/expect";
+import { assert, pause, until } from "./support/expect";
 import { scenario } from "./support/scenario";
 import type { Stage } from "./support/stage";
 
@@ -40,6 +40,18 @@ export default scenario("counted-once", async (stage) => {
   await desktop.stop();
   await stage.desktop(options);
   await expectCounted(stage, ["start", "stop app-close"]);
+
+  stage.step(
+    "open the application in a browser that blocks analytics: it goes on as if nothing were missing",
+  );
+  const unseen = await stage.person();
+  await unseen.route(/mixpanel/, (route) => route.abort("blockedbyclient"));
+  const login = await unseen.newPage();
+  const blocked = login.waitForEvent("requestfailed");
+  await login.goto("/login");
+  await blocked;
+  await pause(1_000);
+  assert.equal(await login.getByText("A new version of Tessavon is available").count(), 0);
 });
 
 async function open(person: BrowserContext): Promise<Page> {

@@ -1,5 +1,6 @@
 import type { Mixpanel } from "mixpanel-browser";
 import { bootLoader } from "../platform/bootLoader";
+import { loadExpendable } from "../platform/missingModules";
 import { redactAddress } from "../platform/redactAddress";
 import type { EventProperties } from "./scrubEventProperties";
 
@@ -28,7 +29,7 @@ function redactAddresses(name: string, properties: EventProperties): [string, Ev
  */
 export const startMixpanel: StartMixpanel = async (token, onLoaded) => {
   await bootLoader.gone;
-  const { default: mixpanel } = await import("mixpanel-browser/dist/mixpanel-core.cjs");
+  const { default: mixpanel } = await loadExpendable(() => import("mixpanel-browser/dist/mixpanel-core.cjs"));
   mixpanel.init(token, {
     api_host: "/mp",
     debug: false,

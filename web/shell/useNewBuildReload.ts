@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import { BUILD_ID } from "../platform/buildInfo";
+import { onMissingModule } from "../platform/missingModules";
 import { toast } from "../ui/toast";
 import { newBuildReloadBlocker } from "./newBuildBlocker";
 import { CHUNK_MISSING, createNewBuildReload } from "./newBuildReload";
@@ -79,7 +80,7 @@ export function useNewBuildReload(): void {
     const timer = setInterval(check, CHECK_MS);
     document.addEventListener("visibilitychange", checkWhenSeen, { signal });
     window.addEventListener("online", checkWhenSeen, { signal });
-    window.addEventListener("vite:preloadError", () => watch.declare(CHUNK_MISSING), { signal });
+    onMissingModule(() => watch.declare(CHUNK_MISSING), signal);
     return () => {
       clearInterval(timer);
       listeners.abort();

@@ -1,0 +1,24 @@
+const expendable = new WeakSet<object>();
+
+/**
+ * Loads what the page can do without. Blockers of advertising keep such modules away, which must not be taken
+ * for a deployment that has removed them.
+ */
+export async function loadExpendable<Loaded>(load: () => Promise<Loaded>): Promise<Loaded> {
+  try {
+    return await load();
+  } catch (error) {
+    if (typeof error === "object" && error !== null) expendable.add(error);
+    throw error;
+  }
+}
+
+/** Calls back for every module that the page needs and that could not be loaded. */
+export function onMissingModule(listener: () => void, signal: AbortSignal): void {
+  // The loader announces a failure before whoever asked for the module hears of it.
+  const judgeLater = ({ payload }: VitePreloadErrorEvent) =>
+    setTimeout(() => {
+      if (!signal.aborted && !expendable.has(payload)) listener();
+    });
+  window.addEventListener("vite:preloadError", judgeLater, { signal });
+}
