@@ -22,7 +22,7 @@ import {
 } from "../../stores/meetingRoomState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { browserFileList } from "../../streaming/browserFileList";
-import { showStreamBlocked, showStreamSuperseded } from "../../streaming/seatNotices";
+import { showStreamBlocked, showStreamSuperseded } from "../../streaming/streamNotices";
 import { streamingStoreActions } from "../../streaming/streamingStoreActions";
 import { parsePresentationSwitchError } from "../../ui/streamBlockMessage";
 import { toast } from "../../ui/toast";
