@@ -1,3 +1,4 @@
+import { withTimeout } from "../platform/withTimeout";
 import { backgroundHeartbeat } from "../realtime/heartbeat";
 import { fetchServiceIceServers } from "./iceServers";
 import {
@@ -8,6 +9,8 @@ import {
 } from "./janusMessages";
 import { LoggedEventEmitter } from "./loggedEventEmitter";
 
+/** Most lines need none, and a service that is silent about them must not keep the picture away. */
+const ICE_SERVERS_LIMIT_MS = 5_000;
 const OPEN_TIMEOUT_MS = 30_000;
 const REQUEST_TIMEOUT_MS = 10_000;
 
@@ -88,7 +91,8 @@ export class JanusSession extends LoggedEventEmitter<JanusSessionEvents> {
     this.serverUrl = serverUrl;
     this.token = token;
     this.disconnecting = false;
-    this.iceServers = await fetchServiceIceServers().catch((error: unknown) => {
+    const listed = withTimeout(fetchServiceIceServers(), ICE_SERVERS_LIMIT_MS, "ICE server list");
+    this.iceServers = await listed.catch((error: unknown) => {
       console.warn("[JanusSession] Failed to fetch ICE servers, proceeding without STUN/TURN:", error);
       return [];
     });
