@@ -29,6 +29,7 @@ async function signInAtProvider(stage: Stage): Promise<void> {
   await account(page, MARA).click();
   await page.waitForURL("**/workspaces/me?from=mail");
   await page.getByText(MARA).waitFor();
+  await signOutForGood(stage, page);
 
   stage.step("Tess's company has its own sign-in: her address alone leads there");
   const tess = await stage.person();
@@ -39,6 +40,28 @@ async function signInAtProvider(stage: Stage): Promise<void> {
   await account(other, "tess@harbour.example").click();
   await other.waitForURL("**/workspaces/*");
   assert.equal((await stage.control.listMail("tess@harbour.example")).length, 0, "she was sent a code");
+}
+
+async function signOutForGood(stage: Stage, page: Page): Promise<void> {
+  stage.step("after signing out her token is neither kept nor accepted, wherever the page had it");
+  const token = async () =>
+    (await page.context().cookies()).find(({ name }) => name === "jwt-tessavon")?.value;
+  const held = (await token()) ?? "";
+  const headers = { authorization: `Bearer ${held}` };
+  // As in a frame whose browser keeps no cookies.
+  await page.evaluate((bearer) => sessionStorage.setItem("tsv-bearer", bearer), held);
+  await stage.control.forget();
+  await page.reload();
+  await page.getByText(MARA).waitFor();
+  const asked = await stage.control.listRequests("/api/v1/*");
+  assert.ok(asked.some((one) => one.headers.authorization === headers.authorization));
+
+  await page.getByRole("button", { name: "Sign out" }).click();
+  await page.getByRole("button", { name: "Continue with Google" }).waitFor();
+  const stored = await page.evaluate(() => JSON.stringify([{ ...localStorage }, { ...sessionStorage }]));
+  assert.ok(!stored.includes(held), "the page keeps her token");
+  await until("the cookie is gone", async () => (await token()) === undefined);
+  assert.equal((await fetch(`${stage.origin}/api/v1/users/me`, { headers })).status, 401);
 }
 
 /** Signs in at the provider in the system's browser, and answers the link that is to open the application. */
@@ -79,9 +102,10 @@ async function signInToDesktop(stage: Stage): Promise<void> {
     stage.desktop({ userDataDir, args: [link] }),
   ]);
   await page.getByRole("button", { name: "Accept" }).click();
-  await page.getByRole("button", { name: "Account" }).waitFor();
+  await openAccountMenu(page);
   assert.equal((await stage.control.listRequests("/api/v1/auth/exchange")).length, 1);
-  await signOutForGood(stage, page);
+  await page.getByRole("menuitem", { name: "Sign out" }).click();
+  await page.getByRole("button", { name: "Continue with Google" }).waitFor();
   await desktop.stop();
 
   stage.step("a link also starts the application and signs in");
@@ -89,28 +113,6 @@ async function signInToDesktop(stage: Stage): Promise<void> {
   const newPage = await startedByLink.page();
   stage.watch(newPage);
   await openAccountMenu(newPage);
-}
-
-async function signOutForGood(stage: Stage, page: Page): Promise<void> {
-  stage.step("after signing out her token is neither kept nor accepted, wherever the page had it");
-  const token = async () =>
-    (await page.context().cookies()).find(({ name }) => name === "jwt-tessavon")?.value;
-  const held = (await token()) ?? "";
-  const headers = { authorization: `Bearer ${held}` };
-  // As in a frame whose browser keeps no cookies.
-  await page.evaluate((bearer) => sessionStorage.setItem("tsv-bearer", bearer), held);
-  await stage.control.forget();
-  await page.reload();
-  await openAccountMenu(page);
-  const asked = await stage.control.listRequests("/api/v1/*");
-  assert.ok(asked.some((one) => one.headers.authorization === headers.authorization));
-
-  await page.getByRole("menuitem", { name: "Sign out" }).click();
-  await page.getByRole("button", { name: "Continue with Google" }).waitFor();
-  const stored = await page.evaluate(() => JSON.stringify([{ ...localStorage }, { ...sessionStorage }]));
-  assert.ok(!stored.includes(held), "the page keeps her token");
-  await until("the cookie is gone", async () => (await token()) === undefined);
-  assert.equal((await fetch(`${stage.origin}/api/v1/users/me`, { headers })).status, 401);
 }
 
 async function acceptInvitation(stage: Stage): Promise<void> {
