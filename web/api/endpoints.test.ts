@@ -4,6 +4,7 @@ import { beforeEach, expect, test } from "vitest";
 import { apiClient } from "./client";
 import { damApi } from "./damApi";
 import { gaConfigApi } from "./gaConfigApi";
+import { iceServersApi } from "./iceServersApi";
 import { meetingApi } from "./meetingApi";
 import { mirisApi } from "./mirisApi";
 import type { PublisherSeatLock } from "./types";
@@ -119,4 +120,8 @@ test("the accelerated route is asked for once, and failing means that there is n
   const [first, second] = await Promise.all([gaConfigApi.getGaConfig(), gaConfigApi.getGaConfig()]);
   expect([first, second]).toEqual([{ gaAnycastIp: null }, { gaAnycastIp: null }]);
   expect(requests).toHaveLength(1);
+
+  await iceServersApi.getServers();
+  const limits = requests.map(({ timeout = 0 }) => timeout);
+  expect(limits, "a picture waits for both").toEqual([5_000, 5_000]);
 });

@@ -1,11 +1,14 @@
 import { apiClient } from "./client";
+import { ROUTE_TIMEOUT_MS } from "./iceServersApi";
 import type { GaConfig } from "./types";
 
 let config: Promise<GaConfig> | null = null;
 
 async function fetchGaConfig(): Promise<GaConfig> {
   try {
-    const { data } = await apiClient.get<{ gaAnycastIp?: unknown }>("/janus/ga-config");
+    const { data } = await apiClient.get<{ gaAnycastIp?: unknown }>("/janus/ga-config", {
+      timeout: ROUTE_TIMEOUT_MS,
+    });
     const address = typeof data?.gaAnycastIp === "string" ? data.gaAnycastIp.trim() : "";
     return { gaAnycastIp: address || null };
   } catch {

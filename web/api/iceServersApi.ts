@@ -1,6 +1,12 @@
 import { apiClient } from "./client";
 import type { IceServers } from "./types";
 
+/**
+ * Most lines need neither a relay nor the accelerator: a service that is silent about them must not keep the
+ * picture away.
+ */
+export const ROUTE_TIMEOUT_MS = 5_000;
+
 const CACHE_MS = 30 * 60_000;
 
 let cached: { servers: IceServers; fetchedAt: number } | null = null;
@@ -8,7 +14,7 @@ let cached: { servers: IceServers; fetchedAt: number } | null = null;
 export const iceServersApi = {
   async getServers(): Promise<IceServers> {
     if (cached && Date.now() - cached.fetchedAt < CACHE_MS) return cached.servers;
-    const { data } = await apiClient.get<IceServers>("/ice-servers");
+    const { data } = await apiClient.get<IceServers>("/ice-servers", { timeout: ROUTE_TIMEOUT_MS });
     cached = { servers: data, fetchedAt: Date.now() };
     return data;
   },

@@ -124,16 +124,6 @@ test("an expired session is reported once, and leaving says goodbye once", async
   expect(other.events).toEqual(["disconnected"]);
 });
 
-test("a service that names no ICE servers does not keep anybody from connecting", async () => {
-  vi.mocked(iceServersApi.getServers).mockReturnValue(new Promise(() => {}));
-  const before = ScriptedSocket.last;
-  const session = new JanusSession({ onReconnectRejoin: () => {} });
-  opened.push(session);
-  session.connect("ws://gateway/janus", "token").catch(() => {});
-  await vi.advanceTimersByTimeAsync(5_000);
-  expect(ScriptedSocket.last).not.toBe(before);
-});
-
 test("who leaves while the socket opens has left once", async () => {
   const session = new JanusSession({ onReconnectRejoin: () => {} });
   const onDisconnected = vi.fn();

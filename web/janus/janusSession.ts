@@ -1,4 +1,3 @@
-import { withTimeout } from "../platform/withTimeout";
 import { backgroundHeartbeat } from "../realtime/heartbeat";
 import { fetchServiceIceServers } from "./iceServers";
 import {
@@ -9,8 +8,6 @@ import {
 } from "./janusMessages";
 import { LoggedEventEmitter } from "./loggedEventEmitter";
 
-/** Most lines need none, and a service that is silent about them must not keep the picture away. */
-const ICE_SERVERS_LIMIT_MS = 5_000;
 const OPEN_TIMEOUT_MS = 30_000;
 const REQUEST_TIMEOUT_MS = 10_000;
 
@@ -91,8 +88,7 @@ export class JanusSession extends LoggedEventEmitter<JanusSessionEvents> {
     this.serverUrl = serverUrl;
     this.token = token;
     this.disconnecting = false;
-    const listed = withTimeout(fetchServiceIceServers(), ICE_SERVERS_LIMIT_MS, "ICE server list");
-    this.iceServers = await listed.catch((error: unknown) => {
+    this.iceServers = await fetchServiceIceServers().catch((error: unknown) => {
       console.warn("[JanusSession] Failed to fetch ICE servers, proceeding without STUN/TURN:", error);
       return [];
     });

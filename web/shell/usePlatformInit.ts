@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import { detectPlatform, Platform } from "../platform/platform";
-import { withTimeout } from "../platform/withTimeout";
+import { withTimeout } from "./withTimeout";
 
 export interface PlatformInit {
   isInitialized: boolean;
