@@ -138,8 +138,11 @@ async function acceptInvitation(stage: Stage): Promise<void> {
   await page.getByRole("button", { name: "Continue", exact: true }).click();
   await page.getByText("Enter the 6-digit code").waitFor();
   await page.keyboard.type(await stage.control.readCode(guest));
-  await page.getByRole("button", { name: "Accept and go to workspace" }).click();
+  await stage.control.forget();
+  await page.getByRole("button", { name: "Accept and go to workspace" }).dblclick();
   await page.getByText("Invitation accepted").waitFor();
+  const sent = await stage.control.listRequests("/api/v1/workspaces/invitations/*");
+  assert.equal(sent.filter(({ method }) => method === "POST").length, 1, "a double click accepted twice");
   await page.goto("/workspaces/northlight");
   await page.getByRole("heading", { name: "Northlight Films" }).waitFor();
 

@@ -48,7 +48,9 @@ export default function AcceptInvitation() {
   const navigate = useNavigate();
   const { user, isChecking } = useSignedInUser(token !== "");
   const { data: preview, isLoading, refetch } = useInvitationPreview(token);
-  const accepting = useAcceptInvitation();
+  const { mutateAsync: acceptInvitation } = useAcceptInvitation();
+  // The mutation's own flag comes a moment later, and a double click would accept twice.
+  const [isAccepting, setIsAccepting] = useState(false);
   const { logout, isLoading: isSigningOut } = useLogout();
   const state = deriveInvitationState({ isLoading: isLoading || isChecking, preview, email: user?.email });
 
@@ -61,13 +63,16 @@ export default function AcceptInvitation() {
   }, [needsLogin, token]);
 
   const accept = async () => {
+    setIsAccepting(true);
     try {
-      await accepting.mutateAsync(token);
+      await acceptInvitation(token);
       toast.info("Invitation accepted");
       await navigate("/home");
     } catch (error) {
       toast.error(apiErrorMessage(error) ?? "Could not accept invitation");
       await refetch();
+    } finally {
+      setIsAccepting(false);
     }
   };
 
@@ -89,7 +94,7 @@ export default function AcceptInvitation() {
       return (
         <InvitationReadyView
           inviterName={preview?.inviterName ?? preview?.orgName ?? ""}
-          isAccepting={accepting.isPending}
+          isAccepting={isAccepting}
           isSigningOut={isSigningOut}
           onAccept={() => void accept()}
           onSignOut={() => void logout()}
