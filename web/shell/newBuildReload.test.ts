@@ -1,6 +1,8 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { isEditingText, isIdleRoute } from "./newBuildBlocker";
+import { isScreensharingAtom } from "../stores/activityState";
+import { sharedStore } from "../stores/sharedStore";
+import { isEditingText, isIdleRoute, newBuildReloadBlocker } from "./newBuildBlocker";
 import { createNewBuildReload } from "./newBuildReload";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -62,4 +64,11 @@ test.each([
 ])("editing in %s: %s", (html, isEditing) => {
   document.body.innerHTML = html;
   expect(isEditingText(document.body.firstElementChild)).toBe(isEditing);
+});
+
+test("a reload would end a presentation, and offline it would leave no page at all", () => {
+  vi.spyOn(navigator, "onLine", "get").mockReturnValue(false);
+  expect(newBuildReloadBlocker()).toBe("offline");
+  sharedStore.set(isScreensharingAtom, true);
+  expect(newBuildReloadBlocker()).toBe("presenting");
 });
