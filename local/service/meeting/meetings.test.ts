@@ -117,6 +117,21 @@ it("brings a console's stream to the meeting its presenter has open, and takes i
   await vi.waitFor(() => expect(rooms.size).toBe(0));
 });
 
+it("shows a marked presentation to nobody without an account", async () => {
+  const noel = await person("noel@example.com");
+  const page = await noel.open({ meetingId: "m1" });
+  const guest = await (await person("guest_kim")).open({ meetingId: "m1" });
+  const mara = await (await person("mara@example.com")).open({ meetingId: "m1" });
+  const roomId = (await noel.lock({ forensicWatermarkEnabled: true })).body.video_room_id;
+  page.socket.emit("publisher-ready", {});
+  await page.next("stream-started");
+  for (const viewer of [guest, mara]) viewer.socket.emit("watch-stream", { roomId });
+  await mara.next("stream-ready");
+  await guest.next("watch-stream-error");
+  expect(guest.heard["watch-stream-error"]).toMatchObject([{ code: "forensic_guest_blocked" }]);
+  expect(guest.heard["stream-ready"]).toBeUndefined();
+});
+
 it("gives the seat to the newest presentation, asks before one in another workspace ends, and tells the loser", async () => {
   const noel = await person("noel@example.com");
   const desktop = await noel.open({ clientKind: "desktop" });
@@ -152,8 +167,12 @@ it("lets admins alone change permissions, tells everybody in order, and stops wh
 
   expect((await change(mara, "user_mara", { permissionRole: "admin" })).status).toBe(403);
   expect((await change(noel, "guest_kim", { canPresent: true })).status).toBe(403);
-  await change(noel, "user_mara", { canPresent: true });
   await mara.lock();
+  viewer.socket.emit("publisher-ready", {});
+  await viewer.next("stream-blocked");
+  expect(admin.heard["stream-started"]).toBeUndefined();
+
+  await change(noel, "user_mara", { canPresent: true });
   viewer.socket.emit("publisher-ready", {});
   await admin.next("stream-started");
 
