@@ -20,7 +20,7 @@ stripHashParams();
 const root = document.getElementById("root");
 if (!root) throw new Error("The page has no element to mount in");
 createRoot(root).render(<App router={router} />);
-if (settings.analyticsToken) void mixpanelService.init(settings.analyticsToken);
+void mixpanelService.init(settings.analyticsToken);
 
 // The probe opens a graphics context, which can take longer than the first view.
 void bootLoader.gone.then(() => (window.requestIdleCallback ?? setTimeout)(() => isWebglUnavailable()));
