@@ -117,16 +117,22 @@ async function playAccount(stage: Stage): Promise<void> {
 }
 
 async function playCrowd(stage: Stage): Promise<void> {
-  stage.step("sixty people join at once: all are counted, and the last can be reached");
+  const guests = Array.from({ length: 59 }, (_, index) => `Guest ${index + 1}`);
+  await fillMeeting(stage, "town-hall", guests.slice(0, 15));
   const page = await openMeeting(stage, "noel@example.com", "town-hall");
-  await wake(page);
-  await button(page, /View participants/).click();
-  await watchForLongTasks(page);
-  await fillMeeting(
-    stage,
-    "town-hall",
-    Array.from({ length: 59 }, (_, index) => `Guest ${index + 1}`),
+  await openPanel(page);
+  await page.getByText("Viewers (16)").waitFor();
+
+  stage.step(
+    "all open a second page and one more comes: each counts once, and nobody is left out of the list",
   );
+  await fillMeeting(stage, "town-hall", guests.slice(0, 16));
+  await page.getByText("Viewers (17)").waitFor();
+  await loadUntil(page, page.getByRole("listitem"), 17);
+
+  stage.step("sixty people join at once: all are counted, and the last can be reached");
+  await watchForLongTasks(page);
+  await fillMeeting(stage, "town-hall", guests);
   await page.getByText("Viewers (60)").waitFor();
   await loadUntil(page, page.getByRole("listitem"), 60);
 

@@ -23,7 +23,12 @@ interface Seat {
 /** Who has which meeting open. One person counts once, whatever number of pages they have. */
 export function openAttendance(channel: EventChannel) {
   const meetings = new Map<string, Map<string, Seat>>();
-  const arrivals: ((meetingId: string, participant: Participant, connection: Connection) => void)[] = [];
+  const arrivals: ((
+    meetingId: string,
+    participant: Participant,
+    connection: Connection,
+    isNewcomer: boolean,
+  ) => void)[] = [];
   const departures: ((meetingId: string, participant: Participant) => void)[] = [];
 
   channel.onOpen((connection) => {
@@ -32,12 +37,13 @@ export function openAttendance(channel: EventChannel) {
     const people = meetings.get(meetingId) ?? new Map<string, Seat>();
     meetings.set(meetingId, people);
     const participant = participantOf(connection);
-    const seat = people.get(participant.id) ?? { participant, connections: new Set() };
+    const held = people.get(participant.id);
+    const seat = held ?? { participant, connections: new Set() };
     clearTimeout(seat.leaving);
     seat.participant = participant;
     seat.connections.add(connection);
     people.set(participant.id, seat);
-    for (const listener of arrivals) listener(meetingId, participant, connection);
+    for (const listener of arrivals) listener(meetingId, participant, connection, held === undefined);
   });
 
   channel.onClose((connection) => {
@@ -63,7 +69,7 @@ export function openAttendance(channel: EventChannel) {
   );
 
   return {
-    /** Called for each page that opens the meeting, also for the second of one person. */
+    /** Called for each page that opens the meeting, also for the second of one person, who is no newcomer then. */
     onArrive: (listener: (typeof arrivals)[number]) => void arrivals.push(listener),
     onLeave: (listener: (typeof departures)[number]) => void departures.push(listener),
     participants: (meetingId: string): Participant[] =>

@@ -74,12 +74,12 @@ export function openParticipants({ attendance, meetings, streams }: ParticipantN
     return attendance.participants(meetingId).filter((person) => !presenters.has(person.id));
   };
 
+  const countsOf = (meetingId: string) => ({
+    count: viewers(meetingId).length,
+    awaitingCount: awaited(meetingId).length,
+  });
   const tellCounts = (meetingId: string) =>
-    tell(meetingId, "participants-batch", {
-      count: viewers(meetingId).length,
-      awaitingCount: awaited(meetingId).length,
-      changed: true,
-    });
+    tell(meetingId, "participants-batch", { ...countsOf(meetingId), changed: true });
 
   const inBatch = (meetingId: string, add: (batch: Batch) => void) => {
     let batch = batches.get(meetingId);
@@ -101,13 +101,15 @@ export function openParticipants({ attendance, meetings, streams }: ParticipantN
       joined: arrived.map((person) => recordOf(meetingId, person)),
       left: left.map((participantId) => ({ participantId })),
     });
+    // Who has read the list since they came counts them twice otherwise.
+    tell(meetingId, "participants-batch", countsOf(meetingId));
   };
 
-  attendance.onArrive((meetingId, person, connection) => {
+  attendance.onArrive((meetingId, person, connection, isNewcomer) => {
     connection.send("meeting-joined", {});
     const own = { id: person.id, ...meetings.permissions(meetingId, person) };
     connection.send("permissions-update", { seq: sequences.get(meetingId) ?? 0, viewers: [own] });
-    inBatch(meetingId, (batch) => batch.joined.push(person));
+    if (isNewcomer) inBatch(meetingId, (batch) => batch.joined.push(person));
   });
   attendance.onLeave((meetingId, person) => inBatch(meetingId, (batch) => batch.left.push(person.id)));
 

@@ -59,14 +59,17 @@ export function ParticipantsList({
   });
   const hasViewers = viewers.length > 0 || (loadedViewers.length > 0 && hasMoreViewers);
 
+  // The next page begins behind those that pages have brought, or it would leave somebody out.
+  const viewersRead = loadedViewers.filter(({ isNewcomer }) => !isNewcomer).length;
+
   useParticipantListReports(publishers, loadedViewers);
   useEffect(() => {
     participantsStore.setOffset({
       publisher: publishers.length,
-      viewer: loadedViewers.length,
+      viewer: viewersRead,
       awaiting: awaitingLoaded,
     });
-  }, [publishers.length, loadedViewers.length, awaitingLoaded]);
+  }, [publishers.length, viewersRead, awaitingLoaded]);
 
   const loadMoreViewers = () => {
     mixpanelService.track(MixpanelEvent.MeetingRoomLoadMoreParticipants, {

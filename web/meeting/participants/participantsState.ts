@@ -31,6 +31,8 @@ export interface ParticipantRecord {
   /** In the host meeting; only of people who just joined. */
   platformUserId?: string | null;
   expiresAt?: number;
+  /** Told of when they came, and not read from the service's list yet, at whose end they stand. */
+  isNewcomer?: boolean;
 }
 
 export type ParticipantMap = ReadonlyMap<string, ParticipantRecord>;

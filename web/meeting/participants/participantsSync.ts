@@ -118,7 +118,7 @@ export function createParticipantsSync(needs: ParticipantsSyncNeeds) {
   };
 
   const admit = (person: JoinedParticipant) => {
-    participantsStore.addViewer(person);
+    participantsStore.addViewer({ ...person, isNewcomer: true });
     const awaited = sharedStore.get(awaitingParticipantsAtom);
     const rest = awaited.filter(({ participantUUID }) => participantUUID !== person.platformUserId);
     if (rest.length === awaited.length) return;
