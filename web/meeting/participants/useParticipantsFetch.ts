@@ -6,6 +6,7 @@ import {
   type ParticipantKind,
   ParticipantType,
   participantOffsetsAtom,
+  participantSearchAtom,
 } from "./participantsState";
 import { type ParticipantsRequest, writeParticipantsPage } from "./writeParticipantsPage";
 
@@ -18,9 +19,11 @@ export function useParticipantsFetch(meetingId: string | undefined) {
       if (!meetingId) return;
       setRunning((count) => count + 1);
       try {
-        const { pType, search, offset = 0, limit = PARTICIPANTS_PAGE_SIZE } = request;
+        const { pType, search = "", offset = 0, limit = PARTICIPANTS_PAGE_SIZE } = request;
         const page = await meetingApi.getParticipants(meetingId, { pType, search, offset, limit });
-        writeParticipantsPage(page, request);
+        // The late answer to another search would push out the people who are looked for now.
+        const isWanted = search.trim() === sharedStore.get(participantSearchAtom).trim();
+        if (isWanted) writeParticipantsPage(page, request);
       } catch (error) {
         console.debug("[useParticipantsFetch] The list could not be read:", error);
       } finally {
