@@ -50,8 +50,8 @@ export class SourcePicker {
       const sources = (await this.needs.listSources()).filter((source) => {
         try {
           return hasPicture(source) && (isScreen(source) || !isBlockedApp(source.name));
-        } catch {
-          log.warn(`Skipping source ${source.name} due to thumbnail error:`);
+        } catch (error) {
+          log.warn(`Skipping source ${source.name} due to thumbnail error:`, error);
           return false;
         }
       });
