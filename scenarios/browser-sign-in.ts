@@ -137,7 +137,10 @@ async function acceptInvitation(stage: Stage): Promise<void> {
   await page.getByLabel("Email address").fill(guest);
   await page.getByRole("button", { name: "Continue", exact: true }).click();
   await page.getByText("Enter the 6-digit code").waitFor();
-  await page.keyboard.type(await stage.control.readCode(guest));
+  const code = await stage.control.readCode(guest);
+  await page.keyboard.type(code.slice(0, 3));
+  await page.getByLabel("Digit 1").dblclick();
+  await page.keyboard.type(code);
   await stage.control.forget();
   await page.getByRole("button", { name: "Accept and go to workspace" }).dblclick();
   await page.getByText("Invitation accepted").waitFor();

@@ -1,4 +1,4 @@
-import { type ClipboardEvent, type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { type ClipboardEvent, type InputEvent, type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { apiErrorMessage } from "../api/errors";
 import { CODE_NOT_SENT } from "./EmailCodeRequestForm";
 import { SessionNotEstablishedError, signInWithEmailCode } from "./emailSignIn";
@@ -55,16 +55,30 @@ export function VerificationCodeInput({ email, onSuccess, onResend }: Verificati
     if (text) focusBox(index + 1);
   };
 
-  const paste = (event: ClipboardEvent) => {
-    event.preventDefault();
-    const pasted = event.clipboardData.getData("text").replace(/\D/g, "").slice(0, LENGTH);
-    if (!pasted) return;
-    accept(EMPTY.map((_, index) => pasted[index] ?? ""));
-    focusBox(Math.min(pasted.length, LENGTH - 1));
+  const fill = (text: string) => {
+    const code = text.replace(/\D/g, "").slice(0, LENGTH);
+    if (!code) return;
+    accept(EMPTY.map((_, index) => code[index] ?? ""));
+    focusBox(Math.min(code.length, LENGTH - 1));
   };
 
-  const stepBack = (event: KeyboardEvent, index: number) => {
-    if (event.key === "Backspace" && !digits[index] && index > 0) focusBox(index - 1);
+  /** The new digit counts, wherever in a filled box the cursor stood. A browser that knows the code enters it whole. */
+  const enter = (index: number, event: InputEvent<HTMLInputElement>) => {
+    const text = event.nativeEvent.data ?? event.currentTarget.value;
+    if (text.length === LENGTH) fill(text);
+    else type(index, text);
+  };
+
+  const paste = (event: ClipboardEvent) => {
+    event.preventDefault();
+    fill(event.clipboardData.getData("text"));
+  };
+
+  const erase = (event: KeyboardEvent, index: number) => {
+    if (event.key !== "Backspace") return;
+    event.preventDefault();
+    if (digits[index]) type(index, "");
+    else if (index > 0) focusBox(index - 1);
   };
 
   const resend = async () => {
@@ -97,14 +111,14 @@ export function VerificationCodeInput({ email, onSuccess, onResend }: Verificati
             type="text"
             inputMode="numeric"
             autoComplete={index === 0 ? "one-time-code" : "off"}
-            maxLength={1}
             aria-label={`Digit ${index + 1}`}
             aria-invalid={problem !== undefined}
             value={digit}
             disabled={isVerifying}
             onFocus={(event) => event.target.select()}
-            onChange={(event) => type(index, event.target.value)}
-            onKeyDown={(event) => stepBack(event, index)}
+            // Not onChange, which stays silent when the same digit is typed again.
+            onInput={(event) => enter(index, event)}
+            onKeyDown={(event) => erase(event, index)}
             onPaste={index === 0 ? paste : undefined}
             className="h-14 w-full rounded-md border border-line-field bg-field text-center text-h1 font-medium focus-visible:outline-offset-[-1px] aria-invalid:border-danger disabled:text-ink-disabled"
           />
