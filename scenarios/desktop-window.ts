@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { assert, until } from "./support/expect";
 import { scenario } from "./support/scenario";
+import { signInWithCode } from "./support/signIn";
 import type { Desktop, Stage } from "./support/stage";
 
 const EMAIL = "mara@example.com";
@@ -24,10 +25,7 @@ async function signInOnce(stage: Stage, userDataDir: string): Promise<void> {
   const desktop = await stage.desktop({ userDataDir });
   const page = await desktop.page();
   stage.watch(page);
-  await page.getByLabel("Email address").fill(EMAIL);
-  await page.getByRole("button", { name: "Continue", exact: true }).click();
-  await page.getByText("Enter the 6-digit code sent to").waitFor();
-  await page.keyboard.type(await stage.control.readCode(EMAIL));
+  await signInWithCode(stage, page, EMAIL);
   await page.getByRole("button", { name: "Accept" }).click();
   await showsConsole(page);
   await page.reload();

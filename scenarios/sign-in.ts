@@ -4,6 +4,7 @@ import { checkAccessibility } from "./support/accessibility";
 import { assert, until } from "./support/expect";
 import { joinMeetingAsGuest } from "./support/meetingPeople";
 import { scenario } from "./support/scenario";
+import { requestCode } from "./support/signIn";
 import type { Stage } from "./support/stage";
 
 export default scenario("sign-in", async (stage) => {
@@ -13,12 +14,6 @@ export default scenario("sign-in", async (stage) => {
   await blockedScripts(stage);
   await strayAddresses(stage);
 });
-
-async function requestCode(page: Page, email: string): Promise<void> {
-  await page.getByLabel("Email address").fill(email);
-  await page.getByRole("button", { name: "Continue", exact: true }).click();
-  await page.getByText("Enter the 6-digit code sent to").waitFor();
-}
 
 async function pasteCode(context: BrowserContext, page: Page, code: string): Promise<void> {
   await context.grantPermissions(["clipboard-read", "clipboard-write"]);

@@ -1,7 +1,8 @@
 import type { BrowserContext, Page } from "playwright-core";
 import { assert, pause, until } from "./support/expect";
+import { joinMeetingAsGuest } from "./support/meetingPeople";
 import { scenario } from "./support/scenario";
-import { signIn } from "./support/signIn";
+import { signIn, signInWithCode } from "./support/signIn";
 import type { Stage } from "./support/stage";
 
 /** A member of one organisation, an administrator of another. */
@@ -95,11 +96,7 @@ async function connectGuest(stage: Stage): Promise<void> {
   stage.step("a guest's page is connected too, to its meeting");
   const otto = await stage.person();
   const page = await otto.newPage();
-  await page.goto("/web/login?redirect=/web/meeting/review-7");
-  await page.getByRole("button", { name: "Continue as a guest" }).click();
-  await page.getByLabel("Name").fill("Otto");
-  await page.getByLabel("Email").fill("otto@example.com");
-  await page.getByRole("button", { name: "Join as guest" }).click();
+  await joinMeetingAsGuest(page, "Otto", "review-7");
   const connection = await until("Otto is connected", async () =>
     (await stage.control.listConnections()).find(({ callerId }) => callerId.startsWith("guest_")),
   );
@@ -166,10 +163,7 @@ async function signInDuringSignOut(stage: Stage, iris: BrowserContext, page: Pag
   await page.goto("/home");
   await stage.control.fail({ path: "/api/v1/auth/logout", delayMs: 2_500 });
   await signOut(page);
-  await page.getByLabel("Email address").fill(IRIS);
-  await page.getByRole("button", { name: "Continue", exact: true }).click();
-  await page.getByText("Enter the 6-digit code sent to").waitFor();
-  await page.keyboard.type(await stage.control.readCode(IRIS));
+  await signInWithCode(stage, page, IRIS);
   await page.waitForURL("**/workspaces/*");
   await page.reload();
   await page.getByRole("button", { name: "Sign out" }).waitFor();

@@ -1,4 +1,4 @@
-import type { BrowserContext } from "playwright-core";
+import type { BrowserContext, Page } from "playwright-core";
 import { assert } from "./expect";
 import type { Stage } from "./stage";
 
@@ -7,4 +7,16 @@ export async function signIn(stage: Stage, person: BrowserContext, email: string
   const code = await stage.control.makeSignInCode(email);
   const answer = await person.request.post(`${stage.origin}/api/v1/auth/exchange?code=${code}`);
   assert.ok(answer.ok(), `${email} could not sign in: ${answer.status()}`);
+}
+
+export async function requestCode(page: Page, email: string): Promise<void> {
+  await page.getByLabel("Email address").fill(email);
+  await page.getByRole("button", { name: "Continue", exact: true }).click();
+  await page.getByText("Enter the 6-digit code sent to").waitFor();
+}
+
+/** Plays the sign-in page, up to the code's last digit. */
+export async function signInWithCode(stage: Stage, page: Page, email: string): Promise<void> {
+  await requestCode(page, email);
+  await page.keyboard.type(await stage.control.readCode(email));
 }
