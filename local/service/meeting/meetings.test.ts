@@ -151,7 +151,7 @@ it("gives the seat to the newest presentation, asks before one in another worksp
   await vi.waitFor(() => expect(rooms).toEqual(new Set([Number(second.video_room_id)])));
 });
 
-it("lets admins alone change permissions, tells everybody in order, and stops who may no longer present", async () => {
+it("lets admins alone change permissions, tells everybody in order, and shows presenters for as long as they may", async () => {
   const [noel, mara, kim] = [
     await person("noel@example.com"),
     await person("mara@example.com"),
@@ -181,7 +181,7 @@ it("lets admins alone change permissions, tells everybody in order, and stops wh
   expect(viewer.heard["stream-stopped"]).toMatchObject([{ cause: "present-revoked" }]);
   expect(admin.heard["permissions-update"]).toMatchObject([
     { seq: 0 },
-    { seq: 1, viewers: [{ id: "user_mara", canPresent: true }] },
+    { seq: 1, publishers: [{ id: "user_mara", canPresent: true }] },
     { seq: 2 },
   ]);
 });

@@ -125,6 +125,7 @@ export function openParticipants({ attendance, meetings, streams }: ParticipantN
         const now = meetings.permissions(meetingId, one);
         const had = before.get(one.id);
         if (had?.canPresent && !now.canPresent) streams.withdraw(meetingId, one.id);
+        if (!had?.canPresent && now.canPresent) streams.bringToMeeting(one.id, meetingId);
         return JSON.stringify(had) === JSON.stringify(now) ? [] : [{ id: one.id, ...now }];
       });
       if (changed.length === 0) return;

@@ -112,11 +112,16 @@ export function openStreams({ channel, people, attendance, meetings, seats }: St
     changed(former);
   });
 
-  attendance.onArrive((meetingId, participant, connection) => {
-    const seat = liveSeat(participant.id);
-    if (!seat || !link(seat, meetingId)) return;
+  /** Whether somebody's running presentation came to the meeting just now. */
+  const bringToMeeting = (userId: string, meetingId: string): boolean => {
+    const seat = liveSeat(userId);
+    if (!seat || !link(seat, meetingId)) return false;
     announce(seat, meetingId);
-    connection.send("stream-auto-linked", { userId: participant.id });
+    return true;
+  };
+
+  attendance.onArrive((meetingId, { id }, connection) => {
+    if (bringToMeeting(id, meetingId)) connection.send("stream-auto-linked", { userId: id });
   });
 
   const inMeeting = (meetingId: string): Seat[] =>
@@ -137,6 +142,7 @@ export function openStreams({ channel, people, attendance, meetings, seats }: St
       for (const meetingId of attendance.meetingsOf(seat.userId)) link(seat, meetingId);
       for (const meetingId of linksOf(seat)) announce(seat, meetingId);
     },
+    bringToMeeting,
     tellMeetings,
 
     watchAnswer: (seat: Seat): WatchAnswer => ({
