@@ -89,6 +89,7 @@ async function signInToDesktop(stage: Stage): Promise<void> {
   await page.getByRole("heading", { name: "No internet detected" }).waitFor({ state: "detached" });
   assert.equal(await page.getByLabel("Digit 1").inputValue(), "7", "the code was lost with the network");
   await page.getByRole("button", { name: "Back" }).click();
+  assert.equal(await page.getByLabel("Email address").inputValue(), MARA, "the address cannot be corrected");
 
   stage.step("the provider's page opens in the system's browser");
   await page.getByRole("button", { name: "Continue with Google" }).click();

@@ -10,11 +10,18 @@ import { useFormRequest } from "./useFormRequest";
 interface EmailSignInFormProps {
   onSso: (connection: string) => Promise<void>;
   onOtpSent: (email: string) => void;
+  /** Of somebody who comes back from the code to correct it. */
+  initialEmail?: string;
   disabled?: boolean;
 }
 
-export function EmailSignInForm({ onSso, onOtpSent, disabled = false }: EmailSignInFormProps) {
-  const [email, setEmail] = useState("");
+export function EmailSignInForm({
+  onSso,
+  onOtpSent,
+  initialEmail = "",
+  disabled = false,
+}: EmailSignInFormProps) {
+  const [email, setEmail] = useState(initialEmail);
   const hintId = useId();
   const { isBusy, problem, setProblem, run } = useFormRequest("Could not sign you in. Please try again.");
 
@@ -48,6 +55,7 @@ export function EmailSignInForm({ onSso, onOtpSent, disabled = false }: EmailSig
         aria-label="Email address"
         aria-invalid={problem !== undefined}
         aria-describedby={hintId}
+        autoFocus={initialEmail !== ""}
         value={email}
         readOnly={isBusy}
         disabled={disabled}

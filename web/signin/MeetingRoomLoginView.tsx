@@ -27,7 +27,7 @@ interface MeetingRoomLoginViewProps extends SignInHandlers {
   platformUserInfo?: { id: string; name: string };
 }
 
-type Step = { shows: "options" } | { shows: "guest-form" } | { shows: "code"; email: string };
+type Step = { shows: "options"; email?: string } | { shows: "guest-form" } | { shows: "code"; email: string };
 
 /** How a meeting learns who somebody is: as a guest, through the meeting client, a provider or an e-mail code. */
 export function MeetingRoomLoginView({ platformUserInfo, ...handlers }: MeetingRoomLoginViewProps) {
@@ -71,13 +71,19 @@ export function MeetingRoomLoginView({ platformUserInfo, ...handlers }: MeetingR
           <p className="text-balance text-body-lg">Sign in to access all features or continue as a guest</p>
           <SignInOptions
             {...handlers}
+            initialEmail={step.email}
             onGuestContinue={() => void continueAsGuest()}
             onOtpSent={(email) => setStep({ shows: "code", email })}
           />
         </>
       )}
       {step.shows === "guest-form" && <GuestJoinForm onBack={showOptions} />}
-      {step.shows === "code" && <EmailCodeFlow initialEmail={step.email} onBack={showOptions} />}
+      {step.shows === "code" && (
+        <EmailCodeFlow
+          initialEmail={step.email}
+          onBack={() => setStep({ shows: "options", email: step.email })}
+        />
+      )}
     </SignInFrame>
   );
 }

@@ -27,14 +27,15 @@ function LegalLink({ url, children }: { url: string; children: ReactNode }) {
 }
 
 export function ProviderSignInScreen({ onLogin }: { onLogin: (connection: string) => Promise<void> }) {
-  const [codeSentTo, setCodeSentTo] = useState<string>();
+  const [email, setEmail] = useState("");
+  const [isCodeSent, setIsCodeSent] = useState(false);
 
   useEffect(() => mixpanelService.track(MixpanelEvent.DesktopOpenLoginPage), []);
 
-  if (codeSentTo) {
+  if (isCodeSent) {
     return (
       <SignInFrame>
-        <EmailCodeFlow initialEmail={codeSentTo} onBack={() => setCodeSentTo(undefined)} />
+        <EmailCodeFlow initialEmail={email} onBack={() => setIsCodeSent(false)} />
       </SignInFrame>
     );
   }
@@ -44,7 +45,14 @@ export function ProviderSignInScreen({ onLogin }: { onLogin: (connection: string
       <div className="flex flex-col gap-4">
         <ProviderButtons onChoose={(connection) => void onLogin(connection)} />
         <OrSeparator text="or" />
-        <EmailSignInForm onSso={onLogin} onOtpSent={setCodeSentTo} />
+        <EmailSignInForm
+          initialEmail={email}
+          onSso={onLogin}
+          onOtpSent={(sentTo) => {
+            setEmail(sentTo);
+            setIsCodeSent(true);
+          }}
+        />
       </div>
       <p className="text-body-xs text-ink-muted">
         By continuing, I acknowledge the <LegalLink url={settings.privacyPolicyUrl}>Privacy Policy</LegalLink>{" "}

@@ -26,6 +26,7 @@ export interface SignInHandlers {
 interface SignInOptionsProps extends SignInHandlers {
   onGuestContinue: () => void;
   onOtpSent: (email: string) => void;
+  initialEmail?: string;
 }
 
 function trackStart(type: string, details: object = {}): void {
@@ -92,7 +93,7 @@ function HostOptions(handlers: SignInHandlers) {
   );
 }
 
-export function SignInOptions({ onGuestContinue, onOtpSent, ...handlers }: SignInOptionsProps) {
+export function SignInOptions({ onGuestContinue, onOtpSent, initialEmail, ...handlers }: SignInOptionsProps) {
   const { onLogin, isSubmitting } = handlers;
   return (
     <div className="flex flex-col gap-4">
@@ -101,7 +102,12 @@ export function SignInOptions({ onGuestContinue, onOtpSent, ...handlers }: SignI
       </Button>
       <OrSeparator text="OR" />
       <HostOptions {...handlers} />
-      <EmailSignInForm onSso={onLogin} onOtpSent={onOtpSent} disabled={isSubmitting} />
+      <EmailSignInForm
+        initialEmail={initialEmail}
+        onSso={onLogin}
+        onOtpSent={onOtpSent}
+        disabled={isSubmitting}
+      />
     </div>
   );
 }
