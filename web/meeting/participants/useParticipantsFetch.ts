@@ -6,7 +6,6 @@ import {
   type ParticipantKind,
   ParticipantType,
   participantOffsetsAtom,
-  participantSearchAtom,
 } from "./participantsState";
 import { type ParticipantsRequest, writeParticipantsPage } from "./writeParticipantsPage";
 
@@ -19,11 +18,9 @@ export function useParticipantsFetch(meetingId: string | undefined) {
       if (!meetingId) return;
       setRunning((count) => count + 1);
       try {
-        const { pType, search = "", offset = 0, limit = PARTICIPANTS_PAGE_SIZE } = request;
+        const { pType, search, offset = 0, limit = PARTICIPANTS_PAGE_SIZE } = request;
         const page = await meetingApi.getParticipants(meetingId, { pType, search, offset, limit });
-        // The late answer to another search would push out the people who are looked for now.
-        const isWanted = search.trim() === sharedStore.get(participantSearchAtom).trim();
-        if (isWanted) writeParticipantsPage(page, request);
+        writeParticipantsPage(page, request);
       } catch (error) {
         console.debug("[useParticipantsFetch] The list could not be read:", error);
       } finally {

@@ -3,7 +3,12 @@ import { type AwaitingParticipant, awaitingParticipantsActions } from "../../pol
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { adoptOwnPermissions } from "./adoptOwnPermissions";
-import { type ParticipantRecord, ParticipantType, participantsStore } from "./participantsState";
+import {
+  type ParticipantRecord,
+  ParticipantType,
+  participantSearchAtom,
+  participantsStore,
+} from "./participantsState";
 
 export interface ParticipantsRequest {
   pType: ParticipantType;
@@ -19,6 +24,12 @@ export function writeParticipantsPage(
 ): void {
   const isFirst = offset === 0;
   const isAll = pType === ParticipantType.ALL;
+  const text = search.trim();
+  if (text !== sharedStore.get(participantSearchAtom).trim()) {
+    // A late answer would push out the people who are looked for now; how many there are in all holds.
+    if (isAll && !text) participantsStore.updateTotal({ viewer: viewers.total, awaiting: awaiting.total });
+    return;
+  }
   const found = {
     viewers: viewers.data as unknown as ParticipantRecord[],
     publishers: publishers.data as unknown as ParticipantRecord[],
@@ -28,7 +39,6 @@ export function writeParticipantsPage(
   if (isAll || pType === ParticipantType.VIEWER) {
     if (isFirst) participantsStore.replaceViewers(found.viewers);
     else participantsStore.addViewers(found.viewers);
-    const text = search.trim();
     participantsStore.updateTotal(
       text ? { searchViewer: { search: text, count: viewers.total } } : { viewer: viewers.total },
     );
