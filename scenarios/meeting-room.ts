@@ -76,6 +76,15 @@ async function playPeople(stage: Stage) {
   await draw.click();
   await mara.getByText("Draw permission revoked").waitFor();
 
+  stage.step("two changes in quick succession on a slow line: the later one holds");
+  await stage.control.fail({
+    path: "/api/v1/meeting/review-7/participants/*",
+    method: "PUT",
+    delayMs: 700,
+  });
+  await noel.getByRole("switch", { name: "Pin" }).dblclick();
+  await mara.getByText("Pin permission revoked").waitFor();
+
   stage.step("she becomes an administrator, and everybody may pin");
   await noel.getByRole("switch", { name: "Admin" }).click();
   await mara.getByRole("dialog", { name: "You are now an admin" }).waitFor();

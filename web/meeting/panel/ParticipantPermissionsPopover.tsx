@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback, useEffect, useState } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { meetingApi } from "../../api/meetingApi";
@@ -62,6 +62,7 @@ function usePersonalPermissions({ participant, meetingId }: PermissionsFormProps
   const [choices, setChoices] = useState<Choices>(participant);
   const [isLoading, setLoading] = useState(true);
   const [readAgain, setReadAgain] = useState(0);
+  const lastTask = useRef(Promise.resolve());
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each refused change asks once more
   useEffect(() => {
@@ -79,9 +80,14 @@ function usePersonalPermissions({ participant, meetingId }: PermissionsFormProps
     };
   }, [meetingId, participant.id, readAgain]);
 
-  const change = useCallback(
-    async (next: Partial<Choices>, patch: Partial<ParticipantPermissions>) => {
-      setChoices((held) => ({ ...held, ...next }));
+  /** One after another: of two quick changes, the later one must hold. */
+  const inTurn = (task: () => void | Promise<void>) => {
+    lastTask.current = lastTask.current.then(task);
+  };
+
+  const change = (next: Partial<Choices>, patch: Partial<ParticipantPermissions>) => {
+    setChoices((held) => ({ ...held, ...next }));
+    inTurn(async () => {
       try {
         await meetingApi.updateSingleParticipantPermissions(meetingId, participant.id, patch);
         mixpanelService.track(MixpanelEvent.MeetingRoomApplyPermissionsChanges, {
@@ -93,11 +99,10 @@ function usePersonalPermissions({ participant, meetingId }: PermissionsFormProps
         // What is shown must hold: an admin relies on a permission that looks revoked.
         console.error("Failed to update permissions:", error);
         toast.error("Permissions not changed", `${participant.name} has the same permissions as before`);
-        setReadAgain((count) => count + 1);
+        inTurn(() => setReadAgain((count) => count + 1));
       }
-    },
-    [meetingId, participant.id, participant.name],
-  );
+    });
+  };
   return { choices, isLoading, change };
 }
 
@@ -114,7 +119,7 @@ function PermissionsForm({ participant, meetingId }: PermissionsFormProps) {
   const changeRole = (isAdmin: boolean) => {
     const newRole = isAdmin ? "admin" : "viewer";
     mixpanelService.track(MixpanelEvent.MeetingRoomChangeParticipantRole, { ...about, newRole });
-    void change({ isAdmin }, { permissionRole: newRole });
+    change({ isAdmin }, { permissionRole: newRole });
   };
   const changePermission = (permissionType: keyof MeetingPermissions, newValue: boolean) => {
     mixpanelService.track(MixpanelEvent.MeetingRoomChangeParticipantPermission, {
@@ -122,7 +127,7 @@ function PermissionsForm({ participant, meetingId }: PermissionsFormProps) {
       permissionType,
       newValue,
     });
-    void change({ [permissionType]: newValue }, { [permissionType]: newValue });
+    change({ [permissionType]: newValue }, { [permissionType]: newValue });
   };
 
   // A guest can be given neither the role nor the right to present.
