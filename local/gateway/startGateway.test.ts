@@ -30,6 +30,18 @@ test("the room opens with its PIN alone, and a client can make no room of its ow
   client.leave();
 });
 
+test("a client neither finds rooms nor rules one, and can't have its picture sent elsewhere", async () => {
+  const client = await joinGateway(gateway.wsUrl, gateway.signToken());
+  const outcome = async (body: Record<string, unknown>) => (await client.ask(body)).plugindata?.data;
+  expect(await outcome({ request: "list" })).toMatchObject({ list: [] });
+  const feed = { publisher_id: 1, host: "127.0.0.1", streams: [{ mid: "0", port: 5004 }] };
+  for (const request of ["rtp_forward", "kick", "enable_recording", "edit", "destroy"]) {
+    const refusal = await outcome({ request, room, ...feed, id: 1, record: true, new_pin: "" });
+    expect([request, refusal]).toEqual([request, expect.objectContaining({ error_code: 429 })]);
+  }
+  client.leave();
+});
+
 test("a restarted gateway is back at the same address with the same rooms", async () => {
   await gateway.restart();
   expect(await gateway.listParticipants(room)).toEqual([]);

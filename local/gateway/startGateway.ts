@@ -100,8 +100,9 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
 
   const signToken = (lifetimeSeconds = 3600) => signGatewayToken(tokenSecret, lifetimeSeconds);
   const wsUrl = `ws://127.0.0.1:${wsPort}/janus`;
+  // A room without a secret lets every client change it, end it, or have its picture sent elsewhere.
   const ask = (body: Record<string, unknown>) =>
-    askVideoRoom(wsUrl, signToken(60), { ...body, admin_key: adminKey });
+    askVideoRoom(wsUrl, signToken(60), { ...body, admin_key: adminKey, secret: adminKey });
 
   /** Answers undefined when there is no such room. */
   const askRoom = async (room: number, request: string) => {
@@ -120,7 +121,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
       ...(settings.pin ? { pin: settings.pin } : {}),
       description: settings.description ?? "Room",
       permanent: false,
-      is_private: false,
+      is_private: true,
       publishers: settings.publishers ?? 10,
       bitrate: 0,
       fir_freq: 0,
