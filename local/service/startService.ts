@@ -17,6 +17,7 @@ import { openMeetings } from "./meeting/meetingArea";
 import { meetingRoutes } from "./meeting/meetingRoutes";
 import { seatRoutes } from "./meeting/seatRoutes";
 import { downloadRoutes } from "./pages/downloadRoutes";
+import { helpPage } from "./pages/helpPage";
 import { servePages } from "./pages/servePages";
 import { openEmailCodes } from "./people/emailCodes";
 import { openMailBox } from "./people/mailBox";
@@ -113,6 +114,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   gatewayRoutes(app, service);
   telemetryRoutes(app, service);
   downloadRoutes(app);
+  helpPage(app);
   controlRoutes(app, service);
   await servePages(app, {
     webRoot: options.webRoot,

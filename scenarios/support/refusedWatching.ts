@@ -49,6 +49,11 @@ export async function playRefusals(stage: Stage, guest: Page, presenterEmail: st
   await presenter.start();
   await guest.getByText("To view this protected presentation, please switch to Safari").waitFor();
   await stage.screenshot(guest, "hardware_drm_unsupported");
+  const opened = guest.context().waitForEvent("page");
+  await guest.getByRole("button", { name: "Learn more" }).click();
+  const help = await opened;
+  await help.getByRole("heading", { name: "Protected presentations" }).waitFor();
+  await help.close();
   await stage.control.patchWatchAnswers({});
   await presenter.stop();
   await nobodyPresents.waitFor();
