@@ -114,4 +114,17 @@ export default scenario("watch-live", async (stage) => {
   await remote.reconnect();
   await everybody((page) => page.locator("video:not([data-before])").waitFor({ timeout: 8000 }));
   await everybody((page) => seesMovingPicture(page));
+
+  stage.step("a viewer's computer has slept for so long that the gateway refuses its token");
+  await remote.stop();
+  await stage.control.forget();
+  await stage.control.setGatewayTokenLife(-1);
+  const rested = await openMeeting(stage, "tess@harbour.example", MEETING);
+  await until("the page has its token", async () => {
+    const [request] = await stage.control.listRequests("/api/v1/auth/janus");
+    return request?.status === 200;
+  });
+  await stage.control.setGatewayTokenLife(3600);
+  await remote.start();
+  await seesMovingPicture(rested);
 });

@@ -1,3 +1,4 @@
+import { GatewayRefusal } from "./janusMessages";
 import type { JanusSession } from "./janusSession";
 
 export async function attachVideoRoomPlugin(
@@ -21,10 +22,10 @@ export interface JanusFailure {
   signalingError?: { code: string; message: string };
 }
 
-/** The gateway's refusals carry their code (4xx) in the text; everything else broke on the way. */
+/** What is no refusal broke on the way. */
 export function classifyJanusError(error: unknown): JanusFailure {
   const message = error instanceof Error ? error.message : String(error);
-  const code = /\b4\d\d\b/.exec(message)?.[0];
+  const code = error instanceof GatewayRefusal ? error.code : /\b4\d\d\b/.exec(message)?.[0];
   return code
     ? { janusError: { code: Number(code), message } }
     : { signalingError: { code: "signaling_error", message } };

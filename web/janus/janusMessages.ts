@@ -34,3 +34,15 @@ export interface TrickledCandidate {
   sdpMLineIndex?: number | null;
   completed?: boolean;
 }
+
+/** A request that the gateway itself refused; its plugins put the code (4xx) into the text. */
+export class GatewayRefusal extends Error {
+  override readonly name = "GatewayRefusal";
+
+  constructor(
+    reason: string,
+    readonly code: number | undefined,
+  ) {
+    super(reason);
+  }
+}

@@ -2,6 +2,7 @@ import { backgroundHeartbeat } from "../realtime/heartbeat";
 import { fetchServiceIceServers } from "./iceServers";
 import {
   type GatewayMessage,
+  GatewayRefusal,
   type GatewayRequest,
   gatewayMessageSchema,
   type TrickledCandidate,
@@ -244,7 +245,7 @@ export class JanusSession extends LoggedEventEmitter<JanusSessionEvents> {
         break;
       case "error":
         this.transactions.delete(message.transaction);
-        pending.reject(new Error(message.error?.reason || "Unknown error"));
+        pending.reject(new GatewayRefusal(message.error?.reason || "Unknown error", message.error?.code));
         break;
       default:
       // "ack" only says that the real answer follows.

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { GatewayRefusal } from "../../janus/janusMessages";
 import { LoggedEventEmitter } from "../../janus/loggedEventEmitter";
 import type { UnhealthyReason } from "./health";
 import type { JanusViewerClientEvents } from "./janusViewerClient";
@@ -228,7 +229,9 @@ test("tokens are renewed while watching, and a refused one is not used again", a
   let isRefused = true;
   const other = await open((client) => {
     client.join = async () => {
-      if (isRefused) throw new Error("Unauthorized request (403)");
+      if (!isRefused) return;
+      client.lose();
+      throw new GatewayRefusal("Unauthorized request (wrong or missing secret/token)", 403);
     };
   });
   isRefused = false;

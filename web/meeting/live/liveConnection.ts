@@ -272,7 +272,8 @@ export class LiveConnection<Client extends ViewingClient> {
       // A client that is let go of tells of its end as well.
       const isCurrent = () => this.clients.get(roomId) === client;
       client.on("disconnected", () => {
-        if (!isSettled) fail(new Error("Connection lost"));
+        // A refusal ends the connection before it is told itself, and says more.
+        if (!isSettled) setTimeout(() => fail(new Error("Connection lost")));
         else if (isCurrent()) this.handleLoss(roomId, client);
       });
       client.on("error", (error) => {
