@@ -4,10 +4,10 @@ import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { StageNotice } from "../../ui/StageNotice";
 
-export function EmptyView({ publisherRoomId }: { publisherRoomId: string | null }) {
+export function EmptyView() {
   useEffect(() => {
-    mixpanelService.track(MixpanelEvent.MeetingRoomNoPublisher, { publisherRoomId });
-  }, [publisherRoomId]);
+    mixpanelService.track(MixpanelEvent.MeetingRoomNoPublisher, { publisherRoomId: null });
+  }, []);
   return (
     <StageNotice
       icon={<Presentation size={48} strokeWidth={1.25} />}

@@ -18,7 +18,7 @@ import { decideStageState } from "./stageState";
 import { TapToPlayCover } from "./TapToPlayCover";
 import { UnreachableScreen } from "./UnreachableScreen";
 import { useForensicGuestReport } from "./useForensicGuestReport";
-import { useFrozenPicture } from "./useFrozenPicture";
+import { useFrozenPicture, useStuckPicture } from "./useFrozenPicture";
 import { useIOSTapToPlay } from "./useIOSTapToPlay";
 import { useStageState } from "./useStageState";
 import { useStreamRecord } from "./useStreamRecord";
@@ -50,6 +50,12 @@ export const MainVideo = memo(function MainVideo({
   const hasPicture = mediaStream !== null && shown?.stream === mediaStream && shown.hasMarks === needsMarks;
   const [isRefused, setRefused] = useState(false);
   const isFrozen = useFrozenPicture(videoRef, hasPicture);
+  const [viewNumber, setViewNumber] = useState(0);
+  const showAnew = useCallback(() => {
+    setShown(null);
+    setViewNumber((number) => number + 1);
+  }, []);
+  useStuckPicture(isFrozen, showAnew);
 
   const isMuted = useAtomValue(mutedAtom);
   const watchBlock = useAtomValue(watchBlockAtom);
@@ -86,7 +92,7 @@ export const MainVideo = memo(function MainVideo({
     hasPicture,
   );
 
-  if (!activeStream) return <EmptyView publisherRoomId={roomId} />;
+  if (!activeStream) return <EmptyView />;
   if (block) return <BlockScreen block={block} />;
   if (isForeignToMarks) return <WatermarkErrorOverlay errorType="guest" />;
   if (isUnreachable) return <UnreachableScreen />;
@@ -95,6 +101,7 @@ export const MainVideo = memo(function MainVideo({
       {mediaStream && (
         <MarkedPicture videoRef={videoRef} watermark={watermark} hasPicture={hasPicture}>
           <StageVideoView
+            key={viewNumber}
             videoRef={videoRef}
             stream={mediaStream}
             isMuted={isMuted}

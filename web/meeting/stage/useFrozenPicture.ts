@@ -4,6 +4,8 @@ import { pageVisibility } from "../../platform/pageVisibility";
 const LOOK_EVERY_MS = 500;
 /** Still content comes with at least one picture a second. */
 const FROZEN_AFTER_MS = 2500;
+/** A stream that brings nothing is let go before that. */
+const STUCK_AFTER_MS = 10_000;
 
 /** Whether a live picture that was there has stopped moving on. */
 export function useFrozenPicture(videoRef: RefObject<HTMLVideoElement | null>, isShown: boolean): boolean {
@@ -26,4 +28,13 @@ export function useFrozenPicture(videoRef: RefObject<HTMLVideoElement | null>, i
     };
   }, [videoRef, isShown]);
   return isFrozen;
+}
+
+/** Tells of a picture that stands still although its stream goes on: it is this page that fails to show it. */
+export function useStuckPicture(isFrozen: boolean, onStuck: () => void): void {
+  useEffect(() => {
+    if (!isFrozen) return;
+    const timer = setTimeout(onStuck, STUCK_AFTER_MS);
+    return () => clearTimeout(timer);
+  }, [isFrozen, onStuck]);
 }
