@@ -53,6 +53,11 @@ async function playPeople(stage: Stage) {
   await person(noel, "(You)").filter({ hasText: "admin" }).waitFor();
   await person(noel, "Otto").filter({ hasText: "guest" }).waitFor();
   await checkAccessibility(noel, "The participants panel");
+  // Somebody of the host meeting who has not opened the application there counts as well.
+  const zoe = { participantUUID: "zoom-7", screenName: "Zoe", isGuest: false, role: "attendee" };
+  await stage.control.setHostMeeting("review-7", [zoe]);
+  await button(noel, "View participants, 4").waitFor();
+  await stage.control.setHostMeeting("review-7", []);
   await openPanel(otto);
   assert.equal(await button(otto, /Permissions of|Manage permissions/).count(), 0, "a guest manages nobody");
   await checkAccessibility(otto, "The guest's panel on a phone");

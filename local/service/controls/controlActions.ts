@@ -78,16 +78,8 @@ export function controlActions(service: Service) {
     addLocalFile: async (who: string, name: string, files: Record<string, string>) => {
       await service.localFiles.add(idOf(who), name, files);
     },
-    /** How long media cookies and tokens made from now on are good. */
-    setMediaTokenLife(lifeMs: number) {
-      service.mediaTokens.lifeMs = lifeMs;
-    },
     /** Every storage connect ticket that is on its way has run out. */
     expireStorageTickets: () => storage.expireTickets(),
-    /** The provider's token of a connected storage service ends in this time. */
-    expireStorage: (who: string, damType: string, inMs: number) => {
-      storage.refresh(idOf(who), damType, inMs);
-    },
 
     // ---- meetings and presentations
 

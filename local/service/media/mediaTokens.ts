@@ -32,9 +32,8 @@ export function openMediaTokens(tables: JsonTables, now: () => number = Date.now
   };
 
   return {
-    lifeMs: LIFE_MS,
     mint(scope: string, sub: string) {
-      const exp = Math.floor((now() + this.lifeMs) / 1000);
+      const exp = Math.floor((now() + LIFE_MS) / 1000);
       const text = `${HEADER}.${encode({ scope, exp, sub })}`;
       return { token: `${text}.${sign(text)}`, expiresAt: exp * 1000 };
     },

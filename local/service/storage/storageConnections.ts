@@ -85,8 +85,8 @@ export function openStorageConnections(tables: JsonTables, now: () => number = D
         expiresAt: connection?.expiresAt ?? null,
       };
     },
-    refresh(userId: string, damType: string, lifeMs = PROVIDER_TOKEN_LIFE_MS): StorageConnection {
-      const connection = { ...connected(userId, damType), expiresAt: now() + lifeMs };
+    refresh(userId: string, damType: string): StorageConnection {
+      const connection = { ...connected(userId, damType), expiresAt: now() + PROVIDER_TOKEN_LIFE_MS };
       connections.set(keyOf(userId, damType), connection);
       return connection;
     },
