@@ -14,11 +14,17 @@ const SCENARIO_LIMIT_MS = 7 * 60_000;
 const UNITS_LIMIT_MS = 10 * 60_000;
 const CHECK_LIMIT_MS = 5 * 60_000;
 
+let isInterrupted = false;
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
-  process.on(signal, () => void endAll().then(() => process.exit(130)));
+  process.on(signal, () => {
+    isInterrupted = true;
+    void endAll().then(() => process.exit(130));
+  });
 }
 
 function tell(title: string, { passed, seconds, output }: Outcome, remark = ""): void {
+  // What was broken off has not failed.
+  if (isInterrupted) return;
   if (!passed && output) console.log(output.trimEnd());
   console.log(`${passed ? "passed" : "FAILED"}  ${seconds.toFixed(0).padStart(4)} s  ${title}${remark}`);
 }
