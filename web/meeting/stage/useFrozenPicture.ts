@@ -16,7 +16,9 @@ export function useFrozenPicture(videoRef: RefObject<HTMLVideoElement | null>, i
     let movedAt = Date.now();
     const look = () => {
       const now = Date.now();
-      const shown = videoRef.current?.getVideoPlaybackQuality?.().totalVideoFrames;
+      const video = videoRef.current;
+      // Sound alone has no pictures that could stand still.
+      const shown = video?.videoWidth ? video.getVideoPlaybackQuality?.().totalVideoFrames : undefined;
       if (shown === undefined || shown !== frames || pageVisibility.isPageInactive(now)) movedAt = now;
       frames = shown ?? -1;
       setFrozen(now - movedAt > FROZEN_AFTER_MS);
