@@ -3,7 +3,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { assert } from "./support/expect";
-import { pickFile, presentFile, readRange, statFile } from "./support/pickedFile";
+import { pickFile, readRange, statFile } from "./support/pickedFile";
 import { scenario } from "./support/scenario";
 import type { Stage } from "./support/stage";
 
@@ -68,12 +68,9 @@ export default scenario("picked-file", async (stage) => {
   await refused(film, 5, 4, "Invalid byte range");
   await refused(film, 0, GIB + 1, "Byte range too large");
 
-  stage.step("a foreign page in the same window can neither read it, nor pick or present another");
+  stage.step("a foreign page in the same window has no way to the desktop app, nor to a picture");
   await page.goto(await openForeignSite(stage));
-  await refused(film, 0, 5, "File not granted for reading");
-  assert.equal(await statFile(page, film), null);
-  assert.equal(await pickFile(page, neverPicked), null);
-  assert.match((await presentFile(page, neverPicked)).error ?? "", /own pages/);
+  assert.equal(await page.evaluate(() => "desktopAPI" in window), false);
 
   stage.step("back in the application it still can");
   await page.goto(`${stage.origin}/login`);

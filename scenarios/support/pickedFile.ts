@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import type { DesktopApi, GrantedFile, NativeCallResult } from "../../src/shared/desktopApi";
+import type { DesktopApi, GrantedFile } from "../../src/shared/desktopApi";
 
 type DesktopPage = Window & { desktopAPI: DesktopApi };
 
@@ -20,13 +20,6 @@ export async function pickFile(page: Page, path: string): Promise<GrantedFile | 
 
 export function statFile(page: Page, path: string): Promise<GrantedFile | null> {
   return page.evaluate((of) => (window as unknown as DesktopPage).desktopAPI.files.stat(of), path);
-}
-
-export function presentFile(page: Page, path: string): Promise<NativeCallResult> {
-  return page.evaluate(
-    (of) => (window as unknown as DesktopPage).desktopAPI.streaming.selectFileSource(of),
-    path,
-  );
 }
 
 /** The text at the start of a range and its length, or why it could not be read. */

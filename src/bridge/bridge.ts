@@ -1,7 +1,8 @@
 import { contextBridge, ipcRenderer, webUtils } from "electron";
-import { appVersionOf } from "../shared/appVersionFlag";
 import { bridgeNotices, LISTENABLE_CHANNELS, SIGN_IN_LISTENING } from "../shared/bridgeRoutes";
 import type { Unsubscribe } from "../shared/desktopApi";
+import { LaunchFlag, launchFlagValue } from "../shared/launchFlags";
+import { isTrustedAddress } from "../shared/trustedAddress";
 import { createDesktopApi, publishDesktopApi } from "./createDesktopApi";
 
 ipcRenderer.setMaxListeners(0);
@@ -23,10 +24,13 @@ const members = createDesktopApi({
   send: (route, ...values) => ipcRenderer.send(route, ...values),
   listen,
   getPathForFile: (file) => webUtils.getPathForFile(file),
-  appVersion: appVersionOf(process.argv),
+  appVersion: launchFlagValue(process.argv, LaunchFlag.AppVersion),
 });
 
-contextBridge.executeInMainWorld({
-  func: publishDesktopApi,
-  args: [members, [...LISTENABLE_CHANNELS], listen],
-});
+// The window can come to another site, whose page would see all windows of the user, and present them.
+if (isTrustedAddress(location.href, launchFlagValue(process.argv, LaunchFlag.StartUrl) ?? "")) {
+  contextBridge.executeInMainWorld({
+    func: publishDesktopApi,
+    args: [members, [...LISTENABLE_CHANNELS], listen],
+  });
+}

@@ -1,6 +1,6 @@
 import { app, BrowserWindow, ipcMain } from "electron";
-import { APP_VERSION_FLAG } from "../../../shared/appVersionFlag";
 import { bridgeNotices } from "../../../shared/bridgeRoutes";
+import { LaunchFlag } from "../../../shared/launchFlags";
 import { BRIDGE_SCRIPT, OFFLINE_PAGE } from "../core/app";
 import type { AppConfig } from "../core/appConfig";
 import { DEFAULT_START_URL, Timing, WindowDimensions } from "../core/constants";
@@ -30,6 +30,7 @@ export function createMainWindow(config: AppConfig): BrowserWindow {
     existing.focus();
     return existing;
   }
+  const startUrl = config.startUrl ?? DEFAULT_START_URL;
   const window = new BrowserWindow({
     width,
     height,
@@ -50,7 +51,7 @@ export function createMainWindow(config: AppConfig): BrowserWindow {
     }),
     webPreferences: {
       preload: BRIDGE_SCRIPT,
-      additionalArguments: [`${APP_VERSION_FLAG}${config.version}`],
+      additionalArguments: [LaunchFlag.AppVersion + config.version, LaunchFlag.StartUrl + startUrl],
       nodeIntegration: false,
       contextIsolation: true,
       // Uploads and the preview go on while the window is covered.
@@ -64,7 +65,6 @@ export function createMainWindow(config: AppConfig): BrowserWindow {
   followWindow(window);
   installOfflineRetry(config);
 
-  const startUrl = config.startUrl ?? DEFAULT_START_URL;
   log.info("Loading URL:", startUrl);
   // A failed load is answered by the page events.
   window.loadURL(startUrl).catch(() => {});

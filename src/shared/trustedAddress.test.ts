@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { isTrustedAddress } from "./trustedSender";
+import { isTrustedAddress } from "./trustedAddress";
 
 test.each([
   ["https://app.test/desktop?x#y", "https://app.test/start", true],
