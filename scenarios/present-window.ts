@@ -101,6 +101,7 @@ export default scenario("present-window", async (stage) => {
   await console.start();
   const closed = await liveSeat(stage);
   letter.close();
+  await console.hears("This window was closed");
   await console.button("Start presenting").waitFor();
   await isSilent(stage, closed);
 

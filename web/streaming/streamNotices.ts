@@ -2,6 +2,7 @@ import type { z } from "zod";
 import type { streamEvents } from "../realtime/events/streams";
 import { currentUserIdAtom } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
+import { appNotFoundMessage } from "../ui/appNotFoundMessage";
 import { getStreamBlockMessage } from "../ui/streamBlockMessage";
 import { toast } from "../ui/toast";
 
@@ -13,6 +14,10 @@ const CONNECTION_NOTICE = { group: "stream-connection" };
 export const showStreamDisconnected = (why: string) =>
   toast.error(`Stream disconnected: ${why}`, CONNECTION_NOTICE);
 export const showStreamReconnected = () => toast.info("Stream reconnected successfully", CONNECTION_NOTICE);
+
+/** The presentation ends with its window, which can be closed by a crash of its program. */
+export const showPresentedWindowClosed = () =>
+  toast.warning("Stream stopped", appNotFoundMessage("select_source_refused", { isWindow: false }));
 
 export function showStreamSuperseded(reason: string | null | undefined): void {
   const why =

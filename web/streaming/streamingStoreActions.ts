@@ -30,6 +30,7 @@ import {
   watermarkPositionAtom,
   watermarkTextAtom,
 } from "./streamingState";
+import { showPresentedWindowClosed } from "./streamNotices";
 
 type Direction = NonNullable<StreamingLoading["direction"]>;
 
@@ -56,6 +57,8 @@ function setStreamingStatus(given: StreamingStatus | null): void {
   const next = nextSelection(current, status, { modeSwitch, hdrReinit: isHdrReinitInProgress() });
   if (current && !next) {
     console.info("[setStreamingStatus] clearing selectedSource (empty native source)", current.type);
+    const isPresented = sharedStore.get(publisherRoomIdAtom) !== null && !isStreamingResetInProgress();
+    if (isPresented && current.type === "window") showPresentedWindowClosed();
   }
   sharedStore.set(selectedSourceAtom, next);
 }
