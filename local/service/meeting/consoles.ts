@@ -27,23 +27,47 @@ export function openConsoles({ channel, attendance, meetings, streams }: Console
   const tellMeetings = (userId: string) =>
     tell(userId, "meeting-permissions-update", { meetingWithRoles: meetingsWithRole(userId) });
 
+  /** Whom a meeting still sees although they closed its page: to them it stays open until that ends. */
+  const seenAfterLeaving = new Map<string, Set<string>>();
+  const openMeetings = (userId: string) => [
+    ...attendance.meetingsOf(userId),
+    ...[...seenAfterLeaving].flatMap(([meetingId, people]) => (people.has(userId) ? [meetingId] : [])),
+  ];
+
   channel.onOpen((connection) => {
     if (!isConsole(connection)) return;
     const { id } = connection.caller;
     const own = streams.ownEntry(id);
     connection.send("streams-sync", { type: "full", streams: own ? [own] : [] });
-    for (const meetingId of attendance.meetingsOf(id)) {
+    for (const meetingId of openMeetings(id)) {
       const platform = attendance.find(meetingId, id)?.platform ?? "web";
       connection.send("platform-update", { platform, meetingId });
     }
   });
+  const isSeen = (meetingId: string, userId: string) =>
+    streams.inMeeting(meetingId).some((seat) => seat.userId === userId);
+  const tellClosed = (meetingId: string, userId: string) =>
+    tell(userId, "platform-update", { platform: "unknown", meetingId });
+
   attendance.onArrive((meetingId, { id, platform }) => {
+    seenAfterLeaving.get(meetingId)?.delete(id);
     tell(id, "platform-update", { platform, meetingId });
     tellMeetings(id);
   });
   attendance.onLeave((meetingId, { id }) => {
-    tell(id, "platform-update", { platform: "unknown", meetingId });
+    if (isSeen(meetingId, id)) {
+      seenAfterLeaving.set(meetingId, (seenAfterLeaving.get(meetingId) ?? new Set()).add(id));
+    } else tellClosed(meetingId, id);
     tellMeetings(id);
+  });
+  streams.onChange((meetingId) => {
+    const people = seenAfterLeaving.get(meetingId) ?? new Set();
+    for (const id of people) {
+      if (isSeen(meetingId, id)) continue;
+      people.delete(id);
+      tellClosed(meetingId, id);
+    }
+    if (people.size === 0) seenAfterLeaving.delete(meetingId);
   });
 
   return {

@@ -117,6 +117,28 @@ it("brings a console's stream to the meeting its presenter has open, and takes i
   await vi.waitFor(() => expect(rooms.size).toBe(0));
 });
 
+it("calls a meeting open whose page its presenter has closed, until nobody there sees the presentation", async () => {
+  const noel = await person("noel@example.com");
+  const page = await noel.open({ meetingId: "m1", platform: "web" });
+  const guest = await (await person("guest_kim")).open({ meetingId: "m1" });
+  const desktop = await noel.open({ clientKind: "desktop" });
+  await noel.lock();
+  desktop.socket.emit("publisher-ready", {});
+  await guest.next("stream-started");
+
+  page.socket.close();
+  const left = { meetingWithRoles: [] };
+  await vi.waitFor(() => expect(desktop.heard["meeting-permissions-update"]).toContainEqual(left), 5_000);
+  const open = { platform: "web", meetingId: "m1" };
+  expect(desktop.heard["platform-update"]).toEqual([open]);
+  const restarted = await noel.open({ clientKind: "desktop" });
+  await restarted.next("platform-update");
+
+  await noel.ask("POST", "/meeting/release-publisher-seat", {});
+  const closed = { platform: "unknown", meetingId: "m1" };
+  await vi.waitFor(() => expect(desktop.heard["platform-update"]).toEqual([open, closed]));
+});
+
 it("shows a marked presentation to nobody without an account", async () => {
   const noel = await person("noel@example.com");
   const page = await noel.open({ meetingId: "m1" });
