@@ -19,11 +19,12 @@ export default scenario("meeting-room", async (stage) => {
   await playCrowd(stage);
 });
 
-const PHONE_ON_ITS_SIDE = {
-  viewport: { width: 844, height: 390 },
+const PHONE = {
+  viewport: { width: 390, height: 844 },
   userAgent:
     "Mozilla/5.0 (Linux; Android 15; Pixel 9) AppleWebKit/537.36 Chrome/142.0.0.0 Mobile Safari/537.36",
 };
+const PHONE_ON_ITS_SIDE = { ...PHONE, viewport: { width: 844, height: 390 } };
 
 const button = (page: Page, name: string | RegExp) => page.getByRole("button", { name });
 const person = (page: Page, name: string) => page.getByRole("listitem").filter({ hasText: name });
@@ -45,7 +46,7 @@ async function playPeople(stage: Stage) {
   const noel = await openMeeting(stage, "noel@example.com", "review-7");
   const [mara, otto] = await Promise.all([
     openMeeting(stage, "mara@example.com", "review-7", PHONE_ON_ITS_SIDE),
-    openMeetingAsGuest(stage, "Otto", "review-7", { viewport: { width: 390, height: 844 } }),
+    openMeetingAsGuest(stage, "Otto", "review-7", PHONE),
   ]);
   await button(otto, "OK").click();
   await openPanel(noel);

@@ -32,7 +32,10 @@ export async function openMeetingAsGuest(
 
 export async function joinMeetingAsGuest(page: Page, name: string, meetingId: string): Promise<void> {
   await page.goto(`/web/meeting/${meetingId}`);
-  await page.getByRole("button", { name: "Continue as a guest" }).click();
+  const asGuest = page.getByRole("button", { name: "Continue as a guest" });
+  // Phones are taken to the form at once.
+  await asGuest.or(page.getByLabel("Name")).waitFor();
+  if (await asGuest.isVisible()) await asGuest.click();
   await page.getByLabel("Name").fill(name);
   await page.getByLabel("Email").fill(`${name.toLowerCase()}@example.com`);
   await page.getByRole("button", { name: "Join as guest" }).click();

@@ -1,9 +1,10 @@
 import { useCallback, useEffect, useRef, useState } from "react";
-import { useNavigate } from "react-router";
+import { useLocation, useNavigate } from "react-router";
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import { tabStorage } from "../platform/browserStorage";
 import { DeviceType, detectPlatform, getDeviceType, Platform } from "../platform/platform";
+import type { SIGN_IN_WANTED } from "../platform/routePaths";
 import { LoadingView } from "../ui/LoadingView";
 import { EmailCodeFlow } from "./EmailCodeFlow";
 import { GuestJoinForm } from "./GuestJoinForm";
@@ -32,12 +33,14 @@ type Step = { shows: "options"; email?: string } | { shows: "guest-form" } | { s
 /** How a meeting learns who somebody is: as a guest, through the meeting client, a provider or an e-mail code. */
 export function MeetingRoomLoginView({ platformUserInfo, ...handlers }: MeetingRoomLoginViewProps) {
   const navigate = useNavigate();
+  const { isSignInWanted } = (useLocation().state ?? {}) as Partial<typeof SIGN_IN_WANTED>;
   const platform = detectPlatform();
   const isSmallDevice = getDeviceType() !== DeviceType.DESKTOP;
   const [joinsByItself] = useState(
     () =>
-      isSmallDevice ||
-      (platform === Platform.ZOOM && !hasJustSignedOut() && handlers.zoomUserStatus === "unauthenticated"),
+      !isSignInWanted &&
+      (isSmallDevice ||
+        (platform === Platform.ZOOM && !hasJustSignedOut() && handlers.zoomUserStatus === "unauthenticated")),
   );
   const hasJoined = useRef(false);
   const [isWaiting, setIsWaiting] = useState(joinsByItself);

@@ -6,7 +6,7 @@ import { authApi } from "../../api/authApi";
 import { meetingApi } from "../../api/meetingApi";
 import { resetPlaybackAuth } from "../../api/playbackAuth";
 import { detectPlatform } from "../../platform/platform";
-import { buildLoginRedirectUrl } from "../../platform/routePaths";
+import { buildLoginRedirectUrl, SIGN_IN_WANTED } from "../../platform/routePaths";
 import { setSessionBearer } from "../../platform/sessionBearer";
 import { disconnectWebSocket } from "../../realtime/socket";
 import { authActions } from "../../session/useAuthActions";
@@ -32,6 +32,6 @@ export function useGuestSignIn() {
     disconnectWebSocket();
     meetingRoomStreams.clearMeetingRoomStreams();
     participantsStore.clearParticipants();
-    void navigate(loginPage, { replace: true });
+    void navigate(loginPage, { replace: true, state: SIGN_IN_WANTED });
   }, [navigate]);
 }
