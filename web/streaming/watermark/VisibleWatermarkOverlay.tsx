@@ -3,6 +3,7 @@ import type { WatermarkPosition, WatermarkSize } from "../streamingState";
 import { useVideoContentRect } from "./useVideoContentRect";
 import {
   scaleThumbnailWatermarkFont,
+  stageWatermarkFont,
   thumbnailWatermarkTextBox,
   WATERMARK_SIZES,
   watermarkTextBox,
@@ -38,7 +39,7 @@ function Watermark({
   const { fontSize, lineHeight } =
     scaleToContentHeight && picture
       ? scaleThumbnailWatermarkFont(sizeClass, picture.height)
-      : WATERMARK_SIZES[sizeClass];
+      : stageWatermarkFont(sizeClass, picture?.height);
 
   return (
     // The marks let a viewer's stage find an overlay that was hidden or taken away.

@@ -1,6 +1,6 @@
 import { expect, it } from "vitest";
 import { computeVideoContentRect } from "./useVideoContentRect";
-import { scaleThumbnailWatermarkFont, watermarkTextBox } from "./watermarkGeometry";
+import { scaleThumbnailWatermarkFont, stageWatermarkFont, watermarkTextBox } from "./watermarkGeometry";
 
 const placed = (left: number, top: number, width: number, height: number) => ({
   getBoundingClientRect: () => ({ left, top, width, height }) as DOMRect,
@@ -35,4 +35,9 @@ it.each([
 
 it("scales the text of a small picture with its height", () => {
   expect(scaleThumbnailWatermarkFont("large", 225)).toEqual({ fontSize: 22.5, lineHeight: 33.75 });
+});
+
+it("keeps a stage's text at its size, but smaller on a phone", () => {
+  const heights = [undefined, 2160, 390, 192];
+  expect(heights.map((height) => stageWatermarkFont("small", height).fontSize)).toEqual([24, 24, 24, 12]);
 });

@@ -14,6 +14,9 @@ export const WATERMARK_SIZES: Readonly<Record<WatermarkSize, Font>> = {
 };
 const STAGE_HEIGHT = 768;
 
+/** Below this height, as on a phone, the stage's sizes would cover the picture. */
+const SMALL_STAGE_HEIGHT = STAGE_HEIGHT / 2;
+
 /** Pixels in a preview of 160 px height, where the stage's sizes, only scaled down, could not be read. */
 const THUMBNAIL_SIZES: Readonly<Record<WatermarkSize, Font>> = {
   small: { fontSize: 10, lineHeight: 14 },
@@ -26,6 +29,9 @@ const scaled = ({ fontSize, lineHeight }: Font, factor: number): Font => ({
   fontSize: fontSize * factor,
   lineHeight: lineHeight * factor,
 });
+
+export const stageWatermarkFont = (size: WatermarkSize, height = STAGE_HEIGHT) =>
+  scaled(WATERMARK_SIZES[size], Math.min(1, height / SMALL_STAGE_HEIGHT));
 
 export const scaleWatermarkFont = (size: WatermarkSize, height: number) =>
   scaled(WATERMARK_SIZES[size], height / STAGE_HEIGHT);
