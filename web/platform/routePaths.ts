@@ -60,9 +60,6 @@ const LOGIN_PAGES: Partial<Record<Platform, AppRoute>> = {
   meet: AppRoute.MEET_LOGIN,
 };
 
-/** Goes to the sign-in page with a guest who needs an account, and is not to be joined as a guest again there. */
-export const SIGN_IN_WANTED = { isSignInWanted: true } as const;
-
 /** The sign-in page of the surface, with the way back. From a sign-in page the way back stays the one it has. */
 export function buildLoginRedirectUrl(
   platform: Platform,

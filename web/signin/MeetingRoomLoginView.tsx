@@ -1,10 +1,10 @@
 import { useCallback, useEffect, useRef, useState } from "react";
-import { useLocation, useNavigate } from "react-router";
+import { useNavigate } from "react-router";
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import { tabStorage } from "../platform/browserStorage";
 import { DeviceType, detectPlatform, getDeviceType, Platform } from "../platform/platform";
-import type { SIGN_IN_WANTED } from "../platform/routePaths";
+import { signInWish } from "../session/signInWish";
 import { LoadingView } from "../ui/LoadingView";
 import { EmailCodeFlow } from "./EmailCodeFlow";
 import { GuestJoinForm } from "./GuestJoinForm";
@@ -33,12 +33,11 @@ type Step = { shows: "options"; email?: string } | { shows: "guest-form" } | { s
 /** How a meeting learns who somebody is: as a guest, through the meeting client, a provider or an e-mail code. */
 export function MeetingRoomLoginView({ platformUserInfo, ...handlers }: MeetingRoomLoginViewProps) {
   const navigate = useNavigate();
-  const { isSignInWanted } = (useLocation().state ?? {}) as Partial<typeof SIGN_IN_WANTED>;
   const platform = detectPlatform();
   const isSmallDevice = getDeviceType() !== DeviceType.DESKTOP;
   const [joinsByItself] = useState(
     () =>
-      !isSignInWanted &&
+      !signInWish.isNoted() &&
       (isSmallDevice ||
         (platform === Platform.ZOOM && !hasJustSignedOut() && handlers.zoomUserStatus === "unauthenticated")),
   );
@@ -50,6 +49,7 @@ export function MeetingRoomLoginView({ platformUserInfo, ...handlers }: MeetingR
 
   const continueAsGuest = useCallback(async () => {
     tabStorage.write(ZOOM_LOGGED_OUT_KEY, null);
+    signInWish.forget();
     // A client that does not know its participant leaves the name to the form.
     if (!platformUserInfo?.id) {
       setStep({ shows: "guest-form" });

@@ -6,9 +6,10 @@ import { authApi } from "../../api/authApi";
 import { meetingApi } from "../../api/meetingApi";
 import { resetPlaybackAuth } from "../../api/playbackAuth";
 import { detectPlatform } from "../../platform/platform";
-import { buildLoginRedirectUrl, SIGN_IN_WANTED } from "../../platform/routePaths";
+import { buildLoginRedirectUrl } from "../../platform/routePaths";
 import { setSessionBearer } from "../../platform/sessionBearer";
 import { disconnectWebSocket } from "../../realtime/socket";
+import { signInWish } from "../../session/signInWish";
 import { authActions } from "../../session/useAuthActions";
 import { participantsStore } from "../participants/participantsState";
 import { meetingRoomStreams } from "../state/meetingRoomStreams";
@@ -18,6 +19,7 @@ export function useGuestSignIn() {
   const navigate = useNavigate();
   return useCallback(async () => {
     mixpanelService.track(MixpanelEvent.MeetingRoomGuestSignInClick);
+    signInWish.note();
     const loginPage = buildLoginRedirectUrl(detectPlatform(), window.location);
     // The bearer is all that says which guest leaves: it goes once the service has been told.
     await meetingApi.disconnect().catch((error: unknown) => {
@@ -32,6 +34,6 @@ export function useGuestSignIn() {
     disconnectWebSocket();
     meetingRoomStreams.clearMeetingRoomStreams();
     participantsStore.clearParticipants();
-    void navigate(loginPage, { replace: true, state: SIGN_IN_WANTED });
+    void navigate(loginPage, { replace: true });
   }, [navigate]);
 }
