@@ -2,17 +2,19 @@ import type { Connection, EventChannel } from "../channel/eventChannel";
 import type { PageEvents } from "../channel/pageEvents";
 import type { Attendance } from "./attendance";
 import type { MeetingBook } from "./meetingBook";
+import type { Seats } from "./seats";
 import type { Streams } from "./streams";
 
 interface ConsoleNeeds {
   channel: EventChannel;
   attendance: Attendance;
   meetings: MeetingBook;
+  seats: Seats;
   streams: Streams;
 }
 
 /** Keeps the presenter's consoles told of where their account has a meeting open. They never ask. */
-export function openConsoles({ channel, attendance, meetings, streams }: ConsoleNeeds) {
+export function openConsoles({ channel, attendance, meetings, seats, streams }: ConsoleNeeds) {
   const isConsole = ({ isDesktop, query }: Connection) => isDesktop && !query.meetingId;
   const tell = <Event extends keyof PageEvents>(userId: string, event: Event, payload: PageEvents[Event]) => {
     for (const connection of channel.connections()) {
@@ -27,54 +29,49 @@ export function openConsoles({ channel, attendance, meetings, streams }: Console
   const tellMeetings = (userId: string) =>
     tell(userId, "meeting-permissions-update", { meetingWithRoles: meetingsWithRole(userId) });
 
-  /** Whom a meeting still sees although they closed its page: to them it stays open until that ends. */
-  const seenAfterLeaving = new Map<string, Set<string>>();
-  const openMeetings = (userId: string) => [
-    ...attendance.meetingsOf(userId),
-    ...[...seenAfterLeaving].flatMap(([meetingId, people]) => (people.has(userId) ? [meetingId] : [])),
-  ];
+  const toldPlatforms = new WeakMap<Connection, ReadonlyMap<string, string>>();
+  /** A live presentation is connected to the meetings that see it, not to one that refused it. */
+  const tellPlatforms = (connection: Connection) => {
+    const { id } = connection.caller;
+    const told = toldPlatforms.get(connection) ?? new Map<string, string>();
+    const connected = new Map(
+      (streams.meetingsSeeing(id) ?? attendance.meetingsOf(id)).map((meetingId) => [
+        meetingId,
+        // Its presenter may have closed the meeting's page meanwhile.
+        attendance.find(meetingId, id)?.platform ?? told.get(meetingId) ?? "web",
+      ]),
+    );
+    toldPlatforms.set(connection, connected);
+    for (const meetingId of told.keys()) {
+      if (!connected.has(meetingId)) connection.send("platform-update", { platform: "unknown", meetingId });
+    }
+    for (const [meetingId, platform] of connected) {
+      if (told.get(meetingId) !== platform) connection.send("platform-update", { platform, meetingId });
+    }
+  };
+  const tellAllPlatforms = () => channel.connections().filter(isConsole).forEach(tellPlatforms);
 
   channel.onOpen((connection) => {
     if (!isConsole(connection)) return;
-    const { id } = connection.caller;
-    const own = streams.ownEntry(id);
+    const own = streams.ownEntry(connection.caller.id);
     connection.send("streams-sync", { type: "full", streams: own ? [own] : [] });
-    for (const meetingId of openMeetings(id)) {
-      const platform = attendance.find(meetingId, id)?.platform ?? "web";
-      connection.send("platform-update", { platform, meetingId });
-    }
+    tellPlatforms(connection);
   });
-  const isSeen = (meetingId: string, userId: string) =>
-    streams.inMeeting(meetingId).some((seat) => seat.userId === userId);
-  const tellClosed = (meetingId: string, userId: string) =>
-    tell(userId, "platform-update", { platform: "unknown", meetingId });
-
-  attendance.onArrive((meetingId, { id, platform }) => {
-    seenAfterLeaving.get(meetingId)?.delete(id);
-    tell(id, "platform-update", { platform, meetingId });
-    tellMeetings(id);
-  });
-  attendance.onLeave((meetingId, { id }) => {
-    if (isSeen(meetingId, id)) {
-      seenAfterLeaving.set(meetingId, (seenAfterLeaving.get(meetingId) ?? new Set()).add(id));
-    } else tellClosed(meetingId, id);
-    tellMeetings(id);
-  });
-  streams.onChange((meetingId) => {
-    const people = seenAfterLeaving.get(meetingId) ?? new Set();
-    for (const id of people) {
-      if (isSeen(meetingId, id)) continue;
-      people.delete(id);
-      tellClosed(meetingId, id);
-    }
-    if (people.size === 0) seenAfterLeaving.delete(meetingId);
-  });
+  for (const listen of [attendance.onArrive, attendance.onLeave]) {
+    listen((_meetingId, { id }) => {
+      tellAllPlatforms();
+      tellMeetings(id);
+    });
+  }
+  streams.onChange(tellAllPlatforms);
+  seats.onEnd(tellAllPlatforms);
 
   return {
     meetingsWithRole,
     tellStarted(userId: string) {
       const own = streams.ownEntry(userId);
       if (own) tell(userId, "stream-started", own);
+      tellAllPlatforms();
     },
   };
 }

@@ -32,7 +32,7 @@ export function openMeetings({ tables, channel, people, workspaces, localFiles, 
   attendance.onArrive((meetingId, person) => book.enter(meetingId, person));
   const seats = openSeats({ gateway });
   const streams = openStreams({ channel, people, attendance, meetings: book, seats });
-  const consoles = openConsoles({ channel, attendance, meetings: book, streams });
+  const consoles = openConsoles({ channel, attendance, meetings: book, seats, streams });
   handlePresenterEvents({ channel, seats, streams, consoles });
   const participants = openParticipants({ attendance, meetings: book, streams });
   streams.onChange((meetingId) => participants.tellCounts(meetingId));

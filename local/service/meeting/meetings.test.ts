@@ -189,14 +189,20 @@ it("lets admins alone change permissions, tells everybody in order, and shows pr
 
   expect((await change(mara, "user_mara", { permissionRole: "admin" })).status).toBe(403);
   expect((await change(noel, "guest_kim", { canPresent: true })).status).toBe(403);
+  const desktop = await mara.open({ clientKind: "desktop" });
+  const connectedTo = (platform: string) =>
+    vi.waitFor(() => expect(desktop.heard["platform-update"]?.at(-1)).toEqual({ platform, meetingId: "m1" }));
+  await connectedTo("web");
   await mara.lock();
   viewer.socket.emit("publisher-ready", {});
   await viewer.next("stream-blocked");
   expect(admin.heard["stream-started"]).toBeUndefined();
+  await connectedTo("unknown");
 
   await change(noel, "user_mara", { canPresent: true });
   viewer.socket.emit("publisher-ready", {});
   await admin.next("stream-started");
+  await connectedTo("web");
 
   await change(noel, "user_mara", { canPresent: false });
   await viewer.next("stream-stopped");

@@ -137,6 +137,12 @@ export function openStreams({ channel, people, attendance, meetings, seats }: St
       return seat && entryOf(seat);
     },
 
+    /** Undefined while the person presents nothing. */
+    meetingsSeeing(userId: string) {
+      const seat = liveSeat(userId);
+      return seat && [...linksOf(seat)];
+    },
+
     /** From now on the meetings that its presenter has open know of it. */
     bringToMeetings(seat: Seat) {
       for (const meetingId of attendance.meetingsOf(seat.userId)) link(seat, meetingId);
