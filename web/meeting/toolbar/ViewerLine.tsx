@@ -15,13 +15,15 @@ export const ViewerLine = memo(function ViewerLine({ isAdmin }: { isAdmin: boole
   const { connectedViewerCount } = useViewerWatchStates(isAdmin);
   const count = activeRoomId && (isOwn || isAdmin) ? counts[activeRoomId] : undefined;
   if (!isOwn && !count) return null;
+  // Other presenters also watch, and are not among the viewers.
+  const total = Math.max(count?.active ?? 0, connectedViewerCount);
   return (
     <div className="absolute bottom-full left-0 mb-3 flex flex-wrap gap-2">
       {isOwn && <p className={PILL}>You are presenting</p>}
       {count && (
         <p className={PILL}>
           <StatusDot tone="success" />
-          {`${count.active} out of ${connectedViewerCount} active ${connectedViewerCount === 1 ? "viewer" : "viewers"}`}
+          {`${count.active} out of ${total} active ${total === 1 ? "viewer" : "viewers"}`}
         </p>
       )}
     </div>
