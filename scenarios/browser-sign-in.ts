@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { assert, until } from "./support/expect";
 import { scenario } from "./support/scenario";
-import { signIn } from "./support/signIn";
+import { requestCode, signIn } from "./support/signIn";
 import type { Stage } from "./support/stage";
 
 const MARA = "mara@example.com";
@@ -55,6 +55,9 @@ async function signOutForGood(stage: Stage, page: Page): Promise<void> {
   await page.getByText(MARA).waitFor();
   const asked = await stage.control.listRequests("/api/v1/*");
   assert.ok(asked.some((one) => one.headers.authorization === headers.authorization));
+  const meeting = await page.context().newPage();
+  await meeting.goto("/web/meeting/rushes");
+  await meeting.getByRole("button", { name: "Account" }).waitFor();
 
   await page.getByRole("button", { name: "Sign out" }).click();
   await page.getByRole("button", { name: "Continue with Google" }).waitFor();
@@ -62,6 +65,8 @@ async function signOutForGood(stage: Stage, page: Page): Promise<void> {
   assert.ok(!stored.includes(held), "the page keeps her token");
   await until("the cookie is gone", async () => (await token()) === undefined);
   assert.equal((await fetch(`${stage.origin}/api/v1/users/me`, { headers })).status, 401);
+  // A meeting in another tab would go on showing its picture.
+  await meeting.getByRole("button", { name: "Continue as a guest" }).waitFor();
 }
 
 /** Signs in at the provider in the system's browser, and answers the link that is to open the application. */
@@ -135,9 +140,7 @@ async function acceptInvitation(stage: Stage): Promise<void> {
   await page.goto(link);
   await page.getByRole("heading", { name: "You're signed in with a different account" }).waitFor();
   await page.getByRole("button", { name: "Sign out" }).click();
-  await page.getByLabel("Email address").fill(guest);
-  await page.getByRole("button", { name: "Continue", exact: true }).click();
-  await page.getByText("Enter the 6-digit code").waitFor();
+  await requestCode(page, guest);
   const code = await stage.control.readCode(guest);
   await page.keyboard.type(code.slice(0, 3));
   await page.getByLabel("Digit 1").dblclick();

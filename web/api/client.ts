@@ -14,7 +14,7 @@ import {
 import { organizationHeader } from "../stores/workspaceState";
 import { toast } from "../ui/toast";
 import { apiErrorCode, apiErrorStatus } from "./errors";
-import { mayBeSignedOut } from "./sessionProbe";
+import { isSignInPage, mayBeSignedOut } from "./sessionProbe";
 
 const REQUEST_TIMEOUT_MS = 30_000;
 const SESSION_TOKEN_HEADER = "x-session-token";
@@ -49,8 +49,10 @@ async function probeSession(client: AxiosInstance): Promise<void> {
     await client.get("/users/me");
   } catch (error) {
     const status = apiErrorStatus(error);
-    if (!isWafBlock(error) && (status === 401 || status === 403)) {
-      window.location.assign(loginPathFor(window.location.pathname + window.location.search));
+    const { pathname, search } = window.location;
+    // The page that was refused may have gone to a sign-in page of its own meanwhile.
+    if (!isWafBlock(error) && (status === 401 || status === 403) && !isSignInPage(pathname)) {
+      window.location.assign(loginPathFor(pathname + search));
       return;
     }
   }

@@ -1,6 +1,8 @@
 import { useQuery } from "@tanstack/react-query";
+import { useEffect } from "react";
 import { apiErrorStatus } from "../../api/errors";
 import { meetingApi } from "../../api/meetingApi";
+import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { userAtom } from "../../stores/identityState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { adoptOwnPermissions } from "../participants/adoptOwnPermissions";
@@ -15,7 +17,7 @@ function isRefused(error: unknown): boolean {
 /** Asks what the signed-in participant may do here. Guests only ever watch. */
 export function useMeetingPermissionsQuery(meetingId: string | undefined) {
   const userId = useAtomValue(userAtom)?.id;
-  const { isLoading, isError, error } = useQuery({
+  const { isLoading, isError, error, refetch } = useQuery({
     queryKey: ["permissions", meetingId, userId],
     enabled: Boolean(userId && meetingId),
     queryFn: async () => {
@@ -27,5 +29,17 @@ export function useMeetingPermissionsQuery(meetingId: string | undefined) {
     retryDelay: 1000,
     staleTime: 0,
   });
+
+  const socket = useCurrentSocket();
+  useEffect(() => {
+    if (!socket || !userId) return;
+    // Whoever signs out in another tab must not leave the picture running here.
+    const askWhenDismissed = (reason: string) => {
+      if (reason === "io server disconnect") void refetch();
+    };
+    socket.on("disconnect", askWhenDismissed);
+    return () => void socket.off("disconnect", askWhenDismissed);
+  }, [socket, userId, refetch]);
+
   return { isLoading, isError, isAuthError: isError && isRefused(error) };
 }
