@@ -46,7 +46,8 @@ export async function moveTransmitterBundle({
     return;
   }
   try {
-    if (!existsSync(place.folder)) await mkdir(place.folder, { recursive: true });
+    // A development build may come without the plug-in: then it leaves no empty folder.
+    if (existsSync(source) && !existsSync(place.folder)) await mkdir(place.folder, { recursive: true });
   } catch (error) {
     log.error("Error in moveTransmitterBundle:", error);
     return;
