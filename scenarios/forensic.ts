@@ -49,6 +49,11 @@ export default scenario("forensic", async (stage) => {
   await stage.control.sendEvent("noel@example.com", "watermark-updated", { roomId, text, ...place });
   const visible = noel.page.getByText(text);
   await visible.waitFor();
+  const isKeptInPage = await noel.page.locator("video").evaluate((video: HTMLVideoElement) => {
+    const menu = new MouseEvent("contextmenu", { bubbles: true, cancelable: true });
+    return video.disablePictureInPicture && !video.dispatchEvent(menu);
+  });
+  assert.ok(isKeptInPage, "the browser shows the picture beside the page, without the text");
   await noel.page.locator("[data-wm]").evaluate((mark: HTMLElement) => mark.remove());
   await visible.waitFor();
   await noel.page

@@ -1,6 +1,7 @@
 import { type ReactNode, type RefObject, useRef } from "react";
 import type { RoomWatermark } from "../../realtime/events/streams";
 import { VisibleWatermarkOverlay } from "../../streaming/watermark/VisibleWatermarkOverlay";
+import { useKeptInPage } from "./useKeptInPage";
 import { useWatermarkTamperGuard } from "./useWatermarkTamperGuard";
 
 interface MarkedPictureProps {
@@ -15,6 +16,7 @@ interface MarkedPictureProps {
 export function MarkedPicture({ videoRef, watermark, hasPicture, children }: MarkedPictureProps) {
   const container = useRef<HTMLDivElement>(null);
   const timesTampered = useWatermarkTamperGuard(container, watermark?.text);
+  useKeptInPage(videoRef, Boolean(watermark?.text.trim()), hasPicture);
   return (
     <div ref={container} className="absolute inset-0">
       {children}
