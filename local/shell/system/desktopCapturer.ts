@@ -30,6 +30,8 @@ function grab(
   const chosen = windowId === undefined ? [] : ["-window_id", String(windowId)];
   const scale = `scale=w=${width}:h=${height}:force_original_aspect_ratio=decrease`;
   return run("ffmpeg", [
+    // All windows are taken at once, and nobody should wait for what a single picture does not need.
+    ...["-threads", "1", "-filter_threads", "1", "-probesize", "32"],
     ...["-loglevel", "error", "-f", "x11grab", "-draw_mouse", "0", ...chosen, "-i", display],
     ...["-frames:v", "1", "-vf", scale, "-c:v", "png", "-f", "image2pipe", "-"],
   ]);
