@@ -100,6 +100,14 @@ async function protectPresentations(stage: Stage): Promise<void> {
   await isOn(iris, "DRM", false);
   await choose(iris, "Northlight Films");
   await isOn(iris, "DRM", true);
+
+  stage.step("it holds also while the service can't tell her workspace, or any");
+  for (const path of ["/api/v1/workspaces/northlight", "/api/v1/workspaces"]) {
+    await stage.control.fail({ path, status: 503, times: 20 });
+    await iris.reload();
+    await isOn(iris, "DRM", true);
+    await stage.control.stopFailing();
+  }
 }
 
 async function changeSettings(stage: Stage): Promise<void> {

@@ -1,6 +1,6 @@
 import { browserStorage } from "../platform/browserStorage";
 import { atom, sharedStore, type WritableAtom } from "../stores/sharedStore";
-import { currentWorkspaceSlugAtom } from "../stores/workspaceState";
+import { currentWorkspaceSlugAtom, storedWorkspaceSlugAtom } from "../stores/workspaceState";
 
 export type Choice = boolean | null;
 
@@ -28,8 +28,12 @@ export function readLegacyChoiceFlag(key: string): true | null {
   return browserStorage.read(key) === "true" ? true : null;
 }
 
-/** Before a workspace is known a choice lasts as long as the page. */
+/** Before any workspace is known a choice lasts as long as the page. */
 const NO_WORKSPACE = "";
+/** The remembered one counts until the list has loaded, which it may not. */
+const slugAtom = atom(
+  (get) => get(currentWorkspaceSlugAtom) ?? get(storedWorkspaceSlugAtom) ?? NO_WORKSPACE,
+);
 
 export function workspaceChoiceStorage(key: string, legacyKey: string): ChoiceStore {
   const choices = atom(readChoiceMap(key));
@@ -37,12 +41,12 @@ export function workspaceChoiceStorage(key: string, legacyKey: string): ChoiceSt
 
   const stored = atom(
     (get): Choice => {
-      const slug = get(currentWorkspaceSlugAtom) ?? NO_WORKSPACE;
+      const slug = get(slugAtom);
       const map = get(choices);
       return (Object.hasOwn(map, slug) ? map[slug] : undefined) ?? legacyChoice;
     },
     (get, set, choice: boolean) => {
-      set(choices, { ...get(choices), [get(currentWorkspaceSlugAtom) ?? NO_WORKSPACE]: choice });
+      set(choices, { ...get(choices), [get(slugAtom)]: choice });
     },
   );
 

@@ -6,10 +6,13 @@ import { currentWorkspaceSlugAtom } from "../stores/workspaceState";
 import {
   isHardwareDrmDefault,
   isHardwareDrmEnforcedDefault,
+  protectionAvailability,
   securityDefaultsFromFeatureDefaults,
 } from "./securityChoice";
 import { applySecurityDefaults, protectionSyncedAtom } from "./securityState";
 import { useProtectionEntitlements } from "./useProtection";
+
+const EVERYTHING = protectionAvailability(true);
 
 /** Keeps the protection rules in step with the current workspace while mounted. */
 export function useApplyWorkspaceSecurityDefaults(): void {
@@ -18,7 +21,9 @@ export function useApplyWorkspaceSecurityDefaults(): void {
   const query = useEffectiveFeatureDefaults(slug, hasSlug);
   const { isLoading } = useCurrentWorkspace(hasSlug);
   const list = useWorkspaces(false);
-  const availability = useProtectionEntitlements(hasSlug);
+  const offered = useProtectionEntitlements(hasSlug);
+  // Without the list of workspaces the presenter's own choices decide.
+  const availability = hasSlug ? offered : EVERYTHING;
 
   const { data: defaults } = query;
   const isSettled = defaults !== undefined || query.isFetched || query.isError || query.failureCount > 0;

@@ -57,10 +57,13 @@ export function useProtectionToggles() {
   };
 }
 
-/** Every protection is offered in every workspace, once its record has loaded. */
+/**
+ * Every protection is offered in every workspace. A record that cannot be loaded must not switch off what the
+ * presenter has chosen: the picture would go out bare, and the service itself refuses what cannot be had.
+ */
 export function useProtectionEntitlements(enabled = true): ProtectionAvailability {
-  const isLoaded = useCurrentWorkspace(enabled).workspace !== undefined;
-  return useMemo(() => protectionAvailability(enabled && isLoaded), [enabled, isLoaded]);
+  const { isLoading } = useCurrentWorkspace(enabled);
+  return useMemo(() => protectionAvailability(enabled && !isLoading), [enabled, isLoading]);
 }
 
 export function useSecuritySummary() {
