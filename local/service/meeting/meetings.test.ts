@@ -91,6 +91,7 @@ it("brings a console's stream to the meeting its presenter has open, and takes i
 
   const seat = (await noel.lock()).body;
   expect(rooms).toEqual(new Set([Number(seat.video_room_id)]));
+  expect(seat.pin.length, "nobody can guess it").toBeGreaterThan(20);
   expect(seat.meetingWithRoles).toEqual([{ meetingId: "m1", permissionRole: "admin" }]);
   expect(guest.heard["stream-started"]).toBeUndefined();
   desktop.socket.emit("publisher-ready", { sourceType: "desktop" });

@@ -2,7 +2,7 @@ import { randomInt } from "node:crypto";
 import type { DamSeatOptions, MirisSeatOptions, PublisherSeatLock } from "../../../web/api/types";
 import type { RoomWatermark, WebrtcPlaybackState } from "../../../web/realtime/events/streams";
 import { Refusal } from "../core/refusal";
-import { newDigits } from "../core/secrets";
+import { newToken } from "../core/secrets";
 import type { GatewayAccess } from "./gatewayAccess";
 
 /** Three heartbeats of a publishing page. */
@@ -112,7 +112,8 @@ export function openSeats({ gateway, now = Date.now }: SeatNeeds) {
     async take(wish: NewSeat): Promise<Seat> {
       const former = seats.get(wish.userId);
       if (former) end(former, { reason: "superseded" });
-      const pin = newDigits(6);
+      // Whoever may not watch knows the room's number too, and the gateway lets them guess 4000 times a second.
+      const pin = newToken();
       const reused = this.isReusingRooms ? formerRooms.get(wish.userId) : undefined;
       const roomId = reused ?? String(randomInt(1_000_000_000, 2 ** 47));
       await closing.get(roomId);
