@@ -140,7 +140,10 @@ async function signOutWhilePresenting(stage: Stage, iris: BrowserContext, page: 
   await stage.control.forget();
   await stage.control.fail({ path: "/api/v1/auth/logout", delayMs: 1_500 });
   await signOut(page);
-  await until("the seat is free", async () => (await stage.control.listSeats()).length === 0);
+  await until("the session ends", async () =>
+    (await stage.control.listRequests("/api/v1/auth/logout")).some(({ status }) => status === 200),
+  );
+  assert.deepEqual(await stage.control.listSeats(), []);
   const posts = (await stage.control.listRequests("/api/*")).filter(({ method }) => method === "POST");
   assert.deepEqual(
     posts.map(({ path }) => path),
