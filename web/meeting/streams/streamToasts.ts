@@ -7,18 +7,20 @@ const VISIBLE_MS = 4000;
 export function createStreamToasts() {
   const shownAt = new Map<string, number>();
 
-  const showOnce = (key: string, title: string, body: string) => {
+  const showOnce = (event: string, roomId: string, userId: string, title: string, body: string) => {
+    const key = `${event}:${roomId}:${userId}`;
     const now = Date.now();
     for (const [shown, at] of shownAt) if (now - at >= SILENCE_MS) shownAt.delete(shown);
     if (shownAt.has(key)) return;
     shownAt.set(key, now);
-    toast.info(title, body, { autoClose: VISIBLE_MS });
+    // The latest word counts: beside a new picture "Stopped" would be wrong.
+    toast.info(title, body, { autoClose: VISIBLE_MS, group: `stream:${userId}` });
   };
 
   return {
     showStreamStartedToast: (roomId: string, userId: string, userName: string) =>
-      showOnce(`started:${roomId}:${userId}`, "Stream Started", `${userName} started presenting`),
+      showOnce("started", roomId, userId, "Stream Started", `${userName} started presenting`),
     showStreamStoppedToast: (roomId: string, userId: string, userName: string) =>
-      showOnce(`stopped:${roomId}:${userId}`, "Stream Stopped", `${userName} stopped streaming`),
+      showOnce("stopped", roomId, userId, "Stream Stopped", `${userName} stopped streaming`),
   };
 }
