@@ -60,7 +60,11 @@ export async function playRefusals(stage: Stage, guest: Page, presenterEmail: st
 
   await stage.control.refuseWatch("guest_access_disabled", "");
   await presenter.start();
+  await guest.getByText("started presenting").waitFor();
   await guest.getByRole("button", { name: "Sign in to your account" }).click();
+  await guest.getByRole("button", { name: "Continue with Google" }).waitFor();
+  // By itself the notice would stay longer.
+  await guest.locator(".custom-toast").waitFor({ state: "detached", timeout: 2_000 });
   await guest.getByRole("button", { name: "Continue with Google" }).click();
   await guest.getByRole("button", { name: "mara@example.com" }).click();
   await guest.waitForURL(`**/web/meeting/${MEETING}`);

@@ -11,6 +11,7 @@ import { meetingDamAssetIdAtom } from "../stores/activityState";
 import { useAtomValue } from "../stores/sharedStore";
 import { DialogManager } from "../ui/DialogManager";
 import { LoadingView } from "../ui/LoadingView";
+import { toast } from "../ui/toast";
 import { useViewerStreamReporter } from "./live/useViewerStreamReporter";
 import { MeetingRoom } from "./MeetingRoom";
 import { useAnalyticsMeetingId } from "./session/useAnalyticsMeetingId";
@@ -34,6 +35,8 @@ export default function MeetingRoomPage() {
     if (isGuest) permissionSetters.setRole("viewer");
   }, [isGuest]);
   useEffect(() => void probeHardwareDrmEarly(), []);
+  // Who presents there is no news on the sign-in page, nor for whoever signs in next.
+  useEffect(() => toast.dismissAll, []);
   useAnalyticsMeetingId(meetingId);
   useServerTimeSync();
   useApplyWorkspaceSecurityDefaults();
