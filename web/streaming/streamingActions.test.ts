@@ -83,6 +83,12 @@ it("starts in the room of the seat, and frees the seat before the picture stops"
   expect(log).toEqual(["lock 1", "publish 1", "release 1", "stop engine"]);
 });
 
+it("tells the watermark before there is a picture that could lack it", async () => {
+  const { startStreaming, log } = stage({ sendWatermark: () => void log.push("watermark") });
+  await startStreaming();
+  expect(log.slice(0, 3)).toEqual(["lock 1", "watermark", "publish 1"]);
+});
+
 it.each<[failure: string, error: unknown, told: string[]]>([
   [
     "is refused",

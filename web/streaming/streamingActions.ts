@@ -42,7 +42,6 @@ export const isNativePublishActiveAtom = atom(
 );
 
 export interface ActionEdges extends PublisherEdges {
-  sendWatermark: () => void;
   showError: (text: string) => void;
 }
 

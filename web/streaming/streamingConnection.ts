@@ -56,6 +56,8 @@ export interface PublisherEdges {
   findRoute: () => Promise<PublishRoute>;
   startAddress: () => Promise<string | null>;
   announceSource: () => void;
+  /** To the room of the moment. */
+  sendWatermark: () => void;
   warn: (title: string, body: string) => void;
   /** The session has ended elsewhere. */
   askToSignIn: () => void;
@@ -186,6 +188,8 @@ export function createStreamingConnection(edges: PublisherEdges) {
         signal.throwIfAborted();
         // Known from here on, so that a stop, a notice or the next launch finds it.
         streamingStoreActions.setPublisherRoomId(roomId);
+        // Viewers can see the picture before the engine says that it has started.
+        edges.sendWatermark();
         streamingStoreActions.setMeetingWithRoles(seat.meetingWithRoles);
         mixpanelService.setMeetingIdFromSeat(seat.meetingWithRoles);
         await publish(roomId, seat, signal);
