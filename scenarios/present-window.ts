@@ -42,15 +42,15 @@ export default scenario("present-window", async (stage) => {
   await console.button("Stop and start here").click();
   await console.button("Stop presenting").waitFor();
 
-  stage.step("a viewer in the room sees the window move; the service was told once, and of the text");
+  stage.step("a viewer in the room sees the window move; the service was told once, and of the text before");
   const seat = await liveSeat(stage);
   await sees(stage, seat);
-  assert.equal((await stage.control.listEvents("publisher-ready")).length, 1);
-  const watermarks = (await stage.control.listEvents("update-watermark")).map(({ data }) => {
-    const { roomId, text } = data as { roomId: string; text: string };
-    return { roomId, text };
-  });
-  assert.deepEqual(watermarks, [{ roomId: seat.roomId, text: "Property of Northlight" }]);
+  const [ready, again] = await stage.control.listEvents("publisher-ready");
+  const [watermark] = await stage.control.listEvents("update-watermark");
+  assert.equal(again, undefined);
+  assert.ok(ready && watermark && watermark.at <= ready.at);
+  const { roomId, text } = watermark.data as { roomId: string; text: string };
+  assert.deepEqual([roomId, text], [seat.roomId, "Property of Northlight"]);
 
   stage.step("two minutes later the seat is still hers");
   const { length } = await stage.control.listEvents("publisher-heartbeat");
