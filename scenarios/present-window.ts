@@ -139,6 +139,18 @@ export default scenario("present-window", async (stage) => {
   await console.page.getByLabel("Email address").waitFor();
   console = await openConsole(stage, console.page, PRESENTER);
 
+  stage.step("her page is reloaded and can't be had: the picture ends before the service ends the seat");
+  await console.pick("Reel 3");
+  await console.start();
+  const forsaken = await liveSeat(stage);
+  await console.page.route("**/desktop", (route) => route.abort("connectionrefused"));
+  await console.page.reload().catch(() => {});
+  await console.hears("Unable to load application");
+  await isSilent(stage, forsaken);
+  assert.equal((await stage.control.listSeats()).length, 1);
+  await console.page.unroute("**/desktop");
+  console = await openConsole(stage, console.page, PRESENTER);
+
   stage.step("the application is closed while it presents");
   await console.pick("Reel 3");
   await console.start();

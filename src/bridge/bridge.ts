@@ -1,5 +1,10 @@
 import { contextBridge, ipcRenderer, webUtils } from "electron";
-import { bridgeNotices, LISTENABLE_CHANNELS, SIGN_IN_LISTENING } from "../shared/bridgeRoutes";
+import {
+  bridgeNotices,
+  bridgeRequests,
+  LISTENABLE_CHANNELS,
+  SIGN_IN_LISTENING,
+} from "../shared/bridgeRoutes";
 import type { Unsubscribe } from "../shared/desktopApi";
 import { LaunchFlag, launchFlagValue } from "../shared/launchFlags";
 import { isTrustedAddress } from "../shared/trustedAddress";
@@ -10,6 +15,8 @@ ipcRenderer.setMaxListeners(0);
 // without this, quitting from the offline page would wait for an answer that cannot come.
 ipcRenderer.send(SIGN_IN_LISTENING, false);
 ipcRenderer.send(bridgeNotices.unregisterCleanupHandler);
+// It alone could stop its presentation, which would go on behind the offline page without an end.
+ipcRenderer.invoke(bridgeRequests.stopJanusPublishing).catch(() => {});
 
 function listen(route: string, listener: (...values: unknown[]) => void): Unsubscribe {
   const wrapper = (_delivery: unknown, ...values: unknown[]): void => listener(...values);
