@@ -28,7 +28,7 @@ function redactAddresses(name: string, properties: EventProperties): [string, Ev
  * package's main entry carries a session recorder three times its size.
  */
 export const startMixpanel: StartMixpanel = async (token, onLoaded) => {
-  await bootLoader.gone;
+  await bootLoader.settled;
   const { default: mixpanel } = await loadExpendable(() => import("mixpanel-browser/dist/mixpanel-core.cjs"));
   mixpanel.init(token, {
     api_host: "/mp",

@@ -1,4 +1,6 @@
 const SAFETY_MS = 20_000;
+/** A viewer's first picture comes within it. */
+const FIRST_MOMENTS_MS = 1_000;
 
 /**
  * Keeps the loader of the entry page up while anybody holds it and removes it two frames after the
@@ -25,6 +27,10 @@ function createBootLoader() {
   return {
     /** Settles once the first view can be used. */
     gone,
+    /** Settles when the first view has had the line and the processor for itself for a moment. */
+    settled: done
+      ? gone
+      : gone.then(() => new Promise<void>((resolve) => setTimeout(resolve, FIRST_MOMENTS_MS))),
     hold() {
       if (done) return;
       holds += 1;

@@ -23,4 +23,4 @@ createRoot(root).render(<App router={router} />);
 void mixpanelService.init(settings.analyticsToken);
 
 // The probe opens a graphics context, which can take longer than the first view.
-void bootLoader.gone.then(() => (window.requestIdleCallback ?? setTimeout)(() => isWebglUnavailable()));
+void bootLoader.settled.then(() => (window.requestIdleCallback ?? setTimeout)(() => isWebglUnavailable()));
