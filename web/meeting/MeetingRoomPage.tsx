@@ -36,7 +36,7 @@ export default function MeetingRoomPage() {
   }, [isGuest]);
   useEffect(() => void probeHardwareDrmEarly(), []);
   // Who presents there is no news on the sign-in page, nor for whoever signs in next.
-  useEffect(() => toast.dismissAll, []);
+  useEffect(() => toast.dismissNews, []);
   useAnalyticsMeetingId(meetingId);
   useServerTimeSync();
   useApplyWorkspaceSecurityDefaults();

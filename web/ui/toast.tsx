@@ -155,4 +155,6 @@ export const toast = {
   action: showAction,
   dismiss: (key: string) => queue.dismiss(key),
   dismissAll: () => queue.dismissAll(),
+  /** Leaves what still holds elsewhere, such as the offer of a new version. */
+  dismissNews: () => queue.dismissNews(),
 };

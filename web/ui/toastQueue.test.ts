@@ -85,6 +85,14 @@ describe("toast queue", () => {
     expect(seen()).toBe("next");
   });
 
+  it("keeps what may appear at any age when the news are taken away", () => {
+    const { queue, show, seen } = setUp();
+    for (const text of "abc") show(text);
+    show("offer", { maxAgeMs: 0 });
+    queue.dismissNews();
+    expect(seen()).toBe("offer");
+  });
+
   it("lets a close callback show the next toast", () => {
     const { queue, show, seen } = setUp();
     show("a", { onClose: () => show("after a") });

@@ -84,14 +84,22 @@ export function createToastQueue<Content>(display: ToastDisplay<Content>, now: (
     closed(entry.id);
   }
 
-  function dismissAll(): void {
-    const all = open;
-    open = [];
-    for (const entry of all) {
+  function dismissWhere(isMeant: (toast: QueuedToast<Content>) => boolean): void {
+    const meant = open.filter(({ toast }) => isMeant(toast));
+    open = open.filter((entry) => !meant.includes(entry));
+    for (const entry of meant) {
       if (entry.onScreen) display.close(entry.id);
       entry.toast.onClose?.();
     }
+    fillScreen();
   }
 
-  return { present, closed, dismiss, dismissAll };
+  return {
+    present,
+    closed,
+    dismiss,
+    dismissAll: () => dismissWhere(() => true),
+    /** What may appear at any age is no news, and stays. */
+    dismissNews: () => dismissWhere(({ maxAgeMs }) => maxAgeMs > 0),
+  };
 }
