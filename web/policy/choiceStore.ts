@@ -52,7 +52,7 @@ export function workspaceChoiceStorage(key: string, legacyKey: string): ChoiceSt
     stored,
     persist(choice) {
       sharedStore.set(stored, choice);
-      const slug = sharedStore.get(currentWorkspaceSlugAtom);
+      const slug = sharedStore.get(slugAtom);
       if (!slug) return;
       // Read anew: another tab may have chosen for another workspace meanwhile.
       browserStorage.write(key, JSON.stringify({ ...readChoiceMap(key), [slug]: choice }));
