@@ -1,6 +1,14 @@
+import type { FeatureDefaults } from "../api/types";
 import { atom, sharedStore } from "../stores/sharedStore";
 import { workspaceChoiceStorage } from "./choiceStore";
-import { type AppliedSecurityDefaults, resolveEntitledSecurityChoice } from "./securityChoice";
+import {
+  type AppliedSecurityDefaults,
+  isHardwareDrmDefault,
+  isHardwareDrmEnforcedDefault,
+  protectionAvailability,
+  resolveEntitledSecurityChoice,
+  securityDefaultsFromFeatureDefaults,
+} from "./securityChoice";
 
 // What the current workspace allows and asks for. All false until its settings are applied.
 export const drmEnforcedAtom = atom(false);
@@ -77,6 +85,16 @@ export function applySecurityDefaults(
   sharedStore.set(forensicDefaultOnAtom, defaults.forensicDefaultOn);
   sharedStore.set(forensicEntitledAtom, defaults.forensicEntitled);
   sharedStore.set(protectionSyncedAtom, isSynced);
+}
+
+/** Every workspace offers every protection. Without its settings the presenter's own choices decide. */
+export function applyFeatureDefaults(defaults: FeatureDefaults | undefined): void {
+  applySecurityDefaults(
+    securityDefaultsFromFeatureDefaults(defaults, protectionAvailability(true)),
+    true,
+    isHardwareDrmDefault(defaults),
+    isHardwareDrmEnforcedDefault(defaults),
+  );
 }
 
 export function useApplySecurityDefaults() {

@@ -3,16 +3,7 @@ import { useCurrentWorkspace } from "../session/useCurrentWorkspace";
 import { useEffectiveFeatureDefaults, useWorkspaces } from "../session/workspaceQueries";
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import { currentWorkspaceSlugAtom } from "../stores/workspaceState";
-import {
-  isHardwareDrmDefault,
-  isHardwareDrmEnforcedDefault,
-  protectionAvailability,
-  securityDefaultsFromFeatureDefaults,
-} from "./securityChoice";
-import { applySecurityDefaults, protectionSyncedAtom } from "./securityState";
-import { useProtectionEntitlements } from "./useProtection";
-
-const EVERYTHING = protectionAvailability(true);
+import { applyFeatureDefaults, protectionSyncedAtom } from "./securityState";
 
 /** Keeps the protection rules in step with the current workspace while mounted. */
 export function useApplyWorkspaceSecurityDefaults(): void {
@@ -21,28 +12,15 @@ export function useApplyWorkspaceSecurityDefaults(): void {
   const query = useEffectiveFeatureDefaults(slug, hasSlug);
   const { isLoading } = useCurrentWorkspace(hasSlug);
   const list = useWorkspaces(false);
-  const offered = useProtectionEntitlements(hasSlug);
-  // Without the list of workspaces the presenter's own choices decide.
-  const availability = hasSlug ? offered : EVERYTHING;
 
   const { data: defaults } = query;
   const isSettled = defaults !== undefined || query.isFetched || query.isError || query.failureCount > 0;
-  const isNothingOffered = !availability.drm && !availability.forensic;
-  const isSynced = hasSlug
-    ? !isLoading && (isNothingOffered || isSettled)
-    : list.isError || list.failureCount > 0;
+  // Without the list of workspaces the presenter's own choices decide.
+  const isSynced = hasSlug ? !isLoading && isSettled : list.isError || list.failureCount > 0;
 
   useEffect(() => {
     // While another workspace loads, what was resolved last goes on: protection never drops by itself.
-    if (!isSynced) {
-      sharedStore.set(protectionSyncedAtom, false);
-      return;
-    }
-    applySecurityDefaults(
-      securityDefaultsFromFeatureDefaults(defaults, availability),
-      true,
-      isHardwareDrmDefault(defaults),
-      isHardwareDrmEnforcedDefault(defaults),
-    );
-  }, [isSynced, defaults, availability]);
+    if (isSynced) applyFeatureDefaults(defaults);
+    else sharedStore.set(protectionSyncedAtom, false);
+  }, [isSynced, defaults]);
 }

@@ -3,13 +3,7 @@ import { workspacesApi } from "../api/workspacesApi";
 import { useAtomValue } from "../stores/sharedStore";
 import { currentWorkspaceSlugAtom } from "../stores/workspaceState";
 import { retryWithDelays } from "./retryWithDelays";
-import {
-  isHardwareDrmDefault,
-  isHardwareDrmEnforcedDefault,
-  protectionAvailability,
-  securityDefaultsFromFeatureDefaults,
-} from "./securityChoice";
-import { applySecurityDefaults } from "./securityState";
+import { applyFeatureDefaults } from "./securityState";
 
 export const SECURITY_SYNC_RETRY_DELAYS_MS = [500, 1_500] as const;
 
@@ -21,12 +15,7 @@ async function syncSecurity(slug: string, signal: AbortSignal): Promise<void> {
   await ask(() => workspacesApi.getWorkspace(slug));
   const defaults = await ask(() => workspacesApi.getEffectiveFeatureDefaults(slug));
   signal.throwIfAborted();
-  applySecurityDefaults(
-    securityDefaultsFromFeatureDefaults(defaults, protectionAvailability(true)),
-    true,
-    isHardwareDrmDefault(defaults),
-    isHardwareDrmEnforcedDefault(defaults),
-  );
+  applyFeatureDefaults(defaults);
 }
 
 /** For a window that shows no workspace and must still present by its rules. */
