@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useRef, useState } from "react";
 import { bridgeEvents } from "../../../src/shared/bridgeRoutes";
 import type { SourcePickerEntry } from "../../../src/shared/desktopApi";
 import { desktopBridge } from "../../platform/desktopBridge";
@@ -19,15 +19,13 @@ export function DisplayMediaPickDialog() {
   /** Each request is answered once; the desktop app gives up one that a later request has replaced. */
   const unanswered = useRef<number | null>(null);
 
-  const answer: Answer = (sourceId, shareAudio) => {
+  const answer = useCallback<Answer>((sourceId, shareAudio) => {
     const requestId = unanswered.current;
     if (requestId === null) return;
     unanswered.current = null;
     desktopBridge()?.selectDisplayMediaSource(sourceId, shareAudio, requestId);
     setShownRequest(null);
-  };
-  const latestAnswer = useRef(answer);
-  latestAnswer.current = answer;
+  }, []);
 
   useEffect(() => {
     const bridge = desktopBridge();
@@ -49,9 +47,9 @@ export function DisplayMediaPickDialog() {
     bridge.on(bridgeEvents.displayMediaPickRequest, listener);
     return () => {
       bridge.removeListener(bridgeEvents.displayMediaPickRequest, listener);
-      latestAnswer.current(null, false);
+      answer(null, false);
     };
-  }, []);
+  }, [answer]);
 
   return shownRequest === null ? null : <Picker key={shownRequest} sources={sources} onAnswer={answer} />;
 }
