@@ -82,6 +82,7 @@ export function createStreamingActions(edges: ActionEdges) {
     if (formerRoom) await connection.giveBackSeat(formerRoom, { isLeftOver: true });
     signal.throwIfAborted();
     await connection.startConnection(status, sourceKind, signal);
+    // Again: a service may take it only for a room that somebody presents in.
     edges.sendWatermark();
   }
 
