@@ -151,6 +151,20 @@ export default scenario("present-window", async (stage) => {
   await console.page.unroute("**/desktop");
   console = await openConsole(stage, console.page, PRESENTER);
 
+  stage.step("her page crashes while it presents: the picture ends, and a new page frees the seat");
+  await console.pick("Reel 3");
+  await console.start();
+  const orphaned = await liveSeat(stage);
+  const crashed = console.page.waitForEvent("crash");
+  await console.page.goto("chrome://crash").catch(() => {});
+  await crashed;
+  // The service would end the seat itself after 30 s.
+  await isSilent(stage, orphaned, { withinMs: 15_000 });
+  await until("the seat is free", async () => (await stage.control.listSeats()).length === 0);
+  await desktop.stop();
+  desktop = await open();
+  console = await openConsole(stage, await desktop.page(), PRESENTER);
+
   stage.step("the application is closed while it presents");
   await console.pick("Reel 3");
   await console.start();
@@ -185,10 +199,11 @@ async function sees(stage: Stage, { roomId, pin }: Seat): Promise<void> {
   viewer.leave();
 }
 
-async function isSilent(stage: Stage, { roomId }: Seat): Promise<void> {
+async function isSilent(stage: Stage, { roomId }: Seat, patience?: { withinMs: number }): Promise<void> {
   const gateway = await stage.service.gateway();
-  await until("nobody sends to the room", async () => {
+  const isEmpty = async () => {
     const people = await gateway.listParticipants(Number(roomId));
     return !people.some(({ isPublishing }) => isPublishing);
-  });
+  };
+  await until("nobody sends to the room", isEmpty, patience);
 }

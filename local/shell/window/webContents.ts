@@ -53,6 +53,7 @@ export class WebContents extends EventEmitter {
       await Promise.all([
         session.send("Page.enable"),
         session.send("Runtime.enable"),
+        session.send("Inspector.enable"),
         session.send("Emulation.setUserAgentOverride", { userAgent }),
         session.send("Runtime.addBinding", { name: PAGE_BINDING }),
         session.send("Page.addScriptToEvaluateOnNewDocument", { source: bridgeSource(settings) }),
@@ -180,6 +181,9 @@ export class WebContents extends EventEmitter {
     session.on("Page.loadEventFired", () => {
       // The page can go while its failure is being read.
       this.finishLoad(session).catch(() => {});
+    });
+    session.on("Inspector.targetCrashed", () => {
+      this.emit("render-process-gone", createEvent(), { reason: "crashed", exitCode: 1 });
     });
     session.on("Page.javascriptDialogOpening", ({ type }) => {
       if (type !== "beforeunload") return;

@@ -17,6 +17,8 @@ const log = createLogger("MainWindow");
 const { width, height, collapsedWidth } = WindowDimensions.MAIN;
 /** An aborted load, which ordinary navigation causes. */
 const ERR_ABORTED = -3;
+/** A page that dies again so soon would go on doing so. */
+const CRASH_AGAIN_MS = 10_000;
 
 let offlineRetryInstalled = false;
 
@@ -61,7 +63,7 @@ export function createMainWindow(config: AppConfig): BrowserWindow {
   applyMainWindowWebRtcIpPolicy(window.webContents);
   installDisplayMediaPicker(window);
   Windows.setMainWindow(window);
-  followPage(window, config);
+  followPage(window, config, startUrl);
   followWindow(window);
   installOfflineRetry(config);
 
@@ -77,8 +79,18 @@ function showOfflinePage(window: BrowserWindow): void {
   window.loadFile(OFFLINE_PAGE).catch((error) => log.error("Failed to show the offline page:", error));
 }
 
-function followPage(window: BrowserWindow, config: AppConfig): void {
+function followPage(window: BrowserWindow, config: AppConfig, startUrl: string): void {
   const { webContents } = window;
+  let crashedAt = Number.NEGATIVE_INFINITY;
+  webContents.on("render-process-gone", (_event, { reason, exitCode }) => {
+    if (reason === "clean-exit" || AppState.getIsQuitting()) return;
+    log.error(`The page's process is gone (${reason}, ${exitCode}), loading the page anew`);
+    const isRepeated = Date.now() - crashedAt < CRASH_AGAIN_MS;
+    crashedAt = Date.now();
+    // Either page ends what the dead one presented.
+    if (isRepeated) showOfflinePage(window);
+    else window.loadURL(startUrl).catch(() => {});
+  });
   webContents.on("did-fail-load", (_event, code, description, url, isMainFrame) => {
     if (!isMainFrame || code === ERR_ABORTED || url.startsWith("file:")) return;
     const address = withoutSecrets(url);
