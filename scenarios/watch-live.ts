@@ -112,6 +112,7 @@ export default scenario("watch-live", async (stage) => {
   await everybody((page) => seesMovingPicture(page));
   await everybody((page) => page.locator("video").evaluate((video) => video.setAttribute("data-before", "")));
   await remote.reconnect();
+  // The presenter is looked for at once; whoever only notices missing media sees them again after 9 s.
   await everybody((page) => page.locator("video:not([data-before])").waitFor({ timeout: 8000 }));
   await everybody((page) => seesMovingPicture(page));
 
