@@ -15,7 +15,7 @@ ipcRenderer.setMaxListeners(0);
 // without this, quitting from the offline page would wait for an answer that cannot come.
 ipcRenderer.send(SIGN_IN_LISTENING, false);
 ipcRenderer.send(bridgeNotices.unregisterCleanupHandler);
-// It alone could stop its presentation, which would go on behind the offline page without an end.
+// Nobody else could stop what it presented, which would go on behind the offline page.
 ipcRenderer.invoke(bridgeRequests.stopJanusPublishing).catch(() => {});
 
 function listen(route: string, listener: (...values: unknown[]) => void): Unsubscribe {

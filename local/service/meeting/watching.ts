@@ -183,5 +183,3 @@ export function openWatching(needs: WatchNeeds) {
 
   return watching;
 }
-
-export type Watching = ReturnType<typeof openWatching>;
