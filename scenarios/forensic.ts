@@ -2,7 +2,7 @@ import type { BrowserContextOptions, Page } from "playwright-core";
 import { markOf } from "../local/service/meeting/forensicWatermark";
 import type { ForensicWatermark } from "../web/api/types";
 import { watermarkSizes } from "../web/streaming/watermark/paintWatermark";
-import { assert, until } from "./support/expect";
+import { assert, pause, until } from "./support/expect";
 import { openRemotePresenter } from "./support/remotePresenter";
 import { scenario } from "./support/scenario";
 import { signIn } from "./support/signIn";
@@ -39,9 +39,16 @@ export default scenario("forensic", async (stage) => {
   stage.step("the mark's time ends: the next one takes its place in the running picture");
   await until("two marks", async () => new Set((await noel.frames())[1]).size > 1);
   const [bare, ...marked] = await noel.frames();
-  assert.deepEqual(new Set(bare), new Set(["0".repeat(48)]), "a bare picture is told apart");
-  const foreign = () => marked.flat().filter((frame) => !noel.marks.has(frame));
-  await until("no frame is without a mark of this viewer", () => foreign().length === 0);
+  assert.deepEqual(
+    new Set(bare),
+    new Set(["0".repeat(PLAIN_ROWS.length * COLUMNS)]),
+    "a bare picture is told apart",
+  );
+  const foreign = () =>
+    marked.flatMap((frames) => [...frames.entries()].filter(([, frame]) => !noel.marks.has(frame)));
+  // The page can have used a mark before its answer is read here.
+  for (let tries = 0; foreign().length > 0 && tries < 50; tries++) await pause(100);
+  assert.deepEqual(foreign(), [], "each frame carries a mark of this viewer");
 
   stage.step("somebody removes the visible text: it comes back");
   const text = "Property of Northlight";
@@ -69,8 +76,8 @@ export default scenario("forensic", async (stage) => {
   for (const { frames } of [unable, unlucky]) assert.equal((await frames()).slice(1).flat().length, 0);
 });
 
-/** Rows of the mark where the presented test picture is plain. */
-const PLAIN_ROWS = [2, 6, 8];
+/** Rows of the mark where the test picture is plain, and no name stands when a busy machine sends it small. */
+const PLAIN_ROWS = [6, 8];
 const COLUMNS = 16;
 
 /** In the page: notes for each video element what every frame that it presents has in the mark's cells. */
@@ -89,20 +96,25 @@ function recordFrames({ rows, columns }: { rows: number[]; columns: number }): v
       elements.set(video, frames);
       const look = () => {
         video.requestVideoFrameCallback(look);
+        context.clearRect(0, 0, width, height);
         context.drawImage(video, 0, 0, width, height);
         const { data } = context.getImageData(0, 0, width, height);
-        let mark = "";
+        // A picture that is being replaced draws nothing, and what another element drew would be read.
+        if (data[3] === 0) return;
+        const cells: number[] = [];
         for (const row of rows) {
           for (let column = 0; column < columns; column++) {
-            // The test picture is plain here at 63: a mark's cell makes it 62 or 67.
             let sum = 0;
             for (let pixel = 2; pixel < cell - 2; pixel++) {
               sum += data[((row * cell + pixel) * width + column * cell + pixel) * 4] ?? 0;
             }
-            mark += Number(sum / (cell - 4) > 64.5);
+            cells.push(sum / (cell - 4));
           }
         }
-        frames.push(mark);
+        // The test picture is plain here; a mark's light cells are brighter than its dark ones by 5.
+        const [darkest, lightest] = [Math.min(...cells), Math.max(...cells)];
+        const middle = lightest - darkest > 2.5 ? (darkest + lightest) / 2 : lightest;
+        frames.push(cells.map((light) => Number(light > middle)).join(""));
       };
       video.requestVideoFrameCallback(look);
     },

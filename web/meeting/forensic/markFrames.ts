@@ -36,7 +36,8 @@ function keepStretched() {
     const canvas = new OffscreenCanvas(width, height);
     // In ordinary memory: a graphics processor that restarts would lose the mark, and nobody would notice.
     const context = canvas.getContext("2d", { willReadFrequently: true });
-    context?.drawImage(bitmap, 0, 0, width, height);
+    if (!context) throw new Error("No canvas for the mark");
+    context.drawImage(bitmap, 0, 0, width, height);
     fitting?.close();
     source = bitmap;
     fitting = canvas.transferToImageBitmap();
