@@ -29,10 +29,8 @@ import { endServiceSession } from "./endServiceSession";
 import { preloadSignInPage } from "./signInPages";
 import { beginSignOut } from "./signingOut";
 import { runSignOutCleaners } from "./signOutCleaners";
-import { signOutDestination } from "./signOutDestination";
+import { signOutDestination, ZOOM_LOGGED_OUT_KEY } from "./signOutDestination";
 import { authActions, GUEST_INFO_KEY } from "./useAuthActions";
-
-export const ZOOM_LOGGED_OUT_KEY = "zoom_logged_out";
 
 export interface LogoutOptions {
   /** Tears down the caller's own gateway connections. */

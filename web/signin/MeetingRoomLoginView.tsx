@@ -5,6 +5,7 @@ import { mixpanelService } from "../analytics/service";
 import { tabStorage } from "../platform/browserStorage";
 import { DeviceType, detectPlatform, getDeviceType, Platform } from "../platform/platform";
 import { signInWish } from "../session/signInWish";
+import { ZOOM_LOGGED_OUT_KEY } from "../session/signOutDestination";
 import { LoadingView } from "../ui/LoadingView";
 import { EmailCodeFlow } from "./EmailCodeFlow";
 import { GuestJoinForm } from "./GuestJoinForm";
@@ -12,9 +13,6 @@ import { joinAs } from "./guestIdentity";
 import { requestedReturnPath } from "./returnPath";
 import { SignInFrame } from "./SignInFrame";
 import { type SignInHandlers, SignInOptions } from "./SignInOptions";
-
-/** Written by the sign-out inside Zoom. */
-const ZOOM_LOGGED_OUT_KEY = "zoom_logged_out";
 
 function hasJustSignedOut(): boolean {
   return (
