@@ -1,7 +1,7 @@
 import type { BrowserContextOptions, Page } from "playwright-core";
 import { markOf } from "../local/service/meeting/forensicWatermark";
 import type { ForensicWatermark } from "../web/api/types";
-import { watermarkSizes } from "../web/streaming/watermark/paintWatermark";
+import { watermarkSizes } from "../web/overlays/watermark/paintWatermark";
 import { assert, pause, until } from "./support/expect";
 import { openRemotePresenter } from "./support/remotePresenter";
 import { scenario } from "./support/scenario";

@@ -1,5 +1,6 @@
 import type { BufferPreferences } from "../../web/api/types";
 import type { EventChannel } from "./channel/eventChannel";
+import type { StorageConnections } from "./cloud/storageConnections";
 import type { Faults } from "./core/faults";
 import type { Table } from "./core/jsonTables";
 import type { Recorder } from "./core/recorder";
@@ -11,7 +12,6 @@ import type { EmailCodes } from "./people/emailCodes";
 import type { MailBox } from "./people/mailBox";
 import type { People } from "./people/people";
 import type { Sessions } from "./people/sessions";
-import type { StorageConnections } from "./storage/storageConnections";
 import type { TelemetryRecord } from "./telemetry/telemetryRoutes";
 import type { Invitations } from "./workspaces/invitations";
 import type { Workspace, Workspaces } from "./workspaces/workspaces";

@@ -1,12 +1,12 @@
 import { useEffect } from "react";
 import { useNavigate, useParams } from "react-router";
-import { useServerTimeSync } from "../clock/serverClock";
+import { authActions } from "../account/useAuthActions";
 import { probeHardwareDrmEarly } from "../platform/hardwareDrm";
 import { detectPlatform } from "../platform/platform";
 import { buildLoginRedirectUrl } from "../platform/routePaths";
+import { useServerTimeSync } from "../playback/sync/serverClock";
 import { useApplyWorkspaceSecurityDefaults } from "../policy/useApplyWorkspaceSecurityDefaults";
 import { usePublisherHeartbeat } from "../realtime/publisherHeartbeat";
-import { authActions } from "../session/useAuthActions";
 import { meetingDamAssetIdAtom } from "../stores/activityState";
 import { useAtomValue } from "../stores/sharedStore";
 import { DialogManager } from "../ui/DialogManager";

@@ -1,4 +1,4 @@
-import { provideSignOutCleaner } from "../session/signOutCleaners";
+import { provideSignOutCleaner } from "../account/signOutCleaners";
 import { type Atom, atom, sharedStore } from "../stores/sharedStore";
 
 /** Somebody in the host's meeting who has not joined the presentation yet. */

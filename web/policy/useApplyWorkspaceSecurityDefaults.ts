@@ -1,6 +1,6 @@
 import { useEffect } from "react";
-import { useCurrentWorkspace } from "../session/useCurrentWorkspace";
-import { useEffectiveFeatureDefaults, useWorkspaces } from "../session/workspaceQueries";
+import { useCurrentWorkspace } from "../account/useCurrentWorkspace";
+import { useEffectiveFeatureDefaults, useWorkspaces } from "../account/workspaceQueries";
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import { currentWorkspaceSlugAtom } from "../stores/workspaceState";
 import { applyFeatureDefaults, protectionSyncedAtom } from "./securityState";

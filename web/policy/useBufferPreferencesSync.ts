@@ -1,10 +1,10 @@
 import { useQuery } from "@tanstack/react-query";
 import { useEffect } from "react";
+import { askWhoIsHere } from "../account/askWhoIsHere";
+import { useCurrentWorkspace } from "../account/useCurrentWorkspace";
+import { useEffectiveFeatureDefaults } from "../account/workspaceQueries";
+import { isOrgWorkspace } from "../account/workspaceSelection";
 import { usersApi } from "../api/usersApi";
-import { askWhoIsHere } from "../session/askWhoIsHere";
-import { useCurrentWorkspace } from "../session/useCurrentWorkspace";
-import { useEffectiveFeatureDefaults } from "../session/workspaceQueries";
-import { isOrgWorkspace } from "../session/workspaceSelection";
 import { queryClient } from "../stores/queryClient";
 import { sharedStore } from "../stores/sharedStore";
 import {

@@ -1,5 +1,5 @@
 import { useMemo } from "react";
-import { useCurrentWorkspace } from "../session/useCurrentWorkspace";
+import { useCurrentWorkspace } from "../account/useCurrentWorkspace";
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import { type ProtectionAvailability, protectionAvailability } from "./securityChoice";
 import {

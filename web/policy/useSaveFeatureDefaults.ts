@@ -1,8 +1,8 @@
 import { useMutation, useQueryClient } from "@tanstack/react-query";
+import { workspaceKey } from "../account/workspaceQueries";
 import { apiErrorCode, apiErrorStatus } from "../api/errors";
 import type { FeatureDefaults } from "../api/types";
 import { workspacesApi } from "../api/workspacesApi";
-import { workspaceKey } from "../session/workspaceQueries";
 import { toast } from "../ui/toast";
 
 /** Somebody else has changed the defaults meanwhile, so that both protections would be enforced. */

@@ -1,9 +1,9 @@
 import { useEffect, useState } from "react";
 import { Navigate, Outlet, useLocation } from "react-router";
+import { identifyVisitor } from "../account/identifyVisitor";
+import { trackMeetingRoomLogin } from "../account/trackMeetingRoomLogin";
 import { detectPlatform, Platform } from "../platform/platform";
 import { loginPathFor } from "../platform/routePaths";
-import { identifyVisitor } from "../session/identifyVisitor";
-import { trackMeetingRoomLogin } from "../session/trackMeetingRoomLogin";
 import { guestUserAtom, userAtom } from "../stores/identityState";
 import { useAtomValue } from "../stores/sharedStore";
 import { LoadingView } from "../ui/LoadingView";

@@ -1,7 +1,7 @@
 import { type ComponentType, lazy, Suspense } from "react";
 import { Navigate, type RouteObject } from "react-router";
+import { provideSignInPages } from "../account/signInPages";
 import { AppRoute } from "../platform/routePaths";
-import { provideSignInPages } from "../session/signInPages";
 import { LoadingView } from "../ui/LoadingView";
 import { PlatformGate } from "./PlatformGate";
 import { RequireAuth } from "./RequireAuth";

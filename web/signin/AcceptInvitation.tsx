@@ -1,11 +1,11 @@
 import { useEffect, useState } from "react";
 import { useNavigate, useSearchParams } from "react-router";
+import { askWhoIsHere } from "../account/askWhoIsHere";
+import { useAuthActions } from "../account/useAuthActions";
+import { useLogout } from "../account/useLogout";
+import { useAcceptInvitation, useInvitationPreview } from "../account/workspaceQueries";
 import { apiErrorMessage } from "../api/errors";
 import { AppRoute, loginPathFor } from "../platform/routePaths";
-import { askWhoIsHere } from "../session/askWhoIsHere";
-import { useAuthActions } from "../session/useAuthActions";
-import { useLogout } from "../session/useLogout";
-import { useAcceptInvitation, useInvitationPreview } from "../session/workspaceQueries";
 import { userAtom } from "../stores/identityState";
 import { useAtomValue } from "../stores/sharedStore";
 import { LoadingView } from "../ui/LoadingView";

@@ -1,11 +1,11 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";
+import { signInWish } from "../account/signInWish";
+import { ZOOM_LOGGED_OUT_KEY } from "../account/signOutDestination";
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import { tabStorage } from "../platform/browserStorage";
 import { DeviceType, detectPlatform, getDeviceType, Platform } from "../platform/platform";
-import { signInWish } from "../session/signInWish";
-import { ZOOM_LOGGED_OUT_KEY } from "../session/signOutDestination";
 import { LoadingView } from "../ui/LoadingView";
 import { EmailCodeFlow } from "./EmailCodeFlow";
 import { GuestJoinForm } from "./GuestJoinForm";

@@ -1,11 +1,11 @@
+import { signOutSettled } from "../account/signingOut";
+import { authActions } from "../account/useAuthActions";
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import { authApi } from "../api/authApi";
 import { desktopBridge } from "../platform/desktopBridge";
 import { detectPlatform, isSafari, Platform } from "../platform/platform";
 import { setSessionBearer } from "../platform/sessionBearer";
-import { signOutSettled } from "../session/signingOut";
-import { authActions } from "../session/useAuthActions";
 import type { SessionUser } from "../stores/identityState";
 import { requestedReturnPath, takeRememberedReturnPath } from "./returnPath";
 

@@ -1,7 +1,7 @@
+import { signOutSettled } from "../account/signingOut";
+import { authActions, readStoredGuest } from "../account/useAuthActions";
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
-import { signOutSettled } from "../session/signingOut";
-import { authActions, readStoredGuest } from "../session/useAuthActions";
 import type { GuestIdentity } from "../stores/identityState";
 import { normalizeEmail } from "./signInFields";
 

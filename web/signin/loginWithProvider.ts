@@ -1,6 +1,6 @@
+import { settleUnsentSignOut } from "../account/endServiceSession";
 import { desktopBridge } from "../platform/desktopBridge";
 import { isDevHost } from "../platform/devHost";
-import { settleUnsentSignOut } from "../session/endServiceSession";
 import { rememberedReturnPath } from "./returnPath";
 
 const SIGN_IN_PATH = "/api/v1/auth/auth0/login";

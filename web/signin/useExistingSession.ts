@@ -1,8 +1,8 @@
 import { useEffect } from "react";
 import { useNavigate } from "react-router";
+import { askWhoIsHere } from "../account/askWhoIsHere";
+import { useAuthActions } from "../account/useAuthActions";
 import { getOperatingSystem } from "../platform/platform";
-import { askWhoIsHere } from "../session/askWhoIsHere";
-import { useAuthActions } from "../session/useAuthActions";
 import { userAtom } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
 

@@ -1,4 +1,4 @@
-import { provideSignOutCleaner } from "../session/signOutCleaners";
+import { provideSignOutCleaner } from "../account/signOutCleaners";
 import { atom, sharedStore, useAtomValue } from "../stores/sharedStore";
 
 /** A file of this computer that the participant may present from the browser. */

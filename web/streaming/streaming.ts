@@ -1,14 +1,14 @@
+import { provideSignOutCleaner } from "../account/signOutCleaners";
 import { gaConfigApi } from "../api/gaConfigApi";
 import { meetingApi } from "../api/meetingApi";
-import { isGaFilterEnabled } from "../janus/iceCandidateFilter";
-import { getIceServers } from "../janus/iceServers";
+import { sendDesktopPublisherSourceUpdate } from "../media/info/publisherSourceUpdate";
 import { desktopBridge } from "../platform/desktopBridge";
 import { getSocketId } from "../realtime/socket";
-import { provideSignOutCleaner } from "../session/signOutCleaners";
 import { DialogKind, dialogs } from "../ui/dialogs";
 import { toast } from "../ui/toast";
+import { isGaFilterEnabled } from "../webrtc/iceCandidateFilter";
+import { getIceServers } from "../webrtc/iceServers";
 import { lockPublisherSeat } from "./lockPublisherSeat";
-import { sendDesktopPublisherSourceUpdate } from "./mediaInfo/publisherSourceUpdate";
 import { createSourceSelection } from "./selectSource";
 import { sendWatermarkToNewRoom, setWatermark } from "./setWatermark";
 import type { PublishRoute } from "./startPublishingPayload";

@@ -1,10 +1,10 @@
 import { Navigate, useNavigate, useParams } from "react-router";
+import { SignOutButton } from "../account/SignOutButton";
+import { WorkspaceSwitcher } from "../account/WorkspaceSwitcher";
+import { useWorkspace } from "../account/workspaceQueries";
+import { workspacePath } from "../account/workspaceSelection";
 import { MixpanelEvent } from "../analytics/events";
 import { isForbiddenOrNotFound } from "../api/errors";
-import { SignOutButton } from "../session/SignOutButton";
-import { WorkspaceSwitcher } from "../session/WorkspaceSwitcher";
-import { useWorkspace } from "../session/workspaceQueries";
-import { workspacePath } from "../session/workspaceSelection";
 import { currentIdentityAtom } from "../stores/identityState";
 import { useAtomValue } from "../stores/sharedStore";
 import { Badge } from "../ui/Badge";

@@ -1,6 +1,6 @@
 import { Navigate, useLocation } from "react-router";
-import { useWorkspaces } from "../session/workspaceQueries";
-import { pickLandingWorkspacePath } from "../session/workspaceSelection";
+import { useWorkspaces } from "../account/workspaceQueries";
+import { pickLandingWorkspacePath } from "../account/workspaceSelection";
 import { useAtomValue } from "../stores/sharedStore";
 import { storedWorkspaceSlugAtom } from "../stores/workspaceState";
 import { LoadingView } from "../ui/LoadingView";

@@ -1,3 +1,4 @@
+import { RESERVED_SLUGS } from "../../../web/account/workspaceSlug";
 import type {
   FeatureDefaults,
   WorkspaceListEntry,
@@ -5,7 +6,6 @@ import type {
   WorkspaceOrganization,
   WorkspaceRecord,
 } from "../../../web/api/types";
-import { RESERVED_SLUGS } from "../../../web/session/workspaceSlug";
 import type { JsonTables } from "../core/jsonTables";
 import { forbidden, notFound, Refusal } from "../core/refusal";
 import { newId } from "../core/secrets";

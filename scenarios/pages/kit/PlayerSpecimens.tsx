@@ -1,8 +1,8 @@
 import { useState } from "react";
+import { VideoController } from "../../../web/sources/controls/VideoController";
+import { ReadyToPresentRow } from "../../../web/sources/rows/ReadyToPresentRow";
+import type { ReadyItem } from "../../../web/sources/rows/readyItem";
 import { SourceType } from "../../../web/stores/vocabulary";
-import { VideoController } from "../../../web/streaming/controls/VideoController";
-import { ReadyToPresentRow } from "../../../web/streaming/rows/ReadyToPresentRow";
-import type { ReadyItem } from "../../../web/streaming/rows/readyItem";
 import { Specimen } from "./Specimen";
 
 const ITEMS: ReadyItem[] = [

@@ -1,7 +1,7 @@
 import { createRoot } from "react-dom/client";
 import "../../../web/ui/theme.css";
+import { identifyVisitor } from "../../../web/account/identifyVisitor";
 import { connectWebSocket } from "../../../web/realtime/socket";
-import { identifyVisitor } from "../../../web/session/identifyVisitor";
 import { userAtom } from "../../../web/stores/identityState";
 import { sharedStore } from "../../../web/stores/sharedStore";
 import { applyTheme, readStoredTheme } from "../../../web/stores/themeState";

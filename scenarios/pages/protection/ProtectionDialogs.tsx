@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { PresenterSettingsDialog } from "../../../web/streaming/settings/PresenterSettingsDialog";
+import { PresenterSettingsDialog } from "../../../web/settings/PresenterSettingsDialog";
 import { Button } from "../../../web/ui/Button";
 import { GraphicsAccelerationDialog } from "../../../web/ui/GraphicsAccelerationDialog";
 

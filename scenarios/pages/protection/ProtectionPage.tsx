@@ -1,3 +1,4 @@
+import { useCurrentWorkspace } from "../../../web/account/useCurrentWorkspace";
 import {
   checkingDeliveryOptionStates,
   DELIVERY_OPTIONS,
@@ -12,9 +13,8 @@ import {
   useProtectionToggles,
 } from "../../../web/policy/useProtection";
 import { useWebSocket } from "../../../web/realtime/socket";
-import { useCurrentWorkspace } from "../../../web/session/useCurrentWorkspace";
 import { useWorkspaceUpdatedListener } from "../../../web/shell/useWorkspaceUpdatedListener";
-import { SecurityPanel } from "../../../web/streaming/security/SecurityPanel";
+import { SecurityPanel } from "../../../web/sources/security/SecurityPanel";
 import { SingleSelect } from "../../../web/ui/SingleSelect";
 import { ProtectionDialogs } from "./ProtectionDialogs";
 

@@ -1,6 +1,6 @@
 import { createRoot } from "react-dom/client";
 import "../../../web/ui/theme.css";
-import { identifyVisitor } from "../../../web/session/identifyVisitor";
+import { identifyVisitor } from "../../../web/account/identifyVisitor";
 import { QueryProvider } from "../../../web/shell/QueryProvider";
 import { applyTheme, readStoredTheme } from "../../../web/stores/themeState";
 import { PlaylistProbe } from "./PlaylistProbe";

@@ -1,9 +1,9 @@
-import { PresentedFrameLog } from "../../janus/frames/presentedFrameLog";
-import { PtsTracker } from "../../janus/frames/ptsTracker";
-import { JanusSession } from "../../janus/janusSession";
-import { LoggedEventEmitter } from "../../janus/loggedEventEmitter";
 import { pageVisibility } from "../../platform/pageVisibility";
 import type { StreamRecord } from "../../stores/streamRecord";
+import { PresentedFrameLog } from "../../webrtc/frames/presentedFrameLog";
+import { PtsTracker } from "../../webrtc/frames/ptsTracker";
+import { JanusSession } from "../../webrtc/janusSession";
+import { LoggedEventEmitter } from "../../webrtc/loggedEventEmitter";
 import type { FirstPictureSnapshot } from "./firstPictureTracker";
 import { decideUnhealthyReason, RESUME_GAP_MS, type UnhealthyReason } from "./health";
 import { JanusSubscriber, type JanusSubscriberEvents } from "./janusSubscriber";

@@ -2,7 +2,7 @@ import { hostOfUrl } from "../../analytics/connection-telemetry/addresses";
 import { sendWebrtcTelemetryReport } from "../../analytics/connection-telemetry/reports";
 import type { EventProperties } from "../../analytics/scrubEventProperties";
 import { counter, positiveNumber, type StatsEntry } from "../../analytics/statsReport";
-import { janusRegionFromUrl } from "../../janus/janusRegion";
+import { janusRegionFromUrl } from "../../webrtc/janusRegion";
 import type { BlackPicture, DecodeFreeze } from "./mediaProbe";
 
 const FREEZE_COUNTERS = [

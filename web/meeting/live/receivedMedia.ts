@@ -1,9 +1,9 @@
+import { bitDepthFromCodecString } from "../../media/info/bitDepth";
+import { audioCodecLabel, videoCodecLabel } from "../../media/info/codecLabels";
+import { positiveIntOrUndefined, splitCodecsString } from "../../media/info/codecsString";
+import { compactMediaInfo, type MediaSide } from "../../media/info/publisherMediaInfo";
+import { isHdrTransfer, transferClassOf } from "../../media/info/transferClass";
 import type { ReceivedMediaDescription } from "../../stores/meetingRoomState";
-import { bitDepthFromCodecString } from "../../streaming/mediaInfo/bitDepth";
-import { audioCodecLabel, videoCodecLabel } from "../../streaming/mediaInfo/codecLabels";
-import { positiveIntOrUndefined, splitCodecsString } from "../../streaming/mediaInfo/codecsString";
-import { compactMediaInfo, type MediaSide } from "../../streaming/mediaInfo/publisherMediaInfo";
-import { isHdrTransfer, transferClassOf } from "../../streaming/mediaInfo/transferClass";
 import type { ViewerNetworkStats } from "./viewerNetworkStats";
 
 const COMMON_RATES = [24, 25, 30, 50, 60];

@@ -1,14 +1,14 @@
 import type { WebrtcAttemptTelemetry } from "../../analytics/connectionTelemetry";
-import { attachIceTelemetry } from "../../janus/attachIceTelemetry";
+import { attachIceTelemetry } from "../../webrtc/attachIceTelemetry";
 import {
   filterGaSdpCandidates,
   gaFilterCandidate,
   type IceFilterConfig,
-} from "../../janus/iceCandidateFilter";
-import { classifyJanusError } from "../../janus/janusHandle";
-import type { TrickledCandidate } from "../../janus/janusMessages";
-import type { JanusSession } from "../../janus/janusSession";
-import { enableOpusStereo, h264ReceiverFmtps, rewriteH264Profiles } from "../../janus/sdpRules";
+} from "../../webrtc/iceCandidateFilter";
+import { classifyJanusError } from "../../webrtc/janusHandle";
+import type { TrickledCandidate } from "../../webrtc/janusMessages";
+import type { JanusSession } from "../../webrtc/janusSession";
+import { enableOpusStereo, h264ReceiverFmtps, rewriteH264Profiles } from "../../webrtc/sdpRules";
 import { trackInboundCandidate, trackInboundCandidateError } from "./subscriberEvents";
 import { type PeerConnectionWatch, watchPeerConnection } from "./watchPeerConnection";
 

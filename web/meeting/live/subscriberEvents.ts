@@ -1,6 +1,6 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import type { TrickledCandidate } from "../../janus/janusMessages";
+import type { TrickledCandidate } from "../../webrtc/janusMessages";
 
 export function trackInboundCandidate(roomId: string, candidate: TrickledCandidate): void {
   mixpanelService.track(MixpanelEvent.MeetingRoomAddICECandidate, {

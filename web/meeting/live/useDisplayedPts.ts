@@ -1,5 +1,5 @@
 import { type RefObject, useEffect } from "react";
-import { installPressTracking, onPlaybackPress } from "../../clock/playbackPress";
+import { installPressTracking, onPlaybackPress } from "../../playback/sync/playbackPress";
 import { compareFrameAhead } from "./compareFrameAhead";
 import type { JanusViewerClient } from "./janusViewerClient";
 

@@ -1,5 +1,6 @@
 import { WifiOff } from "lucide-react";
 import { useEffect } from "react";
+import { publisherMediaInfoAtom } from "../../media/info/publisherMediaByRoom";
 import { needsOwnHdrConversion } from "../../platform/hdrConversion";
 import {
   activeRoomIdAtom,
@@ -8,7 +9,6 @@ import {
   viewerStatsAtom,
 } from "../../stores/meetingRoomState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
-import { publisherMediaInfoAtom } from "../../streaming/mediaInfo/publisherMediaByRoom";
 import { toast } from "../../ui/toast";
 import { JanusViewerClient } from "./janusViewerClient";
 import {

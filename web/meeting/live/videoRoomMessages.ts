@@ -1,6 +1,6 @@
 import { z } from "zod";
-import type { GatewayMessage } from "../../janus/janusMessages";
-import type { JanusSession } from "../../janus/janusSession";
+import type { GatewayMessage } from "../../webrtc/janusMessages";
+import type { JanusSession } from "../../webrtc/janusSession";
 
 const Participant = z.looseObject({
   id: z.number(),

@@ -1,9 +1,9 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { janusRegionFromUrl } from "../../janus/janusRegion";
 import { receivedMediaAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import type { StreamRecord } from "../../stores/streamRecord";
+import { janusRegionFromUrl } from "../../webrtc/janusRegion";
 import { type Counters, counterProps, describeReception, receptionProgress } from "./webrtcStatsProps";
 
 const DEFAULT_PERIOD_MS = 30_000;

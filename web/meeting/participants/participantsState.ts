@@ -1,4 +1,4 @@
-import { provideSignOutCleaner } from "../../session/signOutCleaners";
+import { provideSignOutCleaner } from "../../account/signOutCleaners";
 import { type Atom, atom, sharedStore } from "../../stores/sharedStore";
 
 export const PARTICIPANTS_PAGE_SIZE = 10;

@@ -1,6 +1,6 @@
 import { useEffect } from "react";
+import { useCurrentWorkspace } from "../../account/useCurrentWorkspace";
 import { detectPlatform } from "../../platform/platform";
-import { useCurrentWorkspace } from "../../session/useCurrentWorkspace";
 import { hostMeetingUserAtom } from "../../stores/hostMeetingUser";
 import { currentIdentityAtom } from "../../stores/identityState";
 import { useAtomValue } from "../../stores/sharedStore";

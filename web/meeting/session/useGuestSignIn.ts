@@ -1,5 +1,7 @@
 import { useCallback } from "react";
 import { useNavigate } from "react-router";
+import { signInWish } from "../../account/signInWish";
+import { authActions } from "../../account/useAuthActions";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { authApi } from "../../api/authApi";
@@ -9,8 +11,6 @@ import { detectPlatform } from "../../platform/platform";
 import { buildLoginRedirectUrl } from "../../platform/routePaths";
 import { setSessionBearer } from "../../platform/sessionBearer";
 import { disconnectWebSocket } from "../../realtime/socket";
-import { signInWish } from "../../session/signInWish";
-import { authActions } from "../../session/useAuthActions";
 import { participantsStore } from "../participants/participantsState";
 import { meetingRoomStreams } from "../state/meetingRoomStreams";
 

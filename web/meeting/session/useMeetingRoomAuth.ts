@@ -1,10 +1,10 @@
 import { useLayoutEffect, useState } from "react";
 import { useNavigate } from "react-router";
+import { identifyVisitor } from "../../account/identifyVisitor";
+import { trackMeetingRoomLogin } from "../../account/trackMeetingRoomLogin";
 import { authApi } from "../../api/authApi";
 import { detectPlatform } from "../../platform/platform";
 import { buildLoginRedirectUrl } from "../../platform/routePaths";
-import { identifyVisitor } from "../../session/identifyVisitor";
-import { trackMeetingRoomLogin } from "../../session/trackMeetingRoomLogin";
 import { currentIdentityAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 

@@ -1,6 +1,6 @@
 import { useCallback } from "react";
+import { useLogout } from "../../account/useLogout";
 import { meetingApi } from "../../api/meetingApi";
-import { useLogout } from "../../session/useLogout";
 import { activeDamAssetIdAtom, meetingDamAssetIdAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 

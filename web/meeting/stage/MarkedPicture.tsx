@@ -1,6 +1,6 @@
 import { type ReactNode, type RefObject, useRef } from "react";
+import { VisibleWatermarkOverlay } from "../../overlays/watermark/VisibleWatermarkOverlay";
 import type { RoomWatermark } from "../../realtime/events/streams";
-import { VisibleWatermarkOverlay } from "../../streaming/watermark/VisibleWatermarkOverlay";
 import { useKeptInPage } from "./useKeptInPage";
 import { useWatermarkTamperGuard } from "./useWatermarkTamperGuard";
 

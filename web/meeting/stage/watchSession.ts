@@ -2,7 +2,7 @@ import { compactProps } from "../../analytics/compactProps";
 import { MixpanelEvent } from "../../analytics/events";
 import type { EventProperties } from "../../analytics/scrubEventProperties";
 import { mixpanelService } from "../../analytics/service";
-import { janusRegionLabel } from "../../janus/janusRegion";
+import { janusRegionLabel } from "../../webrtc/janusRegion";
 
 /** A picture that is gone for less is the same visit to it. */
 const GRACE_MS = 5000;

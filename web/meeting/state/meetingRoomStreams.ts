@@ -1,6 +1,6 @@
+import { provideSignOutCleaner } from "../../account/signOutCleaners";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { provideSignOutCleaner } from "../../session/signOutCleaners";
 import {
   activeRoomIdAtom,
   availableStreamsAtom,

@@ -1,4 +1,4 @@
-import { provideSignOutCleaner } from "../../session/signOutCleaners";
+import { provideSignOutCleaner } from "../../account/signOutCleaners";
 import {
   type MeetingPermissions,
   type MeetingRole,

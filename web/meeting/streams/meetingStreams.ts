@@ -1,16 +1,16 @@
+import {
+  isMediaInfoKnown,
+  mergePublisherMediaInfo,
+  type PublisherMediaByRoom,
+  publisherMediaInfoAtom,
+} from "../../media/info/publisherMediaByRoom";
+import type { PublisherMediaInfo } from "../../media/info/publisherMediaInfo";
 import { needsOwnHdrConversion } from "../../platform/hdrConversion";
 import type { StreamEntry } from "../../realtime/events/streams";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { pinnedRoomIdAtom, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
-import {
-  isMediaInfoKnown,
-  mergePublisherMediaInfo,
-  type PublisherMediaByRoom,
-  publisherMediaInfoAtom,
-} from "../../streaming/mediaInfo/publisherMediaByRoom";
-import type { PublisherMediaInfo } from "../../streaming/mediaInfo/publisherMediaInfo";
 import { toast } from "../../ui/toast";
 import { participantsStore } from "../participants/participantsState";
 import { meetingRoomStreams } from "../state/meetingRoomStreams";

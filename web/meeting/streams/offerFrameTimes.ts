@@ -1,4 +1,4 @@
-import { playbackRegistry } from "../../clock/playbackRegistry";
+import { playbackRegistry } from "../../playback/sync/playbackRegistry";
 import type { JanusViewerClient } from "../live/janusViewerClient";
 
 /** Lets the players' controls ask which frame of a file the live picture shows. Answers the end of the offer. */

@@ -1,7 +1,11 @@
 import { useEffect } from "react";
-import { frameDurationsOf } from "../../clock/frameMath";
-import { playbackRegistry } from "../../clock/playbackRegistry";
-import { clearRoomPlayback, roomPlaybackStatesAtom, setRoomPlaybackState } from "../../clock/playbackState";
+import { frameDurationsOf } from "../../playback/sync/frameMath";
+import { playbackRegistry } from "../../playback/sync/playbackRegistry";
+import {
+  clearRoomPlayback,
+  roomPlaybackStatesAtom,
+  setRoomPlaybackState,
+} from "../../playback/sync/playbackState";
 import { publisherEvents } from "../../realtime/events/publisher";
 import { streamEvents, type WebrtcPlaybackState } from "../../realtime/events/streams";
 import { onEvents } from "../../realtime/onEvents";

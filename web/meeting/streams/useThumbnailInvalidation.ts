@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { type RoomPlaybackStates, roomPlaybackStatesAtom } from "../../clock/playbackState";
+import { type RoomPlaybackStates, roomPlaybackStatesAtom } from "../../playback/sync/playbackState";
 import { roomThumbnailsAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { omitKeys } from "./streamList";

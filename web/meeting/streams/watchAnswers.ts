@@ -1,5 +1,5 @@
-import { publishPlaybackState } from "../../clock/playbackState";
 import { detectHardwareDrm } from "../../platform/hardwareDrm";
+import { publishPlaybackState } from "../../playback/sync/playbackState";
 import type { WatchAnswer } from "../../realtime/events/streams";
 import { activeRoomIdAtom, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";

@@ -1,6 +1,6 @@
+import { useCurrentWorkspace } from "../../account/useCurrentWorkspace";
+import { WorkspaceSwitcher } from "../../account/WorkspaceSwitcher";
 import { MixpanelEvent } from "../../analytics/events";
-import { useCurrentWorkspace } from "../../session/useCurrentWorkspace";
-import { WorkspaceSwitcher } from "../../session/WorkspaceSwitcher";
 import { DesktopTitleBar } from "../../ui/DesktopTitleBar";
 import { MeetingConnectionStatus } from "./MeetingConnectionStatus";
 import { UserMenu } from "./UserMenu";

@@ -1,7 +1,7 @@
 import { PanelRightClose } from "lucide-react";
+import { SecurityPanel } from "../../sources/security/SecurityPanel";
 import { mainWindowCollapsedAtom } from "../../stores/consoleState";
 import { useSetAtom } from "../../stores/sharedStore";
-import { SecurityPanel } from "../../streaming/security/SecurityPanel";
 import { Button } from "../../ui/Button";
 
 export function DesktopRightPanel() {

@@ -4,9 +4,9 @@ import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { openAppPath } from "../../platform/openExternally";
 import { Platform } from "../../platform/platform";
+import { PresenterSettingsDialog } from "../../settings/PresenterSettingsDialog";
 import { userAtom } from "../../stores/identityState";
 import { useAtomValue } from "../../stores/sharedStore";
-import { PresenterSettingsDialog } from "../../streaming/settings/PresenterSettingsDialog";
 import { Avatar } from "../../ui/Avatar";
 import {
   DropdownMenu,

@@ -1,5 +1,5 @@
+import { ADVANCED_FEATURES_STORAGE_KEY, unlockedFeaturesOf } from "../../settings/advancedFeatures";
 import { PER_USER_WORKSPACE_KEY_PREFIX } from "../../stores/workspaceState";
-import { ADVANCED_FEATURES_STORAGE_KEY, unlockedFeaturesOf } from "../settings/advancedFeatures";
 
 /** Each person's own workspace and agreement, for when they are back. */
 export const LOGOUT_KEPT_KEY_PREFIXES = [PER_USER_WORKSPACE_KEY_PREFIX, "beta-agreement-accepted:user:"];

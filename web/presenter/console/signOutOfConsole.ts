@@ -1,8 +1,8 @@
+import { endServiceSession } from "../../account/endServiceSession";
+import { beginSignOut } from "../../account/signingOut";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { desktopBridge } from "../../platform/desktopBridge";
-import { endServiceSession } from "../../session/endServiceSession";
-import { beginSignOut } from "../../session/signingOut";
 import { streaming } from "../../streaming/streaming";
 import { clearStorageOnLogout } from "./clearStorageOnLogout";
 

@@ -1,13 +1,13 @@
+import { useCurrentWorkspace } from "../../account/useCurrentWorkspace";
+import { useEffectiveFeatureDefaults } from "../../account/workspaceQueries";
 import { desktopBridge } from "../../platform/desktopBridge";
 import type { OptionState } from "../../policy/deliveryOptions";
 import { screenshareOptionState } from "../../policy/screenshareOption";
 import { useScreenshareBufferMode } from "../../policy/useBufferModes";
 import { useSourceAvailability } from "../../policy/useSourceAvailability";
-import { useCurrentWorkspace } from "../../session/useCurrentWorkspace";
-import { useEffectiveFeatureDefaults } from "../../session/workspaceQueries";
+import { useIsFeatureEnabled } from "../../settings/advancedMode";
 import { useAtomValue } from "../../stores/sharedStore";
 import { screenAccessStateAtom } from "../../streaming/streamingState";
-import { useIsFeatureEnabled } from "../settings/advancedMode";
 
 const HIDDEN: OptionState = { status: "hidden" };
 const disabled = (reason: string): OptionState => ({ status: "disabled", reason });

@@ -1,4 +1,5 @@
 import { useEffect, useRef } from "react";
+import { VideoController } from "../../sources/controls/VideoController";
 import {
   isPublishingAtom,
   isScreensharingAtom,
@@ -6,7 +7,6 @@ import {
   streamingStatusAtom,
 } from "../../stores/activityState";
 import { useAtomValue } from "../../stores/sharedStore";
-import { VideoController } from "../../streaming/controls/VideoController";
 import { selectedSourceAtom } from "../../streaming/selectedSource";
 import { hdrEnabledAtom, isSwitchingAtom, previewEnabledAtom } from "../../streaming/streamingState";
 import { mergeClassNames } from "../../ui/mergeClassNames";

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
+import { fpsLabel, mediaResolutionLabel } from "../../media/info/mediaLabels";
 import { Quality } from "../../stores/vocabulary";
-import { fpsLabel, mediaResolutionLabel } from "../../streaming/mediaInfo/mediaLabels";
 import type { StreamFps } from "../../streaming/streamingState";
 import { ChoiceGroup } from "../../ui/ChoiceGroup";
 import { StreamInfoLines } from "./StreamInfoLines";

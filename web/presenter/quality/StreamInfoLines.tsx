@@ -1,9 +1,9 @@
 import { AudioLines, Video } from "lucide-react";
 import { nativeStreamAnalyticsProps } from "../../analytics/nativePublishProps";
+import { audioInfoLabel, videoInfoLabel } from "../../media/info/mediaLabels";
+import { type MediaSide, mediaInfoFromNativeStatus } from "../../media/info/publisherMediaInfo";
 import { streamingStatusAtom } from "../../stores/activityState";
 import { useAtomValue } from "../../stores/sharedStore";
-import { audioInfoLabel, videoInfoLabel } from "../../streaming/mediaInfo/mediaLabels";
-import { type MediaSide, mediaInfoFromNativeStatus } from "../../streaming/mediaInfo/publisherMediaInfo";
 
 /** What comes out of the source, and what of it is sent. */
 export function StreamInfoLines() {

@@ -1,0 +1,147 @@
+import { useEffect, useState } from "react";
+import { MixpanelEvent } from "../../../analytics/events";
+import { mixpanelService } from "../../../analytics/service";
+import { meetingApi } from "../../../api/meetingApi";
+import type { PermissionAudience } from "../../../api/types";
+import { SettingRow } from "../../../settings/SettingRow";
+import { Button } from "../../../ui/Button";
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from "../../../ui/Dialog";
+import type { SelectOption } from "../../../ui/SingleSelect";
+import { toast } from "../../../ui/toast";
+import { ADMINS_ONLY, type Audiences, audiencesFromConfig, audiencesToConfig } from "./audiences";
+
+const ROWS: { key: keyof Audiences; label: string; description: string }[] = [
+  { key: "present", label: "Present", description: "Allow participants to present media" },
+  {
+    key: "pin",
+    label: "Pin",
+    description:
+      "If there are multiple presentations, allow participants to select which one is displayed for everyone in the meeting",
+  },
+  { key: "draw", label: "Draw", description: "Allow participants to draw on the presentation" },
+];
+
+const AUDIENCE_OPTIONS: readonly SelectOption<PermissionAudience>[] = [
+  { value: "everyone", label: "Everyone", description: "All participants have permission" },
+  { value: "admins", label: "Admins only (default)", description: "Only admins have permission" },
+  { value: "no-one", label: "No one", description: "Disable for everyone" },
+];
+
+interface GlobalPermissionsModalProps {
+  open: boolean;
+  onOpenChange: (isOpen: boolean) => void;
+  /** The meeting's id. */
+  roomId: string;
+}
+
+export function GlobalPermissionsModal({ open, onOpenChange, roomId }: GlobalPermissionsModalProps) {
+  return (
+    <Dialog open={open} onOpenChange={onOpenChange}>
+      <DialogContent className="max-w-xl">
+        <DialogHeader>
+          <DialogTitle>Participant permissions</DialogTitle>
+          <DialogDescription>
+            You can manage individual permissions in the Participants panel.
+          </DialogDescription>
+        </DialogHeader>
+        <AudiencesForm meetingId={roomId} onClose={() => onOpenChange(false)} />
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+/** Lives as long as the dialog is open, and its choices with it. */
+function AudiencesForm({ meetingId, onClose }: { meetingId: string; onClose: () => void }) {
+  const [choices, setChoices] = useState(ADMINS_ONLY);
+  /** What the service holds; null while that is unknown, and then any choice may be saved. */
+  const [saved, setSaved] = useState<Audiences | null>(null);
+  const [isLoading, setLoading] = useState(true);
+  const [isSaving, setSaving] = useState(false);
+  const isChanged = !saved || ROWS.some(({ key }) => choices[key] !== saved[key]);
+
+  useEffect(() => {
+    mixpanelService.track(MixpanelEvent.MeetingRoomOpenPermissionsModal);
+    let isOpen = true;
+    meetingApi
+      .getParticipantPermissionConfig(meetingId)
+      .then((config) => {
+        if (!isOpen) return;
+        const held = audiencesFromConfig(config);
+        setChoices(held);
+        setSaved(held);
+      })
+      .catch((error: unknown) => {
+        if (isOpen) console.error("[GlobalPermissionsModal] Failed to load config:", error);
+      })
+      .finally(() => {
+        if (isOpen) setLoading(false);
+      });
+    return () => {
+      isOpen = false;
+    };
+  }, [meetingId]);
+
+  function choose(key: keyof Audiences, permissionType: string, newAudience: PermissionAudience) {
+    mixpanelService.track(MixpanelEvent.MeetingRoomChangePermissionsSettings, {
+      meetingId,
+      permissionType,
+      newAudience,
+    });
+    setChoices({ ...choices, [key]: newAudience });
+  }
+
+  function cancel() {
+    mixpanelService.track(MixpanelEvent.MeetingRoomClosePermissionsModal, {
+      roomId: meetingId,
+      changesMade: isChanged,
+    });
+    onClose();
+  }
+
+  async function save() {
+    setSaving(true);
+    try {
+      await meetingApi.updateParticipantPermissionConfig(meetingId, audiencesToConfig(choices));
+      mixpanelService.track(MixpanelEvent.MeetingRoomApplyPermissionsChanges, {
+        meetingId,
+        permissions: choices,
+      });
+      onClose();
+    } catch (error) {
+      console.error("[GlobalPermissionsModal] Failed to update permissions:", error);
+      toast.error("Permissions not changed", "Try again in a moment");
+      setSaving(false);
+    }
+  }
+
+  return (
+    <>
+      {ROWS.map(({ key, label, description }) => (
+        <SettingRow
+          key={key}
+          label={label}
+          description={description}
+          value={choices[key]}
+          onChange={(audience) => choose(key, label, audience)}
+          options={AUDIENCE_OPTIONS}
+          disabled={isLoading || isSaving}
+        />
+      ))}
+      <DialogFooter>
+        <Button variant="outline" disabled={isLoading || isSaving} onClick={cancel}>
+          Cancel
+        </Button>
+        <Button disabled={isLoading || !isChanged} loading={isSaving} onClick={() => void save()}>
+          Save
+        </Button>
+      </DialogFooter>
+    </>
+  );
+}

@@ -1,0 +1,182 @@
+import { type ReactNode, useEffect, useRef, useState } from "react";
+import { MixpanelEvent } from "../../../analytics/events";
+import { mixpanelService } from "../../../analytics/service";
+import { meetingApi } from "../../../api/meetingApi";
+import type { ParticipantPermissions } from "../../../api/types";
+import type { MeetingPermissions } from "../../../stores/meetingRoomState";
+import { Popover, PopoverContent, PopoverTrigger } from "../../../ui/Popover";
+import { Separator } from "../../../ui/Separator";
+import { Toggle } from "../../../ui/Toggle";
+import { toast } from "../../../ui/toast";
+import type { ParticipantRow } from "./participantRow";
+
+interface PermissionsFormProps {
+  participant: ParticipantRow;
+  meetingId: string;
+}
+
+interface ParticipantPermissionsPopoverProps extends PermissionsFormProps {
+  open: boolean;
+  onOpenChange: (isOpen: boolean) => void;
+  /** The button that opens it. */
+  children: ReactNode;
+}
+
+export function ParticipantPermissionsPopover({
+  open,
+  onOpenChange,
+  children,
+  ...form
+}: ParticipantPermissionsPopoverProps) {
+  const change = (isOpen: boolean) => {
+    if (isOpen) {
+      mixpanelService.track(MixpanelEvent.MeetingRoomOpenParticipantPermissionsModal);
+    } else {
+      mixpanelService.track(MixpanelEvent.MeetingRoomCloseParticipantPermissionsModal, {
+        meetingId: form.meetingId,
+        participantId: form.participant.id,
+      });
+    }
+    onOpenChange(isOpen);
+  };
+  return (
+    <Popover open={open} onOpenChange={change}>
+      <PopoverTrigger asChild>{children}</PopoverTrigger>
+      <PopoverContent align="end" className="w-64 px-4 py-2">
+        <PermissionsForm {...form} />
+      </PopoverContent>
+    </Popover>
+  );
+}
+
+type Choices = { isAdmin: boolean } & MeetingPermissions;
+
+const fromService = (given: ParticipantPermissions): Choices => ({
+  isAdmin: given.permissionRole === "admin",
+  canPresent: given.canPresent === true,
+  canPinStream: given.canPinStream === true,
+  canDraw: given.canDraw === true,
+});
+
+function usePersonalPermissions({ participant, meetingId }: PermissionsFormProps) {
+  const [choices, setChoices] = useState<Choices>(participant);
+  const [isLoading, setLoading] = useState(true);
+  const [readAgain, setReadAgain] = useState(0);
+  const lastTask = useRef(Promise.resolve());
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each refused change asks once more
+  useEffect(() => {
+    let isWanted = true;
+    void meetingApi
+      .getParticipantPermissions(meetingId, participant.id)
+      .then(fromService, () => participant)
+      .then((held) => {
+        if (!isWanted) return;
+        setChoices(held);
+        setLoading(false);
+      });
+    return () => {
+      isWanted = false;
+    };
+  }, [meetingId, participant.id, readAgain]);
+
+  /** One after another: of two quick changes, the later one must hold. */
+  const inTurn = (task: () => void | Promise<void>) => {
+    lastTask.current = lastTask.current.then(task);
+  };
+
+  const change = (next: Partial<Choices>, patch: Partial<ParticipantPermissions>) => {
+    setChoices((held) => ({ ...held, ...next }));
+    inTurn(async () => {
+      try {
+        await meetingApi.updateSingleParticipantPermissions(meetingId, participant.id, patch);
+        mixpanelService.track(MixpanelEvent.MeetingRoomApplyPermissionsChanges, {
+          meetingId,
+          participantId: participant.id,
+          updatedPermissions: patch,
+        });
+      } catch (error) {
+        // What is shown must hold: an admin relies on a permission that looks revoked.
+        console.error("Failed to update permissions:", error);
+        toast.error("Permissions not changed", `${participant.name} has the same permissions as before`);
+        inTurn(() => setReadAgain((count) => count + 1));
+      }
+    });
+  };
+  return { choices, isLoading, change };
+}
+
+const PERMISSIONS = [
+  { key: "canPresent", label: "Present" },
+  { key: "canPinStream", label: "Pin" },
+  { key: "canDraw", label: "Draw" },
+] as const;
+
+function PermissionsForm({ participant, meetingId }: PermissionsFormProps) {
+  const { choices, isLoading, change } = usePersonalPermissions({ participant, meetingId });
+  const about = { meetingId, participantId: participant.id };
+
+  const changeRole = (isAdmin: boolean) => {
+    const newRole = isAdmin ? "admin" : "viewer";
+    mixpanelService.track(MixpanelEvent.MeetingRoomChangeParticipantRole, { ...about, newRole });
+    change({ isAdmin }, { permissionRole: newRole });
+  };
+  const changePermission = (permissionType: keyof MeetingPermissions, newValue: boolean) => {
+    mixpanelService.track(MixpanelEvent.MeetingRoomChangeParticipantPermission, {
+      ...about,
+      permissionType,
+      newValue,
+    });
+    change({ [permissionType]: newValue }, { [permissionType]: newValue });
+  };
+
+  // A guest can be given neither the role nor the right to present.
+  const offered = PERMISSIONS.filter(({ key }) => key !== "canPresent" || !participant.isGuest);
+  return (
+    <>
+      {!participant.isGuest && (
+        <PermissionToggle
+          label="Admin"
+          checked={choices.isAdmin}
+          disabled={isLoading}
+          onChange={changeRole}
+        />
+      )}
+      {choices.isAdmin ? (
+        <p className="pb-2 text-body-xs text-balance text-ink-muted">
+          Has all permissions and can assign permissions to anyone
+        </p>
+      ) : (
+        <>
+          {!participant.isGuest && <Separator className="my-1" />}
+          {offered.map(({ key, label }) => (
+            <PermissionToggle
+              key={key}
+              label={label}
+              checked={choices[key]}
+              disabled={isLoading}
+              onChange={(isOn) => changePermission(key, isOn)}
+            />
+          ))}
+        </>
+      )}
+    </>
+  );
+}
+
+interface PermissionToggleProps {
+  label: string;
+  checked: boolean;
+  disabled: boolean;
+  onChange: (isOn: boolean) => void;
+}
+
+function PermissionToggle({ label, ...toggle }: PermissionToggleProps) {
+  return (
+    <Toggle
+      label={label}
+      className="flex h-9 w-full flex-row-reverse justify-between before:inset-0"
+      {...toggle}
+    />
+  );
+}

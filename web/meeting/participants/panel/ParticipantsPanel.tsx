@@ -1,0 +1,91 @@
+import { type ReactNode, useEffect, useState } from "react";
+import { sharedStore } from "../../../stores/sharedStore";
+import { Popover, PopoverContent, PopoverTrigger } from "../../../ui/Popover";
+import { ParticipantType, participantsPanelOpenAtom } from "../participantsState";
+import { useParticipantsFetch } from "../useParticipantsFetch";
+import { GlobalPermissionsModal } from "./GlobalPermissionsModal";
+import { PanelHeader } from "./PanelHeader";
+import { ParticipantsList } from "./ParticipantsList";
+import { useParticipantSearch } from "./useParticipantSearch";
+
+const TOOLBAR_BUTTON_PX = 60;
+
+interface PanelProps {
+  meetingId: string;
+  isAdmin: boolean;
+}
+
+interface ParticipantsPanelProps extends PanelProps {
+  open: boolean;
+  onOpenChange: (isOpen: boolean) => void;
+  /** Toolbar buttons right of the one that opens it; the panel lines up with the last of them. */
+  rightButtonCount: number;
+  /** The button that opens it. */
+  children: ReactNode;
+}
+
+export function ParticipantsPanel({
+  open,
+  onOpenChange,
+  rightButtonCount,
+  children,
+  ...panel
+}: ParticipantsPanelProps) {
+  return (
+    <Popover open={open} onOpenChange={onOpenChange}>
+      <PopoverTrigger asChild>{children}</PopoverTrigger>
+      <PopoverContent
+        side="top"
+        align="end"
+        alignOffset={-TOOLBAR_BUTTON_PX * rightButtonCount}
+        sideOffset={16}
+        onOpenAutoFocus={(event) => {
+          // The keyboard has no other way in: its next step outside would close the panel.
+          if (!document.activeElement?.matches(":focus-visible")) event.preventDefault();
+        }}
+        className="flex h-[calc(100dvh-120px)] w-[min(360px,calc(100vw-16px))] flex-col p-0"
+      >
+        <PanelContent {...panel} />
+      </PopoverContent>
+    </Popover>
+  );
+}
+
+function PanelContent({ meetingId, isAdmin }: PanelProps) {
+  const { getParticipants, getParticipantsBySearch, getMoreParticipants, isLoading } =
+    useParticipantsFetch(meetingId);
+  const { search, isWaiting, type, clear } = useParticipantSearch(meetingId, getParticipantsBySearch);
+  const [isInPermissions, setInPermissions] = useState(false);
+
+  useEffect(() => {
+    sharedStore.set(participantsPanelOpenAtom, true);
+    void getParticipants({ pType: ParticipantType.ALL });
+    return () => {
+      sharedStore.set(participantsPanelOpenAtom, false);
+      clear();
+    };
+  }, [getParticipants, clear]);
+
+  return (
+    <>
+      <PanelHeader
+        search={search}
+        isSearching={isLoading || isWaiting}
+        onSearch={type}
+        onClearSearch={clear}
+        onOpenPermissions={isAdmin ? () => setInPermissions(true) : undefined}
+      />
+      <ParticipantsList
+        meetingId={meetingId}
+        isAdmin={isAdmin}
+        search={search}
+        isLoading={isLoading || isWaiting}
+        onLoadMore={(kind) => void getMoreParticipants(kind, search)}
+      />
+      {/* In here, so that work in the dialog doesn't count as a click outside the panel. */}
+      {isAdmin && (
+        <GlobalPermissionsModal open={isInPermissions} onOpenChange={setInPermissions} roomId={meetingId} />
+      )}
+    </>
+  );
+}

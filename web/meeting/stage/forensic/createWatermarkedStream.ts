@@ -1,0 +1,88 @@
+import type { WatermarkMarks } from "../../../overlays/watermark/paintWatermark";
+import { type BrowserType, isWatermarkBrowserSupported } from "./browserType";
+import { trackFrames } from "./trackFrames";
+import type { WatermarkWorkerAnswer, WatermarkWorkerRequest } from "./watermarkWorkerMessages";
+
+const WATERMARK_WORKER_TIMEOUT_MS = 10_000;
+
+export interface WatermarkedStream {
+  /** Holds the marked picture and nothing else. */
+  stream: MediaStream;
+  setMarks(marks: WatermarkMarks): void;
+  stop(): void;
+}
+
+function firstAnswer(worker: Worker): Promise<WatermarkWorkerAnswer> {
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(
+      () => reject(new Error("Watermark worker timed out")),
+      WATERMARK_WORKER_TIMEOUT_MS,
+    );
+    const settle = (end: () => void) => {
+      clearTimeout(timer);
+      end();
+    };
+    const once = { once: true };
+    worker.addEventListener("message", ({ data }) => settle(() => resolve(data)), once);
+    worker.addEventListener(
+      "error",
+      ({ error, message }) => settle(() => reject(error ?? new Error(message || "Watermark worker error"))),
+      once,
+    );
+    worker.addEventListener(
+      "messageerror",
+      () => settle(() => reject(new Error("Watermark worker message error"))),
+      once,
+    );
+  });
+}
+
+/** What the worker is given, and the track it fills where the page itself can make one. */
+function openFrames(source: MediaStreamTrack, browserType: BrowserType) {
+  if (browserType === "Safari") {
+    return { source: { track: source }, transfer: [source as unknown as Transferable] };
+  }
+  const { readable } = new trackFrames.MediaStreamTrackProcessor({ track: source });
+  const marked = new trackFrames.MediaStreamTrackGenerator({ kind: "video" });
+  const { writable } = marked;
+  return { source: { readable, writable }, transfer: [readable, writable], marked };
+}
+
+/**
+ * A copy of a live picture with the marks in its pixels. The frames are drawn in a worker: on the page's own
+ * thread each would take up to half of the time until the next.
+ */
+export async function createWatermarkedStream(
+  track: MediaStreamTrack,
+  marks: WatermarkMarks,
+  browserType: BrowserType,
+): Promise<WatermarkedStream | null> {
+  if (!isWatermarkBrowserSupported(browserType) || track.readyState !== "live") return null;
+  const worker = new Worker(new URL("./insertableStream.worker.ts", import.meta.url), {
+    type: "module",
+    name: "insertableStreamWorker",
+  });
+  const send = (request: WatermarkWorkerRequest, transfer: Transferable[] = []) =>
+    worker.postMessage(request, transfer);
+  const copy = track.clone();
+  let marked: MediaStreamTrack | undefined;
+  const stop = () => {
+    copy.stop();
+    marked?.stop();
+    worker.terminate();
+  };
+  try {
+    const frames = openFrames(copy, browserType);
+    marked = frames.marked;
+    send({ type: "insertable-stream", source: frames.source, marks }, frames.transfer);
+    const answer = await firstAnswer(worker);
+    if ("error" in answer) throw new Error(answer.error);
+    marked ??= answer.track;
+    if (!marked) throw new Error("Watermark worker produced no track");
+    const stream = new MediaStream([marked]);
+    return { stream, setMarks: (next) => send({ type: "marks", marks: next }), stop };
+  } catch (error) {
+    stop();
+    throw error;
+  }
+}

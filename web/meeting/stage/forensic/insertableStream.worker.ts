@@ -1,0 +1,46 @@
+import type { WatermarkMarks } from "../../../overlays/watermark/paintWatermark";
+import { markFrames } from "./markFrames";
+import { trackFrames } from "./trackFrames";
+import type { FrameSource, WatermarkWorkerAnswer, WatermarkWorkerRequest } from "./watermarkWorkerMessages";
+
+let marks: WatermarkMarks;
+
+function answer(message: WatermarkWorkerAnswer, transfer: Transferable[] = []): void {
+  self.postMessage(message, { transfer });
+}
+
+function openFrames(source: FrameSource) {
+  if ("readable" in source) {
+    answer({});
+    return source;
+  }
+  const { readable } = new trackFrames.MediaStreamTrackProcessor({ track: source.track });
+  const { track, writable } = new trackFrames.VideoTrackGenerator();
+  answer({ track }, [track as unknown as Transferable]);
+  return { readable, writable };
+}
+
+async function mark(source: FrameSource): Promise<void> {
+  const context = new OffscreenCanvas(1, 1).getContext("2d", { alpha: false });
+  if (!context) {
+    answer({ error: "no-2d-context" });
+  } else if ("track" in source && source.track.readyState !== "live") {
+    answer({ error: "track-not-live" });
+  } else {
+    const { readable, writable } = openFrames(source);
+    // A stopped track ends the frames with an error; the page sees the end of the marked track.
+    await readable
+      .pipeThrough(markFrames(context, () => marks))
+      .pipeTo(writable)
+      .catch(() => {});
+  }
+  self.close();
+}
+
+self.addEventListener("message", ({ data }: MessageEvent<WatermarkWorkerRequest>) => {
+  if (data.type === "marks") marks = data.marks;
+  if (data.type === "insertable-stream") {
+    marks = data.marks;
+    void mark(data.source);
+  }
+});

@@ -1,0 +1,41 @@
+import { useQuery } from "@tanstack/react-query";
+import { meetingApi } from "../../../api/meetingApi";
+import type { ForensicWatermark } from "../../../api/types";
+import { LONGEST_WAIT_MS, msUntilRefetch, RETRY_MS } from "./msUntilRefetch";
+
+export interface DecodedWatermark extends ForensicWatermark {
+  bitmapContent: ImageBitmap;
+}
+
+async function decodeForensicWatermark(watermark: ForensicWatermark): Promise<DecodedWatermark> {
+  const { content, contentType = "image/png" } = watermark;
+  const bytes = Uint8Array.from(atob(content.slice(content.indexOf(",") + 1)), (char) => char.charCodeAt(0));
+  const bitmapContent = await createImageBitmap(new Blob([bytes], { type: contentType }));
+  return { ...watermark, bitmapContent };
+}
+
+async function fetchForensicWatermark(meetingId: string): Promise<DecodedWatermark | null> {
+  const [watermark] = (await meetingApi.getForensicWatermarks(meetingId)).watermarks ?? [];
+  return watermark ? decodeForensicWatermark(watermark) : null;
+}
+
+/** The image that the service has for this viewer; another one when its time is over. */
+export function useForensicWatermarkQuery(meetingId: string, isWanted: boolean) {
+  const { data, isError, errorUpdateCount } = useQuery({
+    queryKey: ["forensicWatermark", meetingId],
+    queryFn: () => fetchForensicWatermark(meetingId),
+    enabled: isWanted && meetingId !== "",
+    // Kept for the next presentation of this meeting.
+    gcTime: LONGEST_WAIT_MS,
+    staleTime: ({ state }) => (state.data ? msUntilRefetch(state.data.expiresAt, state.dataUpdatedAt) : 0),
+    refetchOnMount: true,
+    refetchInterval: ({ state }) => {
+      if (state.status === "error") return RETRY_MS;
+      return state.data ? msUntilRefetch(state.data.expiresAt, Date.now()) : false;
+    },
+    // The picture can be watched in a window of its own while the page is hidden.
+    refetchIntervalInBackground: true,
+  });
+  const hasFailed = isError || (data === undefined && errorUpdateCount > 0);
+  return { watermark: hasFailed ? null : (data ?? null), hasFailed };
+}

@@ -1,0 +1,14 @@
+import type { WatermarkMarks } from "../../../overlays/watermark/paintWatermark";
+
+/** Some browsers hand over a whole track; the others only the frames that go into and come out of one. */
+export type FrameSource =
+  | { track: MediaStreamTrack }
+  | { readable: ReadableStream<VideoFrame>; writable: WritableStream<VideoFrame> };
+
+export type WatermarkWorkerRequest =
+  | { type: "insertable-stream"; source: FrameSource; marks: WatermarkMarks }
+  | { type: "marks"; marks: WatermarkMarks };
+
+export type WatermarkWorkerAnswer =
+  /** With the marked track, where the worker makes it. */
+  { track?: MediaStreamTrack } | { error: "track-not-live" | "no-2d-context" };

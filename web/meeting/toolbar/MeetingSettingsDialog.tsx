@@ -1,0 +1,36 @@
+import { useCurrentWorkspace } from "../../account/useCurrentWorkspace";
+import { isOrgWorkspace } from "../../account/workspaceSelection";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { detectPlatform, IN_MEETING_PLATFORMS } from "../../platform/platform";
+import { PresenterSettingsDialog } from "../../settings/PresenterSettingsDialog";
+
+interface MeetingSettingsDialogProps {
+  open: boolean;
+  onOpenChange: (isOpen: boolean) => void;
+  /** Who can't present has nothing to buffer. */
+  canPresent: boolean;
+}
+
+export function MeetingSettingsDialog({ open, onOpenChange, canPresent }: MeetingSettingsDialogProps) {
+  const { workspaces, workspace } = useCurrentWorkspace(canPresent);
+  const isReady = canPresent && workspaces !== undefined;
+  const isInMeetingClient = IN_MEETING_PLATFORMS.has(detectPlatform());
+  return (
+    <PresenterSettingsDialog
+      open={open}
+      onOpenChange={onOpenChange}
+      bufferOptions={isReady ? ["s3", "mediapackage"] : []}
+      defaultBufferMode="s3"
+      appWindowBufferOptions={isReady ? (isInMeetingClient ? ["buffer"] : ["buffer", "never"]) : []}
+      drmBufferedScreenshare={isReady}
+      forensicScreenshare={isReady}
+      hideBufferSettings={isOrgWorkspace(workspace)}
+      onDismiss={() => mixpanelService.track(MixpanelEvent.MeetingRoomCloseSettingsModal)}
+      onBufferModeSave={(bufferMode) =>
+        mixpanelService.track(MixpanelEvent.MeetingRoomChangeBufferMode, { bufferMode })
+      }
+      onThemeSave={(theme) => mixpanelService.track(MixpanelEvent.MeetingRoomChangeTheme, { theme })}
+    />
+  );
+}

@@ -1,0 +1,115 @@
+import { LayoutDashboard, Link, LogIn, LogOut, Settings, User } from "lucide-react";
+import { useState } from "react";
+import { useWorkspaces } from "../../account/workspaceQueries";
+import { canPublishAnywhere } from "../../account/workspaceSelection";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { openAppPath } from "../../platform/openExternally";
+import { detectPlatform, isMobileOrTablet } from "../../platform/platform";
+import { currentIdentityAtom } from "../../stores/identityState";
+import { meetingPermissionsAtom } from "../../stores/meetingRoomState";
+import { useAtomValue } from "../../stores/sharedStore";
+import { Avatar } from "../../ui/Avatar";
+import { Badge } from "../../ui/Badge";
+import {
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuLabel,
+  DropdownMenuSeparator,
+  DropdownMenuTrigger,
+} from "../../ui/DropdownMenu";
+import { useGuestSignIn } from "../session/useGuestSignIn";
+import { copyMeetingLink } from "./copyMeetingLink";
+import { MeetingSettingsDialog } from "./MeetingSettingsDialog";
+import { ToolbarButton } from "./ToolbarButton";
+import { WorkspaceSwitcher } from "./WorkspaceSwitcher";
+
+interface UserDropdownProps {
+  meetingId: string;
+  isAdmin: boolean;
+  onLogout: () => void;
+  onOpenChange: (isOpen: boolean) => void;
+}
+
+const ICON = { size: 16, className: "text-ink-muted" };
+
+export function UserDropdown({ meetingId, isAdmin, onLogout, onOpenChange }: UserDropdownProps) {
+  const identity = useAtomValue(currentIdentityAtom);
+  const isGuest = identity?.isGuest ?? true;
+  const canPresent = useAtomValue(meetingPermissionsAtom).canPresent && !isGuest;
+  const { data: workspaces } = useWorkspaces(canPresent);
+  const signIn = useGuestSignIn();
+  const [isInSettings, setInSettings] = useState(false);
+  const name = identity?.name || "Guest";
+
+  const changeOpen = (isOpen: boolean) => {
+    mixpanelService.track(
+      isOpen ? MixpanelEvent.MeetingRoomOpenUserDropdown : MixpanelEvent.MeetingRoomCloseUserDropdown,
+    );
+    onOpenChange(isOpen);
+  };
+  const openSettings = () => {
+    mixpanelService.track(MixpanelEvent.MeetingRoomOpenSettingsModal);
+    setInSettings(true);
+  };
+
+  return (
+    <>
+      <DropdownMenu modal={false} onOpenChange={changeOpen}>
+        <DropdownMenuTrigger asChild>
+          <ToolbarButton aria-label="Account">
+            <Avatar name={name} colorKey={identity?.id ?? meetingId} size={28}>
+              {isGuest ? <User size={16} /> : undefined}
+            </Avatar>
+          </ToolbarButton>
+        </DropdownMenuTrigger>
+        <DropdownMenuContent side="top" align="end" collisionPadding={16} className="w-[200px]">
+          <DropdownMenuLabel className="leading-4">
+            <span className="flex items-center gap-1.5 text-body-md font-medium text-ink">
+              <span className="truncate">{name}</span>
+              {isGuest && <Badge variant="secondary">guest</Badge>}
+            </span>
+            {!isGuest && identity?.email && <span className="block truncate">{identity.email}</span>}
+          </DropdownMenuLabel>
+          <DropdownMenuSeparator />
+          {!isGuest && canPublishAnywhere(workspaces) && (
+            <>
+              <WorkspaceSwitcher />
+              <DropdownMenuSeparator />
+            </>
+          )}
+          {isAdmin && (
+            <DropdownMenuItem onSelect={() => void openAppPath("/home", detectPlatform())}>
+              <LayoutDashboard {...ICON} />
+              Dashboard
+            </DropdownMenuItem>
+          )}
+          {!isGuest && (
+            <DropdownMenuItem onSelect={openSettings}>
+              <Settings {...ICON} />
+              Settings
+            </DropdownMenuItem>
+          )}
+          <DropdownMenuItem onSelect={() => void copyMeetingLink(meetingId)}>
+            <Link {...ICON} />
+            Copy meeting link
+          </DropdownMenuItem>
+          {!isMobileOrTablet() &&
+            (isGuest ? (
+              <DropdownMenuItem onSelect={() => void signIn()}>
+                <LogIn {...ICON} />
+                Sign in
+              </DropdownMenuItem>
+            ) : (
+              <DropdownMenuItem onSelect={onLogout}>
+                <LogOut {...ICON} />
+                Sign out
+              </DropdownMenuItem>
+            ))}
+        </DropdownMenuContent>
+      </DropdownMenu>
+      <MeetingSettingsDialog open={isInSettings} onOpenChange={setInSettings} canPresent={canPresent} />
+    </>
+  );
+}

@@ -1,0 +1,78 @@
+import { Check, ChevronDown, ChevronUp } from "lucide-react";
+import { useState } from "react";
+import { switcherEntries, workspaceLabel } from "../../account/switcherEntries";
+import { useCurrentWorkspace } from "../../account/useCurrentWorkspace";
+import { WorkspaceSwitchBlockedTooltip } from "../../account/WorkspaceSwitchBlockedTooltip";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import type { WorkspaceListEntry } from "../../api/types";
+import { isPresentingAtom } from "../../stores/activityState";
+import { userAtom } from "../../stores/identityState";
+import { ownStreamLiveAtom } from "../../stores/meetingRoomState";
+import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { workspaceSwitchingAtom } from "../../stores/workspaceState";
+import { DropdownMenuItem, DropdownMenuLabel } from "../../ui/DropdownMenu";
+
+/** Menu items: the current workspace, and under it the others once that is pressed. */
+export function WorkspaceSwitcher() {
+  const { slug, workspaces, setSlug } = useCurrentWorkspace();
+  const userName = useAtomValue(userAtom)?.name;
+  const isPresenting = useAtomValue(isPresentingAtom);
+  const isLive = useAtomValue(ownStreamLiveAtom);
+  const [isOpen, setOpen] = useState(false);
+  const entries = switcherEntries(workspaces);
+  const current = entries.find((entry) => entry.slug === slug);
+  const label = current ? workspaceLabel(current, userName) : slug;
+
+  const choose = (entry: WorkspaceListEntry) => {
+    if (entry.slug === slug) return setOpen(false);
+    mixpanelService.track(MixpanelEvent.MeetingRoomSwitchWorkspace, {
+      fromSlug: slug,
+      toSlug: entry.slug,
+      toType: entry.type,
+    });
+    setSlug(entry.slug);
+    sharedStore.set(workspaceSwitchingAtom, true);
+    // Two frames later the overlay that explains the reload has been painted.
+    requestAnimationFrame(() => requestAnimationFrame(() => window.location.reload()));
+  };
+
+  const isBlocked = isPresenting || isLive;
+  return (
+    <>
+      <DropdownMenuLabel className="pb-0">Workspace</DropdownMenuLabel>
+      {isBlocked ? (
+        <WorkspaceSwitchBlockedTooltip wrapperClassName="block">
+          <DropdownMenuItem disabled>{label}</DropdownMenuItem>
+        </WorkspaceSwitchBlockedTooltip>
+      ) : (
+        <DropdownMenuItem
+          aria-expanded={isOpen}
+          onSelect={(event) => {
+            event.preventDefault();
+            setOpen(!isOpen);
+          }}
+        >
+          <span className="min-w-0 flex-1 truncate">{label}</span>
+          {isOpen ? <ChevronUp size={16} /> : <ChevronDown size={16} />}
+        </DropdownMenuItem>
+      )}
+      {isOpen &&
+        !isBlocked &&
+        entries.map((entry) => (
+          <DropdownMenuItem
+            key={entry.slug}
+            aria-current={entry.slug === slug || undefined}
+            className="pl-4"
+            onSelect={(event) => {
+              event.preventDefault();
+              choose(entry);
+            }}
+          >
+            <span className="min-w-0 flex-1 truncate">{workspaceLabel(entry, userName)}</span>
+            {entry.slug === slug && <Check size={16} className="text-ink-muted" />}
+          </DropdownMenuItem>
+        ))}
+    </>
+  );
+}

@@ -1,0 +1,72 @@
+import { type RefObject, useRef } from "react";
+import type { WatermarkPosition, WatermarkSize } from "../../streaming/streamingState";
+import { useVideoContentRect } from "./useVideoContentRect";
+import {
+  scaleThumbnailWatermarkFont,
+  stageWatermarkFont,
+  thumbnailWatermarkTextBox,
+  WATERMARK_SIZES,
+  watermarkTextBox,
+} from "./watermarkGeometry";
+
+interface VisibleWatermarkOverlayProps {
+  text?: string | null;
+  position: WatermarkPosition;
+  /** The picture lies in this element, which shares its container with the overlay and comes before it. */
+  videoRef: RefObject<HTMLVideoElement | null>;
+  /** Another word than the three sizes counts as "small". */
+  size?: string;
+  /** For small pictures. */
+  scaleToContentHeight?: boolean;
+}
+
+export function VisibleWatermarkOverlay({ text, ...rest }: VisibleWatermarkOverlayProps) {
+  return text?.trim() ? <Watermark text={text} {...rest} /> : null;
+}
+
+const isWatermarkSize = (size: string): size is WatermarkSize => Object.hasOwn(WATERMARK_SIZES, size);
+
+function Watermark({
+  text,
+  position,
+  videoRef,
+  size = "small",
+  scaleToContentHeight = false,
+}: VisibleWatermarkOverlayProps) {
+  const container = useRef<HTMLDivElement>(null);
+  const picture = useVideoContentRect(videoRef, container);
+  const sizeClass = isWatermarkSize(size) ? size : "small";
+  const { fontSize, lineHeight } =
+    scaleToContentHeight && picture
+      ? scaleThumbnailWatermarkFont(sizeClass, picture.height)
+      : stageWatermarkFont(sizeClass, picture?.height);
+
+  return (
+    // The marks let a viewer's stage find an overlay that was hidden or taken away.
+    <div ref={container} data-wm="1" className="pointer-events-none absolute inset-0 z-15 select-none">
+      <div
+        className="absolute overflow-hidden"
+        style={
+          picture
+            ? { left: picture.x, top: picture.y, width: picture.width, height: picture.height }
+            : { inset: 0 }
+        }
+      >
+        <p
+          data-wm-text="1"
+          className="absolute font-semibold tracking-[0.32px] wrap-anywhere"
+          style={{
+            fontFamily: '"PP Neue Montreal", var(--font-sans)',
+            fontSize,
+            lineHeight: `${lineHeight}px`,
+            color: picture ? "#f9fafb" : "transparent",
+            textShadow: picture ? "0 1px 3px rgb(0 0 0 / 50%)" : "none",
+            ...(scaleToContentHeight ? thumbnailWatermarkTextBox(position) : watermarkTextBox(position)),
+          }}
+        >
+          {text}
+        </p>
+      </div>
+    </div>
+  );
+}

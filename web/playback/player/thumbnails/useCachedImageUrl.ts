@@ -1,0 +1,47 @@
+import { useEffect, useState } from "react";
+import { hasPlaybackTokenFor, playbackAuthHeaders } from "../../../api/playbackAuth";
+import { isSafariInFrame } from "../../../platform/platform";
+import { createBlobUrlLru, fetchImageBlobUrl } from "./blobUrlLru";
+
+const RETRY_MS = 1000;
+const MAX_RETRIES = 6;
+
+const cache = createBlobUrlLru(40);
+
+/** An image element sends no headers: a picture that needs them is loaded here and shown as a blob. */
+function needsBlob(url: string): boolean {
+  if (/^(data|blob):/.test(url)) return false;
+  return isSafariInFrame() || hasPlaybackTokenFor(url);
+}
+
+/** The address to put into an image; nothing while it is loading and after it failed. */
+export function useCachedImageUrl(url?: string | null): string | undefined {
+  const [shown, setShown] = useState(() => {
+    if (!url) return undefined;
+    return needsBlob(url) ? cache.peek(url) : url;
+  });
+
+  useEffect(() => {
+    const ready = url && (needsBlob(url) ? cache.get(url) : url);
+    setShown(ready || undefined);
+    if (!url || ready) return;
+
+    let left = false;
+    let retry: ReturnType<typeof setTimeout>;
+    const load = async (retriesLeft: number) => {
+      try {
+        const blobUrl = await fetchImageBlobUrl(cache, url, playbackAuthHeaders(url), () => left);
+        if (!left) setShown(blobUrl);
+      } catch {
+        if (!left && retriesLeft > 0) retry = setTimeout(() => void load(retriesLeft - 1), RETRY_MS);
+      }
+    };
+    void load(MAX_RETRIES);
+    return () => {
+      left = true;
+      clearTimeout(retry);
+    };
+  }, [url]);
+
+  return shown;
+}

@@ -1,0 +1,103 @@
+// @vitest-environment jsdom
+import { beforeEach, expect, test, vi } from "vitest";
+import type { PlaybackRecord } from "../../realtime/events/playback";
+import { extrapolatePlaybackState } from "./extrapolation";
+import { frameIndexAt, frameIndexFloor, frameStepDuration, validFrameDuration } from "./frameMath";
+import { isNewerRecord, recordPositionAt } from "./playbackRecord";
+import { elementToAssetTime, setMediaOffset, toAssetTime, toLocalTime } from "./timeMapping";
+
+beforeEach(() => vi.restoreAllMocks());
+
+const T = 1_700_000_000_000;
+const record: PlaybackRecord = {
+  v: 1,
+  roomId: "7",
+  epoch: 1,
+  version: 1,
+  assetId: "a",
+  kind: "file",
+  pipe: "hls",
+  state: "playing",
+  anchorPos: 10,
+  anchorServerMs: T,
+  rate: 1,
+  loop: false,
+  duration: 20,
+  sealed: true,
+};
+
+test.each<[string, Partial<PlaybackRecord>, number]>([
+  ["plays on from its anchor", {}, 12.5],
+  ["wraps in a loop", { loop: true, duration: 11 }, 1.5],
+  ["stops at the end", { duration: 11 }, 11],
+  ["waits for what is not uploaded yet", { availableUntil: 12, sealed: false }, 12],
+  ["knows that a complete file goes on", { availableUntil: 12 }, 12.5],
+  ["stands while it is paused", { state: "paused" }, 10],
+  ["stands when it is no file", { kind: "live" }, 10],
+])("a record %s", (_name, change, position) => {
+  expect(recordPositionAt({ ...record, ...change }, T + 2500)).toBeCloseTo(position);
+});
+
+test("records are ordered by epoch, then by version", () => {
+  const held = { epoch: 2, version: 9 };
+  expect(isNewerRecord({ epoch: 3, version: 1 }, held)).toBe(true);
+  expect(isNewerRecord({ epoch: 2, version: 9 }, held)).toBe(false);
+  expect(isNewerRecord({ epoch: 1, version: 99 }, held)).toBe(false);
+});
+
+test("a seek that pauses stands where it landed; one that plays goes on", () => {
+  const seek = { action: "seek", videoTime: 4, updatedAt: T, now: T + 2000 } as const;
+  expect(extrapolatePlaybackState({ ...seek, pauseAfterSeek: true }).videoTime).toBe(4);
+  expect(extrapolatePlaybackState({ ...seek, duration: 5 }).videoTime).toBe(5);
+  expect(extrapolatePlaybackState({ ...seek, updatedAt: 0 }).videoTime).toBe(4);
+});
+
+test("frames: a time just before a boundary belongs to the frame behind it", () => {
+  expect([0.98, 0.999].map((frames) => frameIndexFloor(frames / 30, 30))).toEqual([0, 1]);
+  expect([0.49, 0.51].map((frames) => frameIndexAt(frames / 30, 30))).toEqual([0, 1]);
+  expect([1 / 240, 1, 0.004, 1.01].map(validFrameDuration)).toEqual([1 / 240, 1, null, null]);
+  const durations = { at: 2, next: 0.04, prev: 0.02 };
+  expect(frameStepDuration(durations, 2.01, "forward", false)).toBe(0.04);
+  expect(frameStepDuration(durations, 2.03, "forward", false)).toBeNull();
+  expect(frameStepDuration(durations, 2.03, "backward", true)).toBe(0.02);
+});
+
+test("player time and file time map onto each other, also behind a media offset", () => {
+  const mapping = { kind: "local-playlist", seekTime: 90, localPos: 4 } as const;
+  expect(toAssetTime(mapping, 6)).toBe(92);
+  expect(toLocalTime(mapping, 92)).toBe(6);
+
+  const video = document.createElement("video");
+  const changes: unknown[] = [];
+  video.addEventListener("mediaoffsetchange", (event) => changes.push((event as CustomEvent).detail));
+  setMediaOffset(video, 0.0004);
+  setMediaOffset(video, 0.2);
+  expect(elementToAssetTime(video, 0.1)).toBe(0);
+  expect(elementToAssetTime(video, 5)).toBeCloseTo(4.8);
+  setMediaOffset(video, 0);
+  expect(changes).toEqual([{ previous: 0 }, { previous: 0.2 }]);
+});
+
+test("the service's clock is taken from the middle of the round trip, also when it is exact", async () => {
+  vi.resetModules();
+  const clock = await import("./serverClock");
+  let monotonic = 0;
+  vi.spyOn(performance, "now").mockImplementation(() => monotonic);
+  vi.spyOn(Date, "now").mockReturnValue(9000);
+  const answer = (timestampMs: unknown) =>
+    vi.stubGlobal("fetch", async () => {
+      monotonic += 200;
+      return Response.json({ timestampMs });
+    });
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+
+  answer("soon");
+  await clock.syncServerClock();
+  expect([clock.isServerClockSynced(), clock.serverNow()]).toEqual([false, 9000]);
+  answer(9100);
+  await clock.syncServerClock();
+  expect([clock.isServerClockSynced(), clock.serverNow()]).toEqual([true, 9000]);
+  answer(10_000);
+  await clock.syncServerClock();
+  expect(clock.serverNow()).toBe(9900);
+});

@@ -1,0 +1,33 @@
+import { Dialog, DialogContent, DialogHeader, DialogTitle } from "../ui/Dialog";
+import { SettingsForm, type SettingsFormProps } from "./SettingsForm";
+
+interface PresenterSettingsDialogProps extends SettingsFormProps {
+  open: boolean;
+  onOpenChange: (isOpen: boolean) => void;
+  /** The dialog closed without a Save. */
+  onDismiss?: () => void;
+}
+
+export function PresenterSettingsDialog({
+  open,
+  onOpenChange,
+  onDismiss,
+  ...form
+}: PresenterSettingsDialogProps) {
+  const close = () => onOpenChange(false);
+  const dismiss = () => {
+    onDismiss?.();
+    close();
+  };
+  return (
+    <Dialog open={open} onOpenChange={(isOpen) => !isOpen && dismiss()}>
+      <DialogContent aria-describedby={undefined} className="max-w-xl">
+        <DialogHeader>
+          <DialogTitle>Settings</DialogTitle>
+        </DialogHeader>
+        {/* It lives as long as the dialog is open, and its choices with it. */}
+        <SettingsForm {...form} onCancel={dismiss} onSaved={close} />
+      </DialogContent>
+    </Dialog>
+  );
+}

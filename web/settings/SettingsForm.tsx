@@ -1,0 +1,200 @@
+import { useEffect, useState } from "react";
+import { gaConfigApi } from "../api/gaConfigApi";
+import { APP_VERSION } from "../platform/buildInfo";
+import type { FileBufferMode, ScreenshareBufferMode } from "../policy/bufferModes";
+import type { DeliveryContext } from "../policy/deliveryOptions";
+import { useFileBufferMode, useScreenshareBufferMode } from "../policy/useBufferModes";
+import { useDrmMode, useProtectionToggles } from "../policy/useProtection";
+import { useAtom, useAtomValue, useSetAtom } from "../stores/sharedStore";
+import { Theme, useTheme } from "../stores/themeState";
+import {
+  resetScreenshareBitrateAtom,
+  type ScreenshareBitrateOverride,
+  screenshareBitrateOverrideAtom,
+  screenshareBitrateUnlockedAtom,
+} from "../streaming/screenshareBitrate";
+import { Button } from "../ui/Button";
+import { PUBLISH_ROUTE_OPTIONS, type PublishRoute, usePublishRoute } from "../webrtc/iceCandidateFilter";
+import { fileBufferOptions, screenshareBufferOptions } from "./deliverySettings";
+import { ScreenshareBitratePanel } from "./ScreenshareBitratePanel";
+import { SettingRow } from "./SettingRow";
+
+const THEME_OPTIONS = [
+  { value: Theme.LIGHT, label: "Light mode" },
+  { value: Theme.DARK, label: "Dark mode" },
+];
+// The label itself names the default.
+const ROUTE_OPTIONS = PUBLISH_ROUTE_OPTIONS.map(({ isDefault: _named, ...option }) => option);
+
+export interface SettingsFormProps {
+  bufferOptions?: readonly FileBufferMode[];
+  defaultBufferMode?: FileBufferMode;
+  appWindowBufferOptions?: readonly ScreenshareBufferMode[];
+  /** The buffered screenshare can carry the protection. */
+  drmBufferedScreenshare?: boolean;
+  forensicScreenshare?: boolean;
+  hideBufferSettings?: boolean;
+  showGaRoute?: boolean;
+  onBufferModeSave?: (mode: FileBufferMode) => void;
+  onThemeSave?: (theme: Theme) => void;
+  onGaRouteSave?: (route: PublishRoute) => void;
+}
+
+/** What the user has touched; the other rows show what holds. */
+interface Choices {
+  theme?: Theme;
+  fileMode?: FileBufferMode;
+  screenshareMode?: ScreenshareBufferMode;
+  route?: PublishRoute;
+  bitrates?: ScreenshareBitrateOverride;
+}
+
+function useHasAccelerator(isAsked: boolean): boolean {
+  const [hasAccelerator, setHasAccelerator] = useState(false);
+  useEffect(() => {
+    if (!isAsked) return;
+    let isOpen = true;
+    void gaConfigApi.getGaConfig().then(({ gaAnycastIp }) => {
+      if (isOpen) setHasAccelerator(gaAnycastIp !== null);
+    });
+    return () => {
+      isOpen = false;
+    };
+  }, [isAsked]);
+  return hasAccelerator;
+}
+
+export function SettingsForm({
+  bufferOptions = ["s3", "mediapackage"],
+  defaultBufferMode,
+  appWindowBufferOptions = ["buffer", "never"],
+  drmBufferedScreenshare = false,
+  forensicScreenshare = false,
+  hideBufferSettings = false,
+  showGaRoute = false,
+  onBufferModeSave,
+  onThemeSave,
+  onGaRouteSave,
+  onCancel,
+  onSaved,
+}: SettingsFormProps & { onCancel: () => void; onSaved: () => void }) {
+  const [choices, setChoices] = useState<Choices>({});
+  const choose = (choice: Choices) => setChoices({ ...choices, ...choice });
+
+  const { theme, setTheme } = useTheme();
+  // While live, `mode` is frozen; this form sets the next one.
+  const { nextMode: fileMode, setMode: setFileMode } = useFileBufferMode();
+  const { mode: screenshareMode, setMode: setScreenshareMode } = useScreenshareBufferMode();
+  const { route, setRoute } = usePublishRoute();
+  const hasAccelerator = useHasAccelerator(showGaRoute);
+
+  const [bitrates, setBitrates] = useAtom(screenshareBitrateOverrideAtom);
+  const isBitrateUnlocked = useAtomValue(screenshareBitrateUnlockedAtom);
+  const lockBitrate = useSetAtom(resetScreenshareBitrateAtom);
+  const [isBitrateRevealed, setBitrateRevealed] = useState(false);
+
+  const { drm, forensic, forensicEnforced } = useProtectionToggles();
+  const { isDrmEnforced } = useDrmMode();
+  const context: DeliveryContext = {
+    drm: drm || isDrmEnforced,
+    forensic,
+    drmEnforced: isDrmEnforced,
+    forensicEnforced,
+    entitlements: {
+      mediaPackage: bufferOptions.includes("mediapackage"),
+      bufferedScreenshare: appWindowBufferOptions.includes("buffer"),
+      drmBufferedScreenshare,
+      forensicScreenshare,
+    },
+  };
+  const fileOptions = hideBufferSettings ? [] : fileBufferOptions(bufferOptions, context, defaultBufferMode);
+  const screenshareOptions = hideBufferSettings
+    ? []
+    : screenshareBufferOptions(appWindowBufferOptions, context);
+
+  function save() {
+    if (choices.theme && choices.theme !== theme) {
+      setTheme(choices.theme);
+      onThemeSave?.(choices.theme);
+    }
+    if (choices.fileMode && choices.fileMode !== fileMode) {
+      setFileMode(choices.fileMode);
+      onBufferModeSave?.(choices.fileMode);
+    }
+    if (choices.screenshareMode && choices.screenshareMode !== screenshareMode) {
+      setScreenshareMode(choices.screenshareMode);
+    }
+    if (choices.route && choices.route !== route) {
+      setRoute(choices.route);
+      onGaRouteSave?.(choices.route);
+    }
+    if (choices.bitrates && isBitrateUnlocked) setBitrates(choices.bitrates);
+    onSaved();
+  }
+
+  return (
+    <>
+      {fileOptions.length > 0 && (
+        <SettingRow
+          label="Buffer files"
+          description="Choose how files are handled"
+          value={choices.fileMode ?? fileMode}
+          onChange={(mode) => choose({ fileMode: mode })}
+          options={fileOptions}
+        />
+      )}
+      {screenshareOptions.length > 0 && (
+        <SettingRow
+          label="App window buffering"
+          description="Choose how app window / screenshares are handled"
+          value={choices.screenshareMode ?? screenshareMode}
+          onChange={(mode) => choose({ screenshareMode: mode })}
+          options={screenshareOptions}
+        />
+      )}
+      <SettingRow
+        label="Application theme"
+        description="Choose how the Quorvane app looks"
+        value={choices.theme ?? theme}
+        onChange={(next) => choose({ theme: next })}
+        options={THEME_OPTIONS}
+      />
+      {hasAccelerator && (
+        <SettingRow
+          label="Streaming route"
+          description="Network path used when publishing"
+          value={choices.route ?? route}
+          onChange={(next) => choose({ route: next })}
+          options={ROUTE_OPTIONS}
+        />
+      )}
+      {(isBitrateRevealed || isBitrateUnlocked) && (
+        <ScreenshareBitratePanel
+          bitrates={choices.bitrates ?? bitrates}
+          onChange={(next) => choose({ bitrates: next })}
+          onLock={() => {
+            lockBitrate();
+            choose({ bitrates: undefined });
+            setBitrateRevealed(false);
+          }}
+        />
+      )}
+      <footer className="mt-1 flex flex-wrap items-center gap-2">
+        <Button
+          variant="ghost"
+          size="xs"
+          className="-ml-2 font-normal text-ink-muted"
+          onClick={() => setBitrateRevealed(!isBitrateRevealed)}
+        >
+          Tessavon Quorvane v{APP_VERSION}
+        </Button>
+        <div className="ml-auto flex gap-2">
+          <Button variant="outline" onClick={onCancel}>
+            Cancel
+          </Button>
+          <Button onClick={save}>Save</Button>
+        </div>
+      </footer>
+    </>
+  );
+}

@@ -1,0 +1,150 @@
+import { AppWindow, Monitor, TriangleAlert, X, Zap } from "lucide-react";
+import type { ReactNode } from "react";
+import { ListThumbnail } from "../../playback/player/thumbnails/ListThumbnail";
+import { Button } from "../../ui/Button";
+import { DrmBadge } from "../../ui/DrmBadge";
+import { FileName } from "../../ui/FileName";
+import { IconButton } from "../../ui/IconButton";
+import { ListRow, ListTile } from "../../ui/ListRow";
+import { LockGlyph } from "../../ui/LockGlyph";
+import { mergeClassNames } from "../../ui/mergeClassNames";
+import { Spinner } from "../../ui/Spinner";
+import { StatusDot } from "../../ui/StatusDot";
+import { ColourWarningBadge } from "./ColourWarningBadge";
+import { ProviderSourceIcon } from "./ProviderSourceIcon";
+import type { ReadyItem } from "./readyItem";
+import { hasKeyframeWarning, isBusyItem, secondLineOf } from "./readyItemText";
+import { SeekingWarningBadge } from "./SeekingWarningBadge";
+
+interface ReadyToPresentRowProps {
+  item: ReadyItem;
+  onSelect: (item: ReadyItem) => void;
+  onRemove?: (item: ReadyItem) => void;
+  onRetry?: (item: ReadyItem) => void;
+  active?: boolean;
+  removeLabel?: string;
+  /** Offered beside the warning that jumps go wrong in real time. */
+  onBufferInstead?: (item: ReadyItem) => void;
+  /** Instead of the tile's corner sign. */
+  statusDot?: ReactNode;
+}
+
+export function ReadyToPresentRow({
+  item,
+  onSelect,
+  onRemove,
+  onRetry,
+  active = false,
+  removeLabel,
+  onBufferInstead,
+  statusDot,
+}: ReadyToPresentRowProps) {
+  const failed = item.status === "failed";
+  const retry = failed ? onRetry : undefined;
+  const clickable = item.selectable || retry !== undefined;
+  const dimmed = !clickable && !failed && item.source !== "screenshare";
+
+  return (
+    <>
+      <ListRow
+        current={active}
+        onSelect={clickable ? () => (retry ?? onSelect)(item) : undefined}
+        tile={<Tile item={item} corner={statusDot} />}
+        name={
+          <FileName name={item.name} className={isBusyItem(item) || dimmed ? "text-ink-muted" : undefined} />
+        }
+        more={<SecondLine item={item} retryable={retry !== undefined} />}
+        actions={onRemove && <RemoveButton item={item} label={removeLabel} onRemove={onRemove} />}
+      />
+      {onBufferInstead && hasKeyframeWarning(item) && (
+        <p className="flex items-center gap-2 pb-1 pl-[54px] text-body-xs text-ink-muted">
+          Seeking won't work well in real time.
+          <Button variant="secondary" size="xs" onClick={() => onBufferInstead(item)}>
+            Buffer it
+          </Button>
+        </p>
+      )}
+    </>
+  );
+}
+
+function Tile({ item, corner }: { item: ReadyItem; corner?: ReactNode }) {
+  const picture = pictureOf(item);
+  const sign = signOf(item);
+  const isBlack = picture !== null && isProtected(item);
+  return (
+    <ListTile
+      className={mergeClassNames(
+        isBlack && "bg-stage text-white group-data-current/row:bg-stage",
+        !picture && item.status === "failed" && "text-danger",
+      )}
+      corner={corner ?? cornerOf(item)}
+      veil={picture && sign}
+    >
+      {picture ?? sign}
+    </ListTile>
+  );
+}
+
+const isProtected = ({ source, drmProtected, isDrm }: ReadyItem) =>
+  source !== "screenshare" && (drmProtected ?? isDrm ?? false);
+
+function pictureOf(item: ReadyItem): ReactNode {
+  if (item.source === "screenshare") {
+    return item.isScreen ? <Monitor size={16} aria-hidden /> : <AppWindow size={16} aria-hidden />;
+  }
+  if (isProtected(item)) return <LockGlyph size={16} />;
+  if (!item.thumbnailUrl) return null;
+  return <ListThumbnail thumbnailUrl={item.thumbnailUrl} vttUrl={item.vttUrl} />;
+}
+
+/** What is going on with the item; lies over its picture when there is one. */
+function signOf(item: ReadyItem): ReactNode {
+  if (item.status === "failed") return <TriangleAlert size={16} aria-hidden />;
+  return isBusyItem(item) ? <Spinner size={16} aria-hidden /> : null;
+}
+
+/** A value and not a component: without a sign there is no corner at all. */
+function cornerOf({ source, status }: ReadyItem): ReactNode {
+  if (source === "local") return <StatusDot tone="success" />;
+  if (source === "webrtc") return <Zap size={10} aria-hidden />;
+  if (source === "mediapackage" || source === "screenshare" || status === "failed") return null;
+  return <ProviderSourceIcon source={source} />;
+}
+
+function SecondLine({ item, retryable }: { item: ReadyItem; retryable: boolean }) {
+  const { parts, kind } = secondLineOf(item, retryable);
+  return (
+    <span className="flex items-center gap-2" title={kind === "failure" ? item.error : undefined}>
+      {parts.map((part) => (
+        <span key={part} className={mergeClassNames("truncate", kind === "failure" && "text-danger")}>
+          {part}
+        </span>
+      ))}
+      {kind !== "failure" && item.isDrm && <DrmBadge />}
+      {kind === "state" && item.warning && <ColourWarningBadge detail={item.warning} />}
+      {kind === "state" && item.status === "ready" && item.keyframeGapSec && hasKeyframeWarning(item) && (
+        <SeekingWarningBadge keyframeGapSec={item.keyframeGapSec} />
+      )}
+    </span>
+  );
+}
+
+interface RemoveButtonProps {
+  item: ReadyItem;
+  label?: string;
+  onRemove: (item: ReadyItem) => void;
+}
+
+function RemoveButton({ item, label, onRemove }: RemoveButtonProps) {
+  const removing = item.status === "removing";
+  return (
+    <IconButton
+      label={removing ? `Removing ${item.name}` : (label ?? `Remove ${item.name}`)}
+      disabled={removing}
+      onClick={() => onRemove(item)}
+    >
+      {removing ? <Spinner size={16} aria-hidden /> : <X size={16} />}
+    </IconButton>
+  );
+}

@@ -1,0 +1,74 @@
+import { useEffect, useRef, useState } from "react";
+import { sharedStore, useAtom, useAtomValue } from "../../stores/sharedStore";
+import { setWatermark } from "../../streaming/setWatermark";
+import {
+  type WatermarkSize,
+  watermarkPositionAtom,
+  watermarkSizeAtom,
+  watermarkTextAtom,
+} from "../../streaming/streamingState";
+import { nearestPlacement, type WatermarkPlacement } from "./watermarkPlacements";
+
+/** Viewers need not see every letter appear. */
+const TYPING_PAUSE_MS = 400;
+
+const isShown = (text: string) => text.trim() !== "";
+
+/** The watermark as its form edits it; the presentation carries it at once. */
+export function useTextWatermark() {
+  const storedText = useAtomValue(watermarkTextAtom);
+  const [size, storeSize] = useAtom(watermarkSizeAtom);
+  const [isOn, setOn] = useState(() => isShown(storedText));
+  const [text, setText] = useState(storedText);
+  const [placement, setPlacement] = useState(() => nearestPlacement(sharedStore.get(watermarkPositionAtom)));
+  const appliedText = useRef(storedText);
+  const typing = useRef<ReturnType<typeof setTimeout>>(undefined);
+
+  function apply(change: {
+    isOn?: boolean;
+    text?: string;
+    placement?: WatermarkPlacement;
+    size?: WatermarkSize;
+  }) {
+    clearTimeout(typing.current);
+    const wanted = { isOn, text, placement, ...change };
+    appliedText.current = wanted.isOn ? wanted.text : "";
+    setWatermark(appliedText.current, wanted.placement.x, wanted.placement.y, change.size);
+  }
+
+  useEffect(() => () => clearTimeout(typing.current), []);
+
+  // Taking the source away also takes its watermark: the switch must not go on showing it.
+  useEffect(() => {
+    if (storedText === appliedText.current) return;
+    appliedText.current = storedText;
+    clearTimeout(typing.current);
+    setOn(isShown(storedText));
+    if (isShown(storedText)) setText(storedText);
+  }, [storedText]);
+
+  return {
+    isOn,
+    text,
+    placement,
+    size,
+    switchTo(next: boolean) {
+      setOn(next);
+      apply({ isOn: next });
+    },
+    type(next: string) {
+      setText(next);
+      if (!isOn) return;
+      clearTimeout(typing.current);
+      typing.current = setTimeout(() => apply({ text: next }), TYPING_PAUSE_MS);
+    },
+    place(next: WatermarkPlacement) {
+      setPlacement(next);
+      if (isOn) apply({ placement: next });
+    },
+    resize(next: WatermarkSize) {
+      storeSize(next);
+      if (isOn) apply({ size: next });
+    },
+  };
+}
