@@ -1,6 +1,6 @@
 import { meetingDamAssetIdAtom, publisherRoomIdAtom } from "../stores/activityState";
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
-import { usePublisherReadyFailedHandler } from "../streaming/publisherReadyFailed";
+import { usePublisherReadyFailedHandler } from "../streaming/seat/publisherReadyFailed";
 import { LoadingView } from "../ui/LoadingView";
 import { RenderLater } from "../ui/RenderLater";
 import { useInternetStatus } from "../ui/useInternetStatus";

@@ -11,7 +11,9 @@ import { usePerformanceBufferCleaner } from "./usePerformanceBufferCleaner";
 import { useWorkspaceUpdatedListener } from "./useWorkspaceUpdatedListener";
 
 /** Only the desktop window presents from an engine; nobody else loads this, and there the first view comes first. */
-const DesktopShellSync = lazy(() => bootLoader.gone.then(() => import("../streaming/DesktopShellSync")));
+const DesktopShellSync = lazy(() =>
+  bootLoader.gone.then(() => import("../streaming/desktop/DesktopShellSync")),
+);
 
 declare global {
   interface Window {

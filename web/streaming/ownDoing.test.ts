@@ -2,10 +2,10 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { DesktopApi, JanusConnectionLost } from "../../src/shared/desktopApi";
 import type { StreamingStatus } from "../../src/shared/streamingStatus";
-import { followShell } from "./followShell";
-import { handlePublisherReadyFailed } from "./publisherReadyFailed";
-import { beginUserStop, markSelfSeatRelease, setModeSwitchInProgress } from "./streamingGuards";
-import { streamingStoreActions } from "./streamingStoreActions";
+import { followShell } from "./desktop/followShell";
+import { handlePublisherReadyFailed } from "./seat/publisherReadyFailed";
+import { beginUserStop, markSelfSeatRelease, setModeSwitchInProgress } from "./store/streamingGuards";
+import { streamingStoreActions } from "./store/streamingStoreActions";
 
 beforeEach(() => {
   vi.useFakeTimers();

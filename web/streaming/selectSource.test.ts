@@ -2,9 +2,9 @@ import { beforeEach, expect, it, vi } from "vitest";
 import type { SelectWindowResult } from "../../src/shared/desktopApi";
 import { streamingLoadingAtom } from "../stores/activityState";
 import { sharedStore } from "../stores/sharedStore";
-import { selectedSourceAtom } from "./selectedSource";
 import { createSourceSelection } from "./selectSource";
-import { streamingStoreActions } from "./streamingStoreActions";
+import { selectedSourceAtom } from "./store/selectedSource";
+import { streamingStoreActions } from "./store/streamingStoreActions";
 
 const selection = () => sharedStore.get(selectedSourceAtom);
 const showError = vi.fn();

@@ -11,10 +11,10 @@ import { mixpanelService } from "../analytics/service";
 import { publisherRoomIdAtom } from "../stores/activityState";
 import { sharedStore } from "../stores/sharedStore";
 import { ConnectionStatus } from "../stores/vocabulary";
-import { type SelectedSource, selectedSourceAtom } from "./selectedSource";
+import { type SelectedSource, selectedSourceAtom } from "./store/selectedSource";
+import { setModeSwitchInProgress } from "./store/streamingGuards";
+import { streamingStoreActions } from "./store/streamingStoreActions";
 import { isNativePublishActiveAtom } from "./streamingActions";
-import { setModeSwitchInProgress } from "./streamingGuards";
-import { streamingStoreActions } from "./streamingStoreActions";
 
 /** What the engine captures live. */
 export type CaptureSelection = Pick<

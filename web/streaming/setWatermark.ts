@@ -8,7 +8,7 @@ import {
   watermarkPositionAtom,
   watermarkSizeAtom,
   watermarkTextAtom,
-} from "./streamingState";
+} from "./store/streamingState";
 
 /** Tells the viewers of this page's presentation; they draw the text over the picture themselves. */
 export function sendWatermark(): void {

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { type OrphanTraces, orphanedRoom } from "./cleanupOrphanedPublish";
+import { type OrphanTraces, orphanedRoom } from "./seat/cleanupOrphanedPublish";
 import { type PublishTarget, startPublishingPayload } from "./startPublishingPayload";
 
 const relay = { urls: "turn:relay.example", username: "u", credential: "c" };

@@ -8,7 +8,7 @@ import { DialogKind, dialogs } from "../ui/dialogs";
 import { toast } from "../ui/toast";
 import { isGaFilterEnabled } from "../webrtc/iceCandidateFilter";
 import { getIceServers } from "../webrtc/iceServers";
-import { lockPublisherSeat } from "./lockPublisherSeat";
+import { lockPublisherSeat } from "./seat/lockPublisherSeat";
 import { createSourceSelection } from "./selectSource";
 import { sendWatermarkToNewRoom, setWatermark } from "./setWatermark";
 import type { PublishRoute } from "./startPublishingPayload";

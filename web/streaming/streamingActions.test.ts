@@ -6,8 +6,8 @@ import { applySecurityDefaults } from "../policy/securityState";
 import { publisherRoomIdAtom, streamingLoadingAtom } from "../stores/activityState";
 import { sharedStore } from "../stores/sharedStore";
 import { CrossWorkspaceSupersedeCancelledError } from "../stores/vocabulary";
+import { streamingStoreActions } from "./store/streamingStoreActions";
 import { type ActionEdges, createStreamingActions } from "./streamingActions";
-import { streamingStoreActions } from "./streamingStoreActions";
 
 function refusal(status: number, data = {}): AxiosError {
   const config = { headers: new AxiosHeaders() };

@@ -11,14 +11,14 @@ import {
   StreamingErrorCode,
 } from "../stores/vocabulary";
 import { ENGINE_DELIVERY, type EngineSource, protectionBlock } from "./protectionBlock";
-import { selectedSourceAtom } from "./selectedSource";
+import { selectedSourceAtom } from "./store/selectedSource";
+import { beginStreamingReset } from "./store/streamingGuards";
+import { streamingStoreActions } from "./store/streamingStoreActions";
 import {
   createStreamingConnection,
   type PublisherEdges,
   SurfacedStreamingError,
 } from "./streamingConnection";
-import { beginStreamingReset } from "./streamingGuards";
-import { streamingStoreActions } from "./streamingStoreActions";
 
 /** An engine that never reports the expected state must not leave the button waiting. */
 const PENDING_LIMIT_MS = 7_000;

@@ -25,12 +25,12 @@ import { isCrossWorkspaceCancel, StreamingError, StreamingErrorCode } from "../s
 import { currentOrganizationIdAtom, currentWorkspaceSlugAtom } from "../stores/workspaceState";
 import { getStreamBlockMessage } from "../ui/streamBlockMessage";
 import { ENGINE_DELIVERY, type EngineSource } from "./protectionBlock";
-import { pendingStopRecord, serverUrlRecord } from "./publisherRecords";
 import { reportNativeAddonError } from "./reportNativeAddonError";
 import { type PublishRoute, startPublishingPayload } from "./startPublishingPayload";
-import { beginUserStop } from "./streamingGuards";
-import { hdrEnabledAtom } from "./streamingState";
-import { streamingStoreActions } from "./streamingStoreActions";
+import { pendingStopRecord, serverUrlRecord } from "./store/publisherRecords";
+import { beginUserStop } from "./store/streamingGuards";
+import { hdrEnabledAtom } from "./store/streamingState";
+import { streamingStoreActions } from "./store/streamingStoreActions";
 
 /** Viewers should see the end before the picture stops, but a silent service must not keep it going. */
 const SEAT_RELEASE_HEAD_START_MS = 2_000;

@@ -9,11 +9,11 @@ import { getStoredPublisherRoomId, isPublishingAtom, publisherRoomIdAtom } from 
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import { currentWorkspaceSlugAtom } from "../stores/workspaceState";
 import { toast } from "../ui/toast";
-import { serverUrlRecord } from "./publisherRecords";
+import { serverUrlRecord } from "./store/publisherRecords";
+import { isModeSwitchInProgress, isUserStopInProgress, markSelfSeatRelease } from "./store/streamingGuards";
+import { streamingStoreActions } from "./store/streamingStoreActions";
+import { showStreamBlocked, showStreamSuperseded } from "./store/streamNotices";
 import { streaming } from "./streaming";
-import { isModeSwitchInProgress, isUserStopInProgress, markSelfSeatRelease } from "./streamingGuards";
-import { streamingStoreActions } from "./streamingStoreActions";
-import { showStreamBlocked, showStreamSuperseded } from "./streamNotices";
 
 const isOwnRoom = (roomId: string) =>
   roomId === sharedStore.get(publisherRoomIdAtom) || roomId === getStoredPublisherRoomId();

@@ -1,5 +1,5 @@
 import { endLivePublishes, startLivePublish } from "../../../web/analytics/livePublishes";
-import { useClosingCleanup } from "../../../web/streaming/useClosingCleanup";
+import { useClosingCleanup } from "../../../web/streaming/desktop/useClosingCleanup";
 import { Button } from "../../../web/ui/Button";
 
 export const LIVE_ROOM = "1001";

@@ -22,8 +22,8 @@ import {
 } from "../../stores/meetingRoomState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { browserFileList } from "../../streaming/browserFileList";
-import { streamingStoreActions } from "../../streaming/streamingStoreActions";
-import { showStreamBlocked, showStreamSuperseded } from "../../streaming/streamNotices";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { showStreamBlocked, showStreamSuperseded } from "../../streaming/store/streamNotices";
 import { parsePresentationSwitchError } from "../../ui/streamBlockMessage";
 import { toast } from "../../ui/toast";
 import { type ParticipantsMessages, useParticipantsMessages } from "../session/useParticipantsMessages";

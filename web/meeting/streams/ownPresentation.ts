@@ -11,8 +11,8 @@ import {
 import { meetingRoleAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
-import { selectedSourceAtom } from "../../streaming/selectedSource";
-import { streamingStoreActions } from "../../streaming/streamingStoreActions";
+import { selectedSourceAtom } from "../../streaming/store/selectedSource";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { viewerTotalAtom } from "../participants/participantsState";
 
 export const isViewerHere = () => sharedStore.get(meetingRoleAtom) === "viewer";

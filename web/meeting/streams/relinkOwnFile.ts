@@ -12,8 +12,8 @@ import {
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType, StreamMode } from "../../stores/vocabulary";
 import { checkDamAssetCompleted } from "../../streaming/damAssetCompleted";
-import { selectedSourceAtom } from "../../streaming/selectedSource";
-import { streamingStoreActions } from "../../streaming/streamingStoreActions";
+import { selectedSourceAtom } from "../../streaming/store/selectedSource";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { isDesktopApp } from "./streamsState";
 
 /** Joins the participant's own buffered file to the presenter's panels, which forget it with a reload. */

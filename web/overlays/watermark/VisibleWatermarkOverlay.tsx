@@ -1,5 +1,5 @@
 import { type RefObject, useRef } from "react";
-import type { WatermarkPosition, WatermarkSize } from "../../streaming/streamingState";
+import type { WatermarkPosition, WatermarkSize } from "../../streaming/store/streamingState";
 import { useVideoContentRect } from "./useVideoContentRect";
 import {
   scaleThumbnailWatermarkFont,

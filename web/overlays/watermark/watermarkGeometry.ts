@@ -1,5 +1,5 @@
 import type { CSSProperties } from "react";
-import type { WatermarkPosition, WatermarkSize } from "../../streaming/streamingState";
+import type { WatermarkPosition, WatermarkSize } from "../../streaming/store/streamingState";
 
 interface Font {
   fontSize: number;

@@ -1,8 +1,8 @@
 import { Eye } from "lucide-react";
 import { isJanusPublishingAtom, isStreamingLoadingAtom } from "../../stores/activityState";
 import { useAtomValue } from "../../stores/sharedStore";
+import { isGatewayAwaitedAtom } from "../../streaming/store/streamingState";
 import { isNativePublishActiveAtom } from "../../streaming/streamingActions";
-import { isGatewayAwaitedAtom } from "../../streaming/streamingState";
 import { Badge } from "../../ui/Badge";
 
 /** Whether viewers see the presentation now. */

@@ -1,6 +1,6 @@
 import { isPublishingAtom } from "../../stores/activityState";
 import { useAtomValue } from "../../stores/sharedStore";
-import { firstConnectedPlatformAtom, meetingWithRolesAtom } from "../../streaming/streamingState";
+import { firstConnectedPlatformAtom, meetingWithRolesAtom } from "../../streaming/store/streamingState";
 import { StatusDot } from "../../ui/StatusDot";
 import { Tooltip, TooltipContent, TooltipTrigger } from "../../ui/Tooltip";
 import { connectionHint } from "./connectionHint";

@@ -4,7 +4,7 @@ import { mixpanelService } from "../../analytics/service";
 import { isPublishingAtom } from "../../stores/activityState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { useTheme } from "../../stores/themeState";
-import { selectedSourceAtom } from "../../streaming/selectedSource";
+import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { StatusDot } from "../../ui/StatusDot";
 import { SelectedWindowRow } from "./SelectedWindowRow";
 import { SourceOptionRow } from "./SourceOptionRow";

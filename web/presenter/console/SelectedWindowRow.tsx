@@ -1,5 +1,5 @@
 import { X } from "lucide-react";
-import type { SelectedSource } from "../../streaming/selectedSource";
+import type { SelectedSource } from "../../streaming/store/selectedSource";
 import { IconButton } from "../../ui/IconButton";
 import { ListRow, ListTile } from "../../ui/ListRow";
 import { AppIcon } from "../picker/AppIcon";

@@ -1,4 +1,4 @@
-import type { MeetingsWithRoles } from "../../streaming/streamingState";
+import type { MeetingsWithRoles } from "../../streaming/store/streamingState";
 
 /** What a presenter without a meeting can do about it. */
 export function connectionHint(isPublishing: boolean, meetings: MeetingsWithRoles | null): string {

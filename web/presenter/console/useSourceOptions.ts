@@ -7,7 +7,7 @@ import { useScreenshareBufferMode } from "../../policy/useBufferModes";
 import { useSourceAvailability } from "../../policy/useSourceAvailability";
 import { useIsFeatureEnabled } from "../../settings/advancedMode";
 import { useAtomValue } from "../../stores/sharedStore";
-import { screenAccessStateAtom } from "../../streaming/streamingState";
+import { screenAccessStateAtom } from "../../streaming/store/streamingState";
 
 const HIDDEN: OptionState = { status: "hidden" };
 const disabled = (reason: string): OptionState => ({ status: "disabled", reason });

@@ -2,7 +2,7 @@ import { useRef, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { sharedStore } from "../../stores/sharedStore";
-import { selectedSourceAtom } from "../../streaming/selectedSource";
+import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streaming } from "../../streaming/streaming";
 import { isNativePublishActiveAtom } from "../../streaming/streamingActions";
 import { ensureScreenPermission, showScreenPermissionDialog } from "../picker/screenPermission";

@@ -3,7 +3,7 @@ import { mixpanelService } from "../../analytics/service";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { sharedStore } from "../../stores/sharedStore";
 import type { SourceType } from "../../stores/vocabulary";
-import { screenAccessStateAtom } from "../../streaming/streamingState";
+import { screenAccessStateAtom } from "../../streaming/store/streamingState";
 import { DialogKind, dialogs } from "../../ui/dialogs";
 
 export function showScreenPermissionDialog(): void {

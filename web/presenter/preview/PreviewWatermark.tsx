@@ -1,7 +1,11 @@
 import type { RefObject } from "react";
 import { VisibleWatermarkOverlay } from "../../overlays/watermark/VisibleWatermarkOverlay";
 import { useAtomValue } from "../../stores/sharedStore";
-import { watermarkPositionAtom, watermarkSizeAtom, watermarkTextAtom } from "../../streaming/streamingState";
+import {
+  watermarkPositionAtom,
+  watermarkSizeAtom,
+  watermarkTextAtom,
+} from "../../streaming/store/streamingState";
 
 /** Also stands while the picture is off, so that a change made live can be seen. */
 export function PreviewWatermark({ videoRef }: { videoRef: RefObject<HTMLVideoElement | null> }) {

@@ -7,8 +7,8 @@ import {
   streamingStatusAtom,
 } from "../../stores/activityState";
 import { useAtomValue } from "../../stores/sharedStore";
-import { selectedSourceAtom } from "../../streaming/selectedSource";
-import { hdrEnabledAtom, isSwitchingAtom, previewEnabledAtom } from "../../streaming/streamingState";
+import { selectedSourceAtom } from "../../streaming/store/selectedSource";
+import { hdrEnabledAtom, isSwitchingAtom, previewEnabledAtom } from "../../streaming/store/streamingState";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { EmptyPreview, PreviewFrame } from "./PreviewFrame";
 import { PreviewOverlay } from "./PreviewOverlay";

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { SelectedSource } from "../../streaming/selectedSource";
+import type { SelectedSource } from "../../streaming/store/selectedSource";
 import { type PreviewFacts, previewOverlayState } from "./previewOverlayState";
 import { previewSourceKey } from "./previewSourceKey";
 

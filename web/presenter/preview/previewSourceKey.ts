@@ -1,4 +1,4 @@
-import type { SelectedSource } from "../../streaming/selectedSource";
+import type { SelectedSource } from "../../streaming/store/selectedSource";
 
 const baseName = (path: string) => path.slice(Math.max(path.lastIndexOf("/"), path.lastIndexOf("\\")) + 1);
 

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { fpsLabel, mediaResolutionLabel } from "../../media/info/mediaLabels";
 import { Quality } from "../../stores/vocabulary";
-import type { StreamFps } from "../../streaming/streamingState";
+import type { StreamFps } from "../../streaming/store/streamingState";
 import { ChoiceGroup } from "../../ui/ChoiceGroup";
 import { StreamInfoLines } from "./StreamInfoLines";
 import { useManualQuality } from "./useManualQuality";

@@ -1,6 +1,6 @@
 import { useAtomValue } from "../../stores/sharedStore";
-import { autoDetectSettingsAtom } from "../../streaming/streamingState";
-import { streamingStoreActions } from "../../streaming/streamingStoreActions";
+import { autoDetectSettingsAtom } from "../../streaming/store/streamingState";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { InfoTooltip } from "../../ui/InfoTooltip";
 import { Toggle } from "../../ui/Toggle";
 import { ManualQualitySettings } from "./ManualQualitySettings";

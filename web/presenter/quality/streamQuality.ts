@@ -1,6 +1,6 @@
 import type { EngineSourceVideo } from "../../../src/shared/streamingStatus";
 import { BITRATE_PRESETS, BITRATE_PRESETS_720P, Quality } from "../../stores/vocabulary";
-import type { StreamFps, StreamResolution } from "../../streaming/streamingState";
+import type { StreamFps, StreamResolution } from "../../streaming/store/streamingState";
 
 export type ResolutionClass = Exclude<StreamResolution, "source">;
 export type FpsClass = Exclude<StreamFps, "source">;

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from "react";
 import { streamingStatusAtom } from "../../stores/activityState";
 import { useAtomValue } from "../../stores/sharedStore";
-import { streamingStoreActions } from "../../streaming/streamingStoreActions";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { applyOutput } from "./applyOutput";
 import { automaticOutput } from "./streamQuality";
 

@@ -12,8 +12,8 @@ import {
   hdrEnabledAtom,
   type StreamFps,
   type StreamResolution,
-} from "../../streaming/streamingState";
-import { streamingStoreActions } from "../../streaming/streamingStoreActions";
+} from "../../streaming/store/streamingState";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { applyOutput } from "./applyOutput";
 import {
   FIXED_SIZES,

@@ -4,7 +4,7 @@ import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { sharedStore } from "../../stores/sharedStore";
 import { setWatermark } from "../../streaming/setWatermark";
-import { watermarkTextAtom } from "../../streaming/streamingState";
+import { watermarkTextAtom } from "../../streaming/store/streamingState";
 import { useTextWatermark } from "./useTextWatermark";
 import { nearestPlacement } from "./watermarkPlacements";
 

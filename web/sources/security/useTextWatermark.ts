@@ -6,7 +6,7 @@ import {
   watermarkPositionAtom,
   watermarkSizeAtom,
   watermarkTextAtom,
-} from "../../streaming/streamingState";
+} from "../../streaming/store/streamingState";
 import { nearestPlacement, type WatermarkPlacement } from "./watermarkPlacements";
 
 /** Viewers need not see every letter appear. */

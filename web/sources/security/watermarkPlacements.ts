@@ -1,4 +1,4 @@
-import type { WatermarkPosition } from "../../streaming/streamingState";
+import type { WatermarkPosition } from "../../streaming/store/streamingState";
 
 export interface WatermarkPlacement extends WatermarkPosition {
   key: "tl" | "t" | "tr" | "bl" | "b" | "br";

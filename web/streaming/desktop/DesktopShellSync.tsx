@@ -1,17 +1,17 @@
 import { useEffect } from "react";
-import { reportOrphanedLivePublishes } from "../analytics/livePublishes";
-import { usePublishTelemetryListener } from "../analytics/usePublishTelemetryListener";
-import { gaConfigApi } from "../api/gaConfigApi";
-import { desktopBridge } from "../platform/desktopBridge";
-import { usePublisherHeartbeat } from "../realtime/publisherHeartbeat";
-import { isPublishingAtom } from "../stores/activityState";
-import { currentUserIdAtom } from "../stores/identityState";
-import { useAtomValue } from "../stores/sharedStore";
-import { cleanupOrphanedPublish } from "./cleanupOrphanedPublish";
+import { reportOrphanedLivePublishes } from "../../analytics/livePublishes";
+import { usePublishTelemetryListener } from "../../analytics/usePublishTelemetryListener";
+import { gaConfigApi } from "../../api/gaConfigApi";
+import { desktopBridge } from "../../platform/desktopBridge";
+import { usePublisherHeartbeat } from "../../realtime/publisherHeartbeat";
+import { isPublishingAtom } from "../../stores/activityState";
+import { currentUserIdAtom } from "../../stores/identityState";
+import { useAtomValue } from "../../stores/sharedStore";
+import { cleanupOrphanedPublish } from "../seat/cleanupOrphanedPublish";
+import { streaming } from "../streaming";
 import { leaveWithTheApp } from "./consoleLifetime";
 import { followShell } from "./followShell";
 import { repeatLostReadiness } from "./lostReadiness";
-import { streaming } from "./streaming";
 import { useClosingCleanup } from "./useClosingCleanup";
 import { useHdrMode } from "./useHdrMode";
 

@@ -1,5 +1,5 @@
-import type { StreamingLoading } from "../stores/activityState";
-import { ConnectionStatus } from "../stores/vocabulary";
+import type { StreamingLoading } from "../../stores/activityState";
+import { ConnectionStatus } from "../../stores/vocabulary";
 
 export interface LoadingGuards {
   modeSwitch: boolean;

@@ -1,11 +1,11 @@
-import { meetingApi } from "../api/meetingApi";
-import type { PublisherSeat, PublisherSeatLock } from "../api/types";
+import { meetingApi } from "../../api/meetingApi";
+import type { PublisherSeat, PublisherSeatLock } from "../../api/types";
 import {
   CrossWorkspaceSupersedeCancelledError,
   crossWorkspaceConfirmText,
   crossWorkspaceConflictOf,
-} from "../stores/vocabulary";
-import { type ConfirmDialogConfig, DialogKind, dialogs } from "../ui/dialogs";
+} from "../../stores/vocabulary";
+import { type ConfirmDialogConfig, DialogKind, dialogs } from "../../ui/dialogs";
 
 export interface SeatLockEdges {
   lock: (request: PublisherSeatLock) => Promise<PublisherSeat>;

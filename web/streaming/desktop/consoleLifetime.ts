@@ -1,12 +1,12 @@
-import { endLivePublishes } from "../analytics/livePublishes";
-import { desktopBridge } from "../platform/desktopBridge";
-import { connectWebSocket, disconnectWebSocket } from "../realtime/socket";
-import { isPublishingAtom, publisherRoomIdAtom } from "../stores/activityState";
-import { currentUserIdAtom } from "../stores/identityState";
-import { sharedStore } from "../stores/sharedStore";
-import { pendingStopRecord } from "./publisherRecords";
-import { streaming } from "./streaming";
-import { showStreamDisconnected } from "./streamNotices";
+import { endLivePublishes } from "../../analytics/livePublishes";
+import { desktopBridge } from "../../platform/desktopBridge";
+import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
+import { isPublishingAtom, publisherRoomIdAtom } from "../../stores/activityState";
+import { currentUserIdAtom } from "../../stores/identityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { pendingStopRecord } from "../store/publisherRecords";
+import { showStreamDisconnected } from "../store/streamNotices";
+import { streaming } from "../streaming";
 
 /** The desktop app is about to end and waits a few seconds for this page. */
 export async function leaveWithTheApp(): Promise<void> {

@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
 import { expect, it } from "vitest";
-import type { PublisherSeat, PublisherSeatLock } from "../api/types";
-import { isCrossWorkspaceCancel } from "../stores/vocabulary";
-import type { ConfirmDialogConfig } from "../ui/dialogs";
+import type { PublisherSeat, PublisherSeatLock } from "../../api/types";
+import { isCrossWorkspaceCancel } from "../../stores/vocabulary";
+import type { ConfirmDialogConfig } from "../../ui/dialogs";
 import { createSeatLock } from "./lockPublisherSeat";
 
 const request: PublisherSeatLock = { source: "desktop", forensicWatermarkEnabled: false };

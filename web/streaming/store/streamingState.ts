@@ -1,8 +1,8 @@
-import type { EnginePlayback } from "../../src/shared/streamingStatus";
-import type { PublisherSeat } from "../api/types";
-import { publisherRoomIdAtom, streamingLoadingAtom, streamingStatusAtom } from "../stores/activityState";
-import { atom } from "../stores/sharedStore";
-import { ConnectionStatus, Quality } from "../stores/vocabulary";
+import type { EnginePlayback } from "../../../src/shared/streamingStatus";
+import type { PublisherSeat } from "../../api/types";
+import { publisherRoomIdAtom, streamingLoadingAtom, streamingStatusAtom } from "../../stores/activityState";
+import { atom } from "../../stores/sharedStore";
+import { ConnectionStatus, Quality } from "../../stores/vocabulary";
 
 /*
  * The page's model of presenting from the desktop, beside what web/stores/activityState holds for everybody.

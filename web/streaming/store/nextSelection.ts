@@ -1,4 +1,4 @@
-import type { EngineSourceVideo, StreamingStatus } from "../../src/shared/streamingStatus";
+import type { EngineSourceVideo, StreamingStatus } from "../../../src/shared/streamingStatus";
 import type { SelectedSource } from "./selectedSource";
 
 export interface SelectionGuards {

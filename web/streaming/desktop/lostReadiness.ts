@@ -1,7 +1,7 @@
-import { desktopBridge } from "../platform/desktopBridge";
-import { getSocket, onSocketChange } from "../realtime/socket";
-import { publisherRoomIdAtom } from "../stores/activityState";
-import { sharedStore } from "../stores/sharedStore";
+import { desktopBridge } from "../../platform/desktopBridge";
+import { getSocket, onSocketChange } from "../../realtime/socket";
+import { publisherRoomIdAtom } from "../../stores/activityState";
+import { sharedStore } from "../../stores/sharedStore";
 
 const READY = "publisher-ready";
 

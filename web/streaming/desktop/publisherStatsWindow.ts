@@ -1,5 +1,5 @@
-import type { EnginePublisherStats, StreamingStatus } from "../../src/shared/streamingStatus";
-import { ConnectionStatus } from "../stores/vocabulary";
+import type { EnginePublisherStats, StreamingStatus } from "../../../src/shared/streamingStatus";
+import { ConnectionStatus } from "../../stores/vocabulary";
 
 const STATS_INTERVAL_MS = 30_000;
 

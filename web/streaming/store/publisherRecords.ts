@@ -1,4 +1,4 @@
-import { browserStorage } from "../platform/browserStorage";
+import { browserStorage } from "../../platform/browserStorage";
 
 /** A text that outlives the page, so that the next one can put right what this one left behind. */
 function record(key: string) {

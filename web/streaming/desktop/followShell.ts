@@ -1,21 +1,21 @@
-import { bridgeEvents } from "../../src/shared/bridgeRoutes";
+import { bridgeEvents } from "../../../src/shared/bridgeRoutes";
 import type {
   BlockedProcessState,
   ChannelListener,
   DesktopApi,
   JanusConnectionLost,
-} from "../../src/shared/desktopApi";
-import { MixpanelEvent } from "../analytics/events";
-import { mixpanelService } from "../analytics/service";
-import { publisherRoomIdAtom, streamingStatusAtom } from "../stores/activityState";
-import { sharedStore } from "../stores/sharedStore";
-import { ConnectionStatus } from "../stores/vocabulary";
-import { serverUrlRecord } from "./publisherRecords";
+} from "../../../src/shared/desktopApi";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { publisherRoomIdAtom, streamingStatusAtom } from "../../stores/activityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { ConnectionStatus } from "../../stores/vocabulary";
+import { serverUrlRecord } from "../store/publisherRecords";
+import { isModeSwitchInProgress, isUserStopInProgress } from "../store/streamingGuards";
+import { awaitedRoomAtom, isGatewayAwaitedAtom, type ScreenAccessState } from "../store/streamingState";
+import { streamingStoreActions } from "../store/streamingStoreActions";
+import { showStreamDisconnected, showStreamReconnected } from "../store/streamNotices";
 import { createPublisherStatsWindow } from "./publisherStatsWindow";
-import { isModeSwitchInProgress, isUserStopInProgress } from "./streamingGuards";
-import { awaitedRoomAtom, isGatewayAwaitedAtom, type ScreenAccessState } from "./streamingState";
-import { streamingStoreActions } from "./streamingStoreActions";
-import { showStreamDisconnected, showStreamReconnected } from "./streamNotices";
 
 const TAG = "[useDesktopShellSync]";
 const PERMISSION_INTERVAL_MS = 5_000;

@@ -1,6 +1,6 @@
-import type { StorageOwner } from "../analytics/damPublishProps";
-import { atom } from "../stores/sharedStore";
-import type { DamType, PlaybackMode, SourceType } from "../stores/vocabulary";
+import type { StorageOwner } from "../../analytics/damPublishProps";
+import { atom } from "../../stores/sharedStore";
+import type { DamType, PlaybackMode, SourceType } from "../../stores/vocabulary";
 
 /** A buffered or cloud-storage file; for a channel `assetId` is the channel's id. */
 export interface SelectedDamFile {

@@ -1,10 +1,10 @@
 import type { z } from "zod";
-import type { streamEvents } from "../realtime/events/streams";
-import { currentUserIdAtom } from "../stores/identityState";
-import { sharedStore } from "../stores/sharedStore";
-import { appNotFoundMessage } from "../ui/appNotFoundMessage";
-import { getStreamBlockMessage } from "../ui/streamBlockMessage";
-import { toast } from "../ui/toast";
+import type { streamEvents } from "../../realtime/events/streams";
+import { currentUserIdAtom } from "../../stores/identityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { appNotFoundMessage } from "../../ui/appNotFoundMessage";
+import { getStreamBlockMessage } from "../../ui/streamBlockMessage";
+import { toast } from "../../ui/toast";
 
 type Notice<Name extends keyof typeof streamEvents.toPage> = z.output<(typeof streamEvents.toPage)[Name]>;
 

@@ -1,9 +1,13 @@
 import { useEffect, useRef } from "react";
-import { seatEvents } from "../realtime/events/seat";
-import { onEvents } from "../realtime/onEvents";
-import { useWebSocket } from "../realtime/socket";
-import { toast } from "../ui/toast";
-import { consumeSelfSeatReleaseGrace, isModeSwitchInProgress, isUserStopInProgress } from "./streamingGuards";
+import { seatEvents } from "../../realtime/events/seat";
+import { onEvents } from "../../realtime/onEvents";
+import { useWebSocket } from "../../realtime/socket";
+import { toast } from "../../ui/toast";
+import {
+  consumeSelfSeatReleaseGrace,
+  isModeSwitchInProgress,
+  isUserStopInProgress,
+} from "../store/streamingGuards";
 
 export interface PublisherReadyFailure {
   roomId?: string | null;

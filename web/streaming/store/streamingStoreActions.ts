@@ -1,13 +1,13 @@
-import type { EnginePlayback, StreamingStatus } from "../../src/shared/streamingStatus";
+import type { EnginePlayback, StreamingStatus } from "../../../src/shared/streamingStatus";
 import {
   publisherRoomIdAtom,
   type StreamingLoading,
   storePublisherRoomId,
   streamingLoadingAtom,
   streamingStatusAtom,
-} from "../stores/activityState";
-import { type PrimitiveAtom, sharedStore } from "../stores/sharedStore";
-import type { Quality } from "../stores/vocabulary";
+} from "../../stores/activityState";
+import { type PrimitiveAtom, sharedStore } from "../../stores/sharedStore";
+import type { Quality } from "../../stores/vocabulary";
 import { IDLE, nextLoading } from "./nextLoading";
 import { nextSelection } from "./nextSelection";
 import { type SelectedSource, selectedSourceAtom } from "./selectedSource";

@@ -1,6 +1,10 @@
-import { getStoredPublisherRoomId, publisherRoomIdAtom, storePublisherRoomId } from "../stores/activityState";
-import { sharedStore } from "../stores/sharedStore";
-import { pendingStopRecord, serverUrlRecord } from "./publisherRecords";
+import {
+  getStoredPublisherRoomId,
+  publisherRoomIdAtom,
+  storePublisherRoomId,
+} from "../../stores/activityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { pendingStopRecord, serverUrlRecord } from "../store/publisherRecords";
 
 export interface OrphanTraces {
   isPublishing: boolean;

@@ -1,7 +1,7 @@
 import { describe, expect, it, test } from "vitest";
-import type { EngineSourceVideo } from "../../src/shared/streamingStatus";
-import type { StreamingLoading } from "../stores/activityState";
-import type { ConnectionStatus } from "../stores/vocabulary";
+import type { EngineSourceVideo } from "../../../src/shared/streamingStatus";
+import type { StreamingLoading } from "../../stores/activityState";
+import type { ConnectionStatus } from "../../stores/vocabulary";
 import { nextLoading } from "./nextLoading";
 import { nextSelection } from "./nextSelection";
 import type { SelectedSource } from "./selectedSource";

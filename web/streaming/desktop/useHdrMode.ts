@@ -1,10 +1,10 @@
 import { useCallback, useEffect, useRef } from "react";
-import { browserStorage } from "../platform/browserStorage";
-import { desktopBridge } from "../platform/desktopBridge";
-import { sharedStore, useAtomValue } from "../stores/sharedStore";
-import { type SelectedSource, selectedSourceAtom } from "./selectedSource";
-import { isHdrReinitInProgress, setHdrReinitDeadline } from "./streamingGuards";
-import { hdrEnabledAtom } from "./streamingState";
+import { browserStorage } from "../../platform/browserStorage";
+import { desktopBridge } from "../../platform/desktopBridge";
+import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { type SelectedSource, selectedSourceAtom } from "../store/selectedSource";
+import { isHdrReinitInProgress, setHdrReinitDeadline } from "../store/streamingGuards";
+import { hdrEnabledAtom } from "../store/streamingState";
 
 /** The engine's statuses about the source it had before still arrive for a moment. */
 const SETTLE_MS = 100;
