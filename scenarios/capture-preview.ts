@@ -6,22 +6,22 @@ import { scenario } from "./support/scenario";
 
 const FPS = 30;
 
-export default scenario("capture-preview", async (stage) => {
-  const clip = await makeNumberedClip(await stage.temporaryFolder(), 5, FPS);
-  const page = await openPresenter(stage);
+export default scenario("capture-preview", async (harness) => {
+  const clip = await makeNumberedClip(await harness.temporaryFolder(), 5, FPS);
+  const page = await openPresenter(harness);
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
   const shows = (number: number) => until(`picture ${number}`, async () => (await frameOf(page)) === number);
 
-  stage.step("a chosen file stands at its first picture");
+  harness.step("a chosen file stands at its first picture");
   await page.getByLabel("File").fill(clip);
   await press("Open file");
   await shows(1);
 
-  stage.step("it plays");
+  harness.step("it plays");
   await press("Play");
   await until("the clip moves on", async () => (await frameOf(page)) > FPS / 2);
 
-  stage.step("paused, it stands still, and steps to the next picture and back");
+  harness.step("paused, it stands still, and steps to the next picture and back");
   await press("Pause");
   await pause(300);
   const still = await frameOf(page);
@@ -32,10 +32,10 @@ export default scenario("capture-preview", async (stage) => {
   await press("Back");
   await shows(still);
 
-  stage.step("it shows the picture of the time that is sought");
+  harness.step("it shows the picture of the time that is sought");
   await press("To 1 s");
   await shows(FPS + 1);
-  await stage.screenshot(page, "preview");
+  await harness.screenshot(page, "preview");
 });
 
 async function frameOf(page: Page): Promise<number> {

@@ -3,15 +3,15 @@ import { openPresenter } from "./support/openPresenter";
 import { scenario } from "./support/scenario";
 import { openVirtualDisplay } from "./support/virtualDisplay";
 
-export default scenario("choose-source", async (stage) => {
-  const display = await openVirtualDisplay(stage);
+export default scenario("choose-source", async (harness) => {
+  const display = await openVirtualDisplay(harness);
   display.openWindow("Storyboard", "gold");
   display.openWindow("Letter to Ann", "tomato");
   display.openWindow("Cubase - Song 3", "green");
-  const page = await openPresenter(stage, { headless: true, env: { DISPLAY: display.name } });
+  const page = await openPresenter(harness, { headless: true, env: { DISPLAY: display.name } });
   assert.equal(await page.evaluate(() => window.desktopAPI?.screen.checkPermission()), true);
 
-  stage.step("the screen and the windows appear with names and pictures; a production tool is hidden");
+  harness.step("the screen and the windows appear with names and pictures; a production tool is hidden");
   const entries = page.getByRole("list", { name: "Sources" }).getByRole("button");
   await until("all windows have opened", () =>
     page.evaluate(async () => (await window.desktopAPI?.getSourcesWithThumbnails())?.length === 3),
@@ -30,7 +30,7 @@ export default scenario("choose-source", async (stage) => {
     `pictures of ${widths.join(", ")} pixels`,
   );
 
-  stage.step("the chosen window is what the preview shows");
+  harness.step("the chosen window is what the preview shows");
   await entries.filter({ hasText: "Letter to Ann" }).click();
   const video = page.locator("video");
   await until("the preview is red like the window", () =>
@@ -41,5 +41,5 @@ export default scenario("choose-source", async (stage) => {
       return red > 180 && green < 140 && blue < 120;
     }),
   );
-  await stage.screenshot(page, "chosen");
+  await harness.screenshot(page, "chosen");
 });

@@ -5,37 +5,39 @@ import type { Page } from "playwright-core";
 import type { StreamingStatus } from "../src/shared/streamingStatus";
 import { checkAccessibility } from "./support/accessibility";
 import { assert, until } from "./support/expect";
+import type { Harness } from "./support/harness";
 import { scenario } from "./support/scenario";
 import { signIn } from "./support/signIn";
-import type { Stage } from "./support/stage";
 import { openVirtualDisplay } from "./support/virtualDisplay";
 
 const IRIS = "iris@example.com";
 
-export default scenario("console", async (stage) => {
-  const display = await openVirtualDisplay(stage);
+export default scenario("console", async (harness) => {
+  const display = await openVirtualDisplay(harness);
   display.openWindow("Storyboard", "gold");
   display.openWindow("Letter to Ann", "tomato");
-  const userDataDir = await stage.temporaryFolder();
+  const userDataDir = await harness.temporaryFolder();
   const switches = join(userDataDir, "engine-switches.json");
   await writeFile(join(userDataDir, "advanced-mode.json"), `{"enabled":true,"features":["premiere"]}`);
   await writeFile(switches, `{"premiere":true}`);
   const env = { DISPLAY: display.name, ENGINE_SWITCHES: switches };
-  const page = await (await stage.desktop({ userDataDir, headless: true, env })).page();
-  stage.watch(page);
-  await signIn(stage, page.context(), IRIS);
-  await page.goto(`${stage.origin}/desktop`);
+  const page = await (await harness.desktop({ userDataDir, headless: true, env })).page();
+  harness.watch(page);
+  await signIn(harness, page.context(), IRIS);
+  await page.goto(`${harness.origin}/desktop`);
   await page.getByRole("button", { name: "Accept" }).click();
   const button = (name: string) => page.getByRole("button", { name });
 
-  stage.step("the header follows the meeting that is open elsewhere");
+  harness.step("the header follows the meeting that is open elsewhere");
   await button("Not connected to a meeting").waitFor();
-  await until("the console is connected", async () => (await stage.control.listConnections()).length > 0);
-  await stage.control.sendEvent(IRIS, "platform-update", { platform: "zoom", meetingId: "42" });
+  await until("the console is connected", async () => (await harness.control.listConnections()).length > 0);
+  await harness.control.sendEvent(IRIS, "platform-update", { platform: "zoom", meetingId: "42" });
   await page.getByText("Connected to Zoom").waitFor();
   await checkAccessibility(page, "the console without a source");
 
-  stage.step("a page of the window asks for a capture of its own: she says of what, and whether with sound");
+  harness.step(
+    "a page of the window asks for a capture of its own: she says of what, and whether with sound",
+  );
   const captured = page.evaluate(() =>
     navigator.mediaDevices
       .getDisplayMedia({ video: true, audio: true })
@@ -46,7 +48,7 @@ export default scenario("console", async (stage) => {
   await button("Select").click();
   assert.deepEqual(await captured, ["video"]);
 
-  stage.step("a window that closes while she picks it is explained, and nothing is chosen");
+  harness.step("a window that closes while she picks it is explained, and nothing is chosen");
   await button("Present your screen").click();
   await button("Letter to Ann").click();
   await checkAccessibility(page, "the window picker", "[role=dialog]");
@@ -59,9 +61,9 @@ export default scenario("console", async (stage) => {
   await button("Present your screen").waitFor();
   assert.ok(await button("Start presenting").isDisabled());
 
-  await setQuality(stage, page);
+  await setQuality(harness, page);
 
-  stage.step("what cannot be presented says why");
+  harness.step("what cannot be presented says why");
   await button("Go back").click();
   await writeFile(switches, `{"premiere":true,"blocked":["Recorder"]}`);
   await page.getByText("An open program forbids capturing the screen").waitFor();
@@ -73,7 +75,7 @@ export default scenario("console", async (stage) => {
     async () => (await page.getByText("Turn off DRM to use this").count()) === 2,
   );
 
-  stage.step("signing out leaves her own settings on this machine, and nothing else of her");
+  harness.step("signing out leaves her own settings on this machine, and nothing else of her");
   await button("Account").click();
   await page.getByRole("menuitem", { name: "Sign out" }).click();
   await page.waitForURL("**/login?**");
@@ -82,10 +84,10 @@ export default scenario("console", async (stage) => {
     Object.keys(localStorage).filter((key) => key.includes("user_iris")),
   );
   assert.deepEqual(kept.sort(), ["beta-agreement-accepted:user:user_iris", "lastWorkspace:user:user_iris"]);
-  await until("the connection is closed", async () => (await stage.control.listConnections()).length === 0);
+  await until("the connection is closed", async () => (await harness.control.listConnections()).length === 0);
 });
 
-async function setQuality(stage: Stage, page: Page): Promise<void> {
+async function setQuality(harness: Harness, page: Page): Promise<void> {
   const sends = (what: string, expected: string) =>
     until(what, async () => {
       const { output }: StreamingStatus = await page.evaluate(
@@ -95,7 +97,7 @@ async function setQuality(stage: Stage, page: Page): Promise<void> {
       return `${width}x${height} ${fps} ${bitrate}` === expected;
     });
 
-  stage.step("the editor's output is sent as it is, until she sets size and bitrate by hand");
+  harness.step("the editor's output is sent as it is, until she sets size and bitrate by hand");
   await page.getByRole("button", { name: "Present Premiere" }).click();
   await sends("the source's own size", "1280x720 30 4000000");
   await page.getByRole("switch", { name: "Auto-detect best settings" }).click();
@@ -105,5 +107,5 @@ async function setQuality(stage: Stage, page: Page): Promise<void> {
   await page.getByRole("radio", { name: "High" }).click();
   await sends("what she chose", "1920x1080 60 6500000");
   await checkAccessibility(page, "the quality settings");
-  await stage.screenshot(page, "quality");
+  await harness.screenshot(page, "quality");
 }

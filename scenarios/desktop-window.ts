@@ -1,18 +1,18 @@
 import type { Page } from "playwright-core";
 import { assert, until } from "./support/expect";
+import type { Desktop, Harness } from "./support/harness";
 import { scenario } from "./support/scenario";
 import { signInWithCode } from "./support/signIn";
-import type { Desktop, Stage } from "./support/stage";
 
 const EMAIL = "mara@example.com";
 
-export default scenario("desktop-window", async (stage) => {
-  const userDataDir = await stage.temporaryFolder();
-  await signInOnce(stage, userDataDir);
-  const desktop = await startAgain(stage, userDataDir);
-  await recoverFromOutage(stage, await desktop.page());
-  await closeWithAnAnsweringPage(stage, desktop);
-  await closeWithASilentPage(stage, userDataDir);
+export default scenario("desktop-window", async (harness) => {
+  const userDataDir = await harness.temporaryFolder();
+  await signInOnce(harness, userDataDir);
+  const desktop = await startAgain(harness, userDataDir);
+  await recoverFromOutage(harness, await desktop.page());
+  await closeWithAnAnsweringPage(harness, desktop);
+  await closeWithASilentPage(harness, userDataDir);
 });
 
 async function showsConsole(page: Page): Promise<void> {
@@ -20,30 +20,30 @@ async function showsConsole(page: Page): Promise<void> {
   await page.getByRole("main").waitFor();
 }
 
-async function signInOnce(stage: Stage, userDataDir: string): Promise<void> {
-  stage.step("Mara opens the desktop window and signs in with a code");
-  const desktop = await stage.desktop({ userDataDir });
+async function signInOnce(harness: Harness, userDataDir: string): Promise<void> {
+  harness.step("Mara opens the desktop window and signs in with a code");
+  const desktop = await harness.desktop({ userDataDir });
   const page = await desktop.page();
-  stage.watch(page);
-  await signInWithCode(stage, page, EMAIL);
+  harness.watch(page);
+  await signInWithCode(harness, page, EMAIL);
   await page.getByRole("button", { name: "Accept" }).click();
   await showsConsole(page);
   await page.reload();
   await showsConsole(page);
-  await stage.screenshot(page, "console");
+  await harness.screenshot(page, "console");
   await desktop.stop();
 }
 
-async function startAgain(stage: Stage, userDataDir: string): Promise<Desktop> {
-  stage.step("she is still signed in at the next start");
-  const desktop = await stage.desktop({ userDataDir });
+async function startAgain(harness: Harness, userDataDir: string): Promise<Desktop> {
+  harness.step("she is still signed in at the next start");
+  const desktop = await harness.desktop({ userDataDir });
   const page = await desktop.page();
-  stage.watch(page);
+  harness.watch(page);
   await showsConsole(page);
 
-  stage.step("a second start only brings her window forward");
+  harness.step("a second start only brings her window forward");
   const focusedBefore = desktop.timesFocused;
-  const second = await stage.desktop({ userDataDir });
+  const second = await harness.desktop({ userDataDir });
   assert.equal(await second.exited, 0);
   await until("the first window comes forward", () => desktop.timesFocused > focusedBefore);
   assert.equal(page.context().pages().length, 1);
@@ -51,18 +51,18 @@ async function startAgain(stage: Stage, userDataDir: string): Promise<Desktop> {
   return desktop;
 }
 
-async function recoverFromOutage(stage: Stage, page: Page): Promise<void> {
-  stage.step("the service goes down: the offline page shows and stays on a vain try");
-  await stage.service.stop();
+async function recoverFromOutage(harness: Harness, page: Page): Promise<void> {
+  harness.step("the service goes down: the offline page shows and stays on a vain try");
+  await harness.service.stop();
   await page.reload().catch(() => {});
   const retry = page.getByRole("button", { name: "Try again" });
   await retry.waitFor();
-  await stage.screenshot(page, "offline");
+  await harness.screenshot(page, "offline");
   await retry.click();
   await until("the button can be pressed again", () => retry.isEnabled().catch(() => false));
 
-  stage.step("the service is back: trying again loads the application");
-  await stage.restartService();
+  harness.step("the service is back: trying again loads the application");
+  await harness.restartService();
   await retry.click();
   await showsConsole(page);
 }
@@ -74,22 +74,22 @@ async function closeAndTime(desktop: Desktop): Promise<number> {
   return performance.now() - startedAt;
 }
 
-async function closeWithAnAnsweringPage(stage: Stage, desktop: Desktop): Promise<void> {
-  stage.step("she closes the window: the page cleans up and the application ends");
+async function closeWithAnAnsweringPage(harness: Harness, desktop: Desktop): Promise<void> {
+  harness.step("she closes the window: the page cleans up and the application ends");
   const tookMs = await closeAndTime(desktop);
   assert.ok(tookMs < 3_000, `it took ${tookMs} ms`);
 }
 
-async function closeWithASilentPage(stage: Stage, userDataDir: string): Promise<void> {
-  stage.step("a page that hangs delays the end by five seconds at most");
-  await stage.control.forget();
-  const desktop = await stage.desktop({ userDataDir });
+async function closeWithASilentPage(harness: Harness, userDataDir: string): Promise<void> {
+  harness.step("a page that hangs delays the end by five seconds at most");
+  await harness.control.forget();
+  const desktop = await harness.desktop({ userDataDir });
   const page = await desktop.page();
   await showsConsole(page);
   // Its first question once it follows the desktop app; before that nobody waits for it.
   await until(
     "the page follows the desktop app",
-    async () => (await stage.control.listRequests("/api/v1/janus/ga-config")).length > 0,
+    async () => (await harness.control.listRequests("/api/v1/janus/ga-config")).length > 0,
   );
   await page.evaluate(() => {
     setTimeout(() => {

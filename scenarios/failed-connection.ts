@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { assert, pause, until } from "./support/expect";
+import type { Harness } from "./support/harness";
 import { scenario } from "./support/scenario";
-import type { Stage } from "./support/stage";
 
 const MAX_REPORT_BYTES = 16_384;
 const SIGN_IN_CODE = "c0de-in-address";
@@ -27,36 +27,36 @@ const LOG_LINES = Array.from({ length: 200 }, (_, index) =>
 
 type Report = { kind: string; event: { stage: string; reason: string; logTail?: string } };
 
-export default scenario("failed-connection", async (stage) => {
-  const gateway = await stage.service.gateway();
+export default scenario("failed-connection", async (harness) => {
+  const gateway = await harness.service.gateway();
   const room = await gateway.createRoom({});
   const token = gateway.signToken();
-  const person = await stage.person();
+  const person = await harness.person();
   const page = await person.newPage();
   await page.goto(`/scenarios/failed-connection/index.html?code=${SIGN_IN_CODE}`);
 
   const publish = async (withoutMedia: boolean) => {
-    await stage.control.forgetTelemetry();
+    await harness.control.forgetTelemetry();
     const options = { serverUrl: gateway.wsUrl, room, token, withoutMedia, logLines: LOG_LINES };
     await page.evaluate((given) => window.publishPicture(given), options);
   };
 
-  stage.step("connect: it is counted, and nothing is reported");
+  harness.step("connect: it is counted, and nothing is reported");
   await publish(false);
-  await until("the connection is counted", async () => (await connections(stage)) === 1);
+  await until("the connection is counted", async () => (await connections(harness)) === 1);
   await pause(3_000);
-  assert.equal(await connections(stage), 1);
-  assert.deepEqual(await stage.control.listTelemetry("webrtc-report"), []);
+  assert.equal(await connections(harness), 1);
+  assert.deepEqual(await harness.control.listTelemetry("webrtc-report"), []);
 
-  stage.step("cut off the media");
+  harness.step("cut off the media");
   await publish(true);
-  await expectReport(stage, "ice_checking", token);
+  await expectReport(harness, "ice_checking", token);
 
-  stage.step("cut the socket between offer and answer");
+  harness.step("cut the socket between offer and answer");
   await cutAtOffer(page, gateway.wsUrl);
   await page.reload();
   await publish(false);
-  await expectReport(stage, "signaling", token);
+  await expectReport(harness, "signaling", token);
 });
 
 async function cutAtOffer(page: Page, url: string): Promise<void> {
@@ -69,13 +69,13 @@ async function cutAtOffer(page: Page, url: string): Promise<void> {
   });
 }
 
-async function connections(stage: Stage): Promise<number> {
-  const copies = await stage.control.listTelemetry("tracked");
+async function connections(harness: Harness): Promise<number> {
+  const copies = await harness.control.listTelemetry("tracked");
   return copies.filter(({ data }) => (data as { eventName: string }).eventName === "webrtcConnected").length;
 }
 
-async function expectReport(stage: Stage, failedAt: string, token: string): Promise<void> {
-  const reports = () => stage.control.listTelemetry("webrtc-report");
+async function expectReport(harness: Harness, failedAt: string, token: string): Promise<void> {
+  const reports = () => harness.control.listTelemetry("webrtc-report");
   await until("a report", async () => (await reports()).length > 0, { withinMs: 25_000 });
   await pause(3_000);
   const [record, ...others] = await reports();
@@ -83,13 +83,13 @@ async function expectReport(stage: Stage, failedAt: string, token: string): Prom
   const report = record?.data as Report;
   console.log(`           ${report.kind}: ${report.event.stage}, ${report.event.reason}`);
   assert.deepEqual([report.kind, report.event.stage], ["publish_failed", failedAt]);
-  assert.equal(await connections(stage), 0);
+  assert.equal(await connections(harness), 0);
 
   const text = JSON.stringify(report);
   const bytes = Buffer.byteLength(text);
   assert.ok(bytes <= MAX_REPORT_BYTES, `${bytes} bytes`);
   assert.match(report.event.logTail ?? "", /attempt 199/);
-  const everything = text + JSON.stringify(await stage.control.listTelemetry());
+  const everything = text + JSON.stringify(await harness.control.listTelemetry());
   for (const secret of [...SECRETS, token]) {
     assert.ok(!everything.includes(secret), `"${secret}" left the device`);
   }

@@ -3,40 +3,40 @@ import { markOf } from "../local/service/meeting/forensicWatermark";
 import type { ForensicWatermark } from "../web/api/types";
 import { watermarkSizes } from "../web/overlays/watermark/paintWatermark";
 import { assert, pause, until } from "./support/expect";
+import type { Harness } from "./support/harness";
 import { openRemotePresenter } from "./support/remotePresenter";
 import { scenario } from "./support/scenario";
 import { signIn } from "./support/signIn";
-import type { Stage } from "./support/stage";
 
 const MEETING = "dailies";
 const FIREFOX = "Mozilla/5.0 (X11; Linux x86_64; rv:140.0) Gecko/20100101 Firefox/140.0";
 
-export default scenario("forensic", async (stage) => {
-  await stage.control.setForensicWatermarkLife(4000);
+export default scenario("forensic", async (harness) => {
+  await harness.control.setForensicWatermarkLife(4000);
   // The hardest switch: the room keeps its number and its viewers when the protection changes.
-  await stage.control.reuseRooms(true);
-  const presenter = await openRemotePresenter(stage, "iris@example.com", MEETING);
-  const noel = await openViewer(stage, "noel@example.com");
-  const unable = await openViewer(stage, "iris@example.com", { userAgent: FIREFOX });
-  const unlucky = await openViewer(stage, "mara@example.com");
+  await harness.control.reuseRooms(true);
+  const presenter = await openRemotePresenter(harness, "iris@example.com", MEETING);
+  const noel = await openViewer(harness, "noel@example.com");
+  const unable = await openViewer(harness, "iris@example.com", { userAgent: FIREFOX });
+  const unlucky = await openViewer(harness, "mara@example.com");
   await unlucky.page.route("**/watermarks", (route) => route.fulfill({ status: 503 }));
 
-  stage.step("a presentation without marks");
+  harness.step("a presentation without marks");
   await presenter.start();
   await until("a picture", async () => (await noel.frames())[0]?.length);
 
-  stage.step("the same person presents with marks: each frame carries the viewer's, the first one too");
+  harness.step("the same person presents with marks: each frame carries the viewer's, the first one too");
   const { roomId } = await presenter.start({ forensicWatermarkEnabled: true });
   await until("a marked picture", async () => ((await noel.frames())[1]?.length ?? 0) > 20);
   const [own, other] = [await readInk(noel.page, "Noel"), await readInk(noel.page, "Iris")];
   assert.ok(own > 2 * other, `Noel's name stands in the picture (${own}), Iris's does not (${other})`);
-  await stage.screenshot(noel.page, "marked");
+  await harness.screenshot(noel.page, "marked");
 
-  stage.step("a browser that can't mark says so");
+  harness.step("a browser that can't mark says so");
   await unable.page.getByText("a watermark that your browser does not support").waitFor();
-  await stage.screenshot(unable.page, "not-supported");
+  await harness.screenshot(unable.page, "not-supported");
 
-  stage.step("the mark's time ends: the next one takes its place in the running picture");
+  harness.step("the mark's time ends: the next one takes its place in the running picture");
   await until("two marks", async () => new Set((await noel.frames())[1]).size > 1);
   const [bare, ...marked] = await noel.frames();
   assert.deepEqual(
@@ -50,10 +50,10 @@ export default scenario("forensic", async (stage) => {
   for (let tries = 0; foreign().length > 0 && tries < 50; tries++) await pause(100);
   assert.deepEqual(foreign(), [], "each frame carries a mark of this viewer");
 
-  stage.step("somebody removes the visible text: it comes back");
+  harness.step("somebody removes the visible text: it comes back");
   const text = "Property of Northlight";
   const place = { positionX: 0.5, positionY: 0.85, size: "medium" };
-  await stage.control.sendEvent("noel@example.com", "watermark-updated", { roomId, text, ...place });
+  await harness.control.sendEvent("noel@example.com", "watermark-updated", { roomId, text, ...place });
   const visible = noel.page.getByText(text);
   await visible.waitFor();
   const isKeptInPage = await noel.page.locator("video").evaluate((video: HTMLVideoElement) => {
@@ -69,9 +69,9 @@ export default scenario("forensic", async (stage) => {
   await until("the text shows again", () =>
     noel.page.locator("[data-wm]").evaluate((mark: HTMLElement) => mark.style.opacity !== "0"),
   );
-  await stage.screenshot(noel.page, "visible-text");
+  await harness.screenshot(noel.page, "visible-text");
 
-  stage.step("the marks can't be had: nothing is shown");
+  harness.step("the marks can't be had: nothing is shown");
   await unlucky.page.getByText("Unable to load the required watermark").waitFor();
   for (const { frames } of [unable, unlucky]) assert.equal((await frames()).slice(1).flat().length, 0);
 });
@@ -122,10 +122,10 @@ function recordFrames({ rows, columns }: { rows: number[]; columns: number }): v
   );
 }
 
-async function openViewer(stage: Stage, email: string, options?: BrowserContextOptions) {
-  const person = await stage.person(options);
+async function openViewer(harness: Harness, email: string, options?: BrowserContextOptions) {
+  const person = await harness.person(options);
   await person.addInitScript(recordFrames, { rows: PLAIN_ROWS, columns: COLUMNS });
-  await signIn(stage, person, email);
+  await signIn(harness, person, email);
   const page = await person.newPage();
   const marks = new Set<string>();
   page.on("response", async (response) => {

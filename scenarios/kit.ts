@@ -1,9 +1,9 @@
 import type { Locator, Page } from "playwright-core";
 import { checkAccessibility } from "./support/accessibility";
 import { assert, until } from "./support/expect";
+import type { Harness } from "./support/harness";
 import { scenario } from "./support/scenario";
 import { signIn } from "./support/signIn";
-import type { Stage } from "./support/stage";
 
 const PAGE = "/scenarios/kit/index.html";
 
@@ -33,8 +33,8 @@ async function pressed(target: Locator, ...keys: string[]): Promise<void> {
   }
 }
 
-async function openKit(stage: Stage, theme: string): Promise<Page> {
-  const person = await stage.person({ viewport: { width: 1440, height: 1760 } });
+async function openKit(harness: Harness, theme: string): Promise<Page> {
+  const person = await harness.person({ viewport: { width: 1440, height: 1760 } });
   await person.addInitScript((name) => {
     if (location.protocol.startsWith("http")) localStorage.setItem("tessavon-theme", name);
     // As in a meeting client's embedded view.
@@ -43,7 +43,7 @@ async function openKit(stage: Stage, theme: string): Promise<Page> {
   const page = await person.newPage();
   await page.goto(PAGE);
   await page.getByRole("heading", { name: "Component kit" }).waitFor();
-  // On a busy machine notices would be gone before the story has come to them.
+  // On a busy machine notices would be gone before the scenario has come to them.
   await page.addStyleTag({
     content: ".Toastify__progress-bar--animated { animation-play-state: paused !important }",
   });
@@ -86,13 +86,13 @@ async function playKeyboard(page: Page): Promise<void> {
   await page.getByRole("tooltip", { name: /Shown over the picture/ }).waitFor();
 }
 
-async function playDialogs(page: Page, stage: Stage, theme: string): Promise<void> {
+async function playDialogs(page: Page, harness: Harness, theme: string): Promise<void> {
   const count = async () => Number(await reportOf(page).getAttribute("data-count"));
   const before = await count();
   await pressed(button(page, "Ask first"), "Enter");
   await page.getByRole("dialog", { name: "Stop presenting?" }).waitFor();
   await checkAccessibility(page, `The ${theme} confirmation`);
-  await stage.screenshot(page, `dialog-${theme}`);
+  await harness.screenshot(page, `dialog-${theme}`);
   await page.keyboard.press("Escape");
   await reported(page, "cancelled");
 
@@ -109,12 +109,12 @@ async function playDialogs(page: Page, stage: Stage, theme: string): Promise<voi
   await page.getByRole("dialog").waitFor({ state: "detached" });
 }
 
-async function playMenus(page: Page, stage: Stage, theme: string): Promise<void> {
+async function playMenus(page: Page, harness: Harness, theme: string): Promise<void> {
   await button(page, "Open menu").click();
   await page.getByRole("menuitem", { name: "More" }).hover();
   await page.getByRole("menuitem", { name: "Settings" }).waitFor();
   await checkAccessibility(page, `The open ${theme} menu`, "[role=menu]");
-  await stage.screenshot(page, `menu-${theme}`);
+  await harness.screenshot(page, `menu-${theme}`);
   await page.keyboard.press("Escape");
   await page.getByRole("menu").first().waitFor({ state: "detached" });
 
@@ -123,11 +123,11 @@ async function playMenus(page: Page, stage: Stage, theme: string): Promise<void>
   await page.getByRole("button", { name: /^Quality/ }).click();
   await page.getByRole("menuitemradio", { name: /Medium \(default\)/ }).waitFor();
   await checkAccessibility(page, `The open ${theme} select`);
-  await stage.screenshot(page, `select-${theme}`);
+  await harness.screenshot(page, `select-${theme}`);
   await page.keyboard.press("Escape");
 }
 
-async function playNotices(page: Page, stage: Stage, theme: string): Promise<void> {
+async function playNotices(page: Page, harness: Harness, theme: string): Promise<void> {
   const notices = page.locator(".custom-toast");
   for (let shown = 0; shown < 5; shown += 1) await button(page, "Failure").click();
   assert.equal(await notices.count(), 3, "three notices at a time");
@@ -141,7 +141,7 @@ async function playNotices(page: Page, stage: Stage, theme: string): Promise<voi
   await button(page, "Question").click();
   await button(page, "Allow").waitFor();
   await checkAccessibility(page, `The ${theme} page with notices`);
-  await stage.screenshot(page, `notices-${theme}`);
+  await harness.screenshot(page, `notices-${theme}`);
 
   await button(page, "Open dialog").click();
   const dialog = page.getByRole("dialog", { name: "Turn on DRM?" });
@@ -179,8 +179,8 @@ async function playPresenting(page: Page): Promise<void> {
   assert.ok(Date.now() - stoppedAt >= 600, "the stop can be read although it took 100 ms");
 }
 
-async function playRefocusOnWindows(stage: Stage): Promise<void> {
-  const person = await stage.person();
+async function playRefocusOnWindows(harness: Harness): Promise<void> {
+  const person = await harness.person();
   await person.addInitScript(() => Object.defineProperty(navigator, "platform", { value: "Win32" }));
   const page = await person.newPage();
   await page.goto(PAGE);
@@ -213,16 +213,16 @@ const DESKTOP_BRIDGE = `
   window.desktopAPI = new Proxy({}, { get: (_target, name) => (name === "quit" ? quit : anything) });
 `;
 
-async function playAgreement(stage: Stage): Promise<void> {
-  const person = await stage.person({ viewport: { width: 720, height: 694 } });
-  await signIn(stage, person, "mara@example.com");
+async function playAgreement(harness: Harness): Promise<void> {
+  const person = await harness.person({ viewport: { width: 720, height: 694 } });
+  await signIn(harness, person, "mara@example.com");
   await person.addInitScript({ content: DESKTOP_BRIDGE });
   const page = await person.newPage();
   await page.goto("/");
   await page.waitForURL("**/beta-agreement");
   await page.getByRole("heading", { name: "Beta Agreement" }).waitFor();
   await checkAccessibility(page, "The agreement");
-  await stage.screenshot(page, "agreement");
+  await harness.screenshot(page, "agreement");
   await button(page, "Exit").click();
   assert.equal(await page.locator("html").getAttribute("data-quit"), "asked");
   await button(page, "Accept").click();
@@ -231,25 +231,25 @@ async function playAgreement(stage: Stage): Promise<void> {
   await page.waitForURL("**/desktop");
 }
 
-export default scenario("kit", async (stage) => {
+export default scenario("kit", async (harness) => {
   for (const theme of ["light", "dark"]) {
-    stage.step(`opens every control in the ${theme} theme`);
-    const page = await openKit(stage, theme);
+    harness.step(`opens every control in the ${theme} theme`);
+    const page = await openKit(harness, theme);
     await checkAccessibility(page, `The ${theme} page`);
-    await stage.screenshot(page, `kit-${theme}`);
-    stage.step("answers dialogs, opens menus");
-    await playDialogs(page, stage, theme);
-    await playMenus(page, stage, theme);
-    stage.step("reads, answers and clears notices");
-    await playNotices(page, stage, theme);
+    await harness.screenshot(page, `kit-${theme}`);
+    harness.step("answers dialogs, opens menus");
+    await playDialogs(page, harness, theme);
+    await playMenus(page, harness, theme);
+    harness.step("reads, answers and clears notices");
+    await playNotices(page, harness, theme);
     if (theme === "dark") continue;
-    stage.step("uses them with the keyboard");
+    harness.step("uses them with the keyboard");
     await playKeyboard(page);
-    stage.step("starts and stops presenting");
+    harness.step("starts and stops presenting");
     await playPresenting(page);
   }
-  stage.step("comes back to the window on Windows");
-  await playRefocusOnWindows(stage);
-  stage.step("accepts the agreement in the desktop app, once");
-  await playAgreement(stage);
+  harness.step("comes back to the window on Windows");
+  await playRefocusOnWindows(harness);
+  harness.step("accepts the agreement in the desktop app, once");
+  await playAgreement(harness);
 });

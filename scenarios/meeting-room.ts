@@ -2,21 +2,21 @@ import type { Locator, Page } from "playwright-core";
 import { checkAccessibility } from "./support/accessibility";
 import { playDesktopPresentation } from "./support/desktopPresents";
 import { assert, until } from "./support/expect";
+import type { Harness } from "./support/harness";
 import { fillMeeting, openMeeting, openMeetingAsGuest } from "./support/meetingPeople";
 import { playRefusals } from "./support/refusedWatching";
 import { scenario } from "./support/scenario";
-import type { Stage } from "./support/stage";
 
-export default scenario("meeting-room", async (stage) => {
-  const { noel, mara, otto } = await playPeople(stage);
-  stage.step("a guest reads why a presentation may not be watched, tries again, and goes to sign in");
-  await playRefusals(stage, otto, "iris@example.com");
-  stage.step(
+export default scenario("meeting-room", async (harness) => {
+  const { noel, mara, otto } = await playPeople(harness);
+  harness.step("a guest reads why a presentation may not be watched, tries again, and goes to sign in");
+  await playRefusals(harness, otto, "iris@example.com");
+  harness.step(
     "the desktop application presents: the meeting hears of start and stop, and of a lost permission",
   );
-  await playDesktopPresentation(stage, "iris@example.com", "review-7", [noel, mara]);
-  await playAccount(stage);
-  await playCrowd(stage);
+  await playDesktopPresentation(harness, "iris@example.com", "review-7", [noel, mara]);
+  await playAccount(harness);
+  await playCrowd(harness);
 });
 
 const PHONE = {
@@ -41,12 +41,12 @@ async function openPanel(page: Page): Promise<void> {
   await page.getByRole("heading", { name: "Participants" }).waitFor();
 }
 
-async function playPeople(stage: Stage) {
-  stage.step("an administrator, a viewer and a guest see who is there");
-  const noel = await openMeeting(stage, "noel@example.com", "review-7");
+async function playPeople(harness: Harness) {
+  harness.step("an administrator, a viewer and a guest see who is there");
+  const noel = await openMeeting(harness, "noel@example.com", "review-7");
   const [mara, otto] = await Promise.all([
-    openMeeting(stage, "mara@example.com", "review-7", PHONE_ON_ITS_SIDE),
-    openMeetingAsGuest(stage, "Otto", "review-7", PHONE),
+    openMeeting(harness, "mara@example.com", "review-7", PHONE_ON_ITS_SIDE),
+    openMeetingAsGuest(harness, "Otto", "review-7", PHONE),
   ]);
   await button(otto, "OK").click();
   await openPanel(noel);
@@ -56,14 +56,14 @@ async function playPeople(stage: Stage) {
   await checkAccessibility(noel, "The participants panel");
   // Somebody of the host meeting who has not opened the application there counts as well.
   const zoe = { participantUUID: "zoom-7", screenName: "Zoe", isGuest: false, role: "attendee" };
-  await stage.control.setHostMeeting("review-7", [zoe]);
+  await harness.control.setHostMeeting("review-7", [zoe]);
   await button(noel, "View participants, 4").waitFor();
-  await stage.control.setHostMeeting("review-7", []);
+  await harness.control.setHostMeeting("review-7", []);
   await openPanel(otto);
   assert.equal(await button(otto, /Permissions of|Manage permissions/).count(), 0, "a guest manages nobody");
   await checkAccessibility(otto, "The guest's panel on a phone");
 
-  stage.step("the administrator finds the viewer, and lets her draw; she learns of it at once");
+  harness.step("the administrator finds the viewer, and lets her draw; she learns of it at once");
   await button(noel, "Search participants").click();
   await noel.keyboard.type("mar");
   await noel.getByText("Viewers (1)").waitFor();
@@ -74,16 +74,16 @@ async function playPeople(stage: Stage) {
   await mara.getByText("You can now draw").waitFor();
   await person(noel, "Mara").getByRole("img", { name: "Can draw" }).waitFor();
 
-  stage.step("the service refuses to take it back: the switch says so");
-  await stage.control.fail({ path: "/api/v1/meeting/review-7/participants/*", status: 500 });
+  harness.step("the service refuses to take it back: the switch says so");
+  await harness.control.fail({ path: "/api/v1/meeting/review-7/participants/*", status: 500 });
   await draw.click();
   await noel.getByText("Permissions not changed").waitFor();
   await until("the switch is on again", () => draw.isChecked());
   await draw.click();
   await mara.getByText("Draw permission revoked").waitFor();
 
-  stage.step("two changes in quick succession on a slow line: the later one holds");
-  await stage.control.fail({
+  harness.step("two changes in quick succession on a slow line: the later one holds");
+  await harness.control.fail({
     path: "/api/v1/meeting/review-7/participants/*",
     method: "PUT",
     delayMs: 700,
@@ -91,7 +91,7 @@ async function playPeople(stage: Stage) {
   await noel.getByRole("switch", { name: "Pin" }).dblclick();
   await mara.getByText("Pin permission revoked").waitFor();
 
-  stage.step("she becomes an administrator, and everybody may pin");
+  harness.step("she becomes an administrator, and everybody may pin");
   await noel.getByRole("switch", { name: "Admin" }).click();
   await mara.getByRole("dialog", { name: "You are now an admin" }).waitFor();
   await button(mara, "OK").click();
@@ -102,18 +102,18 @@ async function playPeople(stage: Stage) {
   await button(mara, "Save").click();
   await otto.getByText("You can now pin").waitFor();
 
-  stage.step("two more come while the administrator's line is broken: they are counted when it is back");
+  harness.step("two more come while the administrator's line is broken: they are counted when it is back");
   await noel.context().setOffline(true);
-  await stage.control.dropConnections("noel@example.com");
-  await fillMeeting(stage, "review-7", ["Pia", "Quinn"]);
+  await harness.control.dropConnections("noel@example.com");
+  await fillMeeting(harness, "review-7", ["Pia", "Quinn"]);
   await noel.context().setOffline(false);
   await button(noel, "View participants, 5").waitFor();
   return { noel, mara, otto };
 }
 
-async function playAccount(stage: Stage): Promise<void> {
-  stage.step("a viewer works in another workspace, stays in the meeting, and signs out of it");
-  const iris = await openMeeting(stage, "iris@example.com", "review-8");
+async function playAccount(harness: Harness): Promise<void> {
+  harness.step("a viewer works in another workspace, stays in the meeting, and signs out of it");
+  const iris = await openMeeting(harness, "iris@example.com", "review-8");
   await wake(iris);
   await button(iris, "Account").click();
   await iris.getByRole("menuitem", { name: "Iris" }).click();
@@ -131,34 +131,34 @@ async function playAccount(stage: Stage): Promise<void> {
   await iris.waitForURL("**/login?**");
 }
 
-async function playCrowd(stage: Stage): Promise<void> {
+async function playCrowd(harness: Harness): Promise<void> {
   const guests = Array.from({ length: 59 }, (_, index) => `Guest ${index + 1}`);
-  await fillMeeting(stage, "town-hall", guests.slice(0, 15));
-  const page = await openMeeting(stage, "noel@example.com", "town-hall");
+  await fillMeeting(harness, "town-hall", guests.slice(0, 15));
+  const page = await openMeeting(harness, "noel@example.com", "town-hall");
   await openPanel(page);
   await page.getByText("Viewers (16)").waitFor();
 
-  stage.step(
+  harness.step(
     "all open a second page and one more comes: each counts once, and nobody is left out of the list",
   );
-  await fillMeeting(stage, "town-hall", guests.slice(0, 16));
+  await fillMeeting(harness, "town-hall", guests.slice(0, 16));
   await page.getByText("Viewers (17)").waitFor();
   await loadUntil(page, page.getByRole("listitem"), 17);
 
-  stage.step("sixty people join at once: all are counted, and the last can be reached");
+  harness.step("sixty people join at once: all are counted, and the last can be reached");
   await watchForLongTasks(page);
-  await fillMeeting(stage, "town-hall", guests);
+  await fillMeeting(harness, "town-hall", guests);
   await page.getByText("Viewers (60)").waitFor();
   await loadUntil(page, page.getByRole("listitem"), 60);
 
-  stage.step("all sixty may draw from now on: the panel shows it without a hitch");
+  harness.step("all sixty may draw from now on: the panel shows it without a hitch");
   await button(page, "Manage permissions").click();
   await button(page, /^Draw/).click();
   await page.getByRole("menuitemradio", { name: /Everyone/ }).click();
   await button(page, "Save").click();
   await loadUntil(page, page.getByRole("img", { name: "Can draw" }), 59);
   const longestMs = await page.evaluate(() => Math.max(0, ...window.longTasksMs));
-  stage.step(`the page was never busy for longer than ${Math.round(longestMs)} ms`);
+  harness.step(`the page was never busy for longer than ${Math.round(longestMs)} ms`);
   assert.ok(longestMs < 500, "the page hung while people came");
 }
 

@@ -3,9 +3,9 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { assert } from "./support/expect";
+import type { Harness } from "./support/harness";
 import { pickFile, readRange, statFile } from "./support/pickedFile";
 import { scenario } from "./support/scenario";
-import type { Stage } from "./support/stage";
 
 const GIB = 1024 ** 3;
 const MIB = 1024 ** 2;
@@ -27,39 +27,39 @@ async function makeFilm(folder: string): Promise<string> {
 }
 
 /** A site of somebody else, opened in the application's window. */
-async function openForeignSite(stage: Stage): Promise<string> {
+async function openForeignSite(harness: Harness): Promise<string> {
   const server = createServer((_request, response) => {
     response.setHeader("content-type", "text/html").end("<title>elsewhere</title>");
   });
   await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
-  stage.atEnd(() => server.close());
+  harness.atEnd(() => server.close());
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
 }
 
-export default scenario("picked-file", async (stage) => {
-  const folder = await stage.temporaryFolder();
+export default scenario("picked-file", async (harness) => {
+  const folder = await harness.temporaryFolder();
   const film = await makeFilm(folder);
   const neverPicked = join(folder, "diary.txt");
   await writeFile(neverPicked, "private");
-  const desktop = await stage.desktop();
+  const desktop = await harness.desktop();
   const page = await desktop.page();
-  stage.watch(page);
-  await page.goto(`${stage.origin}/login`);
+  harness.watch(page);
+  await page.goto(`${harness.origin}/login`);
 
-  stage.step("picks a file of 1 GiB and reads it");
+  harness.step("picks a file of 1 GiB and reads it");
   const granted = await pickFile(page, film);
   assert.equal(granted?.path, film);
   assert.equal(granted?.size, GIB);
   assert.deepEqual(await readRange(page, film, 0, 64 * MIB), { text: "begin", length: 64 * MIB });
 
-  stage.step("reloads: the same file can still be read, to its very end");
+  harness.step("reloads: the same file can still be read, to its very end");
   await page.reload();
   assert.deepEqual(await statFile(page, film), granted);
   assert.deepEqual(await readRange(page, film, 600 * MIB, 601 * MIB), { text: "middle", length: MIB });
   assert.deepEqual(await readRange(page, film, GIB - 5, GIB + 100), { text: "end..", length: 5 });
   assert.deepEqual(await readRange(page, film, GIB, GIB + 100), { text: "", length: 0 });
 
-  stage.step("no other file can be read, and no made-up range");
+  harness.step("no other file can be read, and no made-up range");
   const refused = async (path: string, start: number, end: number, reason: string): Promise<void> => {
     const { refusal } = await readRange(page, path, start, end);
     assert.ok(refusal?.includes(reason), `"${reason}" was expected, not "${refusal}"`);
@@ -68,12 +68,12 @@ export default scenario("picked-file", async (stage) => {
   await refused(film, 5, 4, "Invalid byte range");
   await refused(film, 0, GIB + 1, "Byte range too large");
 
-  stage.step("a foreign page in the same window has no way to the desktop app, nor to a picture");
-  await page.goto(await openForeignSite(stage));
+  harness.step("a foreign page in the same window has no way to the desktop app, nor to a picture");
+  await page.goto(await openForeignSite(harness));
   assert.equal(await page.evaluate(() => "desktopAPI" in window), false);
 
-  stage.step("back in the application it still can");
-  await page.goto(`${stage.origin}/login`);
+  harness.step("back in the application it still can");
+  await page.goto(`${harness.origin}/login`);
   assert.equal((await readRange(page, film, 0, 5)).text, "begin");
   await refused(neverPicked, 0, 7, "File not granted for reading");
 });

@@ -2,34 +2,34 @@ import type { Page } from "playwright-core";
 import { numberOfPicture } from "../local/engine/testPicture";
 import { watchRoom } from "../local/engine/watchRoom";
 import { assert, until } from "./support/expect";
+import type { Harness } from "./support/harness";
 import { makeNumberedClip } from "./support/numberedClip";
 import { openConsole } from "./support/openConsole";
 import { scenario } from "./support/scenario";
-import type { Stage } from "./support/stage";
 import { openVirtualDisplay } from "./support/virtualDisplay";
 
 const PRESENTER = "iris@example.com";
 
-export default scenario("present-window", async (stage) => {
-  const display = await openVirtualDisplay(stage);
-  display.openPlayer("Reel 3", await makeNumberedClip(await stage.temporaryFolder(), 10));
-  const userDataDir = await stage.temporaryFolder();
-  const open = () => stage.desktop({ userDataDir, headless: true, env: { DISPLAY: display.name } });
+export default scenario("present-window", async (harness) => {
+  const display = await openVirtualDisplay(harness);
+  display.openPlayer("Reel 3", await makeNumberedClip(await harness.temporaryFolder(), 10));
+  const userDataDir = await harness.temporaryFolder();
+  const open = () => harness.desktop({ userDataDir, headless: true, env: { DISPLAY: display.name } });
 
-  stage.step("sign in, pick a window: the preview shows it moving; lay a text over it");
+  harness.step("sign in, pick a window: the preview shows it moving; lay a text over it");
   let desktop = await open();
   const firstPage = await desktop.page();
-  await quicken(stage, firstPage);
-  let console = await openConsole(stage, firstPage, PRESENTER);
+  await quicken(harness, firstPage);
+  let console = await openConsole(harness, firstPage, PRESENTER);
   await console.pick("Reel 3");
   const shown = await until("a preview", console.previewedPictures);
   await until("more pictures", async () => (await console.previewedPictures()) > shown + 10);
   await console.page.getByRole("switch", { name: "Text watermark" }).click();
   await console.page.getByLabel("Custom text").fill("Property of Northlight");
 
-  stage.step("the account presents in another workspace: that stream is stopped only when asked");
+  harness.step("the account presents in another workspace: that stream is stopped only when asked");
   const elsewhere = { code: "CROSS_WORKSPACE_STREAM_ACTIVE", extra: { currentWorkspaceSlug: "northlight" } };
-  await stage.control.fail({
+  await harness.control.fail({
     path: "/api/v1/meeting/lock-publisher-seat",
     status: 409,
     times: 2,
@@ -42,37 +42,39 @@ export default scenario("present-window", async (stage) => {
   await console.button("Stop and start here").click();
   await console.button("Stop presenting").waitFor();
 
-  stage.step("a viewer in the room sees the window move; the service was told once, and of the text before");
-  const seat = await liveSeat(stage);
-  await sees(stage, seat);
-  const [ready, again] = await stage.control.listEvents("publisher-ready");
-  const [watermark] = await stage.control.listEvents("update-watermark");
+  harness.step(
+    "a viewer in the room sees the window move; the service was told once, and of the text before",
+  );
+  const seat = await liveSeat(harness);
+  await sees(harness, seat);
+  const [ready, again] = await harness.control.listEvents("publisher-ready");
+  const [watermark] = await harness.control.listEvents("update-watermark");
   assert.equal(again, undefined);
   assert.ok(ready && watermark && watermark.at <= ready.at);
   const { roomId, text } = watermark.data as { roomId: string; text: string };
   assert.deepEqual([roomId, text], [seat.roomId, "Property of Northlight"]);
 
-  stage.step("two minutes later the seat is still hers");
-  const { length } = await stage.control.listEvents("publisher-heartbeat");
+  harness.step("two minutes later the seat is still hers");
+  const { length } = await harness.control.listEvents("publisher-heartbeat");
   await until(
     "two minutes of heartbeats",
-    async () => (await stage.control.listEvents("publisher-heartbeat")).length >= length + 12,
+    async () => (await harness.control.listEvents("publisher-heartbeat")).length >= length + 12,
   );
-  assert.equal((await liveSeat(stage)).roomId, seat.roomId);
-  await stage.control.setSeatLife(30_000);
+  assert.equal((await liveSeat(harness)).roomId, seat.roomId);
+  await harness.control.setSeatLife(30_000);
 
-  stage.step("stop: the seat is free and nobody sends");
+  harness.step("stop: the seat is free and nobody sends");
   await console.stop();
-  assert.deepEqual(await stage.control.listSeats(), []);
+  assert.deepEqual(await harness.control.listSeats(), []);
 
-  stage.step("the line to the service breaks while she starts: viewers are told when it is back");
-  await stage.control.dropConnections(PRESENTER);
+  harness.step("the line to the service breaks while she starts: viewers are told when it is back");
+  await harness.control.dropConnections(PRESENTER);
   await console.button("Start presenting").press("Enter");
   await console.button("Stop presenting").waitFor();
-  await liveSeat(stage);
+  await liveSeat(harness);
 
-  stage.step("the gateway goes away: the key that started stops, and nothing goes live again by itself");
-  const gateway = await stage.service.gateway();
+  harness.step("the gateway goes away: the key that started stops, and nothing goes live again by itself");
+  const gateway = await harness.service.gateway();
   const back = gateway.restart({ downMs: 4_000 });
   await console.hears("Connection to streaming server lost");
   assert.equal(await console.page.getByText("Live", { exact: true }).count(), 0);
@@ -80,127 +82,127 @@ export default scenario("present-window", async (stage) => {
   await console.button("Start presenting").waitFor();
   await back;
 
-  stage.step("the service refuses to free the seat: the picture stops all the same");
+  harness.step("the service refuses to free the seat: the picture stops all the same");
   await console.start();
-  const kept = await liveSeat(stage);
-  await stage.control.fail({ path: "/api/v1/meeting/release-publisher-seat", status: 500 });
+  const kept = await liveSeat(harness);
+  await harness.control.fail({ path: "/api/v1/meeting/release-publisher-seat", status: 500 });
   await console.stop();
   await console.hears("your seat could not be released");
-  await isSilent(stage, kept);
+  await isSilent(harness, kept);
 
-  stage.step("the seat is taken by another device");
+  harness.step("the seat is taken by another device");
   await console.start();
-  const taken = await liveSeat(stage);
-  await stage.control.endSeat(PRESENTER, "superseded");
+  const taken = await liveSeat(harness);
+  await harness.control.endSeat(PRESENTER, "superseded");
   await console.hears("you started streaming from another device");
-  await isSilent(stage, taken);
+  await isSilent(harness, taken);
 
-  stage.step("the presented window is closed");
+  harness.step("the presented window is closed");
   const letter = display.openWindow("Letter to Ann", "tomato");
   await console.pick("Letter to Ann");
   await console.start();
-  const closed = await liveSeat(stage);
+  const closed = await liveSeat(harness);
   letter.close();
   await console.hears("This window was closed");
   await console.button("Start presenting").waitFor();
-  await isSilent(stage, closed);
+  await isSilent(harness, closed);
 
-  stage.step("the network drops and comes back");
+  harness.step("the network drops and comes back");
   await console.pick("Reel 3");
   await console.start();
-  const cut = await liveSeat(stage);
+  const cut = await liveSeat(harness);
   await console.page.context().setOffline(true);
   await console.hears("Stream disconnected: No internet detected");
   await console.button("Connecting...").waitFor();
-  await isSilent(stage, cut);
+  await isSilent(harness, cut);
   await console.page.context().setOffline(false);
-  await until("the seat is free", async () => (await stage.control.listSeats()).length === 0);
+  await until("the seat is free", async () => (await harness.control.listSeats()).length === 0);
   await console.start();
-  const left = await liveSeat(stage);
+  const left = await liveSeat(harness);
 
-  stage.step("the application is killed while it presents: the next start frees the seat");
+  harness.step("the application is killed while it presents: the next start frees the seat");
   desktop.process.kill("SIGKILL");
   await desktop.stop();
-  assert.equal((await stage.control.listSeats()).length, 1);
+  assert.equal((await harness.control.listSeats()).length, 1);
   desktop = await open();
-  console = await openConsole(stage, await desktop.page(), PRESENTER);
-  await until("the seat is free", async () => (await stage.control.listSeats()).length === 0);
-  await isSilent(stage, left);
+  console = await openConsole(harness, await desktop.page(), PRESENTER);
+  await until("the seat is free", async () => (await harness.control.listSeats()).length === 0);
+  await isSilent(harness, left);
   // A release that names a connection frees only the seat of that one, and hers is gone.
-  const releases = await stage.control.listRequests("/api/v1/meeting/release-publisher-seat");
+  const releases = await harness.control.listRequests("/api/v1/meeting/release-publisher-seat");
   assert.deepEqual(releases.at(-1)?.body, { expectedRoomId: left.roomId });
 
-  stage.step("her session ends elsewhere: Start says so and leads to the sign-in page");
+  harness.step("her session ends elsewhere: Start says so and leads to the sign-in page");
   await console.pick("Reel 3");
-  await stage.control.endSessions(PRESENTER);
+  await harness.control.endSessions(PRESENTER);
   await console.button("Start presenting").click();
   await console.hears("You have been signed out");
   await console.button("Sign in").click();
   await console.page.getByLabel("Email address").waitFor();
-  console = await openConsole(stage, console.page, PRESENTER);
+  console = await openConsole(harness, console.page, PRESENTER);
 
-  stage.step("her page is reloaded and can't be had: the picture ends before the service ends the seat");
+  harness.step("her page is reloaded and can't be had: the picture ends before the service ends the seat");
   await console.pick("Reel 3");
   await console.start();
-  const forsaken = await liveSeat(stage);
+  const forsaken = await liveSeat(harness);
   await console.page.route("**/desktop", (route) => route.abort("connectionrefused"));
   await console.page.reload().catch(() => {});
   await console.hears("Unable to load application");
-  await isSilent(stage, forsaken);
-  assert.equal((await stage.control.listSeats()).length, 1);
+  await isSilent(harness, forsaken);
+  assert.equal((await harness.control.listSeats()).length, 1);
   await console.page.unroute("**/desktop");
-  console = await openConsole(stage, console.page, PRESENTER);
+  console = await openConsole(harness, console.page, PRESENTER);
 
-  stage.step("her page crashes while it presents: the picture ends, and a new page frees the seat");
+  harness.step("her page crashes while it presents: the picture ends, and a new page frees the seat");
   await console.pick("Reel 3");
   await console.start();
-  const orphaned = await liveSeat(stage);
+  const orphaned = await liveSeat(harness);
   const crashed = console.page.waitForEvent("crash");
   await console.page.goto("chrome://crash").catch(() => {});
   await crashed;
   // The service would end the seat itself after 30 s.
-  await isSilent(stage, orphaned, { withinMs: 15_000 });
-  await until("the seat is free", async () => (await stage.control.listSeats()).length === 0);
+  await isSilent(harness, orphaned, { withinMs: 15_000 });
+  await until("the seat is free", async () => (await harness.control.listSeats()).length === 0);
   await desktop.stop();
   desktop = await open();
-  console = await openConsole(stage, await desktop.page(), PRESENTER);
+  console = await openConsole(harness, await desktop.page(), PRESENTER);
 
-  stage.step("the application is closed while it presents");
+  harness.step("the application is closed while it presents");
   await console.pick("Reel 3");
   await console.start();
-  await liveSeat(stage);
+  await liveSeat(harness);
   await desktop.stop();
-  assert.deepEqual(await stage.control.listSeats(), []);
+  assert.deepEqual(await harness.control.listSeats(), []);
 });
 
 /** Signs of life come twenty times as fast, and the service waits for them a tenth of the time. */
-async function quicken(stage: Stage, page: Page): Promise<void> {
+async function quicken(harness: Harness, page: Page): Promise<void> {
   await page.route("**/heartbeat.worker.js", async (route) => {
     const script = await (await route.fetch()).text();
     await route.fulfill({ contentType: "text/javascript", body: script.replace("10_000", "500") });
   });
-  await stage.control.setSeatLife(3_000);
+  await harness.control.setSeatLife(3_000);
 }
 
-type Seat = Awaited<ReturnType<Stage["control"]["listSeats"]>>[number];
+type Seat = Awaited<ReturnType<Harness["control"]["listSeats"]>>[number];
 
-function liveSeat(stage: Stage): Promise<Seat> {
+function liveSeat(harness: Harness): Promise<Seat> {
   return until("viewers can watch", async () => {
-    const [seat] = await stage.control.listSeats();
+    const [seat] = await harness.control.listSeats();
     return seat?.isLive && seat;
   });
 }
 
-async function sees(stage: Stage, { roomId, pin }: Seat): Promise<void> {
-  const viewer = await watchRoom(await stage.service.gateway(), Number(roomId), pin);
+async function sees(harness: Harness, { roomId, pin }: Seat): Promise<void> {
+  const viewer = await watchRoom(await harness.service.gateway(), Number(roomId), pin);
   const first = await until("a decoded picture", () => viewer.picture);
   const number = numberOfPicture(first);
   await until("another picture", () => viewer.picture && numberOfPicture(viewer.picture) !== number);
   viewer.leave();
 }
 
-async function isSilent(stage: Stage, { roomId }: Seat, patience?: { withinMs: number }): Promise<void> {
-  const gateway = await stage.service.gateway();
+async function isSilent(harness: Harness, { roomId }: Seat, patience?: { withinMs: number }): Promise<void> {
+  const gateway = await harness.service.gateway();
   const isEmpty = async () => {
     const people = await gateway.listParticipants(Number(roomId));
     return !people.some(({ isPublishing }) => isPublishing);

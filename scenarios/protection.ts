@@ -1,9 +1,9 @@
 import type { Page } from "playwright-core";
 import { checkAccessibility } from "./support/accessibility";
 import { assert, until } from "./support/expect";
+import type { Harness } from "./support/harness";
 import { scenario } from "./support/scenario";
 import { signIn } from "./support/signIn";
-import type { Stage } from "./support/stage";
 
 /** A member of the organisation that Noel owns. */
 const IRIS = "iris@example.com";
@@ -13,32 +13,32 @@ const REAL_TIME = ["file-webrtc", "screen-webrtc", "premiere", "miris"];
 const PLAYLIST = "/dam/user_iris/clip/master.m3u8";
 const PAGE = `/scenarios/protection/index.html?asset=clip&playlist=${PLAYLIST}`;
 
-export default scenario("protection", async (stage) => {
-  await protectMedia(stage);
-  await protectPresentations(stage);
-  await changeSettings(stage);
+export default scenario("protection", async (harness) => {
+  await protectMedia(harness);
+  await protectPresentations(harness);
+  await changeSettings(harness);
 });
 
-async function open(stage: Stage, email: string): Promise<Page> {
-  const person = await stage.person();
-  await signIn(stage, person, email);
+async function open(harness: Harness, email: string): Promise<Page> {
+  const person = await harness.person();
+  await signIn(harness, person, email);
   const page = await person.newPage();
   await page.goto(PAGE);
   await page.getByRole("heading", { name: "Protection" }).waitFor();
   return page;
 }
 
-async function protectMedia(stage: Stage): Promise<void> {
-  stage.step("a playlist is refused without the media cookie, and served with it");
-  await stage.control.addLocalFile(IRIS, "clip", { "master.m3u8": "#EXTM3U\n" });
-  const iris = await open(stage, IRIS);
+async function protectMedia(harness: Harness): Promise<void> {
+  harness.step("a playlist is refused without the media cookie, and served with it");
+  await harness.control.addLocalFile(IRIS, "clip", { "master.m3u8": "#EXTM3U\n" });
+  const iris = await open(harness, IRIS);
   await iris.getByRole("button", { name: "Load playlist" }).click();
   await iris.getByText("Playlist: 403").waitFor();
   await iris.getByRole("button", { name: "Ask for access" }).click();
   await iris.getByText("Playlist: 200").waitFor();
 
-  stage.step("somebody else gets no cookie for it");
-  const noel = await open(stage, NOEL);
+  harness.step("somebody else gets no cookie for it");
+  const noel = await open(harness, NOEL);
   await noel.getByRole("button", { name: "Ask for access" }).click();
   await noel.getByText("Playlist: 403").waitFor();
 }
@@ -59,20 +59,20 @@ async function isOn(page: Page, name: string, expected: boolean): Promise<void> 
   });
 }
 
-async function setDrm(stage: Stage, noel: Page, drmDefault: string): Promise<void> {
-  const answer = await noel.request.put(`${stage.origin}/api/v1/workspaces/northlight/feature-defaults`, {
+async function setDrm(harness: Harness, noel: Page, drmDefault: string): Promise<void> {
+  const answer = await noel.request.put(`${harness.origin}/api/v1/workspaces/northlight/feature-defaults`, {
     data: { drmDefault },
   });
   assert.ok(answer.ok(), `the defaults were refused: ${answer.status()}`);
 }
 
-async function protectPresentations(stage: Stage): Promise<void> {
-  const [iris, noel] = await Promise.all([open(stage, IRIS), open(stage, NOEL)]);
+async function protectPresentations(harness: Harness): Promise<void> {
+  const [iris, noel] = await Promise.all([open(harness, IRIS), open(harness, NOEL)]);
   await choose(iris, "Northlight Films");
   await until("all ways are open", async () => (await waysToPresent(iris)).join().endsWith("premiere,miris"));
 
-  stage.step("the organisation requires DRM, and what cannot carry it is gone from an open page");
-  await setDrm(stage, noel, "always");
+  harness.step("the organisation requires DRM, and what cannot carry it is gone from an open page");
+  await setDrm(harness, noel, "always");
   await isOn(iris, "DRM", true);
   const left = await waysToPresent(iris);
   assert.deepEqual(
@@ -83,17 +83,17 @@ async function protectPresentations(stage: Stage): Promise<void> {
   assert.ok(await iris.getByRole("switch", { name: "DRM" }).isDisabled());
   await iris.getByText("Next file: s3").waitFor();
 
-  stage.step("left to the presenter, DRM closes the same ways and says how to open them");
-  await setDrm(stage, noel, "off");
+  harness.step("left to the presenter, DRM closes the same ways and says how to open them");
+  await setDrm(harness, noel, "off");
   await isOn(iris, "DRM", false);
   await iris.getByRole("switch", { name: "DRM" }).click();
   await iris.getByRole("button", { name: "Turn on" }).click();
   await iris.getByText("file-webrtc: Turn off DRM to use this").waitFor();
   await iris.getByRole("switch", { name: "Text watermark" }).click();
   await checkAccessibility(iris, "The security panel", "main");
-  await stage.screenshot(iris, "drm-chosen");
+  await harness.screenshot(iris, "drm-chosen");
 
-  stage.step("the choice survives a reload, for this workspace only");
+  harness.step("the choice survives a reload, for this workspace only");
   await iris.reload();
   await iris.getByText("file-webrtc: Turn off DRM to use this").waitFor();
   await choose(iris, "Personal");
@@ -101,17 +101,17 @@ async function protectPresentations(stage: Stage): Promise<void> {
   await choose(iris, "Northlight Films");
   await isOn(iris, "DRM", true);
 
-  stage.step("it holds also while the service can't tell her workspace, or any");
+  harness.step("it holds also while the service can't tell her workspace, or any");
   for (const path of ["/api/v1/workspaces/northlight", "/api/v1/workspaces"]) {
-    await stage.control.fail({ path, status: 503, times: 20 });
+    await harness.control.fail({ path, status: 503, times: 20 });
     await iris.reload();
     await isOn(iris, "DRM", true);
-    await stage.control.stopFailing();
+    await harness.control.stopFailing();
   }
 }
 
-async function changeSettings(stage: Stage): Promise<void> {
-  const mara = await open(stage, "mara@example.com");
+async function changeSettings(harness: Harness): Promise<void> {
+  const mara = await open(harness, "mara@example.com");
   const saved: unknown[] = [];
   mara.on("request", (request) => {
     if (request.method() !== "GET" && request.url().includes("/api/")) saved.push(request.postDataJSON());
@@ -124,7 +124,7 @@ async function changeSettings(stage: Stage): Promise<void> {
   };
   const theme = () => mara.evaluate(() => document.documentElement.dataset.theme ?? "light");
 
-  stage.step("settings: dismissed they change nothing; saved, only the row that differs");
+  harness.step("settings: dismissed they change nothing; saved, only the row that differs");
   await press("Settings");
   await set("Application theme", "Dark mode");
   await set("Buffer files", "Never buffer");
@@ -134,13 +134,13 @@ async function changeSettings(stage: Stage): Promise<void> {
   await set("Application theme", "Light mode");
   await set("Buffer files", "Buffer without caching");
   await checkAccessibility(mara, "The settings dialog", "[role=dialog]");
-  await stage.screenshot(mara, "settings");
+  await harness.screenshot(mara, "settings");
   await press("Save");
   await mara.getByText("Next file: mediapackage").waitFor();
   assert.equal(await theme(), "light");
   assert.deepEqual(saved, [{ fileBufferMode: "no_cache" }]);
 
-  stage.step("a wrong password leaves the testers' bitrates locked");
+  harness.step("a wrong password leaves the testers' bitrates locked");
   await press("Settings");
   await press(/^Tessavon Quorvane v/);
   await mara.getByLabel("Password", { exact: true }).fill("guess");

@@ -9,9 +9,9 @@ import { scenario } from "./support/scenario";
 /** Longer than the first wait before reconnecting, at most 6.5 s: that attempt fails. */
 const OUTAGE_MS = 8_000;
 
-export default scenario("publish", async (stage) => {
-  const page = await openPresenter(stage);
-  const gateway = await stage.service.gateway();
+export default scenario("publish", async (harness) => {
+  const page = await openPresenter(harness);
+  const gateway = await harness.service.gateway();
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
   const field = (name: string) => page.getByLabel(name, { exact: true });
   const hears = (answer: string) => page.getByLabel("Answers").getByText(answer).last().waitFor();
@@ -21,7 +21,7 @@ export default scenario("publish", async (stage) => {
       async () => (await page.getByLabel("Publisher").textContent()) === state,
     );
 
-  stage.step("a room that is gone, and one without a free seat, refuse with their reason");
+  harness.step("a room that is gone, and one without a free seat, refuse with their reason");
   await press("Take screen");
   await press("Take a seat");
   await until("there is a seat", () => field("Room").inputValue());
@@ -41,15 +41,15 @@ export default scenario("publish", async (stage) => {
   );
   assert.match(account, /Publish failed: code=janus_error janus=426.*"localAddress":"127/s);
   const fullRoom = await gateway.createRoom({ publishers: 1, pin: seat.pin });
-  stage.atEnd(await publishBarely(gateway, fullRoom, seat.pin));
+  harness.atEnd(await publishBarely(gateway, fullRoom, seat.pin));
   await field("Room").fill(String(fullRoom));
   await press("Start");
   await hears("Maximum number of publishers (1) already reached (code: 432)");
   await publisherIs("disconnected");
 
-  stage.step("of two starts that overlap, one publish is left, and viewers see it move");
+  harness.step("of two starts that overlap, one publish is left, and viewers see it move");
   const line = await openBreakableLine(await field("Gateway").inputValue());
-  stage.atEnd(() => line.close());
+  harness.atEnd(() => line.close());
   await field("Gateway").fill(line.url);
   await field("Room").fill(seat.room);
   await page.getByRole("button", { name: "Start" }).dblclick();
@@ -58,7 +58,7 @@ export default scenario("publish", async (stage) => {
   const publishers = async () => (await gateway.listParticipants(room)).filter((one) => one.isPublishing);
   await until("somebody publishes", async () => (await publishers()).length > 0);
   assert.equal((await gateway.listParticipants(room)).length, 1);
-  await until("the service knows the stream", async () => (await stage.control.listSeats())[0]?.isLive);
+  await until("the service knows the stream", async () => (await harness.control.listSeats())[0]?.isLive);
   const watch = () => watchRoom(gateway, room, seat.pin);
   await moves(await watch());
   const statistics = (await page.evaluate(() => window.desktopAPI?.streaming.getPublishStats())) ?? [];
@@ -66,7 +66,7 @@ export default scenario("publish", async (stage) => {
   const codecs = sent.map(({ codecId }) => statistics.find(({ id }) => id === codecId)?.mimeType);
   assert.deepEqual(codecs.sort(), ["audio/opus", "video/VP9"]);
 
-  stage.step("the gateway is away for 8 s: the picture returns by itself");
+  harness.step("the gateway is away for 8 s: the picture returns by itself");
   line.cut();
   await pause(OUTAGE_MS);
   line.mend();
@@ -74,7 +74,7 @@ export default scenario("publish", async (stage) => {
   await page.getByLabel("Notices").getByText("Stream reconnected").waitFor();
   await moves(await watch());
 
-  stage.step("a stop while the gateway is away ends the sending at once");
+  harness.step("a stop while the gateway is away ends the sending at once");
   line.cut();
   await page.getByLabel("Notices").getByText("Connection to streaming server lost").last().waitFor();
   await press("Stop");
@@ -83,7 +83,7 @@ export default scenario("publish", async (stage) => {
   line.mend();
   assert.deepEqual(await gateway.listParticipants(room), []);
 
-  stage.step("the source stays chosen, and its preview moves");
+  harness.step("the source stays chosen, and its preview moves");
   const frame = () => page.getByLabel("Frame").textContent();
   const shown = await frame();
   await until("another picture in the preview", async () => (await frame()) !== shown);

@@ -12,7 +12,7 @@ interface Capture {
 
 type PickingPage = Window & { desktopAPI: DesktopApi; requests: number[]; captures: Capture[] };
 
-/** The page notes every request to pick something; the story answers in the picker's place. */
+/** The page notes every request to pick something; the scenario answers in the picker's place. */
 async function notePickRequests(page: Page): Promise<void> {
   await page.evaluate(() => {
     const picking = window as unknown as PickingPage;
@@ -66,18 +66,18 @@ const captureOf = (page: Page, index: number): Promise<Capture | undefined> =>
 const outcome = (page: Page, index: number, withinMs?: number) =>
   until("the capture is answered", async () => (await captureOf(page, index))?.outcome, { withinMs });
 
-export default scenario("screen-pick", async (stage) => {
-  const desktop = await stage.desktop();
+export default scenario("screen-pick", async (harness) => {
+  const desktop = await harness.desktop();
   const page = await desktop.page();
-  stage.watch(page);
+  harness.watch(page);
   // No picker of the application is open here that could answer instead.
-  await page.goto(`${stage.origin}/login`);
+  await page.goto(`${harness.origin}/login`);
   await notePickRequests(page);
 
-  stage.step("leaves one picker open");
+  harness.step("leaves one picker open");
   const forgotten = await startCapture(page);
 
-  stage.step("chooses the whole screen with its sound, cancels another request meanwhile");
+  harness.step("chooses the whole screen with its sound, cancels another request meanwhile");
   const chosen = await startCapture(page);
   const cancelled = await startCapture(page);
   assert.deepEqual([forgotten, chosen, cancelled], [1, 2, 3]);
@@ -88,13 +88,13 @@ export default scenario("screen-pick", async (stage) => {
   assert.equal(await outcome(page, 1), "audio,video");
   await answer(page, chosen, null);
 
-  stage.step("chooses without sound, and a window that is gone by then");
+  harness.step("chooses without sound, and a window that is gone by then");
   await answer(page, await startCapture(page), "screen:0:0");
   assert.equal(await outcome(page, 3), "video");
   await answer(page, await startCapture(page), "window:999999:0");
   assert.equal(await outcome(page, 4), "NotAllowedError");
 
-  stage.step("the open picker survives a change of route and is denied after a minute");
+  harness.step("the open picker survives a change of route and is denied after a minute");
   await page.evaluate(() => history.pushState({}, "", "/login?later"));
   assert.equal(await outcome(page, 0, 70_000), "NotAllowedError");
   const waitedMs = (await captureOf(page, 0))?.settledAfterMs ?? 0;
@@ -105,7 +105,7 @@ export default scenario("screen-pick", async (stage) => {
     assert.equal((await captureOf(page, index))?.timesSettled, 1, "each request is answered once");
   }
 
-  stage.step("a reload takes an open picker away, and the next capture is asked for anew");
+  harness.step("a reload takes an open picker away, and the next capture is asked for anew");
   await startCapture(page);
   await page.reload();
   await notePickRequests(page);

@@ -2,17 +2,17 @@ import type { BrowserContext, Page } from "playwright-core";
 import { PNG } from "pngjs";
 import { checkAccessibility } from "./support/accessibility";
 import { assert, until } from "./support/expect";
+import type { Harness } from "./support/harness";
 import { joinMeetingAsGuest } from "./support/meetingPeople";
 import { scenario } from "./support/scenario";
 import { requestCode } from "./support/signIn";
-import type { Stage } from "./support/stage";
 
-export default scenario("sign-in", async (stage) => {
-  await signInWithCode(stage);
-  await joinAsGuest(stage);
-  await joinWithoutStorage(stage);
-  await blockedScripts(stage);
-  await strayAddresses(stage);
+export default scenario("sign-in", async (harness) => {
+  await signInWithCode(harness);
+  await joinAsGuest(harness);
+  await joinWithoutStorage(harness);
+  await blockedScripts(harness);
+  await strayAddresses(harness);
 });
 
 async function pasteCode(context: BrowserContext, page: Page, code: string): Promise<void> {
@@ -21,12 +21,12 @@ async function pasteCode(context: BrowserContext, page: Page, code: string): Pro
   await page.keyboard.press("Control+V");
 }
 
-async function signInWithCode(stage: Stage): Promise<void> {
+async function signInWithCode(harness: Harness): Promise<void> {
   const email = "mara@example.com";
-  const mara = await stage.person();
+  const mara = await harness.person();
   const page = await mara.newPage();
 
-  stage.step("Mara opens the application and is asked to sign in");
+  harness.step("Mara opens the application and is asked to sign in");
   await page.goto("/");
   await page.waitForURL("**/login?redirectUrl=%2F");
   await page.getByLabel("Email address").fill("mara@");
@@ -34,7 +34,7 @@ async function signInWithCode(stage: Stage): Promise<void> {
   await page.getByText("Please enter a valid email").waitFor();
   await checkAccessibility(page, "the sign-in page");
 
-  stage.step("without a network the page says so, and once it is back Enter is enough");
+  harness.step("without a network the page says so, and once it is back Enter is enough");
   await mara.setOffline(true);
   await page.getByLabel("Email address").fill(email);
   await page.keyboard.press("Enter");
@@ -43,8 +43,8 @@ async function signInWithCode(stage: Stage): Promise<void> {
   await page.keyboard.press("Enter");
   await page.getByText("Enter the 6-digit code sent to").waitFor();
 
-  stage.step("a wrong code is refused, the one from the mail box signs her in");
-  const code = await stage.control.readCode(email);
+  harness.step("a wrong code is refused, the one from the mail box signs her in");
+  const code = await harness.control.readCode(email);
   await page.keyboard.type(code === "000000" ? "111111" : "000000");
   await page.getByRole("status").filter({ hasText: /code/i }).waitFor();
   assert.equal(await page.getByLabel("Digit 1").inputValue(), "", "a refused code stays in the boxes");
@@ -53,7 +53,7 @@ async function signInWithCode(stage: Stage): Promise<void> {
   await page.waitForURL("**/workspaces/*");
   await page.getByText(email).waitFor();
 
-  stage.step("she stays signed in over a reload and in another tab");
+  harness.step("she stays signed in over a reload and in another tab");
   await page.reload();
   await page.getByText(email).waitFor();
   const tab = await mara.newPage();
@@ -61,9 +61,9 @@ async function signInWithCode(stage: Stage): Promise<void> {
   await tab.waitForURL("**/workspaces/*");
 }
 
-async function joinAsGuest(stage: Stage): Promise<void> {
-  stage.step("Otto joins a meeting as a guest, and is still there after a reload");
-  const otto = await stage.person();
+async function joinAsGuest(harness: Harness): Promise<void> {
+  harness.step("Otto joins a meeting as a guest, and is still there after a reload");
+  const otto = await harness.person();
   const page = await otto.newPage();
   await page.goto("/web/meeting/review-7");
   await page.waitForURL("**/web/login?redirect=%2Fweb%2Fmeeting%2Freview-7");
@@ -75,7 +75,7 @@ async function joinAsGuest(stage: Stage): Promise<void> {
   await page.getByRole("dialog", { name: "You're in as a Guest" }).waitFor();
   const guestConnection = (formerId?: string) =>
     until("the guest's page is connected", async () =>
-      (await stage.control.listConnections()).find(
+      (await harness.control.listConnections()).find(
         ({ id, callerId }) => callerId.startsWith("guest_") && id !== formerId,
       ),
     );
@@ -83,15 +83,17 @@ async function joinAsGuest(stage: Stage): Promise<void> {
   await page.reload();
   assert.equal((await guestConnection(before.id)).callerId, before.callerId);
 
-  stage.step("a guest belongs to their tab");
+  harness.step("a guest belongs to their tab");
   const tab = await otto.newPage();
   await tab.goto("/web/meeting/review-7");
   await tab.waitForURL("**/web/login?**");
 }
 
-async function joinWithoutStorage(stage: Stage): Promise<void> {
-  stage.step("a guest joins also where the browser refuses the page its storage, as it does in some frames");
-  const ida = await stage.person();
+async function joinWithoutStorage(harness: Harness): Promise<void> {
+  harness.step(
+    "a guest joins also where the browser refuses the page its storage, as it does in some frames",
+  );
+  const ida = await harness.person();
   await ida.addInitScript(() => {
     const get = () => {
       throw new DOMException("Access is denied for this document", "SecurityError");
@@ -101,9 +103,9 @@ async function joinWithoutStorage(stage: Stage): Promise<void> {
   await joinMeetingAsGuest(await ida.newPage(), "Ida", "review-8");
 }
 
-async function blockedScripts(stage: Stage): Promise<void> {
-  stage.step("a network that blocks the scripts is named; a dark page is dark from its first picture on");
-  const person = await stage.person();
+async function blockedScripts(harness: Harness): Promise<void> {
+  harness.step("a network that blocks the scripts is named; a dark page is dark from its first picture on");
+  const person = await harness.person();
   await person.addInitScript(() => localStorage.setItem("tessavon-theme", "dark"));
   await person.route("**/assets/*.js", (route) => route.abort());
   const page = await person.newPage();
@@ -114,17 +116,17 @@ async function blockedScripts(stage: Stage): Promise<void> {
   await page.getByRole("heading", { name: "Unable to load application" }).waitFor({ timeout: 8000 });
 }
 
-async function strayAddresses(stage: Stage): Promise<void> {
-  stage.step("an unknown path shows the 404 page, a link cannot lead a signed-in person elsewhere");
-  const iris = await stage.person();
+async function strayAddresses(harness: Harness): Promise<void> {
+  harness.step("an unknown path shows the 404 page, a link cannot lead a signed-in person elsewhere");
+  const iris = await harness.person();
   const page = await iris.newPage();
   await page.goto("/no/such/page");
   await page.getByText("Page not found!").waitFor();
 
   await page.goto(`/login?redirectUrl=${encodeURIComponent("https://elsewhere.example/")}`);
   await requestCode(page, "iris@example.com");
-  await pasteCode(iris, page, await stage.control.readCode("iris@example.com"));
-  await page.waitForURL(`${stage.origin}/workspaces/*`);
+  await pasteCode(iris, page, await harness.control.readCode("iris@example.com"));
+  await page.waitForURL(`${harness.origin}/workspaces/*`);
 
   await page.goto("/error?title=Stopped&message=Ask%20it%40example.com&actionUrl=javascript%3Aalert(1)");
   await page.getByRole("heading", { name: "Stopped" }).waitFor();

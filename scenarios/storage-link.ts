@@ -1,9 +1,9 @@
 import type { Page } from "playwright-core";
 import type { DamConnected, DesktopApi } from "../src/shared/desktopApi";
 import { assert, pause, until } from "./support/expect";
+import type { Desktop, Harness } from "./support/harness";
 import { scenario } from "./support/scenario";
 import { signIn } from "./support/signIn";
-import type { Desktop, Stage } from "./support/stage";
 
 const EXCHANGE = "/api/v1/auth/dam/exchange";
 
@@ -38,8 +38,8 @@ async function startConnecting(desktop: Desktop, page: Page, damType: string): P
 }
 
 /** Agrees at the provider in the system's browser; answers the link that is to open the application. */
-async function allow(stage: Stage, address: string): Promise<string> {
-  const browser = await stage.person();
+async function allow(harness: Harness, address: string): Promise<string> {
+  const browser = await harness.person();
   const page = await browser.newPage();
   await page.goto(address);
   await page.getByRole("button", { name: "Allow" }).click();
@@ -47,22 +47,22 @@ async function allow(stage: Stage, address: string): Promise<string> {
   return until("the page opens the application", () => page.locator("iframe").getAttribute("src"));
 }
 
-export default scenario("storage-link", async (stage) => {
-  const userDataDir = await stage.temporaryFolder();
-  const desktop = await stage.desktop({ userDataDir });
+export default scenario("storage-link", async (harness) => {
+  const userDataDir = await harness.temporaryFolder();
+  const desktop = await harness.desktop({ userDataDir });
   const page = await desktop.page();
-  stage.watch(page);
-  await signIn(stage, page.context(), "noel@example.com");
-  await page.goto(`${stage.origin}/error`);
+  harness.watch(page);
+  await signIn(harness, page.context(), "noel@example.com");
+  await page.goto(`${harness.origin}/error`);
   await noteConnections(page);
 
-  stage.step("connects a storage service through the system's browser, where nobody is signed in");
+  harness.step("connects a storage service through the system's browser, where nobody is signed in");
   const address = await startConnecting(desktop, page, "BOX");
   const { pathname, search, hash } = new URL(address);
   assert.equal(pathname + search, "/auth/dam/connect", "the ticket stays out of what servers see");
   assert.match(hash, /^#provider=box&from=desktop&organizationId=org_northlight&t=./);
-  const link = await allow(stage, address);
-  await stage.desktop({ userDataDir, args: [link] });
+  const link = await allow(harness, address);
+  await harness.desktop({ userDataDir, args: [link] });
   const [connected] = await until("the page learns of it", async () => {
     const events = await connectionsOf(page);
     return events.length > 0 && events;
@@ -71,28 +71,31 @@ export default scenario("storage-link", async (stage) => {
   assert.ok(Number(connected?.expiresAt) > Date.now(), "the page learns how long it holds");
   assert.ok(await isConnected(page, "box"));
 
-  stage.step("a refused exchange connects nothing, and the page is not told that it did");
-  const refusedLink = await allow(stage, await startConnecting(desktop, page, "frameio"));
-  await stage.control.forget();
-  await stage.control.fail({ path: EXCHANGE, status: 403, code: "dam_session_mismatch" });
-  await stage.desktop({ userDataDir, args: [refusedLink] });
-  await until("the exchange was tried", async () => (await stage.control.listRequests(EXCHANGE)).length > 0);
+  harness.step("a refused exchange connects nothing, and the page is not told that it did");
+  const refusedLink = await allow(harness, await startConnecting(desktop, page, "frameio"));
+  await harness.control.forget();
+  await harness.control.fail({ path: EXCHANGE, status: 403, code: "dam_session_mismatch" });
+  await harness.desktop({ userDataDir, args: [refusedLink] });
+  await until(
+    "the exchange was tried",
+    async () => (await harness.control.listRequests(EXCHANGE)).length > 0,
+  );
   await pause(500);
   assert.equal((await connectionsOf(page)).length, 1);
   assert.equal(await isConnected(page, "frameio"), false);
 
-  stage.step("an expired ticket leads nowhere");
+  harness.step("an expired ticket leads nowhere");
   const lateAddress = await startConnecting(desktop, page, "iconik");
-  await stage.control.expireStorageTickets();
-  const late = await (await stage.person()).newPage();
+  await harness.control.expireStorageTickets();
+  const late = await (await harness.person()).newPage();
   await late.goto(lateAddress);
   await late.getByText("This link has expired. Connect again from the application.").waitFor();
 
-  stage.step("a link that starts the application finishes the connection too");
-  const coldLink = await allow(stage, await startConnecting(desktop, page, "frameio"));
+  harness.step("a link that starts the application finishes the connection too");
+  const coldLink = await allow(harness, await startConnecting(desktop, page, "frameio"));
   await desktop.stop();
-  const startedByLink = await stage.desktop({ userDataDir, args: [coldLink] });
+  const startedByLink = await harness.desktop({ userDataDir, args: [coldLink] });
   const newPage = await startedByLink.page();
-  stage.watch(newPage);
+  harness.watch(newPage);
   await until("the storage service is connected", () => isConnected(newPage, "frameio").catch(() => false));
 });

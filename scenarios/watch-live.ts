@@ -33,21 +33,21 @@ async function seesMovingPicture(page: Page, withinMs = 10_000): Promise<void> {
   );
 }
 
-export default scenario("watch-live", async (stage) => {
-  const display = await openVirtualDisplay(stage);
-  display.openPlayer("Reel 3", await makeNumberedClip(await stage.temporaryFolder(), 10));
-  const userDataDir = await stage.temporaryFolder();
+export default scenario("watch-live", async (harness) => {
+  const display = await openVirtualDisplay(harness);
+  display.openPlayer("Reel 3", await makeNumberedClip(await harness.temporaryFolder(), 10));
+  const userDataDir = await harness.temporaryFolder();
 
-  stage.step("a presenter with the meeting open in a browser presents a window; two people watch");
+  harness.step("a presenter with the meeting open in a browser presents a window; two people watch");
   const [desktop] = await Promise.all([
-    stage.desktop({ userDataDir, headless: true, env: { DISPLAY: display.name } }),
+    harness.desktop({ userDataDir, headless: true, env: { DISPLAY: display.name } }),
     // Who comes first may present.
-    openMeeting(stage, PRESENTER, MEETING),
+    openMeeting(harness, PRESENTER, MEETING),
   ]);
   const [console, ...viewers] = await Promise.all([
-    desktop.page().then((page) => openConsole(stage, page, PRESENTER)),
-    openMeeting(stage, "noel@example.com", MEETING),
-    openMeeting(stage, "mara@example.com", MEETING),
+    desktop.page().then((page) => openConsole(harness, page, PRESENTER)),
+    openMeeting(harness, "noel@example.com", MEETING),
+    openMeeting(harness, "mara@example.com", MEETING),
   ]);
   const [viewer] = viewers;
   const everybody = (see: (page: Page) => Promise<unknown>) => Promise.all(viewers.map(see));
@@ -56,58 +56,58 @@ export default scenario("watch-live", async (stage) => {
   await console.pick("Reel 3");
   await console.start();
   await everybody((page) => seesMovingPicture(page));
-  await Promise.all([stage.screenshot(console.page, "presenting"), stage.screenshot(viewer, "watching")]);
+  await Promise.all([harness.screenshot(console.page, "presenting"), harness.screenshot(viewer, "watching")]);
   await until("the service hears that both see it", async () => {
-    const reports = await stage.control.listEvents("viewer-stream-state");
+    const reports = await harness.control.listEvents("viewer-stream-state");
     const playing = reports.filter(({ data }) => (data as { state?: string }).state === "playing");
     return new Set(playing.map(({ callerId }) => callerId)).size >= 2;
   });
 
-  stage.step("the viewers' computers lose their network for a moment");
+  harness.step("the viewers' computers lose their network for a moment");
   await everybody((page) =>
     page.evaluate(() => ["offline", "online"].forEach((name) => void window.dispatchEvent(new Event(name)))),
   );
   await everybody((page) => seesMovingPicture(page));
 
-  stage.step("the gateway hangs for 10 s");
-  const gateway = await stage.service.gateway();
+  harness.step("the gateway hangs for 10 s");
+  const gateway = await harness.service.gateway();
   gateway.freeze();
   await pause(10_000);
   gateway.thaw();
   await everybody((page) => seesMovingPicture(page));
 
-  stage.step("the presenter stops and starts again, then once more in the same room");
+  harness.step("the presenter stops and starts again, then once more in the same room");
   await console.stop();
   await everybodyReads(EMPTY);
   await console.start();
   await everybody((page) => seesMovingPicture(page));
-  await stage.control.reuseRooms(true);
+  await harness.control.reuseRooms(true);
   await console.stop();
   await console.start();
   await everybody((page) => seesMovingPicture(page));
-  await stage.control.reuseRooms(false);
+  await harness.control.reuseRooms(false);
 
-  stage.step("the gateway comes back without its rooms");
+  harness.step("the gateway comes back without its rooms");
   await gateway.restart({ forgetRooms: true });
   await console.button("Start presenting").waitFor({ timeout: 30_000 });
   await everybodyReads(EMPTY);
 
-  stage.step("the room's PIN is wrong");
-  await stage.control.patchWatchAnswers({ pin: "0" });
+  harness.step("the room's PIN is wrong");
+  await harness.control.patchWatchAnswers({ pin: "0" });
   await console.start();
   await everybodyReads(UNREACHABLE);
-  await stage.screenshot(viewer, "unreachable");
-  await stage.control.patchWatchAnswers({});
+  await harness.screenshot(viewer, "unreachable");
+  await harness.control.patchWatchAnswers({});
   await everybody((page) => page.getByRole("button", { name: "Try again" }).click());
   await everybody((page) => seesMovingPicture(page));
 
-  stage.step("the room is gone");
-  const [seat] = await stage.control.listSeats();
+  harness.step("the room is gone");
+  const [seat] = await harness.control.listSeats();
   await gateway.destroyRoom(Number(seat?.roomId));
   await everybodyReads(EMPTY, 30_000);
 
-  stage.step("a presenter's line breaks for a moment");
-  const remote = await openRemotePresenter(stage, PRESENTER, MEETING);
+  harness.step("a presenter's line breaks for a moment");
+  const remote = await openRemotePresenter(harness, PRESENTER, MEETING);
   await remote.start();
   await everybody((page) => seesMovingPicture(page));
   await everybody((page) => page.locator("video").evaluate((video) => video.setAttribute("data-before", "")));
@@ -116,16 +116,16 @@ export default scenario("watch-live", async (stage) => {
   await everybody((page) => page.locator("video:not([data-before])").waitFor({ timeout: 8000 }));
   await everybody((page) => seesMovingPicture(page));
 
-  stage.step("a viewer's computer has slept for so long that the gateway refuses its token");
+  harness.step("a viewer's computer has slept for so long that the gateway refuses its token");
   await remote.stop();
-  await stage.control.forget();
-  await stage.control.setGatewayTokenLife(-1);
-  const rested = await openMeeting(stage, "tess@harbour.example", MEETING);
+  await harness.control.forget();
+  await harness.control.setGatewayTokenLife(-1);
+  const rested = await openMeeting(harness, "tess@harbour.example", MEETING);
   await until("the page has its token", async () => {
-    const [request] = await stage.control.listRequests("/api/v1/auth/janus");
+    const [request] = await harness.control.listRequests("/api/v1/auth/janus");
     return request?.status === 200;
   });
-  await stage.control.setGatewayTokenLife(3600);
+  await harness.control.setGatewayTokenLife(3600);
   await remote.start();
   await seesMovingPicture(rested);
 });

@@ -1,24 +1,7 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { projectRoot } from "./webBuild";
-
-/**
- * A figure that matters, measured beside the plain way to do the same in one run, so that it holds
- * on any machine. Without a limit it is only printed.
- */
-export interface Figure {
-  what: string;
-  value: number;
-  unit: string;
-  atMost?: number;
-  atLeast?: number;
-  /** The measurements behind a ratio. */
-  from?: string;
-}
-
-export interface Bench {
-  measure(): Promise<Figure[]>;
-}
+import { projectRoot } from "../local/build/webBuild";
+import type { Bench, Figure } from "../scenarios/support/bench";
 
 const folder = join(projectRoot, "scenarios/bench");
 

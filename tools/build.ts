@@ -1,4 +1,4 @@
-import { buildWeb } from "./webBuild";
+import { buildWeb } from "../local/build/webBuild";
 
 // A build for others reports nowhere unless it is told where.
 process.env.VITE_ANALYTICS_TOKEN ??= "";

@@ -2,10 +2,10 @@ import { spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { createRequire } from "node:module";
 import { dirname, join } from "node:path";
-import { buildEngine } from "../local/engine/buildEngine";
-import { buildForHost, developmentSettings, developmentUserData } from "../local/shell/buildForHost";
-import { buildDesktop } from "./desktopBuild";
-import { projectRoot } from "./webBuild";
+import { buildEngine } from "../local/build/buildEngine";
+import { buildForHost, developmentSettings, developmentUserData } from "../local/build/buildForHost";
+import { buildDesktop } from "../local/build/desktopBuild";
+import { projectRoot } from "../local/build/webBuild";
 
 /** Electron's own runtime where it is installed. Asking the package for it would start a download. */
 function findElectron(): string | undefined {

@@ -3,7 +3,7 @@ import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { projectRoot } from "./webBuild";
+import { projectRoot } from "../local/build/webBuild";
 
 export interface Outcome {
   passed: boolean;

@@ -1,9 +1,9 @@
 import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
+import { projectRoot } from "../local/build/webBuild";
+import { Harness } from "../scenarios/support/harness";
 import type { Scenario } from "../scenarios/support/scenario";
-import { Stage } from "../scenarios/support/stage";
-import { projectRoot } from "./webBuild";
 
 const scenariosFolder = join(projectRoot, "scenarios");
 
@@ -31,23 +31,23 @@ export async function playScenario(name: string): Promise<boolean> {
     console.log(`No scenario "${name}". There are: ${(await scenarioNames()).join(", ")}`);
     return false;
   }
-  const { default: story } = (await import(file)) as { default: Scenario };
-  const stage = new Stage(name);
+  const { default: scenario } = (await import(file)) as { default: Scenario };
+  const harness = new Harness(name);
   const startedAt = Date.now();
-  const { stuck, cancel } = stuckAfter(story.limitMs);
+  const { stuck, cancel } = stuckAfter(scenario.limitMs);
   console.log(`${name}`);
   let closing: Promise<void> | undefined;
-  const close = (): Promise<void> => (closing ??= stage.close());
-  // Whatever the story has opened would outlive this process.
+  const close = (): Promise<void> => (closing ??= harness.close());
+  // Whatever the scenario has opened would outlive this process.
   const interrupt = (): void => void close().then(() => process.exit(130));
   for (const signal of END_SIGNALS) process.on(signal, interrupt);
   try {
-    await Promise.race([stage.open().then(() => story.play(stage)), stuck]);
+    await Promise.race([harness.open().then(() => scenario.play(harness)), stuck]);
     console.log(`  passed in ${((Date.now() - startedAt) / 1000).toFixed(1)} s`);
     return true;
   } catch (error) {
     console.log(`  FAILED: ${error instanceof Error ? (error.stack ?? error.message) : String(error)}`);
-    await stage.describeFailure();
+    await harness.describeFailure();
     return false;
   } finally {
     cancel();

@@ -1,8 +1,8 @@
 import { join } from "node:path";
+import { developmentUserData } from "../local/build/buildForHost";
+import { buildWeb, projectRoot } from "../local/build/webBuild";
 import { startService } from "../local/service/startService";
-import { developmentUserData } from "../local/shell/buildForHost";
 import { launchDesktop } from "../local/shell/launchDesktop";
-import { buildWeb, projectRoot } from "./webBuild";
 
 const DEFAULT_PORT = 4400;
 

@@ -1,15 +1,15 @@
 import { readFile, rm } from "node:fs/promises";
 import { availableParallelism } from "node:os";
 import { join } from "node:path";
-import { buildEngine } from "../local/engine/buildEngine";
-import { buildForHost } from "../local/shell/buildForHost";
+import { buildEngine } from "../local/build/buildEngine";
+import { buildForHost } from "../local/build/buildForHost";
+import { buildScenarioPages, buildWeb, projectRoot } from "../local/build/webBuild";
 import { endAll, type Outcome, runApart } from "./runApart";
 import { scenarioNames } from "./scenario";
-import { buildScenarioPages, buildWeb, projectRoot } from "./webBuild";
 
-/** A story needs about three cores while it encodes and decodes video. */
+/** A scenario needs about three cores while it encodes and decodes video. */
 const SIDE_BY_SIDE = Math.max(1, Math.floor(availableParallelism() / 3));
-/** Each story has a limit of its own; this is for one that cannot even end. */
+/** Each scenario has a limit of its own; this is for one that cannot even end. */
 const SCENARIO_LIMIT_MS = 7 * 60_000;
 const UNITS_LIMIT_MS = 10 * 60_000;
 const CHECK_LIMIT_MS = 5 * 60_000;

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { io } from "socket.io-client";
 import { afterEach, beforeEach, expect, it } from "vitest";
-import { connectControl } from "./control";
+import { connectControl } from "./controls/connectControl";
 import { type LocalService, startService } from "./startService";
 
 let folder: string;

@@ -5,7 +5,8 @@ import { createServer, type Server, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { buildEngine } from "../engine/buildEngine";
+import { buildEngine } from "../build/buildEngine";
+import { buildForHost, developmentSettings } from "../build/buildForHost";
 import {
   type Gesture,
   OBSERVER_VARIABLE,
@@ -13,7 +14,6 @@ import {
   PERSON_VARIABLE,
   TEMPORARY_VARIABLE,
 } from "./app/observer";
-import { buildForHost, developmentSettings } from "./buildForHost";
 
 export interface DesktopOptions {
   startUrl: string;

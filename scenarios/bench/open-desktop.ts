@@ -7,11 +7,11 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { json } from "node:stream/consumers";
 import { brotliCompressSync } from "node:zlib";
+import { buildForHost } from "../../local/build/buildForHost";
+import { buildWeb } from "../../local/build/webBuild";
 import { startService } from "../../local/service/startService";
 import { findChromium } from "../../local/shell/browser/findChromium";
-import { buildForHost } from "../../local/shell/buildForHost";
-import type { Bench, Figure } from "../../tools/bench";
-import { buildWeb } from "../../tools/webBuild";
+import type { Bench, Figure } from "../support/bench";
 import { median } from "../support/median";
 
 const RUNS = 7;

@@ -2,9 +2,9 @@ import { randomFillSync } from "node:crypto";
 import { open, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { DesktopApi } from "../../src/shared/desktopApi";
-import type { Bench } from "../../tools/bench";
+import type { Bench } from "../support/bench";
+import { Harness } from "../support/harness";
 import { pickFile } from "../support/pickedFile";
-import { Stage } from "../support/stage";
 
 const MIB = 1024 ** 2;
 const RANGE = 64 * MIB;
@@ -35,14 +35,14 @@ async function peakMemoryMib(processId: number | undefined): Promise<number> {
 
 const bench: Bench = {
   async measure() {
-    const stage = new Stage("picked-file");
+    const harness = new Harness("picked-file");
     try {
-      await stage.open();
-      const film = join(await stage.temporaryFolder(), "film.mov");
+      await harness.open();
+      const film = join(await harness.temporaryFolder(), "film.mov");
       await makeFilm(film);
-      const desktop = await stage.desktop();
+      const desktop = await harness.desktop();
       const page = await desktop.page();
-      await page.goto(`${stage.origin}/login`);
+      await page.goto(`${harness.origin}/login`);
       await pickFile(page, film);
       const restingMib = await peakMemoryMib(desktop.process.pid);
 
@@ -84,7 +84,7 @@ const bench: Bench = {
         },
       ];
     } finally {
-      await stage.close();
+      await harness.close();
     }
   },
 };

@@ -1,10 +1,10 @@
 import { watchRoom } from "../../local/engine/watchRoom";
 import type { Gateway } from "../../local/gateway/startGateway";
-import type { Bench } from "../../tools/bench";
 import { publishBarely } from "../support/barePublisher";
+import type { Bench } from "../support/bench";
 import { until } from "../support/expect";
+import { Harness } from "../support/harness";
 import { openPresenter } from "../support/openPresenter";
-import { Stage } from "../support/stage";
 
 const ROUNDS = 7;
 const PIN = "1234";
@@ -29,11 +29,11 @@ async function timeToFirstPicture(gateway: Gateway, room: number, start: () => P
 
 const bench: Bench = {
   async measure() {
-    const stage = new Stage("publish-start");
+    const harness = new Harness("publish-start");
     try {
-      await stage.open();
-      const page = await openPresenter(stage);
-      const gateway = await stage.service.gateway();
+      await harness.open();
+      const page = await openPresenter(harness);
+      const gateway = await harness.service.gateway();
       const room = await gateway.createRoom({ pin: PIN });
       await page.evaluate(() => window.desktopAPI?.streaming.selectScreenSource());
 
@@ -73,7 +73,7 @@ const bench: Bench = {
         },
       ];
     } finally {
-      await stage.close();
+      await harness.close();
     }
   },
 };

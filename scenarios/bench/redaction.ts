@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { build } from "esbuild";
-import type { Bench, Figure } from "../../tools/bench";
-import { projectRoot } from "../../tools/webBuild";
+import { projectRoot } from "../../local/build/webBuild";
+import type { Bench, Figure } from "../support/bench";
 import { launchBrowser } from "../support/chromium";
 
 const MEGABYTE = 1_000_000;

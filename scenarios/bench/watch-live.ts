@@ -1,12 +1,12 @@
 import type { Page } from "playwright-core";
-import type { Bench, Figure } from "../../tools/bench";
 import { watchBarely } from "../support/bareViewer";
+import type { Bench, Figure } from "../support/bench";
 import { pause, until } from "../support/expect";
+import { Harness } from "../support/harness";
 import { median } from "../support/median";
 import { openMeeting } from "../support/meetingPeople";
 import { openRemotePresenter } from "../support/remotePresenter";
 import { shownPictures } from "../support/shownPictures";
-import { Stage } from "../support/stage";
 
 const MEETING = "bench";
 const CROWDED_MEETING = "bench-crowd";
@@ -55,14 +55,14 @@ async function timeFromListToPicture(page: Page): Promise<number> {
   return until("the first picture", read, { withinMs: 30_000 });
 }
 
-async function compareWithBarePage(stage: Stage): Promise<Figure[]> {
-  const presenter = await openRemotePresenter(stage, PRESENTER, MEETING);
+async function compareWithBarePage(harness: Harness): Promise<Figure[]> {
+  const presenter = await openRemotePresenter(harness, PRESENTER, MEETING);
   const { roomId, pin } = await presenter.start();
-  const gateway = await stage.service.gateway();
+  const gateway = await harness.service.gateway();
   const address = { wsUrl: gateway.wsUrl, token: gateway.signToken(), room: Number(roomId), pin };
-  const page = await openMeeting(stage, VIEWER, MEETING);
+  const page = await openMeeting(harness, VIEWER, MEETING);
   await page.addInitScript(noteTimes);
-  const plain = await (await stage.person()).newPage();
+  const plain = await (await harness.person()).newPage();
 
   const ours: number[] = [];
   const bare: number[] = [];
@@ -100,11 +100,14 @@ async function compareWithBarePage(stage: Stage): Promise<Figure[]> {
 }
 
 /** What the pages' own threads do; decoding runs elsewhere, and of small pictures so that it doesn't drown them. */
-async function measureCrowd(stage: Stage): Promise<Figure[]> {
-  const presenter = await openRemotePresenter(stage, PRESENTER, CROWDED_MEETING, { width: 320, height: 180 });
+async function measureCrowd(harness: Harness): Promise<Figure[]> {
+  const presenter = await openRemotePresenter(harness, PRESENTER, CROWDED_MEETING, {
+    width: 320,
+    height: 180,
+  });
   await presenter.start();
   const pages: Page[] = [];
-  while (pages.length < CROWD) pages.push(await openMeeting(stage, VIEWER, CROWDED_MEETING));
+  while (pages.length < CROWD) pages.push(await openMeeting(harness, VIEWER, CROWDED_MEETING));
   const readBusySeconds = await Promise.all(
     pages.map(async (page) => {
       await page.waitForFunction(() => (document.querySelector("video")?.readyState ?? 0) >= 2, null, {
@@ -135,12 +138,12 @@ async function measureCrowd(stage: Stage): Promise<Figure[]> {
 
 const bench: Bench = {
   async measure() {
-    const stage = new Stage("watch-live-bench");
+    const harness = new Harness("watch-live-bench");
     try {
-      await stage.open();
-      return [...(await compareWithBarePage(stage)), ...(await measureCrowd(stage))];
+      await harness.open();
+      return [...(await compareWithBarePage(harness)), ...(await measureCrowd(harness))];
     } finally {
-      await stage.close();
+      await harness.close();
     }
   },
 };

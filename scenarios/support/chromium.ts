@@ -5,7 +5,7 @@ export function launchBrowser(extraSwitches: string[] = []): Promise<Browser> {
   return chromium.launch({
     executablePath: findChromium(),
     headless: true,
-    // The story's end closes the browser; by itself it would end this process in the middle of that.
+    // The scenario's end closes the browser; by itself it would end this process in the middle of that.
     handleSIGINT: false,
     handleSIGTERM: false,
     handleSIGHUP: false,

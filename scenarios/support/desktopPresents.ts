@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
+import type { Harness } from "./harness";
 import { openMeeting } from "./meetingPeople";
 import { openConsole } from "./openConsole";
-import type { Stage } from "./stage";
 import { openVirtualDisplay } from "./virtualDisplay";
 
 /**
@@ -9,20 +9,20 @@ import { openVirtualDisplay } from "./virtualDisplay";
  * there hears of start and stop, and the presentation ends with the permission.
  */
 export async function playDesktopPresentation(
-  stage: Stage,
+  harness: Harness,
   email: string,
   meetingId: string,
   pages: Page[],
 ): Promise<void> {
-  const display = await openVirtualDisplay(stage);
+  const display = await openVirtualDisplay(harness);
   display.openWindow("Storyboard", "gold");
-  const userDataDir = await stage.temporaryFolder();
+  const userDataDir = await harness.temporaryFolder();
   const [desktop] = await Promise.all([
-    stage.desktop({ userDataDir, headless: true, env: { DISPLAY: display.name } }),
-    openMeeting(stage, email, meetingId),
-    stage.control.setPermissions(meetingId, email, { canPresent: true }),
+    harness.desktop({ userDataDir, headless: true, env: { DISPLAY: display.name } }),
+    openMeeting(harness, email, meetingId),
+    harness.control.setPermissions(meetingId, email, { canPresent: true }),
   ]);
-  const console = await openConsole(stage, await desktop.page(), email);
+  const console = await openConsole(harness, await desktop.page(), email);
   await console.hears("Connected to Web");
   await console.pick("Storyboard");
 
@@ -37,7 +37,7 @@ export async function playDesktopPresentation(
 
   await console.start();
   await allSee("No active presentations", "detached");
-  await stage.control.setPermissions(meetingId, email, { canPresent: false });
+  await harness.control.setPermissions(meetingId, email, { canPresent: false });
   await allSee("No active presentations", "visible");
   await console.button("Start presenting").waitFor();
   await desktop.stop();

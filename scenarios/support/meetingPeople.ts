@@ -1,17 +1,17 @@
 import type { BrowserContextOptions, Page } from "playwright-core";
+import type { Harness } from "./harness";
 import { joinMeeting } from "./joinMeeting";
 import { signIn } from "./signIn";
-import type { Stage } from "./stage";
 
 /** The meeting's page of somebody with an account. */
 export async function openMeeting(
-  stage: Stage,
+  harness: Harness,
   email: string,
   meetingId: string,
   options?: BrowserContextOptions,
 ): Promise<Page> {
-  const person = await stage.person(options);
-  await signIn(stage, person, email);
+  const person = await harness.person(options);
+  await signIn(harness, person, email);
   const page = await person.newPage();
   await page.goto(`/web/meeting/${meetingId}`);
   await page.getByRole("button", { name: "Account" }).waitFor();
@@ -19,12 +19,12 @@ export async function openMeeting(
 }
 
 export async function openMeetingAsGuest(
-  stage: Stage,
+  harness: Harness,
   name: string,
   meetingId: string,
   options?: BrowserContextOptions,
 ): Promise<Page> {
-  const person = await stage.person(options);
+  const person = await harness.person(options);
   const page = await person.newPage();
   await joinMeetingAsGuest(page, name, meetingId);
   return page;
@@ -43,10 +43,14 @@ export async function joinMeetingAsGuest(page: Page, name: string, meetingId: st
 }
 
 /** Guests without a browser, who all come at once. */
-export async function fillMeeting(stage: Stage, meetingId: string, names: readonly string[]): Promise<void> {
+export async function fillMeeting(
+  harness: Harness,
+  meetingId: string,
+  names: readonly string[],
+): Promise<void> {
   const tokens = await Promise.all(
     names.map(async (name, index) => {
-      const answer = await fetch(`${stage.origin}/api/v1/auth/guest`, {
+      const answer = await fetch(`${harness.origin}/api/v1/auth/guest`, {
         method: "POST",
         headers: { "content-type": "application/json" },
         body: JSON.stringify({ guestId: `guest_${meetingId}_${index}`, name }),
@@ -56,8 +60,8 @@ export async function fillMeeting(stage: Stage, meetingId: string, names: readon
   );
   await Promise.all(
     tokens.map(async (token) => {
-      const socket = await joinMeeting(stage.origin, meetingId, token);
-      stage.atEnd(() => socket.disconnect());
+      const socket = await joinMeeting(harness.origin, meetingId, token);
+      harness.atEnd(() => socket.disconnect());
     }),
   );
 }

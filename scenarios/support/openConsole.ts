@@ -1,12 +1,12 @@
 import type { Page } from "playwright-core";
+import type { Harness } from "./harness";
 import { signIn } from "./signIn";
-import type { Stage } from "./stage";
 
 /** The desktop page as its user handles it. */
-export async function openConsole(stage: Stage, page: Page, email: string) {
-  stage.watch(page);
-  await signIn(stage, page.context(), email);
-  await page.goto(`${stage.origin}/desktop`);
+export async function openConsole(harness: Harness, page: Page, email: string) {
+  harness.watch(page);
+  await signIn(harness, page.context(), email);
+  await page.goto(`${harness.origin}/desktop`);
   const button = (name: string | RegExp) => page.getByRole("button", { name });
   const heading = page.getByRole("heading", { name: "Present", exact: true }).first();
   await button("Accept").or(heading).first().waitFor();

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
+import type { Harness } from "./harness";
 import { openRemotePresenter } from "./remotePresenter";
-import type { Stage } from "./stage";
 
 /** Its only page is the guest's, so that each ordered refusal meets them. */
 const MEETING = "refusals";
@@ -24,8 +24,8 @@ const REFUSALS: [code: string, error: string, text: string][] = [
 ];
 
 /** A guest is told everything that can keep somebody from watching, and signs in without losing the place. */
-export async function playRefusals(stage: Stage, guest: Page, presenterEmail: string): Promise<void> {
-  const presenter = await openRemotePresenter(stage, presenterEmail, MEETING);
+export async function playRefusals(harness: Harness, guest: Page, presenterEmail: string): Promise<void> {
+  const presenter = await openRemotePresenter(harness, presenterEmail, MEETING);
   await guest.goto(`/web/meeting/${MEETING}`);
   const welcome = guest.getByRole("dialog", { name: "You're in as a Guest" });
   await welcome.getByRole("button", { name: "OK" }).click();
@@ -33,10 +33,10 @@ export async function playRefusals(stage: Stage, guest: Page, presenterEmail: st
   await nobodyPresents.waitFor();
 
   for (const [code, error, text] of REFUSALS) {
-    await stage.control.refuseWatch(code, error);
+    await harness.control.refuseWatch(code, error);
     await presenter.start();
     await guest.getByText(text).waitFor();
-    await stage.screenshot(guest, code);
+    await harness.screenshot(guest, code);
     if (code === "drm_check_failed") {
       await guest.getByRole("button", { name: "Try again" }).click();
       await guest.getByText(text).waitFor({ state: "detached" });
@@ -45,20 +45,20 @@ export async function playRefusals(stage: Stage, guest: Page, presenterEmail: st
     await nobodyPresents.waitFor();
   }
 
-  await stage.control.patchWatchAnswers({ drmConfig: { hardwareDrm: true } });
+  await harness.control.patchWatchAnswers({ drmConfig: { hardwareDrm: true } });
   await presenter.start();
   await guest.getByText("To view this protected presentation, please switch to Safari").waitFor();
-  await stage.screenshot(guest, "hardware_drm_unsupported");
+  await harness.screenshot(guest, "hardware_drm_unsupported");
   const opened = guest.context().waitForEvent("page");
   await guest.getByRole("button", { name: "Learn more" }).click();
   const help = await opened;
   await help.getByRole("heading", { name: "Protected presentations" }).waitFor();
   await help.close();
-  await stage.control.patchWatchAnswers({});
+  await harness.control.patchWatchAnswers({});
   await presenter.stop();
   await nobodyPresents.waitFor();
 
-  await stage.control.refuseWatch("guest_access_disabled", "");
+  await harness.control.refuseWatch("guest_access_disabled", "");
   await presenter.start();
   await guest.getByText("started presenting").waitFor();
   await guest.getByRole("button", { name: "Sign in to your account" }).click();

@@ -1,6 +1,6 @@
 import { publishBarely } from "./barePublisher";
+import type { Harness } from "./harness";
 import { joinMeeting } from "./joinMeeting";
-import type { Stage } from "./stage";
 
 export interface RemotePresenter {
   /** Takes a seat, sends numbered pictures and tells the meeting. Answers the room. */
@@ -16,14 +16,14 @@ export interface RemotePresenter {
 
 /** Somebody elsewhere who presents into a meeting, without a browser on this machine. */
 export async function openRemotePresenter(
-  stage: Stage,
+  harness: Harness,
   email: string,
   meetingId: string,
   pictureSize?: { width: number; height: number },
 ): Promise<RemotePresenter> {
-  const code = await stage.control.makeSignInCode(email);
+  const code = await harness.control.makeSignInCode(email);
   const ask = async (path: string, body: object = {}, token = "") => {
-    const answer = await fetch(`${stage.origin}/api/v1${path}`, {
+    const answer = await fetch(`${harness.origin}/api/v1${path}`, {
       method: "POST",
       headers: { "content-type": "application/json", authorization: `Bearer ${token}` },
       body: JSON.stringify(body),
@@ -32,7 +32,7 @@ export async function openRemotePresenter(
     return answer.json();
   };
   const { token } = await ask(`/auth/exchange?code=${code}`);
-  const socket = await joinMeeting(stage.origin, meetingId, token);
+  const socket = await joinMeeting(harness.origin, meetingId, token);
   const heartbeat = setInterval(() => socket.emit("publisher-heartbeat", {}), 10_000);
   let endPictures = () => {};
   const fallSilent = () => {
@@ -46,10 +46,10 @@ export async function openRemotePresenter(
   };
   let seat = { roomId: "", pin: "" };
   const publish = async () => {
-    const gateway = await stage.service.gateway();
+    const gateway = await harness.service.gateway();
     endPictures = await publishBarely(gateway, Number(seat.roomId), seat.pin, pictureSize);
   };
-  stage.atEnd(leave);
+  harness.atEnd(leave);
   return {
     async start(protection) {
       const wish = { source: "desktop", sourceType: "window", ...protection };

@@ -1,11 +1,11 @@
 import type { BrowserContext, Page } from "playwright-core";
 import { assert } from "./expect";
-import type { Stage } from "./stage";
+import type { Harness } from "./harness";
 
 /** Gives a browser the session of a seeded person, without playing the sign-in page. */
-export async function signIn(stage: Stage, person: BrowserContext, email: string): Promise<void> {
-  const code = await stage.control.makeSignInCode(email);
-  const answer = await person.request.post(`${stage.origin}/api/v1/auth/exchange?code=${code}`);
+export async function signIn(harness: Harness, person: BrowserContext, email: string): Promise<void> {
+  const code = await harness.control.makeSignInCode(email);
+  const answer = await person.request.post(`${harness.origin}/api/v1/auth/exchange?code=${code}`);
   assert.ok(answer.ok(), `${email} could not sign in: ${answer.status()}`);
 }
 
@@ -16,7 +16,7 @@ export async function requestCode(page: Page, email: string): Promise<void> {
 }
 
 /** Plays the sign-in page, up to the code's last digit. */
-export async function signInWithCode(stage: Stage, page: Page, email: string): Promise<void> {
+export async function signInWithCode(harness: Harness, page: Page, email: string): Promise<void> {
   await requestCode(page, email);
-  await page.keyboard.type(await stage.control.readCode(email));
+  await page.keyboard.type(await harness.control.readCode(email));
 }

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import type { Readable } from "node:stream";
-import type { Stage } from "./stage";
+import type { Harness } from "./harness";
 
 export interface VirtualDisplay {
   /** The value of DISPLAY for programs that should show themselves there. */
@@ -11,12 +11,12 @@ export interface VirtualDisplay {
   openPlayer(title: string, clip: string): void;
 }
 
-/** A display of its own, so that nothing but the story's windows is on it. */
-export async function openVirtualDisplay(stage: Stage): Promise<VirtualDisplay> {
+/** A display of its own, so that nothing but the scenario's windows is on it. */
+export async function openVirtualDisplay(harness: Harness): Promise<VirtualDisplay> {
   const start = (program: string, args: string[], options: object = {}): ChildProcess => {
     const child = spawn(program, args, { stdio: "ignore", ...options });
     child.on("error", (error) => console.log(`  ${program}: ${error.message}`));
-    stage.atEnd(() => void child.kill());
+    harness.atEnd(() => void child.kill());
     return child;
   };
   // It takes a free number and writes that to the fourth stream.

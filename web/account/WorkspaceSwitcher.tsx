@@ -2,7 +2,7 @@ import { ChevronsUpDown } from "lucide-react";
 import type { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import type { WorkspaceListEntry } from "../api/types";
-import { desktopBusyReasonAtom } from "../policy/busyState";
+import { desktopBusyReasonAtom } from "../stores/busyState";
 import { userAtom } from "../stores/identityState";
 import { useAtomValue } from "../stores/sharedStore";
 import { mergeClassNames } from "../ui/mergeClassNames";

@@ -1,6 +1,6 @@
 import { guestUserAtom } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
-import { askWhoIsHere } from "./askWhoIsHere";
+import { fetchSessionUser } from "./fetchSessionUser";
 import { authActions } from "./useAuthActions";
 
 /**
@@ -9,7 +9,7 @@ import { authActions } from "./useAuthActions";
  */
 export async function identifyVisitor(signal: AbortSignal): Promise<"user" | "guest" | null> {
   try {
-    const user = await askWhoIsHere(signal);
+    const user = await fetchSessionUser(signal);
     if (signal.aborted || !user?.id) return null;
     authActions.setUser(user);
     return "user";

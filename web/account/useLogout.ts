@@ -19,6 +19,7 @@ import {
 } from "../stores/activityState";
 import { queryClient } from "../stores/queryClient";
 import { sharedStore } from "../stores/sharedStore";
+import { runSignOutCleaners } from "../stores/signOutCleaners";
 import {
   currentOrganizationIdAtom,
   currentWorkspaceSlugAtom,
@@ -28,7 +29,6 @@ import {
 import { endServiceSession } from "./endServiceSession";
 import { preloadSignInPage } from "./signInPages";
 import { beginSignOut } from "./signingOut";
-import { runSignOutCleaners } from "./signOutCleaners";
 import { signOutDestination, ZOOM_LOGGED_OUT_KEY } from "./signOutDestination";
 import { authActions, GUEST_INFO_KEY } from "./useAuthActions";
 

@@ -28,14 +28,14 @@ async function openPage({ ready = true } = {}) {
   const { mixpanelService } = await import("./service");
   const connect = () => mixpanelService.init("token");
   if (ready) await connect();
-  const story = () =>
+  const scenario = () =>
     sent.map(({ name, props }) =>
       name === "desktopStartPublishing"
         ? `start ${props.roomId} ${props.startReason ?? ""}`.trim()
         : `stop ${props.roomId} ${props.endReason}`,
     );
   const last = () => sent.at(-1)?.props ?? {};
-  return { ...publishes, connect, story, last };
+  return { ...publishes, connect, scenario, last };
 }
 
 function leavePage() {
@@ -56,22 +56,22 @@ test("a second publish of a kind ends the first before it starts", async () => {
   page.startLivePublish("dam", file("2"));
   page.endLivePublishes({ endReason: "stop" });
   page.endLivePublishes({ endReason: "stop" });
-  expect(page.story()).toEqual(["start 1", "stop 1 replaced", "start 2", "stop 2 stop"]);
+  expect(page.scenario()).toEqual(["start 1", "stop 1 replaced", "start 2", "stop 2 stop"]);
 });
 
 test("a start waits for its properties, keeps its time, and always goes before its stop", async () => {
   const page = await openPage();
   const record = { ...file("1"), startedAt: 999_990_000, fps: 0 };
   page.startLivePublish("webrtc", record, { refresh: async () => ({ roomId: "1", outputFps: 25 }) });
-  expect(page.story()).toEqual([]);
+  expect(page.scenario()).toEqual([]);
   await vi.runAllTimersAsync();
-  expect(page.story()).toEqual(["start 1"]);
+  expect(page.scenario()).toEqual(["start 1"]);
   expect(page.last()).toMatchObject({ outputFps: 25 });
   expect(record).toEqual({ roomId: "1", outputFps: 25, startedAt: 999_990_000 });
 
   page.startLivePublish("dam", file("2"), { refresh: () => new Promise(() => {}) });
   page.endLivePublishes({ kinds: ["dam"], endReason: "stop" });
-  expect(page.story().slice(1)).toEqual(["start 2", "stop 2 stop"]);
+  expect(page.scenario().slice(1)).toEqual(["start 2", "stop 2 stop"]);
 });
 
 test("before analytics is ready starts and stops wait, with the right duration", async () => {
@@ -82,7 +82,7 @@ test("before analytics is ready starts and stops wait, with the right duration",
   page.startLivePublish("dam", file("2"));
   vi.advanceTimersByTime(60_000);
   await page.connect();
-  expect(page.story()).toEqual(["start 1", "stop 1 stop", "start 2"]);
+  expect(page.scenario()).toEqual(["start 1", "stop 1 stop", "start 2"]);
   page.endLivePublishes({ endReason: "stop" });
   expect(page.last().duration).toBe(60);
 });
@@ -91,11 +91,11 @@ test("a presented file's reload is two publishes", async () => {
   const page = await openPage();
   page.startLivePublish("dam", file("1"));
   leavePage();
-  expect(page.story()).toEqual(["start 1", "stop 1 unload"]);
+  expect(page.scenario()).toEqual(["start 1", "stop 1 unload"]);
   const next = await openPage();
   expect(next.resumeLivePublish("dam", file("1"))).toBe(true);
   expect(next.reportOrphanedLivePublishes("1")).toBe(0);
-  expect(next.story()).toEqual(["start 1 resumed"]);
+  expect(next.scenario()).toEqual(["start 1 resumed"]);
 });
 
 test("a publish that outlives its page stays one, measured from its first start", async () => {
@@ -105,7 +105,7 @@ test("a publish that outlives its page stays one, measured from its first start"
   expect(next.resumeLivePublish("webrtc", { roomId: "1" })).toBe(true);
   vi.advanceTimersByTime(30_000);
   next.endLivePublishes({ endReason: "stop" });
-  expect(next.story()).toEqual(["stop 1 stop"]);
+  expect(next.scenario()).toEqual(["stop 1 stop"]);
   expect(next.last()).toMatchObject({ duration: 30, streamId: "s" });
 });
 
@@ -119,7 +119,7 @@ test("a publish whose page died is closed once, up to its last heartbeat", async
   expect(next.reportOrphanedLivePublishes("1")).toBe(0);
   expect(next.reportOrphanedLivePublishes("1")).toBe(0);
   await next.connect();
-  expect(next.story()).toEqual(["stop 1 orphan"]);
+  expect(next.scenario()).toEqual(["stop 1 orphan"]);
   expect(next.last()).toMatchObject({ duration: 20, durationEstimated: true, endedBy: "orphan" });
   expect(next.reportOrphanedLivePublishes()).toBe(0);
 });
@@ -130,7 +130,7 @@ test("a page that dies before its start went out leaves no stop behind", async (
   const next = await openPage();
   expect(next.reportOrphanedLivePublishes("1")).toBe(0);
   expect(next.resumeLivePublish("webrtc", { roomId: "1" })).toBe(true);
-  expect(next.story()).toEqual(["start 1 resumed"]);
+  expect(next.scenario()).toEqual(["start 1 resumed"]);
 });
 
 test("a new publish in the room of one whose page died does not hide its end", async () => {
@@ -141,11 +141,11 @@ test("a new publish in the room of one whose page died does not hide its end", a
   early.reportOrphanedLivePublishes("1");
   early.startLivePublish("dam", file("1"));
   await early.connect();
-  expect(early.story()).toEqual(["stop 1 orphan", "start 1"]);
+  expect(early.scenario()).toEqual(["stop 1 orphan", "start 1"]);
 
   const next = await openPage();
   expect(next.resumeLivePublish("dam", file("1", "b.mp4"))).toBe(true);
-  expect(next.story()).toEqual(["stop 1 orphan", "start 1 resumed"]);
+  expect(next.scenario()).toEqual(["stop 1 orphan", "start 1 resumed"]);
 });
 
 test("another tab's publish is not continued; a day later nobody's is", async () => {
@@ -196,7 +196,7 @@ test.each([
   page.startLivePublish("dam", after);
   page.setPendingPublishRecord(after, { kind: "dam", record: before });
   page.mediaAnalyticsSocketHandlers()[event](payload);
-  expect(page.story()).toEqual(expected);
+  expect(page.scenario()).toEqual(expected);
 });
 
 test("a confirmed switch cannot be refused any more, and carries the real protection", async () => {
@@ -208,5 +208,5 @@ test("a confirmed switch cannot be refused any more, and carries the real protec
   handlers["dam-source-changed"]({ roomId: "1", damStats: { assetId: "b", drmConfig: { widevine: {} } } });
   expect(record.drm).toBe(true);
   handlers["playback-error"]({ roomId: "1" });
-  expect(page.story()).toEqual(["start 1"]);
+  expect(page.scenario()).toEqual(["start 1"]);
 });

@@ -1,4 +1,4 @@
-import { streamNameFromFile } from "../stores/fileNames";
+import { streamNameFromFile } from "../lib/fileNames";
 import { MixpanelEvent } from "./events";
 import {
   forgetLivePublishRecord,

@@ -1,6 +1,7 @@
 import type { StreamingStatus } from "../../src/shared/streamingStatus";
+import { delay } from "../lib/delay";
+import { formatMbps, resolutionLabel } from "../lib/formatters";
 import { desktopBridge } from "../platform/desktopBridge";
-import { formatMbps, resolutionLabel } from "../stores/formatters";
 import { compactProps } from "./compactProps";
 import { containerOf } from "./fileExtension";
 import type { EventProperties } from "./scrubEventProperties";
@@ -94,7 +95,7 @@ export function makeNativePublishPropsRefresher(
   return async () => {
     let status = await streaming.getStatus();
     for (let tries = 0; status && !outputMatchesSource(status) && tries < NATIVE_REFRESH_TRIES; tries += 1) {
-      await new Promise((resolve) => setTimeout(resolve, NATIVE_REFRESH_DELAY_MS));
+      await delay(NATIVE_REFRESH_DELAY_MS);
       status = await streaming.getStatus();
     }
     const type = status?.source?.video?.type;

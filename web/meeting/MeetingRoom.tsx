@@ -4,7 +4,7 @@ import { usePublisherReadyFailedHandler } from "../streaming/seat/publisherReady
 import { LoadingView } from "../ui/LoadingView";
 import { RenderLater } from "../ui/RenderLater";
 import { useInternetStatus } from "../ui/useInternetStatus";
-import { useNetworkQuality } from "./live/useNetworkQuality";
+import { useNetworkQuality } from "./live/stats/useNetworkQuality";
 import { useParticipantsSync } from "./participants/useParticipantsSync";
 import { AdminPromotedDialog } from "./session/AdminPromotedDialog";
 import { ConnectionErrorScreen } from "./session/ConnectionErrorScreen";
@@ -13,9 +13,9 @@ import { useMeetingIdentity } from "./session/useMeetingIdentity";
 import { useMeetingRoomLogout } from "./session/useMeetingRoomLogout";
 import { MainVideo } from "./stage/MainVideo";
 import { WebrtcPlaybackStateListener } from "./streams/playbackStateListener";
-import { useMeetingRoomConnections } from "./streams/useMeetingRoomConnections";
 import { MeetingRoomToolbar } from "./toolbar/MeetingRoomToolbar";
 import { useResetViewerVolume } from "./toolbar/useResetViewerVolume";
+import { useMeetingRoomConnections } from "./useMeetingRoomConnections";
 
 const stopPresenting = async () => {
   const { streaming } = await import("../streaming/streaming");

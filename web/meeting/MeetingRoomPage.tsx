@@ -12,7 +12,6 @@ import { useAtomValue } from "../stores/sharedStore";
 import { DialogManager } from "../ui/DialogManager";
 import { LoadingView } from "../ui/LoadingView";
 import { toast } from "../ui/toast";
-import { useViewerStreamReporter } from "./live/useViewerStreamReporter";
 import { MeetingRoom } from "./MeetingRoom";
 import { useAnalyticsMeetingId } from "./session/useAnalyticsMeetingId";
 import { useAndroidLandscapeLock } from "./session/useAndroidLandscapeLock";
@@ -22,6 +21,7 @@ import { useMeetingPermissionsQuery } from "./session/useMeetingPermissionsQuery
 import { useMeetingRoomAuth } from "./session/useMeetingRoomAuth";
 import { WorkspaceSwitchingOverlay } from "./session/WorkspaceSwitchingOverlay";
 import { permissionSetters } from "./state/permissionSetters";
+import { useViewerStreamReporter } from "./streams/useViewerStreamReporter";
 
 /** Everybody in a meeting sees this page, wherever they opened it. */
 export default function MeetingRoomPage() {

@@ -1,3 +1,5 @@
+import { delay } from "../lib/delay";
+
 const SAFETY_MS = 20_000;
 /** A viewer's first picture comes within it. */
 const FIRST_MOMENTS_MS = 1_000;
@@ -28,9 +30,7 @@ function createBootLoader() {
     /** Settles once the first view can be used. */
     gone,
     /** Settles when the first view has had the line and the processor for itself for a moment. */
-    settled: done
-      ? gone
-      : gone.then(() => new Promise<void>((resolve) => setTimeout(resolve, FIRST_MOMENTS_MS))),
+    settled: done ? gone : gone.then(() => delay(FIRST_MOMENTS_MS)),
     hold() {
       if (done) return;
       holds += 1;

@@ -1,6 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { useEffect } from "react";
-import { askWhoIsHere } from "../account/askWhoIsHere";
+import { fetchSessionUser } from "../account/fetchSessionUser";
 import { useCurrentWorkspace } from "../account/useCurrentWorkspace";
 import { useEffectiveFeatureDefaults } from "../account/workspaceQueries";
 import { isOrgWorkspace } from "../account/workspaceSelection";
@@ -51,7 +51,7 @@ export function useBufferPreferencesSync(): void {
   const { data: defaults } = useEffectiveFeatureDefaults(resolvedSlug, resolvedSlug !== null);
   const { data: user } = useQuery({
     queryKey: ["getMe"],
-    queryFn: () => askWhoIsHere(),
+    queryFn: () => fetchSessionUser(),
     enabled: isLoaded,
   });
   const { data: preferences } = useQuery({

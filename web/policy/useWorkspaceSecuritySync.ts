@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 import { workspacesApi } from "../api/workspacesApi";
+import { retryWithDelays } from "../lib/retryWithDelays";
 import { useAtomValue } from "../stores/sharedStore";
 import { currentWorkspaceSlugAtom } from "../stores/workspaceState";
-import { retryWithDelays } from "./retryWithDelays";
 import { applyFeatureDefaults } from "./securityState";
 
 export const SECURITY_SYNC_RETRY_DELAYS_MS = [500, 1_500] as const;

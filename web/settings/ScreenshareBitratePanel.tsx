@@ -1,6 +1,6 @@
 import { Eye, EyeOff } from "lucide-react";
 import { useId, useState } from "react";
-import { formatBitrate } from "../stores/formatters";
+import { formatBitrate } from "../lib/formatters";
 import { useAtomValue, useSetAtom } from "../stores/sharedStore";
 import {
   MAX_SCREENSHARE_BITRATE,

@@ -14,10 +14,10 @@ import {
   screenshareBitrateUnlockedAtom,
 } from "../streaming/screenshareBitrate";
 import { Button } from "../ui/Button";
+import { SettingRow } from "../ui/SettingRow";
 import { PUBLISH_ROUTE_OPTIONS, type PublishRoute, usePublishRoute } from "../webrtc/iceCandidateFilter";
 import { fileBufferOptions, screenshareBufferOptions } from "./deliverySettings";
 import { ScreenshareBitratePanel } from "./ScreenshareBitratePanel";
-import { SettingRow } from "./SettingRow";
 
 const THEME_OPTIONS = [
   { value: Theme.LIGHT, label: "Light mode" },

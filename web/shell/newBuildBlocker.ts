@@ -1,4 +1,4 @@
-import { type BusyReason, desktopBusyReasonAtom } from "../policy/busyState";
+import { type BusyReason, desktopBusyReasonAtom } from "../stores/busyState";
 import { sharedStore } from "../stores/sharedStore";
 
 export type NewBuildReloadBlocker = BusyReason | "offline" | "editing" | "not-idle-route";

@@ -54,7 +54,9 @@ export const routeTable: RouteObject[] = [
   {
     path: AppRoute.AUTH_DAM_CONNECT,
     element: (
-      <Suspense fallback={<LoadingView />}>{page(() => import("../sources/DamConnectBounce"))}</Suspense>
+      <Suspense fallback={<LoadingView />}>
+        {page(() => import("../sources/cloud/DamConnectBounce"))}
+      </Suspense>
     ),
     errorElement: <RouteErrorBoundary />,
   },

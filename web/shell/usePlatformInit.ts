@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
+import { withTimeout } from "../lib/withTimeout";
 import { detectPlatform, Platform } from "../platform/platform";
-import { withTimeout } from "./withTimeout";
 
 export interface PlatformInit {
   isInitialized: boolean;

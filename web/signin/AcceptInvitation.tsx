@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import { useNavigate, useSearchParams } from "react-router";
-import { askWhoIsHere } from "../account/askWhoIsHere";
+import { fetchSessionUser } from "../account/fetchSessionUser";
 import { useAuthActions } from "../account/useAuthActions";
 import { useLogout } from "../account/useLogout";
 import { useAcceptInvitation, useInvitationPreview } from "../account/workspaceQueries";
@@ -29,7 +29,7 @@ function useSignedInUser(hasInvitation: boolean) {
   useEffect(() => {
     if (!isChecking) return;
     const asking = new AbortController();
-    askWhoIsHere(asking.signal)
+    fetchSessionUser(asking.signal)
       .then((found) => {
         if (found?.id && !asking.signal.aborted) setUser(found);
       })

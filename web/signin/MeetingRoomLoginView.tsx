@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";
-import { signInWish } from "../account/signInWish";
+import { signInIntent } from "../account/signInIntent";
 import { ZOOM_LOGGED_OUT_KEY } from "../account/signOutDestination";
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
@@ -35,7 +35,7 @@ export function MeetingRoomLoginView({ platformUserInfo, ...handlers }: MeetingR
   const isSmallDevice = getDeviceType() !== DeviceType.DESKTOP;
   const [joinsByItself] = useState(
     () =>
-      !signInWish.isNoted() &&
+      !signInIntent.isNoted() &&
       (isSmallDevice ||
         (platform === Platform.ZOOM && !hasJustSignedOut() && handlers.zoomUserStatus === "unauthenticated")),
   );
@@ -47,7 +47,7 @@ export function MeetingRoomLoginView({ platformUserInfo, ...handlers }: MeetingR
 
   const continueAsGuest = useCallback(async () => {
     tabStorage.write(ZOOM_LOGGED_OUT_KEY, null);
-    signInWish.forget();
+    signInIntent.forget();
     // A client that does not know its participant leaves the name to the form.
     if (!platformUserInfo?.id) {
       setStep({ shows: "guest-form" });

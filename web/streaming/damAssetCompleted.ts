@@ -2,6 +2,7 @@ import { apiPath } from "../api/apiPath";
 import { apiClient } from "../api/client";
 import { damApi } from "../api/damApi";
 import { apiErrorStatus } from "../api/errors";
+import { delay } from "../lib/delay";
 import { sharedStore } from "../stores/sharedStore";
 import { DamType } from "../stores/vocabulary";
 import {
@@ -58,7 +59,7 @@ export async function checkDamAssetCompleted(assetId: string, damType: string): 
   if (damType === DamType.LOCAL && !(await waitForWorkspaceContext())) return true;
   let failure: unknown;
   for (const delayMs of ATTEMPT_DELAYS_MS) {
-    await new Promise((resolve) => setTimeout(resolve, delayMs));
+    await delay(delayMs);
     try {
       return await isReady(assetId);
     } catch (error) {

@@ -9,7 +9,7 @@ import { streamingStoreActions } from "./store/streamingStoreActions";
 const selection = () => sharedStore.get(selectedSourceAtom);
 const showError = vi.fn();
 
-/** An engine that captures the windows from 1 to 9; `answers` come when the story says so. */
+/** An engine that captures the windows from 1 to 9; `answers` come when the scenario says so. */
 function selecting(selectWindowSource: (id: number) => Promise<SelectWindowResult>) {
   const success = async () => ({ success: true });
   return createSourceSelection({

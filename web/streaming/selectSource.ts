@@ -8,6 +8,7 @@ import {
 } from "../analytics/nativePublishProps";
 import { trackPublishFailure } from "../analytics/publishFailures";
 import { mixpanelService } from "../analytics/service";
+import { errorMessage } from "../lib/errorMessage";
 import { publisherRoomIdAtom } from "../stores/activityState";
 import { sharedStore } from "../stores/sharedStore";
 import { ConnectionStatus } from "../stores/vocabulary";
@@ -35,7 +36,7 @@ type SelectEngine = Pick<
   "getStatus" | "selectScreenSource" | "selectWindowSource" | "selectPremiereSource" | "setPreviewEnabled"
 >;
 
-export interface SelectEdges {
+export interface SelectDeps {
   engine: () => SelectEngine | undefined;
   announceSource: () => void;
   showError: (text: string) => void;
@@ -63,7 +64,7 @@ function switchMetadata(selection: CaptureSelection, answer: SelectWindowResult)
   }
 }
 
-export function createSourceSelection({ engine: getEngine, announceSource, showError }: SelectEdges) {
+export function createSourceSelection({ engine: getEngine, announceSource, showError }: SelectDeps) {
   let latest: Promise<unknown> = Promise.resolve();
 
   /** The room and the publish stay; what is counted is a new one for each source. */
@@ -133,7 +134,7 @@ export function createSourceSelection({ engine: getEngine, announceSource, showE
         trackPublishFailure({
           ...selectedSourceAnalyticsProps(selection),
           stage: "switch",
-          errorMessage: error instanceof Error ? error.message : String(error),
+          errorMessage: errorMessage(error),
           roomId: sharedStore.get(publisherRoomIdAtom),
         });
       }

@@ -1,14 +1,10 @@
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
+import type { WatermarkSize } from "../overlays/watermark/watermarkGeometry";
 import { getSocket } from "../realtime/socket";
 import { publisherRoomIdAtom } from "../stores/activityState";
 import { sharedStore } from "../stores/sharedStore";
-import {
-  type WatermarkSize,
-  watermarkPositionAtom,
-  watermarkSizeAtom,
-  watermarkTextAtom,
-} from "./store/streamingState";
+import { watermarkPositionAtom, watermarkSizeAtom, watermarkTextAtom } from "./store/streamingState";
 
 /** Tells the viewers of this page's presentation; they draw the text over the picture themselves. */
 export function sendWatermark(): void {

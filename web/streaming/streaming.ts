@@ -1,9 +1,9 @@
-import { provideSignOutCleaner } from "../account/signOutCleaners";
 import { gaConfigApi } from "../api/gaConfigApi";
 import { meetingApi } from "../api/meetingApi";
 import { sendDesktopPublisherSourceUpdate } from "../media/info/publisherSourceUpdate";
 import { desktopBridge } from "../platform/desktopBridge";
 import { getSocketId } from "../realtime/socket";
+import { provideSignOutCleaner } from "../stores/signOutCleaners";
 import { DialogKind, dialogs } from "../ui/dialogs";
 import { toast } from "../ui/toast";
 import { isGaFilterEnabled } from "../webrtc/iceCandidateFilter";

@@ -7,7 +7,7 @@ import { publisherRoomIdAtom, streamingLoadingAtom } from "../stores/activitySta
 import { sharedStore } from "../stores/sharedStore";
 import { CrossWorkspaceSupersedeCancelledError } from "../stores/vocabulary";
 import { streamingStoreActions } from "./store/streamingStoreActions";
-import { type ActionEdges, createStreamingActions } from "./streamingActions";
+import { type ActionDeps, createStreamingActions } from "./streamingActions";
 
 function refusal(status: number, data = {}): AxiosError {
   const config = { headers: new AxiosHeaders() };
@@ -15,16 +15,16 @@ function refusal(status: number, data = {}): AxiosError {
   return new AxiosError("refused", "ERR", config, {}, response);
 }
 
-/** A service and an engine that note what is asked of them; a story replaces what goes wrong. */
+/** A service and an engine that note what is asked of them; a scenario replaces what goes wrong. */
 function stage(
-  change: Partial<ActionEdges> & { publish?: () => Promise<{ success: boolean; error?: string }> } = {},
+  change: Partial<ActionDeps> & { publish?: () => Promise<{ success: boolean; error?: string }> } = {},
 ) {
   const log: string[] = [];
   let rooms = 0;
   const show = (janus: "publishing" | "disconnected") =>
     streamingStoreActions.setStreamingStatus({ ...captured, publishers: { janus } });
   const captured: StreamingStatus = { source: { video: { type: "window", windowId: 7 } } };
-  const { publish = async () => ({ success: true }), ...edges } = change;
+  const { publish = async () => ({ success: true }), ...deps } = change;
   const actions = createStreamingActions({
     engine: () => ({
       getStatus: async () => captured,
@@ -58,7 +58,7 @@ function stage(
     warn: (title) => void log.push(`warning: ${title}`),
     showError: (text) => void log.push(`error: ${text}`),
     askToSignIn: () => void log.push("asks to sign in"),
-    ...edges,
+    ...deps,
   });
   return { ...actions, log };
 }

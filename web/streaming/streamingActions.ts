@@ -2,6 +2,7 @@ import { selectedSourceAnalyticsProps } from "../analytics/damPublishProps";
 import type { LivePublishEndReason } from "../analytics/livePublishes";
 import { normalizeEndReason } from "../analytics/livePublishes";
 import { getPublishFailureTag, trackPublishFailure } from "../analytics/publishFailures";
+import { errorMessage } from "../lib/errorMessage";
 import { publisherRoomIdAtom, streamingStatusAtom } from "../stores/activityState";
 import { atom, sharedStore } from "../stores/sharedStore";
 import {
@@ -14,11 +15,7 @@ import { ENGINE_DELIVERY, type EngineSource, protectionBlock } from "./protectio
 import { selectedSourceAtom } from "./store/selectedSource";
 import { beginStreamingReset } from "./store/streamingGuards";
 import { streamingStoreActions } from "./store/streamingStoreActions";
-import {
-  createStreamingConnection,
-  type PublisherEdges,
-  SurfacedStreamingError,
-} from "./streamingConnection";
+import { createStreamingConnection, type PublisherDeps, SurfacedStreamingError } from "./streamingConnection";
 
 /** An engine that never reports the expected state must not leave the button waiting. */
 const PENDING_LIMIT_MS = 7_000;
@@ -41,7 +38,7 @@ export const isNativePublishActiveAtom = atom(
   (get) => get(publisherRoomIdAtom) !== null || LIVE.includes(get(streamingStatusAtom).publishers?.janus),
 );
 
-export interface ActionEdges extends PublisherEdges {
+export interface ActionDeps extends PublisherDeps {
   showError: (text: string) => void;
 }
 
@@ -57,15 +54,15 @@ const isEngineSource = (type: string | undefined): type is EngineSource =>
  * Start and Stop. Of both the latest wish wins: a stop ends a start that is under way, a start waits until
  * the engine has stopped, and two starts are one.
  */
-export function createStreamingActions(edges: ActionEdges) {
-  const connection = createStreamingConnection(edges);
+export function createStreamingActions(deps: ActionDeps) {
+  const connection = createStreamingConnection(deps);
   let starting: Start | undefined;
   let settled: Promise<unknown> = Promise.resolve();
   let toggles = 0;
 
   async function startEngineSource(signal: AbortSignal): Promise<void> {
     // A status that was pushed before the latest selection may still name no source, or the former one.
-    const status = (await edges.engine()?.getStatus()) ?? null;
+    const status = (await deps.engine()?.getStatus()) ?? null;
     const captured = status?.source?.video?.type;
     const kind = captured === "none" ? undefined : captured;
     const sourceKind = kind ?? sharedStore.get(selectedSourceAtom)?.type;
@@ -74,7 +71,7 @@ export function createStreamingActions(edges: ActionEdges) {
     }
     const block = protectionBlock(ENGINE_DELIVERY[sourceKind]);
     if (block) {
-      edges.warn(block.title, block.body);
+      deps.warn(block.title, block.body);
       throw new SurfacedStreamingError(block.title, StreamingErrorCode.INVALID_STATE);
     }
     // What an earlier presentation left: the service would report its end as that of the new one.
@@ -83,7 +80,7 @@ export function createStreamingActions(edges: ActionEdges) {
     signal.throwIfAborted();
     await connection.startConnection(status, sourceKind, signal);
     // Again: a service may take it only for a room that somebody presents in.
-    edges.sendWatermark();
+    deps.sendWatermark();
   }
 
   /** Completes quietly when a stop came in between. */
@@ -123,10 +120,10 @@ export function createStreamingActions(edges: ActionEdges) {
 
   function reportFailure(error: unknown, wasLive: boolean, isLatest: boolean, roomId: string | null): void {
     console.error("[toggleStreaming] Failed to toggle stream:", error);
-    const message = error instanceof Error ? error.message : "Unknown error";
+    const message = errorMessage(error, "Unknown error");
     const isSurfaced = error instanceof SurfacedStreamingError;
     if (isLatest && !isSurfaced && !ROUTINE_RACES.test(message)) {
-      edges.showError(`Failed to toggle stream: ${message}`);
+      deps.showError(`Failed to toggle stream: ${message}`);
     }
     const tag = getPublishFailureTag(error);
     trackPublishFailure({
@@ -174,11 +171,11 @@ export function createStreamingActions(edges: ActionEdges) {
       } catch (error) {
         console.warn("[StreamingActions] Failed to stop streaming during reset:", error);
       }
-      await edges.engine()?.clearSource();
+      await deps.engine()?.clearSource();
       streamingStoreActions.setWatermark("");
       streamingStoreActions.setSelectedSource(null);
       // The engine says nothing by itself when nothing has changed for it.
-      streamingStoreActions.setStreamingStatus((await edges.engine()?.getStatus()) ?? null);
+      streamingStoreActions.setStreamingStatus((await deps.engine()?.getStatus()) ?? null);
     } finally {
       endReset();
       streamingStoreActions.setIsLoading(false);

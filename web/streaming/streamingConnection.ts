@@ -16,6 +16,7 @@ import { tagPublishFailure } from "../analytics/publishFailures";
 import { mixpanelService } from "../analytics/service";
 import { apiErrorCode, apiErrorStatus, isApiError, isForbiddenOrNotFound } from "../api/errors";
 import type { PublisherSeat, PublisherSeatLock } from "../api/types";
+import { delay } from "../lib/delay";
 import { securityFlagsForOption } from "../policy/deliveryOptions";
 import { forensicActiveAtom, hardwareDrmActiveAtom } from "../policy/securityState";
 import { publisherRoomIdAtom, streamingStatusAtom } from "../stores/activityState";
@@ -47,7 +48,7 @@ export interface SeatRelease {
   isLeftOver?: boolean;
 }
 
-export interface PublisherEdges {
+export interface PublisherDeps {
   /** Undefined outside the desktop app. */
   engine: () => PublishEngine | undefined;
   lockSeat: (request: PublisherSeatLock) => Promise<PublisherSeat>;
@@ -79,13 +80,13 @@ function forgetRoom(roomId: string): void {
   serverUrlRecord.write(null);
 }
 
-export function createStreamingConnection(edges: PublisherEdges) {
+export function createStreamingConnection(deps: PublisherDeps) {
   /** Never fails: answers what kept the seat from being freed. Until it is free, a record of it stays. */
   async function giveBackSeat(roomId: string, release: SeatRelease = {}): Promise<unknown> {
     pendingStopRecord.write(roomId);
     forgetRoom(roomId);
     try {
-      await edges.releaseSeat(roomId, release);
+      await deps.releaseSeat(roomId, release);
     } catch (error) {
       if (!isForbiddenOrNotFound(error)) {
         console.warn("[useStreamingConnection] The seat could not be released:", error);
@@ -99,12 +100,12 @@ export function createStreamingConnection(edges: PublisherEdges) {
   /** Doesn't wait for a service that is silent: the release goes on by itself. */
   async function giveBackSoon(roomId: string): Promise<{ released: Promise<unknown> }> {
     const released = giveBackSeat(roomId);
-    await Promise.race([released, new Promise((done) => setTimeout(done, SEAT_RELEASE_HEAD_START_MS))]);
+    await Promise.race([released, delay(SEAT_RELEASE_HEAD_START_MS)]);
     return { released };
   }
 
   async function stopEngine(): Promise<void> {
-    const answer = await edges.engine()?.stopJanusPublishing();
+    const answer = await deps.engine()?.stopJanusPublishing();
     if (!answer || answer.success) return;
     reportNativeAddonError("stopJanusPublishing", answer);
     throw webrtcError(answer.error || "Failed to stop streaming");
@@ -113,7 +114,7 @@ export function createStreamingConnection(edges: PublisherEdges) {
   function seatRequest(sourceKind: EngineSource): PublisherSeatLock {
     return {
       sourceType: sourceKind,
-      source: edges.engine() ? "desktop" : "meeting-room",
+      source: deps.engine() ? "desktop" : "meeting-room",
       ...securityFlagsForOption(ENGINE_DELIVERY[sourceKind], {
         drm: false,
         forensic: sharedStore.get(forensicActiveAtom),
@@ -125,9 +126,9 @@ export function createStreamingConnection(edges: PublisherEdges) {
   }
 
   async function publish(roomId: string, seat: PublisherSeat, signal: AbortSignal): Promise<void> {
-    const engine = edges.engine();
+    const engine = deps.engine();
     if (!engine || !seat.server?.wsUrl) throw webrtcError("Janus server information unavailable");
-    const [route, startAddress] = await Promise.all([edges.findRoute(), edges.startAddress()]);
+    const [route, startAddress] = await Promise.all([deps.findRoute(), deps.startAddress()]);
     signal.throwIfAborted();
     const payload = startPublishingPayload({
       roomId,
@@ -152,14 +153,14 @@ export function createStreamingConnection(edges: PublisherEdges) {
     if (error instanceof StreamingError) return error;
     const status = apiErrorStatus(error);
     if (status === 401) {
-      edges.askToSignIn();
+      deps.askToSignIn();
     } else if (status === 403) {
       const reason = isApiError(error) ? error.response?.data?.reason : undefined;
       const { title, body } = getStreamBlockMessage(
         apiErrorCode(error) ?? "",
         typeof reason === "string" ? { reason } : undefined,
       );
-      edges.warn(title, body);
+      deps.warn(title, body);
     } else {
       return webrtcError("Failed to start streaming", error);
     }
@@ -183,13 +184,13 @@ export function createStreamingConnection(edges: PublisherEdges) {
       let roomId: string | undefined;
       try {
         const request = seatRequest(sourceKind);
-        const seat = await edges.lockSeat(request);
+        const seat = await deps.lockSeat(request);
         roomId = String(seat.video_room_id);
         signal.throwIfAborted();
         // Known from here on, so that a stop, a notice or the next launch finds it.
         streamingStoreActions.setPublisherRoomId(roomId);
         // Viewers can see the picture before the engine says that it has started.
-        edges.sendWatermark();
+        deps.sendWatermark();
         streamingStoreActions.setMeetingWithRoles(seat.meetingWithRoles);
         mixpanelService.setMeetingIdFromSeat(seat.meetingWithRoles);
         await publish(roomId, seat, signal);
@@ -202,7 +203,7 @@ export function createStreamingConnection(edges: PublisherEdges) {
         startLivePublish("webrtc", nativePublishAnalyticsProps(status, context), {
           refresh: makeNativePublishPropsRefresher(context),
         });
-        edges.announceSource();
+        deps.announceSource();
         mixpanelService.track(MixpanelEvent.DesktopConnected, { roomId });
       } catch (error) {
         if (roomId) {

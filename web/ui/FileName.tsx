@@ -1,4 +1,4 @@
-import { splitFileNameForTruncation } from "../stores/fileNames";
+import { splitFileNameForTruncation } from "../lib/fileNames";
 import { mergeClassNames } from "./mergeClassNames";
 
 /**

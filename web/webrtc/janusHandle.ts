@@ -1,3 +1,4 @@
+import { errorMessage } from "../lib/errorMessage";
 import { GatewayRefusal } from "./janusMessages";
 import type { JanusSession } from "./janusSession";
 
@@ -24,7 +25,7 @@ export interface JanusFailure {
 
 /** What is no refusal broke on the way. */
 export function classifyJanusError(error: unknown): JanusFailure {
-  const message = error instanceof Error ? error.message : String(error);
+  const message = errorMessage(error);
   const code = error instanceof GatewayRefusal ? error.code : /\b4\d\d\b/.exec(message)?.[0];
   return code
     ? { janusError: { code: Number(code), message } }

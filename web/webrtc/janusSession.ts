@@ -1,3 +1,4 @@
+import { LoggedEventEmitter } from "../lib/loggedEventEmitter";
 import { backgroundHeartbeat } from "../realtime/heartbeat";
 import { fetchServiceIceServers } from "./iceServers";
 import {
@@ -7,7 +8,6 @@ import {
   gatewayMessageSchema,
   type TrickledCandidate,
 } from "./janusMessages";
-import { LoggedEventEmitter } from "./loggedEventEmitter";
 
 const OPEN_TIMEOUT_MS = 30_000;
 const REQUEST_TIMEOUT_MS = 10_000;

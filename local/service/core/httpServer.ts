@@ -7,7 +7,7 @@ import type { Faults } from "./faults";
 import type { Recorder } from "./recorder";
 import { Refusal } from "./refusal";
 
-interface HttpServerNeeds {
+interface HttpServerDeps {
   recorder: Recorder;
   faults: Faults;
   sessions: Sessions;
@@ -15,7 +15,7 @@ interface HttpServerNeeds {
 
 const BODY_LIMIT = 64 * 1024 * 1024;
 
-export async function createHttpServer({ recorder, faults, sessions }: HttpServerNeeds) {
+export async function createHttpServer({ recorder, faults, sessions }: HttpServerDeps) {
   const app = fastify({
     bodyLimit: BODY_LIMIT,
     forceCloseConnections: true,

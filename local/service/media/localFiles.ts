@@ -1,7 +1,7 @@
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { dirname, join, normalize, sep } from "node:path";
 import type { LocalFileRecord } from "../../../web/api/types";
-import { streamNameFromFile } from "../../../web/stores/fileNames";
+import { streamNameFromFile } from "../../../web/lib/fileNames";
 import type { JsonTables } from "../core/jsonTables";
 import { notFound } from "../core/refusal";
 

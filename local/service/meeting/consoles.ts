@@ -5,7 +5,7 @@ import type { MeetingBook } from "./meetingBook";
 import type { Seats } from "./seats";
 import type { Streams } from "./streams";
 
-interface ConsoleNeeds {
+interface ConsoleDeps {
   channel: EventChannel;
   attendance: Attendance;
   meetings: MeetingBook;
@@ -14,7 +14,7 @@ interface ConsoleNeeds {
 }
 
 /** Keeps the presenter's consoles told of where their account has a meeting open. They never ask. */
-export function openConsoles({ channel, attendance, meetings, seats, streams }: ConsoleNeeds) {
+export function openConsoles({ channel, attendance, meetings, seats, streams }: ConsoleDeps) {
   const isConsole = ({ isDesktop, query }: Connection) => isDesktop && !query.meetingId;
   const tell = <Event extends keyof PageEvents>(userId: string, event: Event, payload: PageEvents[Event]) => {
     for (const connection of channel.connections()) {

@@ -16,7 +16,7 @@ import { openSeats } from "./seats";
 import { openStreams } from "./streams";
 import { openWatching } from "./watching";
 
-interface MeetingNeeds {
+interface MeetingDeps {
   tables: JsonTables;
   channel: EventChannel;
   people: People;
@@ -25,7 +25,7 @@ interface MeetingNeeds {
   gateway: GatewayAccess;
 }
 
-export function openMeetings({ tables, channel, people, workspaces, localFiles, gateway }: MeetingNeeds) {
+export function openMeetings({ tables, channel, people, workspaces, localFiles, gateway }: MeetingDeps) {
   const book = openMeetingBook(tables);
   const attendance = openAttendance(channel);
   // Before anybody asks what the newcomer may do: the first one becomes the admin.

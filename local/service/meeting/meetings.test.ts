@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { io, type Socket } from "socket.io-client";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { Gateway } from "../../gateway/startGateway";
-import { connectControl } from "../control";
+import { connectControl } from "../controls/connectControl";
 import { type LocalService, startService } from "../startService";
 
 let folder: string;

@@ -33,13 +33,13 @@ interface Batch {
   left: string[];
 }
 
-interface ParticipantNeeds {
+interface ParticipantDeps {
   attendance: Attendance;
   meetings: MeetingBook;
   streams: Streams;
 }
 
-export function openParticipants({ attendance, meetings, streams }: ParticipantNeeds) {
+export function openParticipants({ attendance, meetings, streams }: ParticipantDeps) {
   const sequences = new Map<string, number>();
   const batches = new Map<string, Batch>();
   const hostMeetings = new Map<string, AwaitedPerson[]>();

@@ -8,7 +8,7 @@ import type { Streams } from "./streams";
 /** A heartbeat that was on its way when its presentation ended is no sign of a lost seat. */
 const LATE_HEARTBEAT_MS = 3_000;
 
-interface PresenterNeeds {
+interface PresenterDeps {
   channel: EventChannel;
   seats: Seats;
   streams: Streams;
@@ -16,7 +16,7 @@ interface PresenterNeeds {
 }
 
 /** What presenters tell of their presentation. Nobody but the seat's holder is listened to. */
-export function handlePresenterEvents({ channel, seats, streams, consoles }: PresenterNeeds) {
+export function handlePresenterEvents({ channel, seats, streams, consoles }: PresenterDeps) {
   const { tellMeetings } = streams;
   /** Which room a connection announced; tells its heartbeat from that of a newer presenter. */
   const announced = new WeakMap<Connection, string>();

@@ -41,13 +41,13 @@ export interface SeatEnd {
 
 type NewSeat = Omit<Seat, "roomId" | "pin" | "server" | "heardAt" | "isLive">;
 
-interface SeatNeeds {
+interface SeatDeps {
   gateway: GatewayAccess;
   now?(): number;
 }
 
 /** Each account has at most one publisher's seat, and the seat its room at the gateway. */
-export function openSeats({ gateway, now = Date.now }: SeatNeeds) {
+export function openSeats({ gateway, now = Date.now }: SeatDeps) {
   const seats = new Map<string, Seat>();
   const endListeners: ((seat: Seat, end: SeatEnd) => void)[] = [];
   const formerRooms = new Map<string, string>();

@@ -6,7 +6,7 @@ import type { Attendance } from "./attendance";
 import type { MeetingBook } from "./meetingBook";
 import type { Seat, SeatEnd, Seats } from "./seats";
 
-interface StreamNeeds {
+interface StreamDeps {
   channel: EventChannel;
   people: People;
   attendance: Attendance;
@@ -15,7 +15,7 @@ interface StreamNeeds {
 }
 
 /** Brings each live presentation to the meetings that its presenter has open. */
-export function openStreams({ channel, people, attendance, meetings, seats }: StreamNeeds) {
+export function openStreams({ channel, people, attendance, meetings, seats }: StreamDeps) {
   /** Room to the meetings it is shown in. A meeting stays one when the presenter only reloads its page. */
   const links = new Map<string, Set<string>>();
   const changeListeners: ((meetingId: string) => void)[] = [];

@@ -19,7 +19,7 @@ export interface WatchRefusal {
   times: number;
 }
 
-interface WatchNeeds {
+interface WatchDeps {
   channel: EventChannel;
   workspaces: Workspaces;
   attendance: Attendance;
@@ -42,8 +42,8 @@ export function watchRefusal(
 }
 
 /** Who may watch what, and how it goes for them. */
-export function openWatching(needs: WatchNeeds) {
-  const { channel, workspaces, attendance, meetings, seats, streams, gateway } = needs;
+export function openWatching(deps: WatchDeps) {
+  const { channel, workspaces, attendance, meetings, seats, streams, gateway } = deps;
   const reports = new Map<Connection, ViewerReport & { roomId: string }>();
   const watched = new Map<Connection, string>();
   const missing = new Map<string, NodeJS.Timeout>();

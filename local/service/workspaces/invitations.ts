@@ -22,7 +22,7 @@ interface Invitation {
   status: "pending" | "revoked" | "accepted";
 }
 
-interface InvitationNeeds {
+interface InvitationDeps {
   people: People;
   workspaces: Workspaces;
   mail: MailBox;
@@ -32,7 +32,7 @@ interface InvitationNeeds {
 
 export function openInvitations(
   tables: JsonTables,
-  { people, workspaces, mail, origin, now = Date.now }: InvitationNeeds,
+  { people, workspaces, mail, origin, now = Date.now }: InvitationDeps,
 ) {
   const table = tables.table<Invitation>("invitations");
 

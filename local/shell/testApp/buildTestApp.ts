@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { build } from "esbuild";
-import { projectRoot } from "../../../tools/webBuild";
+import { projectRoot } from "../../build/webBuild";
 
 /** A small application that notes what happens to it; answers the script to start. */
 export async function buildTestApp(outDir: string): Promise<string> {

@@ -1,4 +1,5 @@
 import { nativeStreamAnalyticsProps, outputMatchesSource } from "../../analytics/nativePublishProps";
+import { delay } from "../../lib/delay";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { getSocket } from "../../realtime/socket";
 import { hasMediaInfo, mediaInfoFromNativeStatus, type PublisherMediaInfo } from "./publisherMediaInfo";
@@ -39,7 +40,7 @@ async function sendEngineSource(): Promise<void> {
   if (!streaming?.getStatus) return;
   let status = await streaming.getStatus();
   for (let tries = 0; status && !outputMatchesSource(status) && tries < STATUS_TRIES; tries += 1) {
-    await new Promise((resolve) => setTimeout(resolve, STATUS_DELAY_MS));
+    await delay(STATUS_DELAY_MS);
     status = await streaming.getStatus();
   }
   const video = status?.source?.video;

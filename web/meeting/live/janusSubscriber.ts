@@ -1,5 +1,7 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
+import { delay } from "../../lib/delay";
+import { LoggedEventEmitter } from "../../lib/loggedEventEmitter";
 import type { StreamRecord } from "../../stores/streamRecord";
 import { StreamMode } from "../../stores/vocabulary";
 import { getGaFilterConfig, logGaIceFilterActivated } from "../../webrtc/iceCandidateFilter";
@@ -7,7 +9,6 @@ import { attachVideoRoomPlugin } from "../../webrtc/janusHandle";
 import type { GatewayMessage, TrickledCandidate } from "../../webrtc/janusMessages";
 import { janusRegionFromUrl } from "../../webrtc/janusRegion";
 import type { JanusSession, JanusSessionEvents } from "../../webrtc/janusSession";
-import { LoggedEventEmitter } from "../../webrtc/loggedEventEmitter";
 import type { FirstPictureSnapshot } from "./firstPictureTracker";
 import { MediaProbe } from "./mediaProbe";
 import { decodeFreezeProps, reportViewerBlack } from "./pictureReports";
@@ -170,7 +171,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
         this.session.triggerReconnect();
         return;
       }
-      await new Promise((resolve) => setTimeout(resolve, SUCCESSOR_POLL_MS));
+      await delay(SUCCESSOR_POLL_MS);
     }
   }
 

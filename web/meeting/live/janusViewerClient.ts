@@ -1,13 +1,13 @@
+import { LoggedEventEmitter } from "../../lib/loggedEventEmitter";
 import { pageVisibility } from "../../platform/pageVisibility";
 import type { StreamRecord } from "../../stores/streamRecord";
 import { PresentedFrameLog } from "../../webrtc/frames/presentedFrameLog";
 import { PtsTracker } from "../../webrtc/frames/ptsTracker";
 import { JanusSession } from "../../webrtc/janusSession";
-import { LoggedEventEmitter } from "../../webrtc/loggedEventEmitter";
 import type { FirstPictureSnapshot } from "./firstPictureTracker";
 import { decideUnhealthyReason, RESUME_GAP_MS, type UnhealthyReason } from "./health";
 import { JanusSubscriber, type JanusSubscriberEvents } from "./janusSubscriber";
-import { WebRTCStatsReporter } from "./webrtcStatsReporter";
+import { WebRTCStatsReporter } from "./stats/webrtcStatsReporter";
 
 export interface JanusViewerClientEvents
   extends Omit<JanusSubscriberEvents, "stream-connected" | "fatal-error"> {

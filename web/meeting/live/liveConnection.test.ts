@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { LoggedEventEmitter } from "../../lib/loggedEventEmitter";
 import { GatewayRefusal } from "../../webrtc/janusMessages";
-import { LoggedEventEmitter } from "../../webrtc/loggedEventEmitter";
 import type { UnhealthyReason } from "./health";
 import type { JanusViewerClientEvents } from "./janusViewerClient";
 import { LiveConnection, type LiveWish, type ViewingClient } from "./liveConnection";

@@ -1,5 +1,5 @@
-import { provideSignOutCleaner } from "../../account/signOutCleaners";
 import { type Atom, atom, sharedStore } from "../../stores/sharedStore";
+import { provideSignOutCleaner } from "../../stores/signOutCleaners";
 
 export const PARTICIPANTS_PAGE_SIZE = 10;
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { awaitingParticipantsActions, awaitingParticipantsAtom } from "../../policy/awaitingParticipants";
+import { awaitingParticipantsActions, awaitingParticipantsAtom } from "../../hosts/awaitingParticipants";
 import { userCell } from "../../stores/identityState";
 import { meetingPermissionsAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";

@@ -1,5 +1,5 @@
 import type { ParticipantPermissions } from "../../api/types";
-import { awaitingParticipantsActions, awaitingParticipantsAtom } from "../../policy/awaitingParticipants";
+import { awaitingParticipantsActions, awaitingParticipantsAtom } from "../../hosts/awaitingParticipants";
 import type { JoinedParticipant, PermissionEntry } from "../../realtime/events/participants";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { meetingRoleAtom, NO_MEETING_PERMISSIONS } from "../../stores/meetingRoomState";
@@ -37,7 +37,7 @@ export interface PermissionsUpdate {
   viewers?: PermissionEntry[];
 }
 
-export interface ParticipantsSyncNeeds {
+export interface ParticipantsSyncDeps {
   getParticipants: (request: ParticipantsRequest) => unknown;
   readOwnPermissions: () => Promise<ParticipantPermissions>;
   notify: (text: string) => void;
@@ -48,8 +48,8 @@ export interface ParticipantsSyncNeeds {
 }
 
 /** Follows what the service tells of the meeting's people, and of the participant's own rights. */
-export function createParticipantsSync(needs: ParticipantsSyncNeeds) {
-  const { random = Math.random } = needs;
+export function createParticipantsSync(deps: ParticipantsSyncDeps) {
+  const { random = Math.random } = deps;
   let refetch: ReturnType<typeof setTimeout> | undefined;
   let reread: ReturnType<typeof setTimeout> | undefined;
   let lastRefetchAt = 0;
@@ -74,7 +74,7 @@ export function createParticipantsSync(needs: ParticipantsSyncNeeds) {
         const held = sharedStore.get(viewersAtom).size;
         const limit = Math.min(REFETCH_LIMIT, Math.max(PARTICIPANTS_PAGE_SIZE, held));
         const search = sharedStore.get(participantSearchAtom).trim();
-        needs.getParticipants({ pType: ParticipantType.ALL, limit, ...(search && { search }) });
+        deps.getParticipants({ pType: ParticipantType.ALL, limit, ...(search && { search }) });
       },
       restMs + random() * REFETCH_JITTER_MS,
     );
@@ -85,7 +85,7 @@ export function createParticipantsSync(needs: ParticipantsSyncNeeds) {
       () => {
         reread = undefined;
         lastSeq = undefined;
-        needs.readOwnPermissions().then(
+        deps.readOwnPermissions().then(
           (answer) => {
             const id = ownId();
             if (id) takeOwn({ ...answer, id });
@@ -111,10 +111,10 @@ export function createParticipantsSync(needs: ParticipantsSyncNeeds) {
     const before = rights;
     rights = now;
     adoptOwnPermissions(entry);
-    if (before.role !== "admin" && now.role === "admin") needs.onPromoted();
-    if (before.canPresent && !now.canPresent) needs.stopPresenting();
+    if (before.role !== "admin" && now.role === "admin") deps.onPromoted();
+    if (before.canPresent && !now.canPresent) deps.stopPresenting();
     const notice = permissionNotice(before, now);
-    if (notice) needs.notify(notice);
+    if (notice) deps.notify(notice);
   };
 
   const admit = (person: JoinedParticipant) => {

@@ -1,5 +1,5 @@
 import type { MeetingParticipants } from "../../api/types";
-import { type AwaitingParticipant, awaitingParticipantsActions } from "../../policy/awaitingParticipants";
+import { type AwaitingParticipant, awaitingParticipantsActions } from "../../hosts/awaitingParticipants";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { adoptOwnPermissions } from "./adoptOwnPermissions";

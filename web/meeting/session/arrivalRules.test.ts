@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
 import { expect, test } from "vitest";
+import { meetingSocketQuery } from "../../realtime/meetingSocketQuery";
 import { lockedHeightPx } from "./landscapeLock";
 import { resolveMeetingRole } from "./meetingRole";
-import { meetingSocketQuery } from "./meetingSocketQuery";
 
 test.each([
   [{ externalRole: "Co-Host" }, "admin"],

@@ -1,11 +1,11 @@
 import { useEffect } from "react";
 import { useCurrentWorkspace } from "../../account/useCurrentWorkspace";
 import { detectPlatform } from "../../platform/platform";
+import { hostMeetingIdentity } from "../../realtime/meetingSocketQuery";
+import { useParticipantsMessages } from "../../realtime/useParticipantsMessages";
 import { hostMeetingUserAtom } from "../../stores/hostMeetingUser";
 import { currentIdentityAtom } from "../../stores/identityState";
 import { useAtomValue } from "../../stores/sharedStore";
-import { hostMeetingIdentity } from "./meetingSocketQuery";
-import { useParticipantsMessages } from "./useParticipantsMessages";
 
 /** Tells the service what changed since the handshake, which happens once; after a reconnection it forgot. */
 export function useAnnounceInMeeting(meetingId: string | undefined): void {

@@ -1,6 +1,6 @@
 import { useCallback } from "react";
 import { useNavigate } from "react-router";
-import { signInWish } from "../../account/signInWish";
+import { signInIntent } from "../../account/signInIntent";
 import { authActions } from "../../account/useAuthActions";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
@@ -19,7 +19,7 @@ export function useGuestSignIn() {
   const navigate = useNavigate();
   return useCallback(async () => {
     mixpanelService.track(MixpanelEvent.MeetingRoomGuestSignInClick);
-    signInWish.note();
+    signInIntent.note();
     const loginPage = buildLoginRedirectUrl(detectPlatform(), window.location);
     // The bearer is all that says which guest leaves: it goes once the service has been told.
     await meetingApi.disconnect().catch((error: unknown) => {

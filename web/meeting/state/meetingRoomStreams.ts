@@ -1,4 +1,3 @@
-import { provideSignOutCleaner } from "../../account/signOutCleaners";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import {
@@ -13,6 +12,7 @@ import {
   updateClientsVersion,
 } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
+import { provideSignOutCleaner } from "../../stores/signOutCleaners";
 import type { StreamRecord } from "../../stores/streamRecord";
 
 function setAvailableStreams(streams: StreamRecord[]): void {

@@ -1,4 +1,3 @@
-import { provideSignOutCleaner } from "../../account/signOutCleaners";
 import {
   type MeetingPermissions,
   type MeetingRole,
@@ -7,6 +6,7 @@ import {
   NO_MEETING_PERMISSIONS,
 } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
+import { provideSignOutCleaner } from "../../stores/signOutCleaners";
 
 export const permissionSetters = {
   setRole: (role: MeetingRole) => sharedStore.set(meetingRoleAtom, role),

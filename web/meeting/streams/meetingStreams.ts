@@ -38,7 +38,7 @@ import { createStreamToasts } from "./streamToasts";
 
 const SYNC_DELAY_MS = 500;
 
-interface MeetingStreamsNeeds {
+interface MeetingStreamsDeps {
   /** Whether the meeting lets this viewer present; rejects when the service cannot say. */
   mayPresentHere: () => Promise<boolean>;
   endOwnPresentation: () => Promise<void>;
@@ -53,8 +53,8 @@ const withReadableHdr = (entry: StreamEntry): StreamEntry =>
 const mediaInfoOf = ({ mediaInfo }: StreamEntry) => mediaInfo as PublisherMediaInfo | null | undefined;
 
 /** Keeps the page's list of presentations, and everybody who depends on it, in step with the service. */
-export function openMeetingStreams(needs: MeetingStreamsNeeds) {
-  const { requestList } = needs;
+export function openMeetingStreams(deps: MeetingStreamsDeps) {
+  const { requestList } = deps;
   const toasts = createStreamToasts();
   const ownFile = createOwnFileLink();
   // What was decided before a wait is void when the service has told something else meanwhile.
@@ -84,9 +84,9 @@ export function openMeetingStreams(needs: MeetingStreamsNeeds) {
   const dropOwnUnlessAllowed = async (entries: StreamEntry[]): Promise<StreamEntry[]> => {
     if (!entries.some(isOwn) || !isViewerHere()) return entries;
     try {
-      if (await needs.mayPresentHere()) return entries;
+      if (await deps.mayPresentHere()) return entries;
       console.warn("[useStreams] Filtering out viewer stream from sync");
-      void needs.endOwnPresentation().catch(() => undefined);
+      void deps.endOwnPresentation().catch(() => undefined);
     } catch (error) {
       console.error("[useStreams] Failed to check permissions:", error);
     }
@@ -123,9 +123,9 @@ export function openMeetingStreams(needs: MeetingStreamsNeeds) {
   /** False when the viewer presents here without being allowed to. */
   const admitOwn = async (): Promise<boolean> => {
     try {
-      if (await needs.mayPresentHere()) return true;
+      if (await deps.mayPresentHere()) return true;
       console.warn("[useStreams] Viewer attempted to stream. Disconnecting stream...");
-      await needs.endOwnPresentation();
+      await deps.endOwnPresentation();
     } catch (error) {
       console.error("[useStreams] Failed to check permissions or disconnect:", error);
       return true;

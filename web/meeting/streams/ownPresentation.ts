@@ -1,6 +1,7 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { meetingApi } from "../../api/meetingApi";
+import { errorMessage } from "../../lib/errorMessage";
 import type { StreamEntry } from "../../realtime/events/streams";
 import {
   activeDamAssetIdAtom,
@@ -36,7 +37,7 @@ export function dropStreamLostByReload(entry: StreamEntry): boolean {
   meetingApi.releasePublisherSeat(false, undefined, roomId).catch((error: unknown) => {
     console.warn(
       "[useStreams] releasePublisherSeat failed during WebRTC reload tear-down:",
-      error instanceof Error ? error.message : error,
+      errorMessage(error),
     );
   });
   return true;

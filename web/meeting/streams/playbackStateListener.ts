@@ -9,9 +9,9 @@ import {
 import { publisherEvents } from "../../realtime/events/publisher";
 import { streamEvents, type WebrtcPlaybackState } from "../../realtime/events/streams";
 import { onEvents } from "../../realtime/onEvents";
+import { useParticipantsMessages } from "../../realtime/useParticipantsMessages";
 import { sharedStore } from "../../stores/sharedStore";
 import { SourceType } from "../../stores/vocabulary";
-import { useParticipantsMessages } from "../session/useParticipantsMessages";
 
 const FILE_SOURCES: readonly string[] = [SourceType.File, SourceType.DAM];
 

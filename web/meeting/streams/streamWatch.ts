@@ -12,7 +12,7 @@ export interface WatchRequest {
   operatingSystem?: string;
 }
 
-interface StreamWatchNeeds {
+interface StreamWatchDeps {
   isConnected: () => boolean;
   /** False from a new connection on until its first list has come. */
   isListCurrent: () => boolean;
@@ -36,8 +36,8 @@ function answerFromRecord(record: VideoRoomRecord | null): WatchAnswer | null {
 }
 
 /** Asks the service to let the participant watch rooms; callers at the same time share one answer. */
-export function createStreamWatch(needs: StreamWatchNeeds) {
-  const { isConnected, isListCurrent, requestList, send, recordOf } = needs;
+export function createStreamWatch(deps: StreamWatchDeps) {
+  const { isConnected, isListCurrent, requestList, send, recordOf } = deps;
   const pending = new Map<string, PendingWatch>();
 
   const finish = (roomId: string | null | undefined, settle: (watch: PendingWatch) => void) => {

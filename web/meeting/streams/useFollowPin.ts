@@ -1,10 +1,10 @@
 import { useEffect } from "react";
 import { pinEvents } from "../../realtime/events/pin";
 import { onEvents } from "../../realtime/onEvents";
+import { useParticipantsMessages } from "../../realtime/useParticipantsMessages";
 import { liveRoomIdsAtom, type PinnedRoom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { toast } from "../../ui/toast";
-import { useParticipantsMessages } from "../session/useParticipantsMessages";
 import { meetingRoomStreams } from "../state/meetingRoomStreams";
 
 /** A new pin moves everybody, whatever they had chosen before. */

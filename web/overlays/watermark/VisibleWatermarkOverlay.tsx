@@ -1,6 +1,6 @@
 import { type RefObject, useRef } from "react";
-import type { WatermarkPosition, WatermarkSize } from "../../streaming/store/streamingState";
 import { useVideoContentRect } from "./useVideoContentRect";
+import type { WatermarkPosition, WatermarkSize } from "./watermarkGeometry";
 import {
   scaleThumbnailWatermarkFont,
   stageWatermarkFont,

@@ -1,5 +1,12 @@
 import type { CSSProperties } from "react";
-import type { WatermarkPosition, WatermarkSize } from "../../streaming/store/streamingState";
+
+export type WatermarkSize = "small" | "medium" | "large";
+
+/** Fractions of the picture's width and height. */
+export interface WatermarkPosition {
+  x: number;
+  y: number;
+}
 
 interface Font {
   fontSize: number;

@@ -12,7 +12,6 @@ import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { autoDetectSettingsAtom, isLocalPublisherActiveAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
 import { isNativePublishActiveAtom } from "../../streaming/streamingActions";
-import { useDesktopWorkspaceAnnounce, useSocketEvents } from "../../streaming/useSocketEvents";
 import { DialogManager } from "../../ui/DialogManager";
 import { GraphicsAccelerationDialog } from "../../ui/GraphicsAccelerationDialog";
 import { DisplayMediaPickDialog } from "../picker/DisplayMediaPickDialog";
@@ -27,6 +26,7 @@ import { LiveBadge } from "./LiveBadge";
 import { signOutOfConsole } from "./signOutOfConsole";
 import { useCollapsibleWindow } from "./useCollapsibleWindow";
 import { usePermissionWatch } from "./usePermissionWatch";
+import { useDesktopWorkspaceAnnounce, useSocketEvents } from "./useSocketEvents";
 
 /** A publish without a source would show the viewers a frozen picture. */
 function useStopWithoutSource(): void {

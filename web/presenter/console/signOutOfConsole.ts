@@ -2,6 +2,7 @@ import { endServiceSession } from "../../account/endServiceSession";
 import { beginSignOut } from "../../account/signingOut";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
+import { delay } from "../../lib/delay";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { streaming } from "../../streaming/streaming";
 import { clearStorageOnLogout } from "./clearStorageOnLogout";
@@ -11,7 +12,7 @@ const STEP_LIMIT_MS = 5_000;
 
 async function attempt(failure: string, step: () => unknown): Promise<void> {
   try {
-    await Promise.race([step(), new Promise((resolve) => setTimeout(resolve, STEP_LIMIT_MS))]);
+    await Promise.race([step(), delay(STEP_LIMIT_MS)]);
   } catch (error) {
     console.warn(`[Desktop] ${failure}:`, error);
   }

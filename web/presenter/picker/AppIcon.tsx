@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { initials } from "../../stores/formatters";
+import { initials } from "../../lib/formatters";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 
 interface AppIconProps {

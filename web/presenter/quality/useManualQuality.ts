@@ -1,8 +1,8 @@
 import { useEffect, useRef } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
+import { formatMbps } from "../../lib/formatters";
 import { streamingStatusAtom } from "../../stores/activityState";
-import { formatMbps } from "../../stores/formatters";
 import { useAtomValue } from "../../stores/sharedStore";
 import type { Quality } from "../../stores/vocabulary";
 import {

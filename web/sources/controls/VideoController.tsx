@@ -1,6 +1,6 @@
 import { Pause, Play, Repeat, StepBack, StepForward } from "lucide-react";
 import type { ReactNode } from "react";
-import { formatDurationPadded } from "../../stores/formatters";
+import { formatDurationPadded } from "../../lib/formatters";
 import { SourceType } from "../../stores/vocabulary";
 import { IconButton } from "../../ui/IconButton";
 import { mergeClassNames } from "../../ui/mergeClassNames";

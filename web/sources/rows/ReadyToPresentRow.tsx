@@ -1,6 +1,5 @@
 import { AppWindow, Monitor, TriangleAlert, X, Zap } from "lucide-react";
 import type { ReactNode } from "react";
-import { ListThumbnail } from "../../playback/player/thumbnails/ListThumbnail";
 import { Button } from "../../ui/Button";
 import { DrmBadge } from "../../ui/DrmBadge";
 import { FileName } from "../../ui/FileName";
@@ -11,6 +10,7 @@ import { mergeClassNames } from "../../ui/mergeClassNames";
 import { Spinner } from "../../ui/Spinner";
 import { StatusDot } from "../../ui/StatusDot";
 import { ColourWarningBadge } from "./ColourWarningBadge";
+import { ListThumbnail } from "./ListThumbnail";
 import { ProviderSourceIcon } from "./ProviderSourceIcon";
 import type { ReadyItem } from "./readyItem";
 import { hasKeyframeWarning, isBusyItem, secondLineOf } from "./readyItemText";

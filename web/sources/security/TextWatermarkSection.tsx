@@ -1,6 +1,6 @@
 import { ArrowUpRight } from "lucide-react";
 import { useId } from "react";
-import type { WatermarkSize } from "../../streaming/store/streamingState";
+import type { WatermarkSize } from "../../overlays/watermark/watermarkGeometry";
 import { ChoiceGroup } from "../../ui/ChoiceGroup";
 import { Input } from "../../ui/Input";
 import { SecurityField, SecuritySection } from "./SecuritySection";

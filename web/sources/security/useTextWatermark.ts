@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from "react";
+import type { WatermarkSize } from "../../overlays/watermark/watermarkGeometry";
 import { sharedStore, useAtom, useAtomValue } from "../../stores/sharedStore";
 import { setWatermark } from "../../streaming/setWatermark";
 import {
-  type WatermarkSize,
   watermarkPositionAtom,
   watermarkSizeAtom,
   watermarkTextAtom,

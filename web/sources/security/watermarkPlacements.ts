@@ -1,4 +1,4 @@
-import type { WatermarkPosition } from "../../streaming/store/streamingState";
+import type { WatermarkPosition } from "../../overlays/watermark/watermarkGeometry";
 
 export interface WatermarkPlacement extends WatermarkPosition {
   key: "tl" | "t" | "tr" | "bl" | "b" | "br";

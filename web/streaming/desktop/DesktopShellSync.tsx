@@ -11,7 +11,7 @@ import { cleanupOrphanedPublish } from "../seat/cleanupOrphanedPublish";
 import { streaming } from "../streaming";
 import { leaveWithTheApp } from "./consoleLifetime";
 import { followShell } from "./followShell";
-import { repeatLostReadiness } from "./lostReadiness";
+import { resendPublisherReadyOnReconnect } from "./resendPublisherReady";
 import { useClosingCleanup } from "./useClosingCleanup";
 import { useHdrMode } from "./useHdrMode";
 
@@ -27,7 +27,7 @@ export function useDesktopShellSync(): void {
     const bridge = desktopBridge();
     if (!bridge) return;
     void gaConfigApi.getGaConfig();
-    repeatLostReadiness();
+    resendPublisherReadyOnReconnect();
     return followShell(bridge, { endLostPublish: () => streaming.stopStreaming("connection-lost") });
   }, []);
 

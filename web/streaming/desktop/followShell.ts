@@ -85,8 +85,8 @@ export function followShell(bridge: DesktopApi, { endLostPublish }: ShellSyncOpt
 
   const onConnectionLost = ({ reason, message }: JanusConnectionLost) => {
     sharedStore.set(awaitedRoomAtom, reason === "disconnected" ? sharedStore.get(publisherRoomIdAtom) : null);
-    const ownDoing = isModeSwitchInProgress() ? "mode switch" : isUserStopInProgress() && "user stop";
-    if (ownDoing) return console.info(`${TAG} Suppressing the hang-up of a ${ownDoing}`);
+    const expectedCause = isModeSwitchInProgress() ? "mode switch" : isUserStopInProgress() && "user stop";
+    if (expectedCause) return console.info(`${TAG} Suppressing the hang-up of a ${expectedCause}`);
     console.error(`${TAG} Janus connection lost:`, reason, message);
     showStreamDisconnected(message);
     if (reason !== "disconnected") void end(reason);

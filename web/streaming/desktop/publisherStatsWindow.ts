@@ -30,14 +30,14 @@ function statsProps(stats: EnginePublisherStats) {
   };
 }
 
-export interface StatsWindowEdges {
+export interface StatsWindowDeps {
   /** Asked once, when a publish is first sampled. */
   target: () => { roomId: string; serverUrl: string };
   report: (props: Record<string, unknown>) => void;
 }
 
 /** Thins the encoder's samples out to one report in 30 s. */
-export function createPublisherStatsWindow({ target, report }: StatsWindowEdges) {
+export function createPublisherStatsWindow({ target, report }: StatsWindowDeps) {
   let open: { startedAt: number; reportedAt: number; roomId: string; serverUrl: string } | undefined;
 
   return ({ publishers, publisherStats }: StreamingStatus, now = Date.now()): void => {

@@ -19,7 +19,7 @@ export function orphanedRoom({ isPublishing, pendingRoom, storedRoom }: OrphanTr
   return isPublishing ? null : (storedRoom ?? pendingRoom);
 }
 
-export interface OrphanEdges {
+export interface OrphanDeps {
   stopEngine: () => Promise<unknown>;
   /** Keeps a record of the room until its seat is known to be free. */
   giveBackSeat: (roomId: string) => Promise<unknown>;
@@ -31,7 +31,7 @@ export async function cleanupOrphanedPublish({
   stopEngine,
   giveBackSeat,
   reportOrphanedPublishStop,
-}: OrphanEdges): Promise<boolean> {
+}: OrphanDeps): Promise<boolean> {
   const roomId = orphanedRoom({
     isPublishing: sharedStore.get(publisherRoomIdAtom) !== null,
     pendingRoom: pendingStopRecord.read(),

@@ -7,7 +7,7 @@ import {
 } from "../../stores/vocabulary";
 import { type ConfirmDialogConfig, DialogKind, dialogs } from "../../ui/dialogs";
 
-export interface SeatLockEdges {
+export interface SeatLockDeps {
   lock: (request: PublisherSeatLock) => Promise<PublisherSeat>;
   confirm: (config: ConfirmDialogConfig) => void;
 }
@@ -26,7 +26,7 @@ function confirmBody(slug: string | undefined) {
  * An account presents in one workspace at a time. The presenter is asked once before a stream in another
  * one is stopped.
  */
-export function createSeatLock({ lock, confirm }: SeatLockEdges) {
+export function createSeatLock({ lock, confirm }: SeatLockDeps) {
   return async (request: PublisherSeatLock): Promise<PublisherSeat> => {
     try {
       return await lock(request);

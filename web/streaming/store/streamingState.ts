@@ -1,5 +1,6 @@
 import type { EnginePlayback } from "../../../src/shared/streamingStatus";
 import type { PublisherSeat } from "../../api/types";
+import type { WatermarkPosition, WatermarkSize } from "../../overlays/watermark/watermarkGeometry";
 import { publisherRoomIdAtom, streamingLoadingAtom, streamingStatusAtom } from "../../stores/activityState";
 import { atom } from "../../stores/sharedStore";
 import { ConnectionStatus, Quality } from "../../stores/vocabulary";
@@ -30,14 +31,6 @@ export interface ScreenAccessState {
 export const screenAccessStateAtom = atom<ScreenAccessState>({
   screen: { hasPermission: false, checking: true, blocked: false, blockedProcesses: [] },
 });
-
-export type WatermarkSize = "small" | "medium" | "large";
-
-/** Fractions of the picture's width and height. */
-export interface WatermarkPosition {
-  x: number;
-  y: number;
-}
 
 export const watermarkTextAtom = atom("");
 export const watermarkPositionAtom = atom<WatermarkPosition>({ x: 0.5, y: 0.85 });

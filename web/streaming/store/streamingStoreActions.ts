@@ -1,4 +1,5 @@
 import type { EnginePlayback, StreamingStatus } from "../../../src/shared/streamingStatus";
+import type { WatermarkPosition } from "../../overlays/watermark/watermarkGeometry";
 import {
   publisherRoomIdAtom,
   type StreamingLoading,
@@ -26,7 +27,6 @@ import {
   type StreamFps,
   type StreamResolution,
   screenAccessStateAtom,
-  type WatermarkPosition,
   watermarkPositionAtom,
   watermarkTextAtom,
 } from "./streamingState";

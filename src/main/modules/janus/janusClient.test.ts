@@ -2,7 +2,7 @@ import { once } from "node:events";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ensureValidToken } from "./ensureValidToken";
 import { JanusClient } from "./janusClient";
-import { type ScriptedGateway, startScriptedGateway } from "./scriptedGateway";
+import { type ScriptedGateway, startScriptedGateway } from "./testing/scriptedGateway";
 
 const inSeconds = (seconds: number) => Math.floor(Date.now() / 1000) + seconds;
 

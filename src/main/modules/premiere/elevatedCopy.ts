@@ -56,7 +56,7 @@ export function elevationScript(batchPath: string): string {
   ].join("\r\n");
 }
 
-interface ElevationNeeds {
+interface ElevationDeps {
   platform: NodeJS.Platform;
   temporaryFolder: string;
   start: StartDetached;
@@ -66,7 +66,7 @@ interface ElevationNeeds {
 export async function requestElevatedCopy(
   sourcePath: string,
   destinationPath: string,
-  { platform, temporaryFolder, start }: ElevationNeeds,
+  { platform, temporaryFolder, start }: ElevationDeps,
 ): Promise<ChildProcess | undefined> {
   if (platform !== "win32") {
     log.error("Elevated copy only supported on Windows");

@@ -46,8 +46,8 @@ test("the elevated copy survives odd paths, and its scripts go away", async () =
     started.push(program, argument);
     return new EventEmitter() as ReturnType<StartDetached>;
   };
-  const needs = { platform: "win32", temporaryFolder: folder, start } as const;
-  await requestElevatedCopy("C:\\Users\\Zoë\\100%sure\\p.prm", "C:\\Plug-ins\\p.prm", needs);
+  const deps = { platform: "win32", temporaryFolder: folder, start } as const;
+  await requestElevatedCopy("C:\\Users\\Zoë\\100%sure\\p.prm", "C:\\Plug-ins\\p.prm", deps);
   const scriptPath = started[1]?.slice(1, -1) ?? "";
   const script = await readFile(scriptPath, "utf16le");
   const batchPath = /ShellExecute "([^"]+)", "", "", "runas", 1/.exec(script)?.[1] ?? "";

@@ -21,7 +21,7 @@ export function pluginPlace(platform: NodeJS.Platform, homeFolder: string): Plug
   return { name: "KVOTransmitter.prm", folder };
 }
 
-interface InstallNeeds {
+interface InstallDeps {
   place: PluginPlace | undefined;
   /** The plug-in that ships with the application. */
   sourceOf(name: string): string;
@@ -34,7 +34,7 @@ export async function moveTransmitterBundle({
   place,
   sourceOf,
   requestElevatedCopy,
-}: InstallNeeds): Promise<void> {
+}: InstallDeps): Promise<void> {
   if (!place) {
     log.error("Platform not supported for installing the Adobe plugin");
     return;

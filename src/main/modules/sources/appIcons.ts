@@ -2,7 +2,7 @@ import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
 import type { NativeEngine } from "../native/nativeEngine";
 import { type AppNames, getTopLevelAppPath } from "./appNames";
-import { type BundleIconNeeds, getIconFromAppBundle, type IconImage } from "./bundleIcon";
+import { type BundleIconDeps, getIconFromAppBundle, type IconImage } from "./bundleIcon";
 import type { WindowApps } from "./windowApps";
 
 const log = createLogger("SystemHandlers");
@@ -42,7 +42,7 @@ export interface IconSource {
   appIcon?: IconImage | null;
 }
 
-export interface AppIconNeeds extends BundleIconNeeds {
+export interface AppIconDeps extends BundleIconDeps {
   platform: NodeJS.Platform;
   getEngine(): NativeEngine | null;
   /** The platform's own icon of a file. On macOS it can end the process. */
@@ -61,7 +61,7 @@ const dataUrlOf = (image: IconImage | null | undefined): string | null =>
 
 /** Looks for the icon of the application behind a source, the best way first. */
 export class AppIcons {
-  constructor(private readonly needs: AppIconNeeds) {}
+  constructor(private readonly deps: AppIconDeps) {}
 
   async getAppIconForSource(
     source: IconSource,
@@ -82,7 +82,7 @@ export class AppIcons {
       durationMs: Math.max(0, Date.now() - startedAt),
       appName: resolvedAppName ?? "unknown",
       sourceType: source.id.startsWith("screen:") ? "screen" : "window",
-      os: this.needs.platform,
+      os: this.deps.platform,
       ...(branch === "none" && { failureStage: trail.stage }),
     };
     log.info("[icon]", debug);
@@ -91,7 +91,7 @@ export class AppIcons {
 
   private async search(source: IconSource, appName: string | null, trail: Trail): Promise<Found> {
     if (source.id.startsWith("screen:")) return ownIcon(dataUrlOf(source.appIcon));
-    const { platform } = this.needs;
+    const { platform } = this.deps;
     const found =
       platform === "darwin"
         ? await this.searchOnMac(source, appName, trail)
@@ -104,7 +104,7 @@ export class AppIcons {
   }
 
   private async searchOnMac(source: IconSource, appName: string | null, trail: Trail): Promise<Found> {
-    const { appNames, windowApps } = this.needs;
+    const { appNames, windowApps } = this.deps;
     const owner = windowApps.find(source.id)?.bundlePath;
     if (owner) {
       const icon = await this.iconOfBundle(owner);
@@ -125,7 +125,7 @@ export class AppIcons {
       return null;
     }
     const bundle = getTopLevelAppPath(inferred);
-    const fromFile = await getIconFromAppBundle(bundle, this.needs);
+    const fromFile = await getIconFromAppBundle(bundle, this.deps);
     if (fromFile) return ["mac-path-inference", fromFile];
     const fromEngine = this.getNativeAppIcon(bundle);
     if (fromEngine) return ["mac-native-addon", fromEngine];
@@ -134,7 +134,7 @@ export class AppIcons {
   }
 
   private async searchOnWindows(source: IconSource, trail: Trail): Promise<Found> {
-    const { windowApps, getFileIcon } = this.needs;
+    const { windowApps, getFileIcon } = this.deps;
     windowApps.refreshWindowIdToAppCache();
     const exePath = windowApps.find(source.id)?.exePath;
     if (!exePath) {
@@ -151,12 +151,12 @@ export class AppIcons {
 
   private async iconOfBundle(path: string): Promise<string | null> {
     const bundle = getTopLevelAppPath(path);
-    return (await getIconFromAppBundle(bundle, this.needs)) ?? this.getNativeAppIcon(bundle);
+    return (await getIconFromAppBundle(bundle, this.deps)) ?? this.getNativeAppIcon(bundle);
   }
 
   private getNativeAppIcon(bundle: string): string | null {
     try {
-      return this.needs.getEngine()?.getAppIconPng?.(bundle, MAC_ICON_SIZE) || null;
+      return this.deps.getEngine()?.getAppIconPng?.(bundle, MAC_ICON_SIZE) || null;
     } catch {
       return null;
     }
@@ -164,7 +164,7 @@ export class AppIcons {
 
   private extractWindowsHighResIcon(exePath: string): string | null {
     try {
-      return this.needs.getEngine()?.getAppIconPng?.(exePath, WINDOWS_ICON_SIZE) || null;
+      return this.deps.getEngine()?.getAppIconPng?.(exePath, WINDOWS_ICON_SIZE) || null;
     } catch (error) {
       log.warn("getAppIconPng native call (win) failed:", errorText(error));
       return null;

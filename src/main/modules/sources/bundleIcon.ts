@@ -10,7 +10,7 @@ export interface IconImage {
   resize(options: { width: number; height: number; quality: "best" }): IconImage;
 }
 
-export interface BundleIconNeeds {
+export interface BundleIconDeps {
   run: RunCommand;
   readImage(path: string): IconImage;
 }
@@ -29,21 +29,18 @@ async function namedIconFile(bundlePath: string): Promise<string[]> {
   }
 }
 
-export async function getIconFromAppBundle(
-  bundlePath: string,
-  needs: BundleIconNeeds,
-): Promise<string | null> {
+export async function getIconFromAppBundle(bundlePath: string, deps: BundleIconDeps): Promise<string | null> {
   const resources = join(bundlePath, "Contents/Resources");
   if (!bundlePath.endsWith(".app") || !existsSync(resources)) return null;
   for (const name of [...(await namedIconFile(bundlePath)), ...COMMON_NAMES]) {
     const file = join(resources, name);
-    const icon = existsSync(file) ? await convertIcnsToPng(file, needs) : null;
+    const icon = existsSync(file) ? await convertIcnsToPng(file, deps) : null;
     if (icon) return icon;
   }
   return null;
 }
 
-async function convertIcnsToPng(path: string, { run, readImage }: BundleIconNeeds): Promise<string | null> {
+async function convertIcnsToPng(path: string, { run, readImage }: BundleIconDeps): Promise<string | null> {
   const output = `/tmp/icon_${Date.now()}_${Math.random().toString(36).slice(2, 11)}.png`;
   try {
     await run("sips", ["-s", "format", "png", path, "--out", output, "--resampleWidth", "128"]);

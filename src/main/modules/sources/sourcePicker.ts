@@ -16,7 +16,7 @@ export interface CaptureSource extends IconSource {
   display_id: string;
 }
 
-interface SourcePickerNeeds {
+interface SourcePickerDeps {
   platform: NodeJS.Platform;
   listSources(): Promise<CaptureSource[]>;
   windowApps: WindowApps;
@@ -29,13 +29,13 @@ const hasPicture = ({ thumbnail }: CaptureSource): boolean => Boolean(thumbnail 
 
 /** The screens and windows that may be presented, with what people know them by. */
 export class SourcePicker {
-  constructor(private readonly needs: SourcePickerNeeds) {}
+  constructor(private readonly deps: SourcePickerDeps) {}
 
   /** Never fails: a second failure answers an empty list. */
   async handleGetSourcesWithThumbnails(): Promise<SourcePickerEntry[]> {
     log.info("Getting sources with thumbnails...");
     try {
-      const sources = (await this.needs.listSources()).filter(
+      const sources = (await this.deps.listSources()).filter(
         (source) => isScreen(source) || (hasPicture(source) && !isBlockedApp(source.name)),
       );
       const entries = await this.describeAll(sources, { isRetry: false });
@@ -47,7 +47,7 @@ export class SourcePicker {
     await sleep(RETRY_DELAY_MS);
     log.info("Retrying to get sources with thumbnails...");
     try {
-      const sources = (await this.needs.listSources()).filter((source) => {
+      const sources = (await this.deps.listSources()).filter((source) => {
         try {
           return hasPicture(source) && (isScreen(source) || !isBlockedApp(source.name));
         } catch (error) {
@@ -85,7 +85,7 @@ export class SourcePicker {
   private async describe(source: CaptureSource): Promise<SourcePickerEntry | null> {
     const appName = isScreen(source) ? null : await this.getAppNameForWindow(source.id, source.name);
     if (!isScreen(source) && isBlockedApp(appName ?? source.name)) return null;
-    const { dataUrl, debug } = await this.needs.appIcons.getAppIconForSource(source, appName);
+    const { dataUrl, debug } = await this.deps.appIcons.getAppIconForSource(source, appName);
     let thumbnail: string | null;
     try {
       thumbnail = hasPicture(source) ? (source.thumbnail?.toDataURL() ?? null) : null;
@@ -106,7 +106,7 @@ export class SourcePicker {
   }
 
   private async getAppNameForWindow(sourceId: string, title: string): Promise<string | null> {
-    const { platform, windowApps, appNames } = this.needs;
+    const { platform, windowApps, appNames } = this.deps;
     if (extractWindowNumber(sourceId)) {
       windowApps.refreshWindowIdToAppCache();
       const owner = windowApps.find(sourceId);

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { PublishTelemetryEvent } from "../../../shared/publishTelemetry";
 import { Windows } from "../core/state";
 import { JanusClient } from "../janus/janusClient";
-import { type ScriptedGateway, startScriptedGateway } from "../janus/scriptedGateway";
+import { type ScriptedGateway, startScriptedGateway } from "../janus/testing/scriptedGateway";
 import type { NativeEngine } from "../native/nativeEngine";
 import { PublishControl } from "./publishControl";
 import { PublishTelemetry } from "./publishTelemetry";

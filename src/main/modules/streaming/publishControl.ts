@@ -2,7 +2,7 @@ import type { NativeCallResult } from "../../../shared/desktopApi";
 import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
 import type { NativeEngine } from "../native/nativeEngine";
-import { type PublishNeeds, PublishSession } from "./publishSession";
+import { type PublishDeps, PublishSession } from "./publishSession";
 import { startFailure } from "./startFailure";
 import { readStartPayload } from "./startPayload";
 import { JOIN_TIMEOUT_TEXT } from "./streamingBridge";
@@ -14,11 +14,11 @@ export class PublishControl {
   private session: PublishSession | undefined;
   private nativeCallbacksRegistered = false;
 
-  constructor(private readonly needs: PublishNeeds) {}
+  constructor(private readonly deps: PublishDeps) {}
 
   async start(payload: unknown): Promise<NativeCallResult> {
     const former = this.session;
-    const session = new PublishSession({ ...this.needs, loadEngine: () => this.loadEngine() });
+    const session = new PublishSession({ ...this.deps, loadEngine: () => this.loadEngine() });
     this.session = session;
     try {
       await session.start(readStartPayload(payload), former?.dispose("before-start"));
@@ -28,15 +28,15 @@ export class PublishControl {
       if (session.isEnding) return { success: false, error: JOIN_TIMEOUT_TEXT };
       log.error("V2 Start Janus publishing error:", error);
       const failure = startFailure(error);
-      this.needs.telemetry.publishFailed(failure);
-      this.needs.telemetry.endPublishAttempt("start_failed");
+      this.deps.telemetry.publishFailed(failure);
+      this.deps.telemetry.endPublishAttempt("start_failed");
       await this.dispose(session, "start-error");
       return { success: false, error: failure.message };
     }
   }
 
   async stop(): Promise<NativeCallResult> {
-    this.needs.telemetry.endPublishAttempt("user_stop");
+    this.deps.telemetry.endPublishAttempt("user_stop");
     if (this.session) await this.dispose(this.session, "manual-stop");
     return { success: true };
   }
@@ -57,7 +57,7 @@ export class PublishControl {
   }
 
   private loadEngine(): NativeEngine | null {
-    const engine = this.needs.loadEngine();
+    const engine = this.deps.loadEngine();
     if (engine) this.setupNativeCallbacks(engine);
     return engine;
   }
@@ -66,7 +66,7 @@ export class PublishControl {
   private setupNativeCallbacks(engine: NativeEngine): void {
     if (this.nativeCallbacksRegistered) return;
     this.nativeCallbacksRegistered = true;
-    const { telemetry } = this.needs;
+    const { telemetry } = this.deps;
     engine.setOnIceCandidate?.(({ candidate, sdpMid, sdpMLineIndex, networkName }) => {
       telemetry.publishLocalCandidate(candidate, networkName);
       this.session?.trickle({ candidate, sdpMid, sdpMLineIndex });

@@ -15,7 +15,7 @@ const log = createLogger("JanusHandlers");
 const DEFAULT_ROOM_ID = "1234567890";
 const STEP_TIMEOUT_MS = 5_000;
 
-export interface PublishNeeds {
+export interface PublishDeps {
   loadEngine(): NativeEngine | null;
   createClient(url: string): JanusClient;
   telemetry: PublishTelemetry;
@@ -33,7 +33,7 @@ export class PublishSession {
   private ended: Promise<void> | undefined;
   private publisherReadySent = false;
 
-  constructor(private readonly needs: PublishNeeds) {}
+  constructor(private readonly deps: PublishDeps) {}
 
   /** Completes when the engine streams. `formerEnd` is the end of the session before, which uses the same engine. */
   start(request: StartRequest, formerEnd: Promise<void> | undefined): Promise<void> {
@@ -66,8 +66,8 @@ export class PublishSession {
     await this.formerEnd;
     this.checkIsWanted();
     const { janusUrl, iceServers } = request;
-    this.needs.telemetry.beginPublishAttempt({ roomId: request.roomId ?? "", janusUrl, iceServers });
-    const engine = this.needs.loadEngine();
+    this.deps.telemetry.beginPublishAttempt({ roomId: request.roomId ?? "", janusUrl, iceServers });
+    const engine = this.deps.loadEngine();
     if (!engine) throw new Error("V2 native addon not available");
     if (!janusUrl) throw new Error("Janus URL missing from start publishing payload");
     if (engine.setIceServers) {
@@ -80,7 +80,7 @@ export class PublishSession {
       log.warn("Native addon missing setIceServers — publisher will have no STUN/TURN");
     }
 
-    const client = this.needs.createClient(janusUrl);
+    const client = this.deps.createClient(janusUrl);
     const bridge = new StreamingBridge(client, engine);
     this.client = client;
     this.bridge = bridge;
@@ -122,7 +122,7 @@ export class PublishSession {
   }
 
   private follow(client: JanusClient, bridge: StreamingBridge, engine: NativeEngine): void {
-    const { telemetry } = this.needs;
+    const { telemetry } = this.deps;
     bridge.on("error", (error) => log.error("StreamingBridge error:", error));
     bridge.on("offerSent", () => telemetry.publishOfferSent());
     bridge.on("webrtcup", () => telemetry.publishWebrtcUp());

@@ -18,7 +18,7 @@ const log = createLogger("PublishTelemetry");
 /** The page may still ask about an attempt after the next one has begun. */
 const ATTEMPT_MARKS_MAX = 5;
 
-interface PublishTelemetryNeeds {
+interface PublishTelemetryDeps {
   loadEngine(): NativeEngine | null;
   /** Dropped when there is no page. */
   send(event: PublishTelemetryEvent): void;
@@ -39,7 +39,7 @@ export class PublishTelemetry {
   private currentAttempt: string | undefined;
   private readonly attempts = new Map<string, AttemptFacts>();
 
-  constructor(private readonly needs: PublishTelemetryNeeds) {}
+  constructor(private readonly deps: PublishTelemetryDeps) {}
 
   beginPublishAttempt(attempt: { roomId: string; janusUrl: string; iceServers: IceServer[] }): void {
     const { roomId, janusUrl, iceServers } = attempt;
@@ -105,7 +105,7 @@ export class PublishTelemetry {
   /** The statistics of the publisher's connection; null without one. */
   async getPublishStats(): Promise<Record<string, unknown>[] | null> {
     try {
-      const report = await this.needs.loadEngine()?.getPublisherStatsReport?.();
+      const report = await this.deps.loadEngine()?.getPublisherStatsReport?.();
       return report ? JSON.parse(report) : null;
     } catch (error) {
       log.debug("getPublisherStatsReport failed:", errorText(error));
@@ -124,12 +124,12 @@ export class PublishTelemetry {
   }
 
   private send(step: PublishTelemetryStep): void {
-    if (this.currentAttempt) this.needs.send({ ...step, attemptId: this.currentAttempt, at: Date.now() });
+    if (this.currentAttempt) this.deps.send({ ...step, attemptId: this.currentAttempt, at: Date.now() });
   }
 
   private reportsCandidateErrors(): boolean {
     try {
-      return Boolean(this.needs.loadEngine()?.setOnIceCandidateError);
+      return Boolean(this.deps.loadEngine()?.setOnIceCandidateError);
     } catch {
       return false;
     }

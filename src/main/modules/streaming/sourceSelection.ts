@@ -8,7 +8,7 @@ import type { SourceAnnouncer } from "./sourceAnnouncer";
 
 const log = createLogger("StreamingHandlers");
 
-interface SourceSelectionNeeds {
+interface SourceSelectionDeps {
   getEngine(): NativeEngine | null;
   announcer: SourceAnnouncer;
   bitrate: ScreenshareBitrate;
@@ -25,18 +25,18 @@ export function normalizeSelectWindowSourceResult(answer: unknown): SelectWindow
 
 /** Chooses what is captured. The engine's status describes the new source as soon as a call returns. */
 export class SourceSelection {
-  constructor(private readonly needs: SourceSelectionNeeds) {}
+  constructor(private readonly deps: SourceSelectionDeps) {}
 
   selectScreenSource(displayId = 0): NativeCallResult {
     log.info("Selecting screen source:", displayId);
-    const answer = callEngine(this.needs.getEngine(), "selectScreenSource", { displayId });
+    const answer = callEngine(this.deps.getEngine(), "selectScreenSource", { displayId });
     if (answer.success) this.followUp("selectScreenSource");
     return answer;
   }
 
   selectWindowSource(windowId: number): SelectWindowResult {
     log.info("Selecting window source:", windowId);
-    const engine = this.needs.getEngine();
+    const engine = this.deps.getEngine();
     const missing = missingMethod(engine, "selectWindowSource");
     if (missing) return { ...missing, reason: "capturer_create_failed" };
     try {
@@ -50,7 +50,7 @@ export class SourceSelection {
   }
 
   selectFileSource(filePath: string): NativeCallResult {
-    const engine = this.needs.getEngine();
+    const engine = this.deps.getEngine();
     const missing = missingMethod(engine, "selectFileSource");
     if (missing) return missing;
     if (!filePath || !existsSync(filePath)) {
@@ -63,7 +63,7 @@ export class SourceSelection {
         log.info("File source selected:", filePath);
         seekToFirstFrame(engine);
         this.followUp("selectFileSource");
-        void this.needs.forcePublisherKeyframe();
+        void this.deps.forcePublisherKeyframe();
       }
       return { success: answer === true };
     } catch (error) {
@@ -72,7 +72,7 @@ export class SourceSelection {
   }
 
   selectPremiereSource(): NativeCallResult {
-    const engine = this.needs.getEngine();
+    const engine = this.deps.getEngine();
     const missing = missingMethod(engine, "selectPremiereSource");
     if (missing) return missing;
     try {
@@ -89,17 +89,17 @@ export class SourceSelection {
 
   clearSource(): NativeCallResult {
     log.info("Clearing source");
-    const engine = this.needs.getEngine();
-    if (engine?.clearSource) this.needs.announcer.forgetColor();
+    const engine = this.deps.getEngine();
+    if (engine?.clearSource) this.deps.announcer.forgetColor();
     const answer = callEngine(engine, "clearSource");
     log.info("Source cleared:", answer.success);
     return answer;
   }
 
   private followUp(operation: string): void {
-    this.needs.announcer.pushPublisherSourceUpdate(operation);
-    this.needs.announcer.pushSwitchSource(operation);
-    this.needs.bitrate.syncScreenshareBitrate(operation);
+    this.deps.announcer.pushPublisherSourceUpdate(operation);
+    this.deps.announcer.pushSwitchSource(operation);
+    this.deps.bitrate.syncScreenshareBitrate(operation);
   }
 }
 

@@ -13,7 +13,7 @@ const SETTINGS_ADDRESS: Partial<Record<NodeJS.Platform, string>> = {
   win32: "ms-settings:privacy",
 };
 
-interface ScreenPermissionNeeds {
+interface ScreenPermissionDeps {
   platform: NodeJS.Platform;
   /** On macOS. */
   mediaAccessStatus(): string;
@@ -24,10 +24,10 @@ interface ScreenPermissionNeeds {
 
 /** Whether the application may capture the screen, and the way to the setting that decides it. */
 export class ScreenPermission {
-  constructor(private readonly needs: ScreenPermissionNeeds) {}
+  constructor(private readonly deps: ScreenPermissionDeps) {}
 
   async handleCheckScreenPermission(): Promise<boolean> {
-    const { platform, mediaAccessStatus, isAllowedByWindows } = this.needs;
+    const { platform, mediaAccessStatus, isAllowedByWindows } = this.deps;
     try {
       if (platform === "darwin") return mediaAccessStatus() === "granted";
       return platform !== "win32" || (await isAllowedByWindows());
@@ -38,7 +38,7 @@ export class ScreenPermission {
   }
 
   async handleRequestScreenPermission(): Promise<ScreenPermissionResult> {
-    const { platform, mediaAccessStatus, isAllowedByWindows, listScreens } = this.needs;
+    const { platform, mediaAccessStatus, isAllowedByWindows, listScreens } = this.deps;
     if (platform === "win32") {
       const granted = await isAllowedByWindows();
       return { granted, status: granted ? "granted" : "denied" };
@@ -58,8 +58,8 @@ export class ScreenPermission {
   }
 
   handleOpenScreenRecordingPreferences(): void {
-    const address = SETTINGS_ADDRESS[this.needs.platform];
+    const address = SETTINGS_ADDRESS[this.deps.platform];
     if (!address) return;
-    this.needs.open(address).catch((error) => log.error("Failed to open the privacy settings:", error));
+    this.deps.open(address).catch((error) => log.error("Failed to open the privacy settings:", error));
   }
 }

@@ -3,7 +3,6 @@ import { MixpanelEvent } from "../../../analytics/events";
 import { mixpanelService } from "../../../analytics/service";
 import { meetingApi } from "../../../api/meetingApi";
 import type { PermissionAudience } from "../../../api/types";
-import { SettingRow } from "../../../settings/SettingRow";
 import { Button } from "../../../ui/Button";
 import {
   Dialog,
@@ -13,6 +12,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from "../../../ui/Dialog";
+import { SettingRow } from "../../../ui/SettingRow";
 import type { SelectOption } from "../../../ui/SingleSelect";
 import { toast } from "../../../ui/toast";
 import { ADMINS_ONLY, type Audiences, audiencesFromConfig, audiencesToConfig } from "./audiences";

@@ -4,7 +4,7 @@ import { mixpanelService } from "../../../analytics/service";
 import {
   awaitingParticipantCountAtom,
   filteredAwaitingParticipantsAtom,
-} from "../../../policy/awaitingParticipants";
+} from "../../../hosts/awaitingParticipants";
 import { currentUserIdAtom } from "../../../stores/identityState";
 import { useAtomValue } from "../../../stores/sharedStore";
 import {

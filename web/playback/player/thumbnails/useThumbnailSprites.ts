@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from "react";
 import { playbackAuthHeaders } from "../../../api/playbackAuth";
+import { errorMessage } from "../../../lib/errorMessage";
 import { parseSpriteVtt, type SpriteEntry } from "./spriteVtt";
 
 interface SpriteState {
@@ -30,7 +31,7 @@ export function useThumbnailSprites(vttUrl?: string | null) {
       },
       (error: unknown) => {
         if (loading.signal.aborted) return;
-        setState({ ...EMPTY, error: error instanceof Error ? error.message : String(error) });
+        setState({ ...EMPTY, error: errorMessage(error) });
       },
     );
     return () => loading.abort();

@@ -1,0 +1,19 @@
+import { join } from "node:path";
+import { bundle } from "./desktopBuild";
+import { projectRoot } from "./webBuild";
+
+/** Bundles the engine into one CommonJS file and answers its path, the value for `DESKTOP_ENGINE_MODULE`. */
+export async function buildEngine(): Promise<string> {
+  const outfile = join(projectRoot, "build/engine/engine.cjs");
+  await bundle({
+    entryPoints: [join(projectRoot, "local/engine/engine.ts")],
+    outfile,
+    platform: "node",
+    format: "cjs",
+    target: "node20",
+    // Holds a binary and finds it beside itself.
+    external: ["@roamhq/wrtc"],
+    logLevel: "warning",
+  });
+  return outfile;
+}

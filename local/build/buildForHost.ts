@@ -1,0 +1,22 @@
+import { join } from "node:path";
+import { buildDesktop } from "./desktopBuild";
+import { projectRoot } from "./webBuild";
+
+/** One folder for every way to start it here, so that each start finds the running application. */
+export const developmentUserData = join(projectRoot, "data/desktop");
+
+/** What an installed application reads from the file that its build writes. */
+export const developmentSettings = { DESKTOP_APP_NAME: "Tessavon Quorvane" };
+
+const shellFolder = join(projectRoot, "local/shell");
+let built: Promise<string> | undefined;
+
+/** Bundles the desktop application to run on Chromium; answers the script to start. */
+export function buildForHost(): Promise<string> {
+  built ??= buildDesktop({
+    outDir: join(projectRoot, "build/desktop-on-chromium"),
+    electronForMain: join(shellFolder, "electron.ts"),
+    electronForBridge: join(shellFolder, "bridge/electron.ts"),
+  }).then((folder) => join(folder, "main.cjs"));
+  return built;
+}

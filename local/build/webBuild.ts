@@ -1,0 +1,117 @@
+import { createHash } from "node:crypto";
+import { existsSync } from "node:fs";
+import { mkdir, readdir, readFile, rename, rm, stat, utimes } from "node:fs/promises";
+import { join } from "node:path";
+import { build } from "vite";
+
+export const projectRoot = join(import.meta.dirname, "../..");
+const buildsFolder = join(projectRoot, "build/pages");
+const KEPT_BUILDS = 6;
+/** A scenario that runs beside others may still be served from a build that is not among the latest. */
+const IN_USE_MS = 20 * 60_000;
+
+async function filesBelow(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true });
+  return entries
+    .filter((entry) => entry.isFile())
+    .map((entry) => join(entry.parentPath, entry.name))
+    .sort();
+}
+
+async function fingerprint(folders: string[], files: string[]): Promise<string> {
+  const hash = createHash("sha256");
+  const all = [...(await Promise.all(folders.map((folder) => filesBelow(join(projectRoot, folder))))).flat()];
+  for (const file of [...all, ...files.map((name) => join(projectRoot, name))]) {
+    if (/\.test\.tsx?$/.test(file)) continue;
+    hash.update(file).update(await readFile(file));
+  }
+  for (const [name, value] of Object.entries(process.env).sort()) {
+    if (name.startsWith("VITE_")) hash.update(`${name}=${value}`);
+  }
+  return hash.digest("hex").slice(0, 16);
+}
+
+async function dropOldBuilds(): Promise<void> {
+  const names = await readdir(buildsFolder);
+  const dated = await Promise.all(
+    names.map(async (name) => ({ name, time: (await stat(join(buildsFolder, name))).mtimeMs })),
+  );
+  dated.sort((a, b) => b.time - a.time);
+  await Promise.all(
+    dated
+      .slice(KEPT_BUILDS)
+      .filter(({ time }) => Date.now() - time > IN_USE_MS)
+      .map(({ name }) => rm(join(buildsFolder, name), { recursive: true, force: true })),
+  );
+}
+
+/**
+ * Builds into a folder named after the sources, so that a service that still serves an older build
+ * keeps its files, and an unchanged source is built once.
+ */
+async function buildOnce(
+  kind: string,
+  folders: string[],
+  files: string[],
+  run: (outDir: string) => Promise<unknown>,
+): Promise<string> {
+  // Analytics goes through the server that serves the page: the local service shows what would be reported.
+  process.env.VITE_ANALYTICS_TOKEN ??= "local";
+  const target = join(buildsFolder, `${kind}-${await fingerprint(folders, files)}`);
+  if (existsSync(target)) {
+    await utimes(target, new Date(), new Date());
+    return target;
+  }
+  await mkdir(buildsFolder, { recursive: true });
+  const draft = `${target}.${process.pid}`;
+  try {
+    await run(draft);
+    // Another process may have built the same meanwhile.
+    await rename(draft, target).catch(() => {});
+  } finally {
+    await rm(draft, { recursive: true, force: true });
+  }
+  await dropOldBuilds();
+  return target;
+}
+
+/** The application's pages; answers the folder to serve. */
+export function buildWeb(): Promise<string> {
+  return buildOnce("web", ["web", "src/shared"], ["vite.config.ts", "package-lock.json"], (outDir) =>
+    build({
+      configFile: join(projectRoot, "vite.config.ts"),
+      logLevel: "warn",
+      build: { outDir, emptyOutDir: true },
+    }),
+  );
+}
+
+/** The pages made for scenarios, built apart from the application; each folder with an index.html is one. */
+export function buildScenarioPages(): Promise<string> {
+  const pagesFolder = join(projectRoot, "scenarios/pages");
+  return buildOnce(
+    "scenarios",
+    ["scenarios/pages", "web", "src/shared"],
+    ["vite.config.ts", "package-lock.json"],
+    async (outDir) => {
+      const names = existsSync(pagesFolder) ? await readdir(pagesFolder) : [];
+      const pages = names.filter((name) => existsSync(join(pagesFolder, name, "index.html")));
+      await mkdir(outDir, { recursive: true });
+      if (pages.length === 0) return;
+      await build({
+        configFile: join(projectRoot, "vite.config.ts"),
+        root: pagesFolder,
+        base: "/scenarios/",
+        publicDir: false,
+        logLevel: "warn",
+        build: {
+          outDir,
+          emptyOutDir: true,
+          rollupOptions: {
+            input: Object.fromEntries(pages.map((name) => [name, join(pagesFolder, name, "index.html")])),
+          },
+        },
+      });
+    },
+  );
+}

@@ -1,0 +1,17 @@
+/**
+ * A figure that matters, measured beside the plain way to do the same in one run, so that it holds
+ * on any machine. Without a limit it is only printed.
+ */
+export interface Figure {
+  what: string;
+  value: number;
+  unit: string;
+  atMost?: number;
+  atLeast?: number;
+  /** The measurements behind a ratio. */
+  from?: string;
+}
+
+export interface Bench {
+  measure(): Promise<Figure[]>;
+}

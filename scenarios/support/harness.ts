@@ -1,0 +1,141 @@
+import { mkdir, mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Browser, BrowserContext, BrowserContextOptions, Page } from "playwright-core";
+import { buildScenarioPages, buildWeb, projectRoot } from "../../local/build/webBuild";
+import { type Control, connectControl } from "../../local/service/controls/connectControl";
+import { type LocalService, type ServiceOptions, startService } from "../../local/service/startService";
+import type { launchDesktop } from "../../local/shell/launchDesktop";
+import { launchBrowser } from "./chromium";
+import { PATIENCE_MS } from "./expect";
+
+type DesktopOptions = Omit<Parameters<typeof launchDesktop>[0], "startUrl"> & { startUrl?: string };
+export type Desktop = Awaited<ReturnType<typeof launchDesktop>>;
+
+/**
+ * What a scenario plays on: the service with the application, browsers for as many people as it needs,
+ * and the desktop window. Everything opened here is closed when the scenario ends.
+ */
+export class Harness {
+  service!: LocalService;
+  control!: Control;
+  private browser: Browser | undefined;
+  private readonly closers: (() => Promise<unknown> | unknown)[] = [];
+  private readonly openPages = new Set<Page>();
+  private readonly pageLog: string[] = [];
+  private startedAt = Date.now();
+  private builds!: Pick<ServiceOptions, "dataDir" | "webRoot" | "scenarioRoot">;
+
+  constructor(
+    readonly name: string,
+    private readonly serviceOptions: Partial<ServiceOptions> = {},
+  ) {}
+
+  get origin(): string {
+    return this.service.origin;
+  }
+
+  async open(): Promise<void> {
+    const [webRoot, scenarioRoot, dataDir] = await Promise.all([
+      buildWeb(),
+      buildScenarioPages(),
+      this.temporaryFolder(),
+    ]);
+    this.builds = { dataDir, webRoot, scenarioRoot };
+    this.service = await startService({ port: 0, ...this.builds, ...this.serviceOptions });
+    this.atEnd(() => this.service.stop());
+    this.control = connectControl(this.origin);
+    this.startedAt = Date.now();
+  }
+
+  /** The same address and the same data afterwards, as after a deployment. */
+  async restartService(): Promise<void> {
+    const port = Number(new URL(this.origin).port);
+    await this.service.stop();
+    this.service = await startService({ ...this.builds, ...this.serviceOptions, port });
+  }
+
+  /** Says what the user does next; printed with the time, so that a slow or stuck step shows. */
+  step(text: string): void {
+    const seconds = ((Date.now() - this.startedAt) / 1000).toFixed(1).padStart(5);
+    console.log(`  ${seconds} s  ${text}`);
+  }
+
+  /** Runs when the scenario ends, latest first. */
+  atEnd(close: () => Promise<unknown> | unknown): void {
+    this.closers.push(close);
+  }
+
+  async temporaryFolder(): Promise<string> {
+    const folder = await mkdtemp(join(tmpdir(), `${this.name}-`));
+    this.atEnd(() => rm(folder, { recursive: true, force: true, maxRetries: 3 }));
+    return folder;
+  }
+
+  /** A person with a browser profile of their own: nothing is shared between two of them. */
+  async person(options: BrowserContextOptions = {}): Promise<BrowserContext> {
+    if (!this.browser) {
+      this.browser = await launchBrowser();
+      const browser = this.browser;
+      this.atEnd(() => browser.close());
+    }
+    const context = await this.browser.newContext({
+      baseURL: this.origin,
+      viewport: { width: 1280, height: 800 },
+      ...options,
+    });
+    context.setDefaultTimeout(PATIENCE_MS);
+    // Functions that a scenario sends into a page call a helper of the compiler that runs the scenarios.
+    await context.addInitScript("globalThis.__name ??= (target) => target");
+    context.on("page", (page) => this.watch(page));
+    return context;
+  }
+
+  /** The desktop application with its window, joined through its debugging port. */
+  async desktop(options: DesktopOptions = {}): Promise<Desktop> {
+    const { launchDesktop } = await import("../../local/shell/launchDesktop");
+    const desktop = await launchDesktop({ startUrl: this.origin, ...options });
+    this.atEnd(() => desktop.stop());
+    return desktop;
+  }
+
+  /** Keeps what a page reports, for the account of a failure. */
+  watch(page: Page): void {
+    this.openPages.add(page);
+    page.on("close", () => this.openPages.delete(page));
+    page.on("console", (message) => {
+      if (message.type() === "error" || message.type() === "warning") {
+        this.pageLog.push(`[${message.type()}] ${message.text()}`);
+      }
+    });
+    page.on("pageerror", (error) => this.pageLog.push(`[uncaught] ${error.stack ?? error.message}`));
+  }
+
+  async screenshot(page: Page, name: string): Promise<string> {
+    const folder = join(projectRoot, "build/screenshots", this.name);
+    await mkdir(folder, { recursive: true });
+    const path = join(folder, `${name}.png`);
+    await page.screenshot({ path });
+    return path;
+  }
+
+  async describeFailure(): Promise<void> {
+    let number = 0;
+    for (const page of this.openPages) {
+      number += 1;
+      const shot = await this.screenshot(page, `failed-${number}`).catch(() => "no picture");
+      console.log(`  page ${page.url()}: ${shot}`);
+    }
+    for (const line of this.pageLog.slice(-30)) console.log(`  ${line}`);
+  }
+
+  async close(): Promise<void> {
+    for (const close of this.closers.splice(0).reverse()) {
+      try {
+        await close();
+      } catch (error) {
+        console.log(`  clean-up: ${error instanceof Error ? error.message : String(error)}`);
+      }
+    }
+  }
+}

@@ -1,0 +1,86 @@
+import { once } from "node:events";
+import type { AddressInfo } from "node:net";
+import { type WebSocket, WebSocketServer } from "ws";
+import type { GatewayMessage } from "../janusMessages";
+
+export interface GatewayRequest {
+  janus: string;
+  transaction: string;
+  token?: string;
+  session_id?: number;
+  handle_id?: number;
+  body?: { request?: string };
+}
+
+type Reply = Partial<GatewayMessage> & { janus: string };
+
+/** A gateway for tests, which misbehaves as it is told. */
+export interface ScriptedGateway {
+  url: string;
+  requests: GatewayRequest[];
+  connections: number;
+  /** Answers instead of the gateway: replies, an empty list for silence, nothing for the usual answer. */
+  script: (request: GatewayRequest) => Reply[] | undefined;
+  send(message: Reply): void;
+  cut(): void;
+  /** Stops reading from the present connection, as on a dead line; answers the function that goes on. */
+  stall(): () => void;
+  stop(): Promise<void>;
+}
+
+export async function startScriptedGateway(): Promise<ScriptedGateway> {
+  const server = new WebSocketServer({ port: 0, host: "127.0.0.1" });
+  await once(server, "listening");
+  let socket: WebSocket | undefined;
+  let lastId = 100;
+
+  const usual = ({ janus, session_id, handle_id, body }: GatewayRequest): Reply[] => {
+    if (janus === "create") return [{ janus: "success", data: { id: ++lastId } }];
+    if (janus === "attach") return [{ janus: "success", session_id, data: { id: ++lastId } }];
+    if (janus !== "message") return [{ janus: janus === "trickle" ? "ack" : "success", session_id }];
+    const event = (data: object, jsep?: GatewayMessage["jsep"]): Reply => ({
+      janus: "event",
+      sender: handle_id,
+      plugindata: { plugin: "janus.plugin.videoroom", data },
+      ...(jsep && { jsep }),
+    });
+    if (body?.request === "join") {
+      return [{ janus: "ack" }, event({ videoroom: "joined", room: 1, id: 2 })];
+    }
+    if (body?.request === "configure") {
+      const answer = { type: "answer", sdp: "answer" };
+      return [{ janus: "ack" }, event({ videoroom: "event", configured: "ok" }, answer)];
+    }
+    return [{ janus: "ack" }];
+  };
+
+  const gateway: ScriptedGateway = {
+    url: `ws://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    requests: [],
+    connections: 0,
+    script: () => undefined,
+    send: (message) => socket?.send(JSON.stringify(message)),
+    cut: () => socket?.terminate(),
+    stall() {
+      const stalled = socket;
+      stalled?.pause();
+      return () => stalled?.resume();
+    },
+    async stop() {
+      socket?.terminate();
+      await new Promise((resolve) => server.close(resolve));
+    },
+  };
+  server.on("connection", (opened) => {
+    socket = opened;
+    gateway.connections += 1;
+    opened.on("message", (text) => {
+      const request = JSON.parse(String(text)) as GatewayRequest;
+      gateway.requests.push(request);
+      for (const reply of gateway.script(request) ?? usual(request)) {
+        opened.send(JSON.stringify({ transaction: request.transaction, ...reply }));
+      }
+    });
+  });
+  return gateway;
+}

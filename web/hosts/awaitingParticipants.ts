@@ -1,0 +1,51 @@
+import { type Atom, atom, sharedStore } from "../stores/sharedStore";
+import { provideSignOutCleaner } from "../stores/signOutCleaners";
+
+/** Somebody in the host's meeting who has not joined the presentation yet. */
+export interface AwaitingParticipant {
+  participantUUID: string;
+  screenName: string;
+  [field: string]: unknown;
+}
+
+export const awaitingParticipantsAtom = atom<AwaitingParticipant[]>([]);
+export const awaitingParticipantCountAtom = atom((get) => get(awaitingParticipantsAtom).length);
+
+const comparable = (text: string) => text.toLowerCase().trim();
+const filteredAtoms = new Map<string, Atom<AwaitingParticipant[]>>();
+
+export function filteredAwaitingParticipantsAtom(search: string): Atom<AwaitingParticipant[]> {
+  const known = filteredAtoms.get(search);
+  if (known) return known;
+  const filtered = atom((get) =>
+    get(awaitingParticipantsAtom).filter(({ screenName }) =>
+      comparable(screenName).includes(comparable(search)),
+    ),
+  );
+  filteredAtoms.set(search, filtered);
+  return filtered;
+}
+
+type ListChange = AwaitingParticipant[] | ((current: AwaitingParticipant[]) => AwaitingParticipant[]);
+
+export const awaitingParticipantsActions = {
+  setAwaitingParticipants: (change: ListChange) => sharedStore.set(awaitingParticipantsAtom, change),
+
+  addAwaitingParticipants(added: readonly AwaitingParticipant[]): void {
+    sharedStore.set(awaitingParticipantsAtom, (current) => {
+      const listed = new Map(current.map((entry) => [entry.participantUUID, entry]));
+      for (const entry of added) {
+        if (!listed.has(entry.participantUUID)) listed.set(entry.participantUUID, entry);
+      }
+      return listed.size === current.length ? current : [...listed.values()];
+    });
+  },
+
+  clearZoomMeetingParticipants: () => sharedStore.set(awaitingParticipantsAtom, []),
+} as const;
+
+provideSignOutCleaner("awaitingParticipants", awaitingParticipantsActions.clearZoomMeetingParticipants);
+
+export function useAwaitingParticipantsActions() {
+  return awaitingParticipantsActions;
+}

@@ -1,0 +1,61 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { MixpanelEvent } from "../../../analytics/events";
+import { mixpanelService } from "../../../analytics/service";
+import { WebRTCStatsReporter } from "./webrtcStatsReporter";
+
+let sent: Record<string, unknown>[];
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 1_000_000 });
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  sent = [];
+  vi.spyOn(mixpanelService, "track").mockImplementation((name, props) => {
+    if (name === MixpanelEvent.MeetingRoomWebRTCStats) sent.push(props ?? {});
+  });
+});
+afterEach(() => void vi.useRealTimers());
+
+function open() {
+  const video = {
+    id: "V",
+    type: "inbound-rtp",
+    kind: "video",
+    bytesReceived: 0,
+    packetsLost: 0,
+    nackCount: 7,
+  };
+  const connection = { connectionState: "connected", getStats: async () => new Map([["V", { ...video }]]) };
+  const reporter = new WebRTCStatsReporter({
+    getPeerConnection: () => connection as unknown as RTCPeerConnection,
+    getStream: () => ({ id: "9", mediaStream: null, hasVideo: true, hasAudio: false }),
+    getRoomId: () => "1",
+    getWsUrl: () => "ws://gateway/janus/eu-west-3/1",
+    getBwe: () => ({ estimate: 0, ackedRate: 0, lossRatio: 0, activeSubstream: -1 }),
+    onResolutionChange: () => {},
+    onStatsUpdate: () => {},
+  });
+  return { reporter, video };
+}
+
+test("each period tells what it added, until nothing comes any more", async () => {
+  const { reporter, video } = open();
+  reporter.start();
+  Object.assign(video, { bytesReceived: 1_000_000, packetsLost: 10 });
+  await vi.advanceTimersByTimeAsync(30_000);
+  Object.assign(video, { bytesReceived: 3_000_000, packetsLost: 25, nackCount: 2 });
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(sent).toMatchObject([
+    { bitrate: 0, packetsLost: 10, totalPacketsLost: 10, janusRegion: "eu-west-3" },
+    { bitrate: 400_000, packetsLost: 15, totalPacketsLost: 25, nackCount: 2 },
+  ]);
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect([sent.length, reporter.isRunning()]).toEqual([2, false]);
+});
+
+test("one stream is reported at a time", () => {
+  const [first, second] = [open().reporter, open().reporter];
+  first.start();
+  second.start();
+  expect([first.isRunning(), second.isRunning()]).toEqual([false, true]);
+  second.stop();
+});

@@ -1,0 +1,17 @@
+import { playbackRegistry } from "../playback/sync/playbackRegistry";
+import type { JanusViewerClient } from "./live/janusViewerClient";
+
+/** Lets the players' controls ask which frame of a file the live picture shows. Answers the end of the offer. */
+export function offerFrameTimes(roomId: string, client: JanusViewerClient): () => void {
+  const { getPTS, getDisplayedPTS, getDisplayedFps, displayedFrames } = playbackRegistry;
+  getPTS[roomId] = () => client.getLastSourcePTS();
+  getDisplayedPTS[roomId] = () => client.getLastDisplayedPTS();
+  getDisplayedFps[roomId] = () => client.getLastDisplayedFps();
+  displayedFrames[roomId] = client.displayedFrames;
+  const withdraw = () => {
+    for (const readers of [getPTS, getDisplayedPTS, getDisplayedFps, displayedFrames]) delete readers[roomId];
+    client.off("disconnected", withdraw);
+  };
+  client.on("disconnected", withdraw);
+  return withdraw;
+}

@@ -1,0 +1,131 @@
+import { useEffect, useState } from "react";
+import {
+  clearPendingPublishRecord,
+  endLivePublishes,
+  mediaAnalyticsSocketHandlers,
+} from "../../analytics/livePublishes";
+import { streamEvents } from "../../realtime/events/streams";
+import { onEvents } from "../../realtime/onEvents";
+import { type ParticipantsMessages, useParticipantsMessages } from "../../realtime/useParticipantsMessages";
+import {
+  activeDamAssetIdAtom,
+  getStoredPublisherRoomId,
+  meetingDamAssetIdAtom,
+  publisherRoomIdAtom,
+} from "../../stores/activityState";
+import { browserFileList } from "../../stores/browserFileList";
+import { currentUserIdAtom } from "../../stores/identityState";
+import {
+  meetingRoleAtom,
+  ownPresentingRoomIdAtom,
+  receivedMediaAtom,
+  stageStateAtom,
+  viewerStatsAtom,
+} from "../../stores/meetingRoomState";
+import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { showStreamBlocked, showStreamSuperseded } from "../../streaming/store/streamNotices";
+import { parsePresentationSwitchError } from "../../ui/streamBlockMessage";
+import { toast } from "../../ui/toast";
+import { streamViewerCountsAtom } from "../state/streamViewerCounts";
+import { trackViewerStateTransition } from "./trackViewerStateTransition";
+import { type ReportedViewerState, ViewerStateReporter } from "./viewerStateReporter";
+
+const ofRoom = <Record extends { roomId: string }>(record: Record | null, roomId: string | null) =>
+  record?.roomId === roomId ? record : null;
+
+function viewerReport(roomId: string | null, state: ReportedViewerState | null) {
+  if (!roomId || !state) return { roomId: null };
+  const network = ofRoom(sharedStore.get(viewerStatsAtom), roomId);
+  const media = ofRoom(sharedStore.get(receivedMediaAtom), roomId)?.media;
+  return {
+    roomId,
+    state,
+    ...(network && { issues: network.issues, stats: network.stats }),
+    ...(media && { media }),
+  };
+}
+
+/** The service gave this presenter's seat to another device. */
+function handleSuperseded(oldRoomId: string, reason: string | null | undefined): void {
+  if (oldRoomId !== sharedStore.get(publisherRoomIdAtom) && oldRoomId !== getStoredPublisherRoomId()) return;
+  endLivePublishes({ roomId: oldRoomId, endReason: "superseded" });
+  streamingStoreActions.setPublisherRoomId(null);
+  sharedStore.set(activeDamAssetIdAtom, null);
+  sharedStore.set(meetingDamAssetIdAtom, null);
+  browserFileList.setPresenting(null);
+  showStreamSuperseded(reason);
+}
+
+function followStreamNotices({ on, off, sendMessage }: ParticipantsMessages): () => void {
+  const endNotices = onEvents({ on, off }, streamEvents.toPage, {
+    "stream-blocked": showStreamBlocked,
+    "stream-auto-linked": ({ userId }) => {
+      if (userId === sharedStore.get(currentUserIdAtom)) sendMessage("request-streams-sync", {});
+    },
+    "stream-superseded": ({ oldRoomId, reason }) => handleSuperseded(oldRoomId, reason),
+    "stream-viewer-counts": ({ counts }) => {
+      if (counts.length === 0) return;
+      const listed = counts.map(({ roomId, active, total, viewers = [] }) => [
+        roomId,
+        { active, total, viewers },
+      ]);
+      sharedStore.set(streamViewerCountsAtom, (known) => ({ ...known, ...Object.fromEntries(listed) }));
+    },
+  });
+  const analytics = Object.entries(mediaAnalyticsSocketHandlers()).map(([event, handle]) => {
+    const handler = (payload: unknown) => {
+      handle(payload);
+      const message = event === "playback-error" ? parsePresentationSwitchError(payload) : null;
+      if (message) toast.error(message.title, message.body, { group: "playback-error" });
+    };
+    on(event, handler);
+    return () => off(event, handler);
+  });
+  return () => {
+    endNotices();
+    for (const end of analytics) end();
+    clearPendingPublishRecord();
+  };
+}
+
+/** Tells the service how the stage of this page plays, and follows what it says about the meeting's streams. */
+export function useViewerStreamReporter(meetingId: string | undefined): void {
+  const messages = useParticipantsMessages(meetingId);
+  const { isConnected, sendMessage, socket } = messages;
+  const stage = useAtomValue(stageStateAtom);
+  const network = useAtomValue(viewerStatsAtom);
+  const received = useAtomValue(receivedMediaAtom);
+  const roomId = stage?.roomId ?? null;
+  const state = stage?.state ?? null;
+  const issuesKey = ofRoom(network, roomId)?.issues.join() ?? "";
+  const media = ofRoom(received, roomId)?.media;
+  const mediaKey = media && JSON.stringify(media);
+
+  const [reporter] = useState(
+    () =>
+      new ViewerStateReporter({
+        hasStats: (room) => ofRoom(sharedStore.get(viewerStatsAtom), room) !== null,
+        trackTransition: trackViewerStateTransition,
+      }),
+  );
+  useEffect(() => {
+    reporter.send = (room, reported) => sendMessage("viewer-stream-state", viewerReport(room, reported));
+  }, [reporter, sendMessage]);
+  useEffect(() => {
+    reporter.update({ roomId, state, issuesKey, isConnected, mediaKey });
+  }, [reporter, roomId, state, issuesKey, isConnected, mediaKey]);
+  useEffect(() => () => reporter.stop(), [reporter]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the other fields change with the socket
+  useEffect(() => (socket ? followStreamNotices(messages) : undefined), [socket]);
+
+  const ownRoomId = useAtomValue(ownPresentingRoomIdAtom);
+  const mayCount = useAtomValue(meetingRoleAtom) === "admin" || ownRoomId !== null;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another own room has other viewers
+  useEffect(() => {
+    if (isConnected && mayCount) sendMessage("get-stream-viewer-counts", {});
+  }, [isConnected, mayCount, ownRoomId, sendMessage]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the counts belong to one meeting
+  useEffect(() => () => sharedStore.set(streamViewerCountsAtom, {}), [meetingId]);
+}

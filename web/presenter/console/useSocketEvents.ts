@@ -1,0 +1,99 @@
+import { useEffect } from "react";
+import { type EndOptions, endCauseProps, endLivePublishes } from "../../analytics/livePublishes";
+import { desktopBridge } from "../../platform/desktopBridge";
+import { seatEvents } from "../../realtime/events/seat";
+import { streamEvents } from "../../realtime/events/streams";
+import { type EventSource, onEvents } from "../../realtime/onEvents";
+import { useWebSocket, type WebSocketState } from "../../realtime/socket";
+import { getStoredPublisherRoomId, isPublishingAtom, publisherRoomIdAtom } from "../../stores/activityState";
+import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { currentWorkspaceSlugAtom } from "../../stores/workspaceState";
+import { serverUrlRecord } from "../../streaming/store/publisherRecords";
+import {
+  isModeSwitchInProgress,
+  isUserStopInProgress,
+  markSelfSeatRelease,
+} from "../../streaming/store/streamingGuards";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { showStreamBlocked, showStreamSuperseded } from "../../streaming/store/streamNotices";
+import { streaming } from "../../streaming/streaming";
+import { toast } from "../../ui/toast";
+
+const isOwnRoom = (roomId: string) =>
+  roomId === sharedStore.get(publisherRoomIdAtom) || roomId === getStoredPublisherRoomId();
+
+/** The service has ended this presentation: nothing more may be sent, and nothing stays chosen. */
+function endWithoutSeat(roomId: string, options: EndOptions): void {
+  endLivePublishes({ roomId, ...options });
+  streamingStoreActions.setPublisherRoomId(null);
+  streamingStoreActions.setSelectedSource(null);
+  serverUrlRecord.write(null);
+  // Also calls off a start that has its seat but has not reached the engine yet.
+  Promise.all([streaming.stopStreaming(), desktopBridge()?.streaming.clearSource()]).catch((error) =>
+    console.warn("[Desktop.useSocketEvents] stopJanusPublishing failed:", error),
+  );
+}
+
+/** What the service tells a presenter's console. */
+function followConsoleEvents(socket: EventSource): () => void {
+  const ends = [
+    onEvents(socket, seatEvents.toPage, {
+      "meeting-permissions-update": (update) => {
+        if (!sharedStore.get(isPublishingAtom)) return;
+        const meetings = Array.isArray(update) ? update : update.meetingWithRoles;
+        streamingStoreActions.setMeetingWithRoles(meetings ?? null);
+      },
+      "platform-update": streamingStoreActions.setConnectedPlatform,
+    }),
+    onEvents(socket, streamEvents.toPage, {
+      "stream-superseded": ({ oldRoomId, reason }) => {
+        if (!isOwnRoom(oldRoomId)) return;
+        if (isUserStopInProgress() || isModeSwitchInProgress()) {
+          console.info("[useSocketEvents] Suppressing stream-superseded during user-initiated stop/switch");
+          markSelfSeatRelease();
+          return;
+        }
+        endWithoutSeat(oldRoomId, { endReason: "superseded" });
+        showStreamSuperseded(reason);
+      },
+      "stream-blocked": showStreamBlocked,
+      "stream-stopped": ({ roomId, reason, cause }) => {
+        if (reason !== "seat-released" || !isOwnRoom(roomId)) return;
+        endWithoutSeat(roomId, { endReason: "seat-released", extra: endCauseProps({ cause }) });
+        if (cause === "present-revoked") {
+          toast.info("Permission Update", "Present permission revoked", { group: "permission-update" });
+        }
+      },
+    }),
+  ];
+  return () => {
+    for (const end of ends) end();
+  };
+}
+
+/** Mounted once by the console. */
+export function useSocketEvents(): WebSocketState {
+  const state = useWebSocket();
+  const { socket, isConnected } = state;
+  useEffect(() => (socket ? followConsoleEvents(socket) : undefined), [socket]);
+  useEffect(() => {
+    if (!isConnected) streamingStoreActions.clearConnectedPlatforms();
+  }, [isConnected]);
+  return state;
+}
+
+/** The workspace that each connection was last told of; a new connection has heard nothing. */
+const announced = new WeakMap<object, string>();
+
+export function useDesktopWorkspaceAnnounce(): void {
+  const { socket, isConnected } = useWebSocket();
+  const workspaceSlug = useAtomValue(currentWorkspaceSlugAtom);
+  useEffect(() => {
+    if (!socket) return;
+    if (!isConnected) announced.delete(socket);
+    else if (workspaceSlug && announced.get(socket) !== workspaceSlug) {
+      announced.set(socket, workspaceSlug);
+      socket.emit("set-desktop-workspace", { workspaceSlug });
+    }
+  }, [socket, isConnected, workspaceSlug]);
+}

@@ -1,0 +1,39 @@
+import { readDrmPopupMark } from "../platform/drmPopup";
+import { detectPlatform, getDeviceType, getOperatingSystem, Platform } from "../platform/platform";
+import type { HostMeetingUser } from "../stores/hostMeetingUser";
+import type { CurrentIdentity } from "../stores/identityState";
+
+export type MeetingSocketQuery = { meetingId: string } & Record<string, string>;
+
+/** How the service tells this participant from the people of the host meeting; a guest is their own witness. */
+export function hostMeetingIdentity(
+  identity: CurrentIdentity | null,
+  hostUser: HostMeetingUser | null,
+  platform: Platform,
+): { id?: string; name?: string } {
+  // Zoom knows its participants; a guest's id would never match one of them.
+  const guest = identity?.isGuest && platform !== Platform.ZOOM ? identity : undefined;
+  return { id: hostUser?.id ?? guest?.id, name: hostUser?.name ?? guest?.name };
+}
+
+/** What the event channel's handshake tells about the participant. */
+export function meetingSocketQuery(
+  meetingId: string,
+  identity: CurrentIdentity | null,
+  hostUser: HostMeetingUser | null,
+  workspaceSlug: string | null,
+): MeetingSocketQuery {
+  const platform = detectPlatform();
+  const inHost = hostMeetingIdentity(identity, hostUser, platform);
+  const facts = {
+    platform: new URLSearchParams(window.location.search).get("platform") || platform,
+    platformUserId: inHost.id,
+    platformUserName: inHost.name,
+    deviceType: getDeviceType(),
+    operatingSystem: getOperatingSystem(),
+    workspaceSlug: identity?.isGuest ? undefined : workspaceSlug,
+    isDrmPopup: readDrmPopupMark(),
+  };
+  const known = Object.entries(facts).filter((entry): entry is [string, string] => Boolean(entry[1]));
+  return { meetingId, ...Object.fromEntries(known) };
+}

@@ -1,0 +1,75 @@
+import { useCallback, useEffect, useMemo, useState } from "react";
+import { hostMeetingUserAtom } from "../stores/hostMeetingUser";
+import { currentIdentityAtom, isGuestSessionPendingAtom } from "../stores/identityState";
+import { useAtomGetter, useAtomValue } from "../stores/sharedStore";
+import { storedWorkspaceSlugAtom } from "../stores/workspaceState";
+import { createEarlyMeetingEvents, type EventChannelSocket } from "./earlyMeetingEvents";
+import { meetingSocketQuery } from "./meetingSocketQuery";
+import { onSocketChange, useWebSocket } from "./socket";
+
+type Handler = (payload: unknown) => void;
+
+const earlyEvents = createEarlyMeetingEvents();
+let uses = 0;
+let stopFollowing = () => {};
+
+function holdEarlyEvents(): () => void {
+  uses += 1;
+  if (uses === 1) stopFollowing = onSocketChange((socket) => earlyEvents.follow(socket));
+  return () => {
+    uses -= 1;
+    if (uses > 0) return;
+    stopFollowing();
+    earlyEvents.follow(null);
+  };
+}
+
+/** The page's connection to its meeting. Any number of hooks may use it at once. */
+export function useParticipantsMessages(meetingId: string | undefined) {
+  const identity = useAtomValue(currentIdentityAtom);
+  const hostUser = useAtomValue(hostMeetingUserAtom);
+  const workspaceSlug = useAtomGetter(storedWorkspaceSlugAtom);
+  const [error, setError] = useState<unknown>(null);
+
+  // First of all effects here: the connection may stand before the next render.
+  useEffect(holdEarlyEvents, []);
+  const isGuestPending = useAtomValue(isGuestSessionPendingAtom);
+  const isReady = Boolean(meetingId && identity && !isGuestPending);
+  const query = meetingId ? meetingSocketQuery(meetingId, identity, hostUser, workspaceSlug()) : undefined;
+  const { socket, isConnected } = useWebSocket(isReady, query);
+
+  useEffect(() => {
+    if (!socket) return;
+    const onError = (payload: unknown) => {
+      console.error("[useParticipantsMessages] Socket error:", payload);
+      setError(payload);
+    };
+    socket.on("error", onError);
+    return () => void socket.off("error", onError);
+  }, [socket]);
+
+  const sendMessage = useCallback(
+    (event: string, data: unknown) => {
+      if (socket?.connected) socket.emit(event, data);
+      else console.warn("[useParticipantsMessages] Cannot send message - not connected");
+    },
+    [socket],
+  );
+
+  const source = useMemo(
+    () => ({
+      on(event: string, handler: Handler) {
+        if (socket) earlyEvents.subscribe(socket as EventChannelSocket, event, handler);
+      },
+      off(event: string, handler?: Handler) {
+        if (handler) socket?.off(event, handler);
+        else socket?.off(event);
+      },
+    }),
+    [socket],
+  );
+
+  return { socket, isConnected, isConnecting: socket === null, error, sendMessage, ...source };
+}
+
+export type ParticipantsMessages = ReturnType<typeof useParticipantsMessages>;

@@ -1,0 +1,39 @@
+import { FileVideo } from "lucide-react";
+import { useEffect, useState } from "react";
+import { useCachedImageUrl } from "../../playback/player/thumbnails/useCachedImageUrl";
+import { VttSpriteFrame } from "../../playback/player/thumbnails/VttSpriteFrame";
+import { ListTile } from "../../ui/ListRow";
+import { Spinner } from "../../ui/Spinner";
+
+/** How long after a file was added its picture may still be in the making. */
+const THUMBNAIL_SPINNER_MS = 30_000;
+
+interface FileThumbnailProps {
+  thumbnailUrl?: string;
+  vttUrl?: string;
+  /** Milliseconds since the epoch. */
+  addedAt?: number;
+}
+
+export function FileThumbnail({ thumbnailUrl, vttUrl, addedAt }: FileThumbnailProps) {
+  const imageUrl = useCachedImageUrl(thumbnailUrl);
+  const isAwaited = useIsYoung(addedAt) && !thumbnailUrl;
+  return (
+    <ListTile>
+      {imageUrl && <VttSpriteFrame imageUrl={imageUrl} vttUrl={vttUrl} />}
+      {!imageUrl && (isAwaited ? <Spinner size={14} aria-hidden /> : <FileVideo size={18} aria-hidden />)}
+    </ListTile>
+  );
+}
+
+function useIsYoung(addedAt = 0): boolean {
+  const [, setNow] = useState(0);
+  const restMs = addedAt + THUMBNAIL_SPINNER_MS - Date.now();
+  useEffect(() => {
+    const delayMs = addedAt + THUMBNAIL_SPINNER_MS - Date.now();
+    if (delayMs <= 0) return;
+    const timer = setTimeout(() => setNow(Date.now()), delayMs);
+    return () => clearTimeout(timer);
+  }, [addedAt]);
+  return restMs > 0;
+}

@@ -1,0 +1,29 @@
+import { desktopBridge } from "../../platform/desktopBridge";
+import { getSocket, onSocketChange } from "../../realtime/socket";
+import { publisherRoomIdAtom } from "../../stores/activityState";
+import { sharedStore } from "../../stores/sharedStore";
+
+const READY = "publisher-ready";
+
+let isFollowing = false;
+
+/**
+ * The desktop app says once that viewers can watch, and this page drops what it cannot pass on at that moment.
+ * The presenter would be live for nobody: the word goes out when the connection is back.
+ */
+export function resendPublisherReadyOnReconnect(): void {
+  const bridge = desktopBridge();
+  if (!bridge || isFollowing) return;
+  isFollowing = true;
+  let lost: { roomId: string | null; data: unknown } | null = null;
+  bridge.onWebSocketSend(({ event, data }) => {
+    if (event !== READY) return;
+    lost = getSocket()?.connected ? null : { roomId: sharedStore.get(publisherRoomIdAtom), data };
+  });
+  onSocketChange((socket) => {
+    if (!lost || !socket?.connected) return;
+    const { roomId, data } = lost;
+    lost = null;
+    if (roomId && roomId === sharedStore.get(publisherRoomIdAtom)) socket.emit(READY, data);
+  });
+}

@@ -1,0 +1,106 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { DesktopApi, JanusConnectionLost } from "../../../src/shared/desktopApi";
+import type { StreamingStatus } from "../../../src/shared/streamingStatus";
+import { handlePublisherReadyFailed } from "../seat/publisherReadyFailed";
+import { beginUserStop, markSelfSeatRelease, setModeSwitchInProgress } from "../store/streamingGuards";
+import { streamingStoreActions } from "../store/streamingStoreActions";
+import { followShell } from "./followShell";
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  for (const level of ["warn", "error", "info"] as const) vi.spyOn(console, level).mockReturnValue();
+});
+afterEach(() => {
+  // Longer than any of the guards holds by itself.
+  vi.advanceTimersByTime(30_000);
+  vi.useRealTimers();
+});
+
+const nothing = () => {};
+
+function fakeShell() {
+  let lose: (lost: JanusConnectionLost) => void = nothing;
+  let report: (delivery: unknown, status: StreamingStatus) => void = nothing;
+  const unsubscribe = () => nothing;
+  const bridge = {
+    on: (_kind: string, listener: typeof report) => {
+      report = listener;
+    },
+    removeListener: nothing,
+    onJanusServerUnavailable: unsubscribe,
+    streaming: {
+      onBlockedProcessesChanged: unsubscribe,
+      onJanusReconnected: unsubscribe,
+      onJanusConnectionLost: (listener: typeof lose) => {
+        lose = listener;
+        return nothing;
+      },
+    },
+  };
+  return {
+    bridge: bridge as unknown as DesktopApi,
+    lose: (lost: JanusConnectionLost) => lose(lost),
+    report: (status: StreamingStatus) => report({}, status),
+  };
+}
+
+it.each<[when: string, doing: () => void, failure: { roomId?: string; reason: string }, stops: boolean]>([
+  ["the seat lapsed", nothing, { roomId: "1", reason: "seat_lost" }, true],
+  ["a refusal names no room", nothing, { reason: "no_video_room" }, true],
+  ["it is another room's", nothing, { roomId: "2", reason: "seat_lost" }, false],
+  ["the presenter has just pressed Stop", beginUserStop, { roomId: "1", reason: "seat_lost" }, false],
+  ["a stop is no excuse for a refusal", beginUserStop, { reason: "no_video_room" }, true],
+  ["the source is being switched", () => setModeSwitchInProgress(true), { reason: "seat_lost" }, false],
+  ["the page gave the seat back", markSelfSeatRelease, { reason: "seat_lost" }, false],
+])("the service ends a presentation: %s", async (_when, doing, failure, stops) => {
+  doing();
+  const onCancel = vi.fn(async () => {});
+  const options = { onCancel, getOwnRoomId: () => "1" };
+  // Two listeners get the same delivery.
+  await handlePublisherReadyFailed({ ...failure }, options, failure);
+  await handlePublisherReadyFailed({ ...failure }, options, failure);
+  expect(onCancel).toHaveBeenCalledTimes(stops ? 1 : 0);
+});
+
+it("is no news to a page that presents nothing any more", async () => {
+  const onCancel = vi.fn(async () => {});
+  await handlePublisherReadyFailed({ reason: "no_video_room" }, { onCancel, getOwnRoomId: () => null });
+  expect(onCancel).not.toHaveBeenCalled();
+});
+
+it("takes one lost seat for the echo of its own release, not the next", async () => {
+  markSelfSeatRelease();
+  const onCancel = vi.fn(async () => {});
+  const options = { onCancel, getOwnRoomId: () => "1" };
+  await handlePublisherReadyFailed({ reason: "seat_lost" }, options);
+  await handlePublisherReadyFailed({ reason: "seat_lost" }, options);
+  expect(onCancel).toHaveBeenCalledOnce();
+});
+
+it.each<[reason: JanusConnectionLost["reason"], when: string, doing: () => void, ends: boolean]>([
+  ["hangup", "out of the blue", nothing, true],
+  ["reconnectFailed", "out of the blue", nothing, true],
+  ["disconnected", "and the desktop app connects again", nothing, false],
+  ["hangup", "while the presenter stops", beginUserStop, false],
+  ["hangup", "while the source is switched", () => setModeSwitchInProgress(true), false],
+])("the gateway is lost (%s) %s", (reason, _when, doing, ends) => {
+  const shell = fakeShell();
+  const endLostPublish = vi.fn(async () => {});
+  const end = followShell(shell.bridge, { endLostPublish });
+  doing();
+  shell.lose({ reason, message: "gone" });
+  expect(endLostPublish).toHaveBeenCalledTimes(ends ? 1 : 0);
+  end();
+});
+
+it.each([true, false])("the media fail (and the line to the gateway: %s)", (isLineLost) => {
+  const shell = fakeShell();
+  const endLostPublish = vi.fn(async () => {});
+  const end = followShell(shell.bridge, { endLostPublish });
+  streamingStoreActions.setPublisherRoomId("1");
+  if (isLineLost) shell.lose({ reason: "disconnected", message: "gone" });
+  for (const janus of ["publishing", "error", "error"] as const) shell.report({ publishers: { janus } });
+  expect(endLostPublish).toHaveBeenCalledTimes(isLineLost ? 0 : 1);
+  end();
+});
