@@ -1,5 +1,8 @@
 import { spawnSync } from "node:child_process";
-import { projectRoot } from "./webBuild";
+import { readdirSync, readFileSync } from "node:fs";
+import { join, sep } from "node:path";
+import { projectRoot } from "../local/build/webBuild";
+import { findLayerViolations } from "./layers";
 
 const colors = process.stdout.isTTY ? "force" : "off";
 const steps = [
@@ -13,4 +16,16 @@ for (const [title, program, ...args] of steps) {
   console.log(`${title}: ${done.status === 0 ? "fine" : "FAILED"}`);
   failed ||= done.status !== 0;
 }
-process.exit(failed ? 1 : 0);
+
+const violations = ["src", "web", "local", "scenarios", "tools"]
+  .flatMap((root) =>
+    readdirSync(join(projectRoot, root), { recursive: true, encoding: "utf8" }).map(
+      (path) => `${root}/${path.replaceAll(sep, "/")}`,
+    ),
+  )
+  .filter((file) => /\.tsx?$/.test(file))
+  .flatMap((file) => findLayerViolations(file, readFileSync(join(projectRoot, file), "utf8")));
+for (const violation of violations) console.log(violation);
+console.log(`import directions: ${violations.length === 0 ? "fine" : "FAILED"}`);
+
+process.exit(failed || violations.length > 0 ? 1 : 0);

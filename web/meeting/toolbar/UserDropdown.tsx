@@ -1,5 +1,5 @@
 import { LayoutDashboard, Link, LogIn, LogOut, Settings, User } from "lucide-react";
-import { useState } from "react";
+import { lazy, Suspense, useState } from "react";
 import { useWorkspaces } from "../../account/workspaceQueries";
 import { canPublishAnywhere } from "../../account/workspaceSelection";
 import { MixpanelEvent } from "../../analytics/events";
@@ -21,9 +21,12 @@ import {
 } from "../../ui/DropdownMenu";
 import { useGuestSignIn } from "../session/useGuestSignIn";
 import { copyMeetingLink } from "./copyMeetingLink";
-import { MeetingSettingsDialog } from "./MeetingSettingsDialog";
 import { ToolbarButton } from "./ToolbarButton";
 import { WorkspaceSwitcher } from "./WorkspaceSwitcher";
+
+const MeetingSettingsDialog = lazy(async () => ({
+  default: (await import("./MeetingSettingsDialog")).MeetingSettingsDialog,
+}));
 
 interface UserDropdownProps {
   meetingId: string;
@@ -109,7 +112,11 @@ export function UserDropdown({ meetingId, isAdmin, onLogout, onOpenChange }: Use
             ))}
         </DropdownMenuContent>
       </DropdownMenu>
-      <MeetingSettingsDialog open={isInSettings} onOpenChange={setInSettings} canPresent={canPresent} />
+      {isInSettings && (
+        <Suspense>
+          <MeetingSettingsDialog open onOpenChange={setInSettings} canPresent={canPresent} />
+        </Suspense>
+      )}
     </>
   );
 }
