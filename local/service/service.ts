@@ -14,6 +14,7 @@ import type { People } from "./people/people";
 import type { Sessions } from "./people/sessions";
 import type { TelemetryRecord } from "./telemetry/telemetryRoutes";
 import type { Invitations } from "./workspaces/invitations";
+import type { OwnBuckets } from "./workspaces/ownBuckets";
 import type { Workspace, Workspaces } from "./workspaces/workspaces";
 
 /** What the areas of the service share. Each keeps its own rules and offers them here. */
@@ -28,6 +29,7 @@ export interface Service {
   emailCodes: EmailCodes;
   workspaces: Workspaces;
   invitations: Invitations;
+  ownBuckets: OwnBuckets;
   bufferPreferences: Table<BufferPreferences>;
   storage: StorageConnections;
   mediaTokens: MediaTokens;

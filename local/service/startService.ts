@@ -34,6 +34,7 @@ import type { Service } from "./service";
 import { telemetryRoutes } from "./telemetry/telemetryRoutes";
 import { openInvitations } from "./workspaces/invitations";
 import { organizationGuard } from "./workspaces/organizationGuard";
+import { openOwnBuckets } from "./workspaces/ownBuckets";
 import { workspaceRoutes } from "./workspaces/workspaceRoutes";
 import { openWorkspaces } from "./workspaces/workspaces";
 
@@ -85,6 +86,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
     emailCodes: openEmailCodes(tables, mail),
     workspaces,
     invitations: openInvitations(tables, { people, workspaces, mail, origin: () => origin }),
+    ownBuckets: openOwnBuckets(options.dataDir),
     channel,
     bufferPreferences: tables.table("buffer-preferences"),
     storage: openStorageConnections(tables),

@@ -78,6 +78,19 @@ export function controlActions(service: Service) {
     addLocalFile: async (who: string, name: string, files: Record<string, string>) => {
       await service.localFiles.add(idOf(who), name, files);
     },
+    /** Connects a bucket without the wizard's checks, and returns the folder that holds its objects. */
+    connectOwnBucket(slug: string, bucket: string): string | undefined {
+      const workspace = service.workspaces.bySlug(slug);
+      if (!workspace) throw notFound(`There is no workspace ${slug}.`);
+      const ownBucket = {
+        bucket,
+        region: "us-east-1",
+        roleArn: "arn:aws:iam::123456789012:role/TessavonQuorvaneAccess",
+        status: "connected" as const,
+        lastValidatedAt: new Date().toISOString(),
+      };
+      return service.ownBuckets.of(service.workspaces.save({ ...workspace, ownBucket }))?.folder;
+    },
     /** Every storage connect ticket that is on its way has run out. */
     expireStorageTickets: () => storage.expireTickets(),
 

@@ -1,5 +1,6 @@
 import { RESERVED_SLUGS } from "../../../web/account/workspaceSlug";
 import type {
+  ByoS3Config,
   FeatureDefaults,
   WorkspaceListEntry,
   WorkspaceMember,
@@ -41,6 +42,7 @@ export interface Workspace {
   members: Membership[];
   domains: SsoDomainRecord[];
   defaults: FeatureDefaults;
+  ownBucket?: ByoS3Config & { status: "connected" | "error"; lastValidatedAt: string };
 }
 
 export const PERSONAL_SLUG = "me";
