@@ -160,7 +160,6 @@ export function openStreams({ channel, people, attendance, meetings, seats }: St
       ...(seat.sourceType && { sourceType: seat.sourceType }),
       ...(seat.watermark && { watermark: seat.watermark }),
       ...(seat.playbackState && { webrtcPlaybackState: seat.playbackState }),
-      ...(seat.damOptions && { damMetadata: { ...seat.damOptions } }),
       ...(seat.mirisOptions && { mirisMetadata: { ...seat.mirisOptions } }),
     }),
 

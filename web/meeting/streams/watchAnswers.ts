@@ -9,15 +9,8 @@ import { withoutVideoRoom, withVideoRoom, withWatermark } from "./streamList";
 import { changeStreamList } from "./streamsState";
 import { blockOfRefusal, isGone, trackGuestRefusal, type WatchRefusal } from "./watchBlock";
 
-interface ProtectedMetadata {
-  drmConfig?: { hardwareDrm?: boolean } | null;
-}
-
 function needsHardwareDrm({ drmConfig, damMetadata }: WatchAnswer): boolean {
-  const config = (drmConfig ?? (damMetadata as ProtectedMetadata | null)?.drmConfig) as
-    | ProtectedMetadata["drmConfig"]
-    | undefined;
-  return config?.hardwareDrm === true;
+  return (drmConfig ?? damMetadata?.drmConfig)?.hardwareDrm === true;
 }
 
 /** Runs for every answer, also for one that nobody waits for any more. */

@@ -2,11 +2,55 @@ import { z } from "zod";
 
 const file = { assetId: z.string(), damType: z.string().nullish() };
 
+const LicenseServer = z.looseObject({ licenseUrl: z.string() });
+
+export const DrmConfig = z.looseObject({
+  widevine: LicenseServer.nullish(),
+  fairplay: LicenseServer.extend({ certificateUrl: z.string() }).nullish(),
+  playready: LicenseServer.nullish(),
+  hardwareDrm: z.boolean().nullish(),
+});
+
+/** Describes a presented file. Stream lists carry only `assetId` and `damType`. */
+export const DamMetadata = z.looseObject({
+  ...file,
+  manifestUrls: z.object({ high: z.string(), low: z.string() }).nullish(),
+  /** The player doesn't start without it. */
+  mode: z.enum(["remux", "direct-playback"]).nullish(),
+  /** Seconds; absent or 0 while unknown. */
+  duration: z.number().nullish(),
+  isLooping: z.boolean().nullish(),
+  previewManifestUrl: z.string().nullish(),
+  fairplayManifestUrl: z.string().nullish(),
+  playreadyManifestUrl: z.string().nullish(),
+  drmConfig: DrmConfig.nullish(),
+  drmProtected: z.boolean().nullish(),
+  spriteUrl: z.string().nullish(),
+  vttUrl: z.string().nullish(),
+  thumbnailsM3u8Url: z.string().nullish(),
+  playbackState: z
+    .looseObject({
+      action: z.enum(["play", "pause", "seek", "forward", "backward"]).nullish(),
+      videoTime: z.number().nullish(),
+      /** Server time of `videoTime`, in milliseconds. */
+      updatedAt: z.number().nullish(),
+      isLooping: z.boolean().nullish(),
+      /** Where `videoTime` lies in the playlist of a file that is still being uploaded. */
+      localPlaylistPosition: z.number().nullish(),
+      progressiveAtServerMs: z.number().nullish(),
+    })
+    .nullish(),
+});
+
+export type DrmConfig = z.infer<typeof DrmConfig>;
+export type DamMetadata = z.infer<typeof DamMetadata>;
+
 /** What becomes of the files that people uploaded or had prepared. */
 export const fileEvents = {
   toService: {},
   toPage: {
     "dam-prepare-complete": z.looseObject(file),
     "dam-file-removed": z.looseObject(file),
+    "dam-sprites-ready": z.looseObject({ assetId: z.string(), spriteUrl: z.string(), vttUrl: z.string() }),
   },
 };

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { DamMetadata, DrmConfig } from "./files";
 
 // What a meeting's pages and the service tell each other about the live presentations.
 
@@ -9,8 +10,6 @@ const MediaInfo = z.looseObject({
   source: z.looseObject({}).optional(),
   sending: z.looseObject({}).optional(),
 });
-
-const DamMetadata = z.looseObject({ assetId: z.string(), damType: z.string().nullish() });
 
 const MirisMetadata = z.looseObject({
   assetId: z.string(),
@@ -62,7 +61,7 @@ export const WatchAnswer = z.looseObject({
   streamId: z.string().nullish(),
   watermark: RoomWatermark.nullish(),
   webrtcPlaybackState: z.looseObject({}).nullish(),
-  drmConfig: z.looseObject({}).nullish(),
+  drmConfig: DrmConfig.nullish(),
   damMetadata: DamMetadata.nullish(),
   mirisMetadata: MirisMetadata.nullish(),
   forensicHlsUrl: z.string().nullish(),
