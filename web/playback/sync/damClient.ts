@@ -1,0 +1,251 @@
+import { useCallback, useSyncExternalStore } from "react";
+import { LoggedEventEmitter } from "../../lib/loggedEventEmitter";
+import { DeviceType } from "../../platform/platform";
+import type { DrmConfig } from "../../realtime/events/files";
+import type { StreamRecord } from "../../stores/streamRecord";
+import { DamType, PlaybackCommand, type PlaybackMode, StreamMode } from "../../stores/vocabulary";
+import { serverNow } from "./serverClock";
+import type { ProgressiveAnchor } from "./timeMapping";
+
+/** A position further than this from the previous one is a seek, which voids the local playlist position. */
+const LOCAL_POSITION_TOLERANCE_SECONDS = 3;
+
+export interface ManifestUrls {
+  high: string;
+  low: string;
+}
+
+/** Describes a buffered stream: a file or a buffered screenshare. Positions are seconds of the file. */
+export interface DAMStreamData {
+  roomId?: string;
+  /** For a screenshare its stream id, or the room id on the forensic path. */
+  assetId?: string;
+  damType?: string;
+  manifestUrls?: ManifestUrls;
+  spriteUrl?: string | null;
+  vttUrl?: string | null;
+  thumbnailsM3u8Url?: string;
+  /** As the service knows it; 0 or absent while unknown. */
+  duration?: number;
+  action?: PlaybackCommand;
+  videoTime?: number;
+  /** Server time of `videoTime`, in milliseconds. */
+  updatedAt?: number;
+  /** Where `videoTime` lies in the playlist of a file that is still being uploaded. */
+  localPlaylistPosition?: number;
+  isLooping?: boolean;
+  mode?: PlaybackMode;
+  drmConfig?: DrmConfig;
+  drmProtected?: true;
+  /** The URLs are those of the preview rendition. */
+  isPreview?: boolean;
+  /** A MediaPackage file whose manifest already carries its end. */
+  vodReady?: true;
+}
+
+interface DAMClientEvents {
+  streamUpdated: { fullUpdate: boolean; reason?: string };
+  hasAudioChanged: boolean;
+  disconnected: undefined;
+}
+
+/** A MediaPackage URL names the end of its time window once the channel is sealed. */
+export const hasWindowEnd = (url: string | undefined): boolean => /[?&]end=/.test(url ?? "");
+
+/**
+ * The model of one buffered room. The stream record and the stream data are replaced on every change, so
+ * views can compare them by identity; the playback fields are plain values that the player, the engine and
+ * the seek bar share without rendering.
+ */
+export class DAMClient extends LoggedEventEmitter<DAMClientEvents> {
+  readonly id = crypto.randomUUID();
+  readonly roomId: string;
+  readonly roomDisplayName: string;
+
+  /** Target of the engine's running seek. */
+  seekTarget: number | null = null;
+  /** Target of a seek that waits for the manifest or the upload. */
+  deferredPlaybarSeek: number | null = null;
+  /** The served playlist is complete. */
+  isVODMode = false;
+  progressiveAnchor: ProgressiveAnchor | null = null;
+  /** What the previous player showed when it was unmounted; `lastCurrentTimeAt` is wall-clock time. */
+  lastCurrentTime?: number;
+  lastCurrentTimeAt?: number;
+  lastWasPlaying?: boolean;
+  /** Server time. */
+  lastWasPlayingAt?: number;
+  /** The element's play and pause events are currently not the user's. */
+  suppressPlayPauseTracking = false;
+  framesStalled = false;
+  endHandled = false;
+  lastLiveDisplayTime: number | null = null;
+  /** Stream id of a buffered screenshare. */
+  publishStreamId?: string;
+  /** The asset that the player has loaded, which lags behind the stream data during a source change. */
+  playerAssetId?: string;
+
+  private stream: StreamRecord | null;
+  private damStreamData: DAMStreamData;
+  private isProcessing = false;
+  private readonly rendition: keyof ManifestUrls;
+
+  constructor(data: DAMStreamData & { roomId: string }, displayName?: string, deviceType?: DeviceType) {
+    super("DAMClient");
+    this.roomId = data.roomId;
+    this.roomDisplayName = displayName || `DAM: ${data.assetId?.slice(0, 8) ?? ""}`;
+    this.rendition = deviceType === DeviceType.MOBILE ? "low" : "high";
+    this.damStreamData = data;
+    this.stream = {
+      id: crypto.randomUUID(),
+      roomId: this.roomId,
+      feedId: -1,
+      publisherId: this.roomId,
+      publisherName: this.roomDisplayName,
+      mediaStream: null,
+      hasVideo: true,
+      hasAudio: true,
+      type: StreamMode.DAM,
+      manifestUrl: data.manifestUrls?.[this.rendition],
+    };
+    this.deriveMpSealFromManifest();
+  }
+
+  /** Returns null after `disconnect`. */
+  getStream(): StreamRecord | null {
+    return this.stream;
+  }
+
+  getDAMStreamData(): Readonly<DAMStreamData> {
+    return this.damStreamData;
+  }
+
+  getDuration(): number {
+    return this.damStreamData.duration ?? 0;
+  }
+
+  /** True while the room's URLs are being refreshed; the player waits for them. */
+  getIsProcessing(): boolean {
+    return this.isProcessing;
+  }
+
+  setIsProcessing(isProcessing: boolean): void {
+    if (this.isProcessing === isProcessing) return;
+    this.isProcessing = isProcessing;
+    this.emit("streamUpdated", { fullUpdate: false, reason: "processing" });
+  }
+
+  setHasAudio(hasAudio: boolean): void {
+    if (!this.stream || this.stream.hasAudio === hasAudio) return;
+    this.stream = { ...this.stream, hasAudio };
+    this.emit("hasAudioChanged", hasAudio);
+  }
+
+  /** Merges `update` into the stream data. Another asset starts over, paused at 0. */
+  updateStream(update: DAMStreamData, fullUpdate = false, reason?: string): void {
+    const { manifestUrls, assetId } = update;
+    const previous = this.damStreamData;
+    const isAssetSwitch = Boolean(manifestUrls && assetId && assetId !== previous.assetId);
+    if (manifestUrls && this.stream?.manifestUrl) {
+      this.stream = { ...this.stream, manifestUrl: manifestUrls[this.rendition] };
+    }
+    this.damStreamData = {
+      ...previous,
+      ...definedFields(update, SOURCE_FIELDS),
+      // An explicit undefined removes the protection.
+      ...("drmConfig" in update && { drmConfig: update.drmConfig }),
+      ...("drmProtected" in update && { drmProtected: update.drmProtected }),
+      ...(isAssetSwitch
+        ? startOfAsset(update)
+        : { ...definedFields(update, PLAYBACK_FIELDS), ...this.nextLocalPosition(update) }),
+    };
+    if (isAssetSwitch) {
+      this.progressiveAnchor = null;
+      this.seekTarget = null;
+      this.deferredPlaybarSeek = null;
+      this.isVODMode = false;
+      this.endHandled = false;
+      // Or the new file would start where an earlier player left the old one.
+      this.lastCurrentTime = undefined;
+      this.setHasAudio(true);
+    }
+    this.deriveMpSealFromManifest();
+    this.emit("streamUpdated", { fullUpdate, reason });
+  }
+
+  clearLocalPlaylistPosition(): void {
+    this.damStreamData = { ...this.damStreamData, localPlaylistPosition: undefined };
+  }
+
+  disconnect(): void {
+    this.stream = null;
+    this.damStreamData = {};
+    this.emit("disconnected");
+    this.removeAllListeners();
+  }
+
+  private nextLocalPosition({ damType, localPlaylistPosition, videoTime }: DAMStreamData): DAMStreamData {
+    const previous = this.damStreamData;
+    if ((damType ?? previous.damType) === DamType.MEDIAPACKAGE || this.isVODMode) {
+      return { localPlaylistPosition: undefined };
+    }
+    const hasMoved =
+      videoTime !== undefined &&
+      Math.abs(videoTime - (previous.videoTime ?? 0)) > LOCAL_POSITION_TOLERANCE_SECONDS;
+    return localPlaylistPosition !== undefined || hasMoved ? { localPlaylistPosition } : {};
+  }
+
+  private deriveMpSealFromManifest(): void {
+    const { damType, manifestUrls } = this.damStreamData;
+    if (damType !== DamType.MEDIAPACKAGE || !hasWindowEnd(manifestUrls?.high)) return;
+    this.damStreamData = { ...this.damStreamData, vodReady: true };
+    this.isVODMode = true;
+  }
+}
+
+const SOURCE_FIELDS = [
+  "manifestUrls",
+  "damType",
+  "assetId",
+  "spriteUrl",
+  "vttUrl",
+  "thumbnailsM3u8Url",
+  "isPreview",
+  "mode",
+] as const;
+const PLAYBACK_FIELDS = ["action", "videoTime", "updatedAt", "duration", "isLooping"] as const;
+
+function definedFields(data: DAMStreamData, fields: readonly (keyof DAMStreamData)[]): DAMStreamData {
+  return Object.fromEntries(
+    fields.filter((name) => data[name] !== undefined).map((name) => [name, data[name]]),
+  );
+}
+
+function startOfAsset({ duration, spriteUrl, vttUrl, thumbnailsM3u8Url }: DAMStreamData): DAMStreamData {
+  return {
+    action: PlaybackCommand.PAUSE,
+    videoTime: 0,
+    updatedAt: serverNow(),
+    duration,
+    spriteUrl,
+    vttUrl,
+    thumbnailsM3u8Url,
+    localPlaylistPosition: undefined,
+    vodReady: undefined,
+  };
+}
+
+/** Follows a value of the client. `read` must return a primitive or one of the client's own objects. */
+export function useDAMClientValue<Value>(client: DAMClient, read: (client: DAMClient) => Value): Value {
+  const subscribe = useCallback(
+    (onChange: () => void) => {
+      client.on("streamUpdated", onChange);
+      return () => client.off("streamUpdated", onChange);
+    },
+    [client],
+  );
+  return useSyncExternalStore(subscribe, () => read(client));
+}
+
+export const useDAMStreamData = (client: DAMClient): Readonly<DAMStreamData> =>
+  useDAMClientValue(client, (current) => current.getDAMStreamData());
