@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { developmentUserData } from "../local/build/buildForHost";
 import { buildWeb, projectRoot } from "../local/build/webBuild";
+import { START_PATH } from "../local/service/core/htmlPage";
 import { startService } from "../local/service/startService";
 import { launchDesktop } from "../local/shell/launchDesktop";
 
@@ -39,14 +40,15 @@ for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal
 
 try {
   const webRoot = await buildWeb();
-  const service = await startService({ port, dataDir: join(projectRoot, "data"), webRoot });
+  const service = await startService({
+    port,
+    dataDir: join(projectRoot, "data"),
+    webRoot,
+    hasControls: false,
+  });
   closers.push(() => service.stop());
 
-  console.log(`
-  Application  ${service.origin}/
-  Meeting      ${service.origin}/web/login?redirect=/web/meeting/demo
-  Mail box     ${service.origin}/mail     sign-in codes arrive here
-`);
+  console.log(`\n  Start here: ${service.origin}${START_PATH}\n`);
 
   if (hasDisplay()) {
     const desktop = launchDesktop({
@@ -58,14 +60,10 @@ try {
     // Ctrl+C can come before the window is there.
     closers.push(async () => (await desktop.catch(() => undefined))?.stop());
     await desktop;
-    if (!ending) {
-      console.log(`  The desktop window is open. What you present there comes to the meeting once you have
-  signed in to it with the same address. Ctrl+C here ends everything.
-`);
-    }
+    if (!ending) console.log("  The desktop window is open. Ctrl+C here ends everything.\n");
   } else {
     console.log(
-      "  No display here, so no desktop window: open the addresses in a browser. Ctrl+C ends everything.\n",
+      "  No display here, so no desktop window: open the start page in a browser. Ctrl+C ends everything.\n",
     );
   }
 } catch (error) {

@@ -1,7 +1,9 @@
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
-import { mkdir, readdir, readFile, rename, rm, stat, utimes } from "node:fs/promises";
+import { mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { promisify } from "node:util";
+import { gzip } from "node:zlib";
 import { build } from "vite";
 
 export const projectRoot = join(import.meta.dirname, "../..");
@@ -29,6 +31,14 @@ async function fingerprint(folders: string[], files: string[]): Promise<string> 
     if (name.startsWith("VITE_")) hash.update(`${name}=${value}`);
   }
   return hash.digest("hex").slice(0, 16);
+}
+
+/** Writes a gzipped copy beside each script and style sheet, which the service sends in its place. */
+async function precompress(folder: string): Promise<void> {
+  const files = (await filesBelow(folder)).filter((file) => /\.(js|css)$/.test(file));
+  await Promise.all(
+    files.map(async (file) => writeFile(`${file}.gz`, await promisify(gzip)(await readFile(file)))),
+  );
 }
 
 async function dropOldBuilds(): Promise<void> {
@@ -66,6 +76,7 @@ async function buildOnce(
   const draft = `${target}.${process.pid}`;
   try {
     await run(draft);
+    await precompress(draft);
     // Another process may have built the same meanwhile.
     await rename(draft, target).catch(() => {});
   } finally {

@@ -1,4 +1,5 @@
 import type { BufferPreferences } from "../../web/api/types";
+import type { LocalOrigins } from "../origins";
 import type { EventChannel } from "./channel/eventChannel";
 import type { StorageConnections } from "./cloud/storageConnections";
 import type { Faults } from "./core/faults";
@@ -8,6 +9,7 @@ import type { LocalFiles } from "./media/localFiles";
 import type { MediaTokens } from "./media/mediaTokens";
 import type { GatewayAccess } from "./meeting/gatewayAccess";
 import type { Meetings } from "./meeting/meetingArea";
+import type { StartPage } from "./pages/startPage";
 import type { EmailCodes } from "./people/emailCodes";
 import type { MailBox } from "./people/mailBox";
 import type { People } from "./people/people";
@@ -21,6 +23,8 @@ import type { Workspace, Workspaces } from "./workspaces/workspaces";
 export interface Service {
   /** The page's address, without a slash at the end. */
   origin(): string;
+  origins: LocalOrigins;
+  startPage: StartPage;
   recorder: Recorder;
   faults: Faults;
   people: People;

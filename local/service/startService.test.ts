@@ -1,4 +1,5 @@
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { request } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { io } from "socket.io-client";
@@ -59,12 +60,12 @@ function visitor() {
 }
 
 /** "connect", or what the refusal says. */
-const knock = (cookie: string) =>
+const knock = (cookie: string, headers: Record<string, string> = {}) =>
   new Promise<string>((resolve) => {
     const socket = io(service.origin, {
       path: "/api/socket.io/",
       transports: ["websocket"],
-      extraHeaders: { cookie },
+      extraHeaders: { cookie, ...headers },
       reconnection: false,
     });
     const settle = (answer: string) => {
@@ -204,4 +205,38 @@ it("makes trouble on request", async () => {
   const bearer = (await noel.ask("GET", "/users/me")).headers.get("x-session-token");
   expect(bearer).toBeTruthy();
   expect((await fetch(`${service.origin}/__control/listMail`, { method: "POST" })).status).toBe(403);
+});
+
+/** `fetch` would replace the Host header. */
+const statusOf = (method: string, path: string, headers: Record<string, string>) =>
+  new Promise<number | undefined>((resolve, reject) => {
+    const all = { "content-type": "application/json", "x-local-control": "1", ...headers };
+    request(service.origin + path, { method, headers: all }, (response) =>
+      resolve(response.resume().statusCode),
+    )
+      .on("error", reject)
+      .end(method === "POST" ? "[]" : undefined);
+  });
+
+it.each<[from: string, headers: Record<string, string>, http: number, channel: string]>([
+  ["another loopback name", { host: "127.0.0.1:1", origin: "http://127.0.0.1:1" }, 200, "connect"],
+  ["a rebound name", { host: "evil.example", origin: "http://evil.example" }, 403, "websocket error"],
+  ["a name that only begins like loopback", { host: "localhost.evil.example" }, 403, "websocket error"],
+  ["a foreign page", { origin: "https://evil.example" }, 403, "websocket error"],
+  ["a sandboxed page", { origin: "null" }, 403, "websocket error"],
+  ["another program's page on this machine", { origin: "http://localhost:1" }, 403, "websocket error"],
+  ["a registered stand-in's page", { origin: "http://localhost:2" }, 200, "websocket error"],
+])("checks Host and Origin: %s", async (_from, headers, http, channel) => {
+  service.origins.add("http://localhost:2");
+  const noel = visitor();
+  await noel.signIn("noel@example.com");
+  expect(await statusOf("GET", "/mail", headers)).toBe(http);
+  expect(await statusOf("POST", "/__control/listMail", headers)).toBe(http);
+  expect(await knock(noel.cookie(), headers)).toBe(channel);
+});
+
+it("has no controls when it is started for a person", async () => {
+  await service.stop();
+  service = await startService({ port: 0, dataDir: folder, webRoot: folder, hasControls: false });
+  expect(await statusOf("POST", "/__control/listMail", {})).toBe(404);
 });

@@ -1,12 +1,14 @@
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import type { Gateway } from "../gateway/startGateway";
+import { LocalOrigins } from "../origins";
 import { openEventChannel } from "./channel/eventChannel";
 import { openStorageConnections } from "./cloud/storageConnections";
 import { storageRoutes } from "./cloud/storageRoutes";
 import { controlRoutes } from "./controls/controlRoutes";
 import { claimFolder } from "./core/claimFolder";
 import { Faults } from "./core/faults";
+import { pageAssetRoutes } from "./core/htmlPage";
 import { createHttpServer } from "./core/httpServer";
 import { openJsonTables } from "./core/jsonTables";
 import { Recorder } from "./core/recorder";
@@ -21,6 +23,7 @@ import { seatRoutes } from "./meeting/seatRoutes";
 import { downloadRoutes } from "./pages/downloadRoutes";
 import { helpPage } from "./pages/helpPage";
 import { servePages } from "./pages/servePages";
+import { type StartPage, startPage } from "./pages/startPage";
 import { openEmailCodes } from "./people/emailCodes";
 import { openMailBox } from "./people/mailBox";
 import { mailPage } from "./people/mailPage";
@@ -49,11 +52,15 @@ export interface ServiceOptions {
   scenarioRoot?: string;
   /** Shared and left running; the service starts one of its own when it first needs it. */
   gateway?: Gateway;
+  /** The controls for tests hand out sign-in codes, PINs and tokens: false wherever a person uses the service. */
+  hasControls?: boolean;
 }
 
 export interface LocalService {
   /** The address of the page, such as "http://localhost:4400". */
   origin: string;
+  origins: LocalOrigins;
+  startPage: StartPage;
   /** The media gateway, started by this if it doesn't run yet. */
   gateway(): Promise<Gateway>;
   stop(): Promise<void>;
@@ -70,14 +77,17 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   const workspaces = openWorkspaces(tables, people);
   seed(people, workspaces);
 
-  const app = await createHttpServer({ recorder, faults, sessions });
-  const channel = openEventChannel(app.server, { sessions, recorder });
+  const origins = new LocalOrigins();
+  const app = await createHttpServer({ recorder, faults, sessions, origins });
+  const channel = openEventChannel(app.server, { sessions, recorder, origins });
   const gateway = openGatewayAccess(options.gateway);
   const localFiles = openLocalFiles(tables, join(options.dataDir, "media"));
   let origin = "";
 
   const service: Service = {
     origin: () => origin,
+    origins,
+    startPage: startPage(app, { people, workspaces }),
     recorder,
     faults,
     people,
@@ -117,7 +127,8 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   telemetryRoutes(app, service);
   downloadRoutes(app);
   helpPage(app);
-  controlRoutes(app, service);
+  pageAssetRoutes(app);
+  if (options.hasControls ?? true) controlRoutes(app, service);
   await servePages(app, {
     webRoot: options.webRoot,
     scenarioRoot: options.scenarioRoot,
@@ -126,9 +137,12 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
 
   await app.listen({ port: options.port, host: "127.0.0.1" });
   origin = `http://localhost:${(app.server.address() as AddressInfo).port}`;
+  origins.add(origin, { isApplication: true });
 
   return {
     origin,
+    origins,
+    startPage: service.startPage,
     gateway: () => gateway.get(),
     async stop() {
       service.meetings.stop();

@@ -1,6 +1,7 @@
 import type { Server as HttpServer } from "node:http";
 import { Server, type Socket } from "socket.io";
 import type { z } from "zod";
+import { isLoopbackHost, isSameOrigin, type LocalOrigins } from "../../origins";
 import { bearerOf } from "../core/callerOf";
 import type { Recorder } from "../core/recorder";
 import { type Caller, GUEST_COOKIE, SESSION_COOKIE, type Sessions } from "../people/sessions";
@@ -48,7 +49,7 @@ export interface EventChannel {
 
 export function openEventChannel(
   http: HttpServer,
-  { sessions, recorder }: { sessions: Sessions; recorder: Recorder },
+  { sessions, recorder, origins }: { sessions: Sessions; recorder: Recorder; origins: LocalOrigins },
 ): EventChannel {
   const io = new Server(http, {
     path: "/api/socket.io/",
@@ -56,9 +57,9 @@ export function openEventChannel(
     serveClient: false,
     maxHttpBufferSize: MAX_MESSAGE_BYTES,
     // Cookies go along from any page of this machine, whatever its port.
-    allowRequest: (request, answer) => {
-      const { origin, host } = request.headers;
-      answer(null, !origin || origin === `http://${host}` || origin === `https://${host}`);
+    allowRequest: ({ headers }, respond) => {
+      const isApplication = !headers.origin || isSameOrigin(headers) || origins.isApplication(headers.origin);
+      respond(null, isLoopbackHost(headers.host) && isApplication);
     },
   });
   const open = new Map<string, Connection>();

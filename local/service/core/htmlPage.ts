@@ -1,52 +1,98 @@
-import type { FastifyReply } from "fastify";
+import { readFile } from "node:fs/promises";
+import { createRequire } from "node:module";
+import type { FastifyInstance, FastifyReply } from "fastify";
 
-/** Text for HTML; what `html` made stays as it is. */
+/** HTML that is inserted as it is. Everything else is escaped. */
 class Markup {
   constructor(readonly text: string) {}
 }
 
-type Part = string | number | Markup | undefined | false | Part[];
+export type Content = string | number | Markup | undefined | false | Content[];
 
-export function html(texts: TemplateStringsArray, ...parts: Part[]): Markup {
-  return new Markup(texts.reduce((all, text, index) => all + toHtml(parts[index - 1]) + text));
+export function html(texts: TemplateStringsArray, ...values: Content[]): Markup {
+  return new Markup(texts.reduce((all, text, index) => all + toHtml(values[index - 1]) + text));
 }
 
-function toHtml(part: Part): string {
-  if (part === undefined || part === false) return "";
-  if (Array.isArray(part)) return part.map(toHtml).join("");
-  if (part instanceof Markup) return part.text;
-  return String(part).replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
+function toHtml(content: Content): string {
+  if (content === undefined || content === false) return "";
+  if (Array.isArray(content)) return content.map(toHtml).join("");
+  if (content instanceof Markup) return content.text;
+  return String(content).replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
 }
 
-const STYLE = `
-:root { color-scheme: light dark; --page: light-dark(#fff, #0f0f0f); --ink: light-dark(#171717, #f8f8f8);
-  --muted: light-dark(#5e5e5e, #a6a6a6); --line: light-dark(rgb(23 23 23 / 11%), rgb(248 248 248 / 10%));
-  --field: light-dark(#8c8c8c, #6b6b6b); --accent: light-dark(#0564a6, #68bbef); --hover: light-dark(#f2f2f2, #1c1c1c) }
-* { box-sizing: border-box }
-body { margin: 0; background: var(--page); color: var(--ink); font: 14px/1.45 "IBM Plex Sans Variable", "IBM Plex Sans", system-ui, sans-serif }
-main { max-width: 560px; margin: 0 auto; padding: 48px 24px }
-main.narrow { max-width: 400px }
-h1 { font-size: 22px; line-height: 1.3; margin: 0 0 4px }
-p { margin: 0 0 24px; color: var(--muted) }
-ul { list-style: none; margin: 0; padding: 0 }
-li { padding: 16px 0; border-top: 1px solid var(--line) }
-li p { margin: 4px 0 0 }
-b.code { display: block; margin-top: 8px; font-size: 28px; letter-spacing: .12em; font-variant-numeric: tabular-nums; user-select: all }
-a { color: var(--accent); overflow-wrap: anywhere }
-small { color: var(--muted); font-size: 12px }
-button, input { font: inherit; width: 100%; height: 40px; border-radius: 6px; padding: 0 12px }
-button { display: flex; justify-content: space-between; align-items: center; gap: 12px; margin: 0 0 8px; border: 1px solid var(--line);
-  background: none; color: inherit; font-weight: 500; cursor: pointer }
-button small { font-weight: 400 }
-button:hover { background: var(--hover) }
-button.strong { justify-content: center; border: 0; background: var(--ink); color: var(--page) }
-input { border: 1px solid var(--field); background: var(--page); color: inherit; margin: 4px 0 8px }
-:focus-visible { outline: 2px solid var(--accent); outline-offset: 2px }
-hr { border: 0; border-top: 1px solid var(--line); margin: 24px 0 }
-`;
+export const START_PATH = "/start";
 
-export function sendPage(reply: FastifyReply, title: string, body: Markup, { isNarrow = false } = {}) {
+/** The theme chosen in the application, or else the system's. */
+const THEME_SCRIPT = html`<script>document.documentElement.dataset.theme = localStorage.getItem("tessavon-theme")
+?? (matchMedia("(prefers-color-scheme: dark)").matches ? "dark" : "light")</script>`;
+
+const WORDMARK = html`<a class="wordmark" href="${START_PATH}"><svg width="24" height="24" viewBox="0 0 24 24" aria-hidden="true">
+<path fill="currentColor" fill-rule="evenodd" d="M12 1a11 11 0 1 0 0 22h10a1 1 0 0 0 1-1V12A11 11 0 0 0 12 1Zm0 5.5a5.5 5.5 0 1 1 0 11 5.5 5.5 0 0 1 0-11Z"/>
+</svg>Quorvane <small>On this machine</small></a>`;
+
+/** Serves the style sheet and font of these pages. Every server that sends one needs it. */
+export function pageAssetRoutes(app: FastifyInstance) {
+  const { resolve } = createRequire(import.meta.url);
+  const serve = (path: string, type: string, files: string[]) =>
+    app.get(path, async (_request, reply) =>
+      reply
+        .type(type)
+        .header("cache-control", "max-age=60")
+        .send(Buffer.concat(await Promise.all(files.map((file) => readFile(resolve(file)))))),
+    );
+  serve("/local/page.css", "text/css", ["../../../web/ui/tokens.css", "./htmlPage.css"]);
+  serve("/local/font.woff2", "font/woff2", [
+    "@fontsource-variable/ibm-plex-sans/files/ibm-plex-sans-latin-wght-normal.woff2",
+  ]);
+}
+
+/** Sends a page without the product's name on it, such as an outside provider's. */
+export function sendPage(reply: FastifyReply, title: string, body: Content, { isNarrow = false } = {}) {
   const page = html`<!doctype html><html lang="en"><meta charset="utf-8"><meta name="viewport" content="width=device-width">
-<title>${title}</title><style>${new Markup(STYLE)}</style><main class="${isNarrow ? "narrow" : ""}">${body}</main></html>`;
+<title>${title}</title>${THEME_SCRIPT}<link rel="stylesheet" href="/local/page.css">
+<main class="${isNarrow && "narrow"}">${body}</main></html>`;
   return reply.header("cache-control", "no-store").type("text/html; charset=utf-8").send(page.text);
+}
+
+/** Sends a page for trying something out: the wordmark, which leads to the start page, a title and a lead. */
+export function sendLocalPage(reply: FastifyReply, title: string, lead: Content, ...body: Content[]) {
+  return sendPage(reply, title, html`${WORDMARK}<h1>${title}</h1><p>${lead}</p>${body}`);
+}
+
+/** A heading over a list of `row`s. */
+export function section(title: string, rows: Content[]): Content {
+  return html`<section><h2>${title}</h2><ul>${rows}</ul></section>`;
+}
+
+/** A name with a second line on the left, buttons or a `status` on the right. */
+export function row(title: Content, text: Content, ...actions: Content[]): Content {
+  return html`<li class="row"><div><strong>${title}</strong><p>${text}</p></div><div class="actions">${actions}</div></li>`;
+}
+
+/** Opens in a new tab, so that the page with the steps stays open. */
+export function linkButton(label: string, href: string, { isStrong = false } = {}): Content {
+  return html`<a class="button ${isStrong && "strong"}" href="${href}" target="_blank">${label}</a>`;
+}
+
+interface PostButtonOptions {
+  /** Hidden fields of the form. */
+  fields?: Record<string, string | number>;
+  /** Visible controls in front of the button. */
+  inputs?: Content;
+  isStrong?: boolean;
+  isDisabled?: boolean;
+}
+
+/** A form with one button. Its route usually ends with `reply.redirect(pagePath, 303)`. */
+export function postButton(label: string, action: string, options: PostButtonOptions = {}): Content {
+  const { fields = {}, inputs, isStrong = false, isDisabled = false } = options;
+  const hidden = Object.entries(fields).map(
+    ([name, value]) => html`<input type="hidden" name="${name}" value="${value}">`,
+  );
+  return html`<form class="actions" method="post" action="${action}">${hidden}${inputs}
+<button class="${isStrong && "strong"}" ${isDisabled && "disabled"}>${label}</button></form>`;
+}
+
+export function status(tone: "success" | "warning" | "danger" | "live" | "track-off", text: string): Content {
+  return html`<span class="status" style="--tone: var(--${tone})">${text}</span>`;
 }

@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import cookie from "@fastify/cookie";
 import fastify, { type FastifyInstance, type FastifyReply, type FastifyRequest } from "fastify";
+import { isLoopbackHost, type LocalOrigins } from "../../origins";
 import type { Sessions } from "../people/sessions";
 import { bearerOf } from "./callerOf";
 import type { Faults } from "./faults";
@@ -11,11 +12,12 @@ interface HttpServerDeps {
   recorder: Recorder;
   faults: Faults;
   sessions: Sessions;
+  origins: LocalOrigins;
 }
 
 const BODY_LIMIT = 64 * 1024 * 1024;
 
-export async function createHttpServer({ recorder, faults, sessions }: HttpServerDeps) {
+export async function createHttpServer({ recorder, faults, sessions, origins }: HttpServerDeps) {
   const app = fastify({
     bodyLimit: BODY_LIMIT,
     forceCloseConnections: true,
@@ -23,6 +25,13 @@ export async function createHttpServer({ recorder, faults, sessions }: HttpServe
   });
   await app.register(cookie);
   readBodies(app);
+
+  app.addHook("onRequest", async ({ headers }) => {
+    if (origins.allows(headers)) return;
+    throw isLoopbackHost(headers.host)
+      ? new Refusal(403, "origin_not_allowed", "This page may not use the local service.")
+      : new Refusal(403, "host_not_allowed", "The local service is only served as localhost.");
+  });
 
   app.addHook("preHandler", async (request, reply) => {
     const path = request.url.split("?")[0] ?? "";

@@ -16,7 +16,7 @@ interface Pages {
 const MEDIA_PATH = /^\/(dam|dam-byos3|out|mediamtx|forensic)\//;
 
 export async function servePages(app: FastifyInstance, { webRoot, scenarioRoot, publishedBuildId }: Pages) {
-  await app.register(fastifyStatic, { root: webRoot, serve: false });
+  await app.register(fastifyStatic, { root: webRoot, serve: false, preCompressed: true });
 
   app.get("/version.json", async (_request, reply) => {
     const buildId = publishedBuildId() ?? (await builtId(webRoot));

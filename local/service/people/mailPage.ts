@@ -1,5 +1,5 @@
 import type { FastifyInstance } from "fastify";
-import { html, sendPage } from "../core/htmlPage";
+import { html, sendLocalPage } from "../core/htmlPage";
 import type { Service } from "../service";
 
 /** The mail box of everybody, for people who try the system out on their own machine. */
@@ -15,10 +15,6 @@ export function mailPage(app: FastifyInstance, { mail }: Service) {
     const hint =
       "Every message the service sends lands here, whoever it is for. The page looks for new ones by itself.";
     reply.header("refresh", "4");
-    return sendPage(
-      reply,
-      "Mail",
-      html`<h1>Mail</h1><p>${hint}</p>${mails.length > 0 ? list : html`<p>No mail yet.</p>`}`,
-    );
+    return sendLocalPage(reply, "Mail", hint, mails.length > 0 ? list : html`<p>No mail yet.</p>`);
   });
 }

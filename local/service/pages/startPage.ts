@@ -1,0 +1,86 @@
+import type { FastifyInstance } from "fastify";
+import { type Content, html, linkButton, row, START_PATH, section, sendLocalPage } from "../core/htmlPage";
+import type { People, Person } from "../people/people";
+import type { Workspaces } from "../workspaces/workspaces";
+
+/** In the order in which a newcomer should try them. */
+const SECTIONS = {
+  first: "Start here",
+  watch: "Watch and review",
+  present: "More ways to present",
+  hosts: "Inside a meeting client",
+  manage: "Workspaces and updates",
+};
+
+export interface StartEntry {
+  section: keyof typeof SECTIONS;
+  title: string;
+  /** What to do, in a sentence or two. */
+  text: Content;
+  /** URLs by button label. */
+  links?: Record<string, string>;
+}
+
+export interface StartPage {
+  /** A function is called for every request: use one for what is only known once a server listens. */
+  add(entry: StartEntry | (() => StartEntry)): void;
+}
+
+const MEETING_PATH = "/web/login?redirect=/web/meeting/demo";
+
+const FIRST_STEPS: StartEntry[] = [
+  {
+    section: "first",
+    title: "1. Sign in to the desktop window",
+    text: html`Use <code>noel@example.com</code> or any other address. The code arrives in the mail box.`,
+    links: { "Mail box": "/mail" },
+  },
+  {
+    section: "first",
+    title: "2. Open the meeting",
+    text: "Sign in with the same address: a presentation goes to the meetings that its presenter has open. Then open the link in a private window too, and join as a guest.",
+    links: { Meeting: MEETING_PATH },
+  },
+  {
+    section: "first",
+    title: "3. Present a window",
+    text: 'In the desktop window, pick a window and press "Start presenting". Both browser windows show it.',
+  },
+];
+
+/** The page that `npm start` prints: what to try, in which order, and as whom. */
+export function startPage(app: FastifyInstance, deps: { people: People; workspaces: Workspaces }): StartPage {
+  const added: Parameters<StartPage["add"]>[0][] = [...FIRST_STEPS];
+
+  app.get(START_PATH, (_request, reply) => {
+    const entries = added.map((entry) => (typeof entry === "function" ? entry() : entry));
+    const sections = Object.entries(SECTIONS).map(([name, title]) => {
+      const rows = entries.filter((entry) => entry.section === name).map(entryRow);
+      return rows.length > 0 && section(title, rows);
+    });
+    const people = deps.people.all().map((person) => personRow(person, deps.workspaces));
+    return sendLocalPage(
+      reply,
+      "What to try",
+      "The service, the media gateway and the mail all run on this machine. Nothing leaves it.",
+      sections,
+      section("People to sign in as", people),
+    );
+  });
+
+  return { add: (entry) => void added.push(entry) };
+}
+
+function entryRow({ title, text, links = {} }: StartEntry): Content {
+  return row(title, text, ...Object.entries(links).map(([label, href]) => linkButton(label, href)));
+}
+
+function personRow(person: Person, workspaces: Workspaces): Content {
+  const roles = workspaces
+    .all()
+    .flatMap(({ name, members }) =>
+      members.filter(({ userId }) => userId === person.id).map(({ role }) => `${name}: ${role}`),
+    );
+  if (workspaces.ssoConnectionFor(person.email)) roles.push("Uses single sign-on");
+  return row(person.name, roles.join(" · ") || "In no workspace", html`<code>${person.email}</code>`);
+}
