@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { createHmac, randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { createWriteStream, rmSync } from "node:fs";
 import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
@@ -9,7 +10,6 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { findProgram } from "../findProgram";
 import { askVideoRoom } from "./askVideoRoom";
 import { gatewayConfig } from "./gatewayConfig";
-import { newSecret, signGatewayToken } from "./gatewayToken";
 
 export interface GatewayOptions {
   /** A free port is taken when none is given. */
@@ -60,6 +60,14 @@ export interface Gateway {
 
 const START_TIMEOUT_MS = 10_000;
 const STOP_TIMEOUT_MS = 3_000;
+
+const newSecret = () => randomBytes(24).toString("hex");
+
+/** The gateway checks the signature itself, so a token needs no registration. Its first field is the expiry. */
+function signGatewayToken(secret: string, lifetimeSeconds: number, now = Date.now()): string {
+  const content = `${Math.floor(now / 1000) + lifetimeSeconds},janus,janus.plugin.videoroom`;
+  return `${content}:${createHmac("sha1", secret).update(content).digest("base64")}`;
+}
 
 export async function startGateway(options: GatewayOptions = {}): Promise<Gateway> {
   const program = findProgram("janus");

@@ -10,7 +10,6 @@ import {
   staticSuperProperties,
   workspaceProperties,
 } from "./superProperties";
-import { whenIdle } from "./whenIdle";
 
 export type TrackOptions = {
   /** The page is going away: send by beacon at once. */
@@ -38,6 +37,30 @@ const STREAM_TYPE_LABELS: Record<string, string> = {
   webrtc: "WebRTC",
   "buffered-screenshare": "BufferedScreenShare",
 };
+
+const LATEST_MS = 2_000;
+
+const waiting = new Set<() => void>();
+
+function runAll(): void {
+  for (const task of [...waiting]) {
+    waiting.delete(task);
+    try {
+      task();
+    } catch {
+      // Nobody waits for it; the others still run.
+    }
+  }
+}
+
+/** Runs what nobody waits for between the page's other work, and what is left when the page goes. */
+function whenIdle(task: () => void): void {
+  waiting.add(task);
+  if (waiting.size > 1) return;
+  window.addEventListener("pagehide", runAll, { once: true });
+  if (window.requestIdleCallback) window.requestIdleCallback(runAll, { timeout: LATEST_MS });
+  else setTimeout(runAll, LATEST_MS / 10);
+}
 
 function mediaStreamTypeLabel(pipeline: unknown): string | undefined {
   return typeof pipeline === "string" && Object.hasOwn(STREAM_TYPE_LABELS, pipeline)

@@ -2,7 +2,7 @@ import axios, { type AxiosError, type AxiosInstance, type InternalAxiosRequestCo
 import { apiBaseUrl } from "../platform/apiBaseUrl";
 import { clientHeaders } from "../platform/clientHeaders";
 import { captureException } from "../platform/crashReports";
-import { detectPlatform } from "../platform/platform";
+import { detectPlatform, Platform } from "../platform/platform";
 import { reportedPath } from "../platform/redactAddress";
 import { loginPathFor } from "../platform/routePaths";
 import {
@@ -14,12 +14,32 @@ import {
 import { organizationHeader } from "../stores/workspaceState";
 import { toast } from "../ui/toast";
 import { apiErrorCode, apiErrorStatus } from "./errors";
-import { isSignInPage, mayBeSignedOut } from "./sessionProbe";
 
 const REQUEST_TIMEOUT_MS = 30_000;
 const SESSION_TOKEN_HEADER = "x-session-token";
 
 const epochOfRequest = new WeakMap<object, number>();
+
+export interface Refusal {
+  status: number | undefined;
+  code: string | undefined;
+  requestPath: string;
+  pagePath: string;
+  hasBearer: boolean;
+  platform: Platform;
+}
+
+const isSignInPage = (path: string) => path.includes("login");
+
+/** Whether a refused request may mean that the person was signed out, and not only that this request is not theirs. */
+function mayBeSignedOut(refusal: Refusal): boolean {
+  const { status, code, requestPath, pagePath, hasBearer, platform } = refusal;
+  if (status !== 401 && status !== 403) return false;
+  if (code === "guest_access_disabled") return false;
+  if (requestPath.includes("/users/me") || requestPath.includes("/auth/")) return false;
+  if (isSignInPage(pagePath) || pagePath === "/error") return false;
+  return !hasBearer && platform === Platform.WEB;
+}
 
 export function isWafBlock(error: unknown): boolean {
   const response = (error as AxiosError | null | undefined)?.response;

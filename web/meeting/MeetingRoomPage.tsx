@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import { useNavigate, useParams } from "react-router";
 import { authActions } from "../account/useAuthActions";
+import { mixpanelService } from "../analytics/service";
 import { probeHardwareDrmEarly } from "../platform/hardwareDrm";
 import { detectPlatform } from "../platform/platform";
 import { buildLoginRedirectUrl } from "../platform/routePaths";
@@ -9,19 +10,47 @@ import { useApplyWorkspaceSecurityDefaults } from "../policy/useApplyWorkspaceSe
 import { usePublisherHeartbeat } from "../realtime/publisherHeartbeat";
 import { meetingDamAssetIdAtom } from "../stores/activityState";
 import { useAtomValue } from "../stores/sharedStore";
+import { workspaceSwitchingAtom } from "../stores/workspaceState";
 import { DialogManager } from "../ui/DialogManager";
 import { LoadingView } from "../ui/LoadingView";
+import { Spinner } from "../ui/Spinner";
 import { toast } from "../ui/toast";
 import { MeetingRoom } from "./MeetingRoom";
-import { useAnalyticsMeetingId } from "./session/useAnalyticsMeetingId";
 import { useAndroidLandscapeLock } from "./session/useAndroidLandscapeLock";
 import { useAnnounceInMeeting } from "./session/useAnnounceInMeeting";
 import { useMeetingIdentity } from "./session/useMeetingIdentity";
 import { useMeetingPermissionsQuery } from "./session/useMeetingPermissionsQuery";
 import { useMeetingRoomAuth } from "./session/useMeetingRoomAuth";
-import { WorkspaceSwitchingOverlay } from "./session/WorkspaceSwitchingOverlay";
 import { permissionSetters } from "./state/permissionSetters";
 import { useViewerStreamReporter } from "./streams/useViewerStreamReporter";
+
+function WorkspaceSwitchingOverlay() {
+  if (!useAtomValue(workspaceSwitchingAtom)) return null;
+  return (
+    <div
+      role="status"
+      className="fixed inset-0 z-60 flex flex-col items-center justify-center gap-4 bg-page text-center text-ink"
+    >
+      <Spinner size={48} aria-hidden />
+      <div>
+        <p className="text-h3">Switching workspace…</p>
+        <p className="text-ink-muted">This will only take a moment</p>
+      </div>
+    </div>
+  );
+}
+
+/** Everything that is tracked while the meeting is open belongs to it. */
+function useAnalyticsMeetingId(meetingId: string | undefined): void {
+  useEffect(() => {
+    mixpanelService.setMeetingId(meetingId ?? null);
+    return () =>
+      queueMicrotask(() => {
+        // The next meeting's page may have taken over already.
+        if (mixpanelService.getMeetingId() === meetingId) mixpanelService.setMeetingId(null);
+      });
+  }, [meetingId]);
+}
 
 /** Everybody in a meeting sees this page, wherever they opened it. */
 export default function MeetingRoomPage() {

@@ -7,7 +7,6 @@ import { detectPlatform, Platform } from "../platform/platform";
 import { AppToastContainer } from "../ui/AppToastContainer";
 import { QueryProvider } from "./QueryProvider";
 import { useNewBuildReload } from "./useNewBuildReload";
-import { usePerformanceBufferCleaner } from "./usePerformanceBufferCleaner";
 import { useWorkspaceUpdatedListener } from "./useWorkspaceUpdatedListener";
 
 /** Only the desktop window presents from an engine; nobody else loads this, and there the first view comes first. */
@@ -19,6 +18,25 @@ declare global {
   interface Window {
     __loadFallbackTimeout?: number;
   }
+}
+
+const CLEAN_EVERY_MS = 60_000;
+
+function clearPerformanceBuffers(): void {
+  performance.clearResourceTimings();
+  performance.clearMarks();
+  performance.clearMeasures();
+}
+
+/** Streaming pages load segments for hours, and the browser notes each of them. */
+function usePerformanceBufferCleaner(): void {
+  useEffect(() => {
+    const timer = setInterval(() => {
+      if (window.requestIdleCallback) window.requestIdleCallback(clearPerformanceBuffers);
+      else clearPerformanceBuffers();
+    }, CLEAN_EVERY_MS);
+    return () => clearInterval(timer);
+  }, []);
 }
 
 function removeLoadFailureNotice(): void {

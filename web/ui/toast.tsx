@@ -1,9 +1,14 @@
 import { CircleAlert, CircleX, Info } from "lucide-react";
 import type { ReactNode } from "react";
-import { toast as display, type ToastOptions } from "react-toastify/unstyled";
+import { cssTransition, toast as display, type ToastOptions } from "react-toastify/unstyled";
 import { ActionToastBody, type ToastAction, ToastBody } from "./ToastBody";
 import { createToastQueue } from "./toastQueue";
-import { toastTransition } from "./toastTransition";
+
+const toastTransition = cssTransition({
+  enter: "animate-appear",
+  exit: "animate-vanish",
+  collapseDuration: 160,
+});
 
 export const ACTION_TOAST_DURATION_MS = 10_000;
 export const DEFAULT_TOAST_MAX_AGE_MS = 10_000;

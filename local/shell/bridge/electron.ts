@@ -1,9 +1,9 @@
-// Takes the place of the module "electron" in the bridge script.
 import { followKeys } from "./followKeys";
-import { followView } from "./followView";
 import { ask, encodeValues, onEvent, tell } from "./hostLine";
 import { keepToOneWindow } from "./keepToOneWindow";
 import { letHostPickDisplays } from "./letHostPickDisplays";
+
+// Takes the place of the module "electron" in the bridge script.
 
 type Listener = (event: object, ...values: unknown[]) => void;
 
@@ -57,6 +57,16 @@ export const ipcRenderer: IpcRenderer = {
     return ipcRenderer;
   },
 };
+
+/** The desktop process cannot ask for these at once, so it is told of every change. */
+function followView(): void {
+  document.addEventListener("fullscreenchange", () => {
+    tell({ type: "fullScreen", active: document.fullscreenElement !== null });
+  });
+  document.addEventListener("visibilitychange", () => {
+    tell({ type: "visibility", isVisible: document.visibilityState === "visible" });
+  });
+}
 
 /** The page gets what the bridge script gives it as it stands, and cannot change it. */
 function freeze<Value>(value: Value): Value {

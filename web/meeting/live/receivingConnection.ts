@@ -1,4 +1,6 @@
 import type { WebrtcAttemptTelemetry } from "../../analytics/connectionTelemetry";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
 import { attachIceTelemetry } from "../../webrtc/attachIceTelemetry";
 import {
   filterGaSdpCandidates,
@@ -9,11 +11,27 @@ import { classifyJanusError } from "../../webrtc/janusHandle";
 import type { TrickledCandidate } from "../../webrtc/janusMessages";
 import type { JanusSession } from "../../webrtc/janusSession";
 import { enableOpusStereo, h264ReceiverFmtps, rewriteH264Profiles } from "../../webrtc/sdpRules";
-import { trackInboundCandidate, trackInboundCandidateError } from "./subscriberEvents";
 import { type PeerConnectionWatch, watchPeerConnection } from "./watchPeerConnection";
 
 interface ReceivingConnectionOwner extends PeerConnectionWatch {
   onTrack(event: RTCTrackEvent): void;
+}
+
+function trackInboundCandidate(roomId: string, candidate: TrickledCandidate): void {
+  mixpanelService.track(MixpanelEvent.MeetingRoomAddICECandidate, {
+    roomId,
+    direction: "inbound",
+    candidate,
+  });
+}
+
+function trackInboundCandidateError(roomId: string, error: unknown): void {
+  mixpanelService.track(MixpanelEvent.MeetingRoomWebRTCError, {
+    roomId,
+    error: (error instanceof Error && error.message) || "Failed to add ICE candidate",
+    errorType: "ice",
+    fatal: false,
+  });
 }
 
 /** One feed's way from the gateway to this page. */

@@ -12,11 +12,10 @@ import { pinnedRoomIdAtom, watchBlockAtom } from "../../stores/meetingRoomState"
 import { sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
 import { toast } from "../../ui/toast";
-import { participantsStore } from "../participants/participantsState";
+import { type ParticipantRecord, participantsStore } from "../participants/participantsState";
 import { meetingRoomStreams } from "../state/meetingRoomStreams";
 import { streamViewerCountsAtom } from "../state/streamViewerCounts";
 import { dropStreamLostByReload, endOwnFile, isViewerHere, trackOwnStart } from "./ownPresentation";
-import { publisherRecord } from "./publisherRecord";
 import { createOwnFileLink } from "./relinkOwnFile";
 import { tellRoomEvent } from "./roomEvents";
 import {
@@ -51,6 +50,20 @@ const withReadableHdr = (entry: StreamEntry): StreamEntry =>
   needsOwnHdrConversion() ? entry : { ...entry, colorTransfer: undefined, hdrPeakNits: undefined };
 
 const mediaInfoOf = ({ mediaInfo }: StreamEntry) => mediaInfo as PublisherMediaInfo | null | undefined;
+
+const RECORD_LIFE_MS = 30_000;
+
+const publisherRecord = (entry: StreamEntry): ParticipantRecord => ({
+  id: entry.userId,
+  name: entry.userName,
+  email: entry.userEmail ?? null,
+  type: "publisher",
+  servers: entry.servers,
+  region: entry.servers?.[0]?.region ?? "unknown",
+  expiresAt: Date.now() + RECORD_LIFE_MS,
+  permissionRole: entry.permissionRole,
+  streamType: entry.streamType,
+});
 
 /** Keeps the page's list of presentations, and everybody who depends on it, in step with the service. */
 export function openMeetingStreams(deps: MeetingStreamsDeps) {

@@ -11,6 +11,7 @@ import { meetingPermissionsAtom } from "../../stores/meetingRoomState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { Avatar } from "../../ui/Avatar";
 import { Badge } from "../../ui/Badge";
+import { copyText } from "../../ui/clipboard";
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -19,8 +20,8 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from "../../ui/DropdownMenu";
+import { toast } from "../../ui/toast";
 import { useGuestSignIn } from "../session/useGuestSignIn";
-import { copyMeetingLink } from "./copyMeetingLink";
 import { ToolbarButton } from "./ToolbarButton";
 import { WorkspaceSwitcher } from "./WorkspaceSwitcher";
 
@@ -36,6 +37,14 @@ interface UserDropdownProps {
 }
 
 const ICON = { size: 16, className: "text-ink-muted" };
+
+/** The address for a browser, whatever this page runs in. */
+export async function copyMeetingLink(meetingId: string): Promise<void> {
+  const link = `${window.location.origin}/web/meeting/${encodeURIComponent(meetingId)}`;
+  if (!(await copyText(link))) return toast.error("Failed to copy to clipboard");
+  toast.info("Meeting link copied");
+  mixpanelService.track(MixpanelEvent.MeetingRoomCopyMeetingLink);
+}
 
 export function UserDropdown({ meetingId, isAdmin, onLogout, onOpenChange }: UserDropdownProps) {
   const identity = useAtomValue(currentIdentityAtom);

@@ -1,13 +1,26 @@
 import { isPublishingAtom } from "../../stores/activityState";
 import { useAtomValue } from "../../stores/sharedStore";
-import { firstConnectedPlatformAtom, meetingWithRolesAtom } from "../../streaming/store/streamingState";
+import {
+  firstConnectedPlatformAtom,
+  type MeetingsWithRoles,
+  meetingWithRolesAtom,
+} from "../../streaming/store/streamingState";
 import { StatusDot } from "../../ui/StatusDot";
 import { Tooltip, TooltipContent, TooltipTrigger } from "../../ui/Tooltip";
-import { connectionHint } from "./connectionHint";
 
 const capitalised = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
 
 const LOOK = "inline-flex items-center gap-2 text-body-sm whitespace-nowrap";
+
+/** What a presenter without a meeting can do about it. */
+function connectionHint(isPublishing: boolean, meetings: MeetingsWithRoles | null): string {
+  if (!isPublishing) return "Open Zoom/Teams/Meet and connect to a meeting";
+  if (!meetings || meetings.length === 0) return "You are not in any active meetings";
+  const mayStream = meetings.some(({ permissionRole }) => permissionRole && permissionRole !== "viewer");
+  return mayStream
+    ? "Open a conferencing app to connect"
+    : "You do not have permission to stream in any active meetings";
+}
 
 export function MeetingConnectionStatus({ collapsed }: { collapsed: boolean }) {
   const connected = useAtomValue(firstConnectedPlatformAtom);

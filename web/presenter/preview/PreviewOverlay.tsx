@@ -1,7 +1,7 @@
 import { CircleAlert, EyeOff } from "lucide-react";
 import type { ReactNode } from "react";
 import { Spinner } from "../../ui/Spinner";
-import type { PreviewOverlayState } from "./previewOverlayState";
+import type { PreviewOverlayState } from "./previewRules";
 
 export function PreviewOverlay({ state }: { state: PreviewOverlayState }) {
   switch (state.kind) {

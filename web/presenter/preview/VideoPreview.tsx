@@ -1,4 +1,5 @@
-import { useEffect, useRef } from "react";
+import { type RefObject, useEffect, useRef } from "react";
+import { VisibleWatermarkOverlay } from "../../overlays/watermark/VisibleWatermarkOverlay";
 import { VideoController } from "../../sources/controls/VideoController";
 import {
   isPublishingAtom,
@@ -8,13 +9,18 @@ import {
 } from "../../stores/activityState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
-import { hdrEnabledAtom, isSwitchingAtom, previewEnabledAtom } from "../../streaming/store/streamingState";
+import {
+  hdrEnabledAtom,
+  isSwitchingAtom,
+  previewEnabledAtom,
+  watermarkPositionAtom,
+  watermarkSizeAtom,
+  watermarkTextAtom,
+} from "../../streaming/store/streamingState";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { EmptyPreview, PreviewFrame } from "./PreviewFrame";
 import { PreviewOverlay } from "./PreviewOverlay";
-import { PreviewWatermark } from "./PreviewWatermark";
-import { previewOverlayState } from "./previewOverlayState";
-import { previewSourceKey } from "./previewSourceKey";
+import { previewOverlayState, previewSourceKey } from "./previewRules";
 import { useLoopbackPreview } from "./useLoopbackPreview";
 import { usePreviewVolume } from "./usePreviewVolume";
 
@@ -24,6 +30,19 @@ interface VideoPreviewProps {
   hasSource: boolean;
   isOverlayHidden?: boolean;
   className?: string;
+}
+
+/** Also stands while the picture is off, so that a change made live can be seen. */
+function PreviewWatermark({ videoRef }: { videoRef: RefObject<HTMLVideoElement | null> }) {
+  return (
+    <VisibleWatermarkOverlay
+      text={useAtomValue(watermarkTextAtom)}
+      position={useAtomValue(watermarkPositionAtom)}
+      size={useAtomValue(watermarkSizeAtom)}
+      videoRef={videoRef}
+      scaleToContentHeight
+    />
+  );
 }
 
 /** What the presenter is about to show, with the playbar under it. */

@@ -1,7 +1,6 @@
 import { expect, it } from "vitest";
 import type { SelectedSource } from "../../streaming/store/selectedSource";
-import { type PreviewFacts, previewOverlayState } from "./previewOverlayState";
-import { previewSourceKey } from "./previewSourceKey";
+import { type PreviewFacts, previewOverlayState, previewSourceKey } from "./previewRules";
 
 const CONNECTED = { connection: "connected", error: null, hasVideo: true, isBlocked: false } as const;
 const WAITING = { ...CONNECTED, connection: "new", hasVideo: false } as const;

@@ -9,12 +9,11 @@ import { LockGlyph } from "../../ui/LockGlyph";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { Spinner } from "../../ui/Spinner";
 import { StatusDot } from "../../ui/StatusDot";
-import { ColourWarningBadge } from "./ColourWarningBadge";
 import { ListThumbnail } from "./ListThumbnail";
 import { ProviderSourceIcon } from "./ProviderSourceIcon";
 import type { ReadyItem } from "./readyItem";
 import { hasKeyframeWarning, isBusyItem, secondLineOf } from "./readyItemText";
-import { SeekingWarningBadge } from "./SeekingWarningBadge";
+import { ColourWarningBadge, SeekingWarningBadge } from "./warningBadges";
 
 interface ReadyToPresentRowProps {
   item: ReadyItem;

@@ -2,8 +2,7 @@ import { describe, expect, it, test } from "vitest";
 import type { EngineSourceVideo } from "../../../src/shared/streamingStatus";
 import type { StreamingLoading } from "../../stores/activityState";
 import type { ConnectionStatus } from "../../stores/vocabulary";
-import { nextLoading } from "./nextLoading";
-import { nextSelection } from "./nextSelection";
+import { nextLoading, nextSelection } from "./nextState";
 import type { SelectedSource } from "./selectedSource";
 
 describe("the selection after an engine status", () => {

@@ -9,8 +9,7 @@ import {
 } from "../../stores/activityState";
 import { type PrimitiveAtom, sharedStore } from "../../stores/sharedStore";
 import type { Quality } from "../../stores/vocabulary";
-import { IDLE, nextLoading } from "./nextLoading";
-import { nextSelection } from "./nextSelection";
+import { IDLE, nextLoading, nextSelection } from "./nextState";
 import { type SelectedSource, selectedSourceAtom } from "./selectedSource";
 import { isHdrReinitInProgress, isModeSwitchInProgress, isStreamingResetInProgress } from "./streamingGuards";
 import {

@@ -1,6 +1,5 @@
 import type { Streams } from "electron";
 import { createLogger } from "../core/logging";
-import { navigationCancelsPicker } from "./displayMediaNavigation";
 
 const log = createLogger("MainWindow");
 const PICK_LIMIT_MS = 60_000;
@@ -23,6 +22,16 @@ export interface PickerPage {
     listener: (details?: { isSameDocument?: boolean; isMainFrame?: boolean }) => void,
   ): Unsubscribe;
   listSources(): Promise<{ id: string; name: string }[]>;
+}
+
+interface Navigation {
+  isSameDocument?: boolean;
+  isMainFrame?: boolean;
+}
+
+/** Whether a navigation takes away the page's open picker: not a route change, nor an embedded frame's. */
+function navigationCancelsPicker(details?: Navigation | null): boolean {
+  return !(details?.isSameDocument === true || details?.isMainFrame === false);
 }
 
 /** Waits for the page's choice; null when the picker went away or nobody chose in time. */

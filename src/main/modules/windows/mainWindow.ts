@@ -1,4 +1,4 @@
-import { app, BrowserWindow, ipcMain } from "electron";
+import { app, BrowserWindow, ipcMain, type WebContents } from "electron";
 import { bridgeNotices } from "../../../shared/bridgeRoutes";
 import { LaunchFlag } from "../../../shared/launchFlags";
 import { BRIDGE_SCRIPT, OFFLINE_PAGE } from "../core/app";
@@ -11,7 +11,6 @@ import { withoutSecrets } from "../core/withoutSecrets";
 import { callNativeMethod } from "../native/addonLoader";
 import { handleOpenExternal } from "../services/openExternal";
 import { installDisplayMediaPicker } from "./installDisplayMediaPicker";
-import { applyMainWindowWebRtcIpPolicy } from "./webrtcIpPolicy";
 
 const log = createLogger("MainWindow");
 const { width, height, collapsedWidth } = WindowDimensions.MAIN;
@@ -21,6 +20,16 @@ const ERR_ABORTED = -3;
 const CRASH_AGAIN_MS = 10_000;
 
 let offlineRetryInstalled = false;
+
+/**
+ * One socket for all interfaces: the routes of the system choose the interface, as for the native
+ * publisher. The narrower public-only policy would leave the page without a host candidate.
+ */
+export const MAIN_WINDOW_WEBRTC_IP_POLICY = "default_public_and_private_interfaces";
+
+function applyMainWindowWebRtcIpPolicy(page: WebContents): void {
+  page.setWebRTCIPHandlingPolicy(MAIN_WINDOW_WEBRTC_IP_POLICY);
+}
 
 /** Opens the main window, or brings the existing one forward. */
 export function createMainWindow(config: AppConfig): BrowserWindow {

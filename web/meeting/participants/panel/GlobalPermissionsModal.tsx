@@ -15,7 +15,7 @@ import {
 import { SettingRow } from "../../../ui/SettingRow";
 import type { SelectOption } from "../../../ui/SingleSelect";
 import { toast } from "../../../ui/toast";
-import { ADMINS_ONLY, type Audiences, audiencesFromConfig, audiencesToConfig } from "./audiences";
+import { ADMINS_ONLY, type Audiences, audiencesFromConfig, audiencesToConfig } from "./panelRules";
 
 const ROWS: { key: keyof Audiences; label: string; description: string }[] = [
   { key: "present", label: "Present", description: "Allow participants to present media" },

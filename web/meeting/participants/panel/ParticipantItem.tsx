@@ -5,7 +5,7 @@ import { Badge } from "../../../ui/Badge";
 import { IconButton } from "../../../ui/IconButton";
 import { mergeClassNames } from "../../../ui/mergeClassNames";
 import { ParticipantPermissionsPopover } from "./ParticipantPermissionsPopover";
-import type { ParticipantRow } from "./participantRow";
+import type { ParticipantRow } from "./panelRules";
 
 interface ParticipantItemProps extends ParticipantRow {
   meetingId: string;

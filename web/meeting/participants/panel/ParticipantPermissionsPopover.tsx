@@ -8,7 +8,7 @@ import { Popover, PopoverContent, PopoverTrigger } from "../../../ui/Popover";
 import { Separator } from "../../../ui/Separator";
 import { Toggle } from "../../../ui/Toggle";
 import { toast } from "../../../ui/toast";
-import type { ParticipantRow } from "./participantRow";
+import type { ParticipantRow } from "./panelRules";
 
 interface PermissionsFormProps {
   participant: ParticipantRow;

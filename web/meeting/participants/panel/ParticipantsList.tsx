@@ -23,9 +23,8 @@ import { useViewerWatchStates } from "../useViewerWatchStates";
 import { AwaitingParticipantItem } from "./AwaitingParticipantItem";
 import { PanelSection } from "./PanelSection";
 import { ParticipantItem } from "./ParticipantItem";
-import { participantRow } from "./participantRow";
+import { participantRow, viewerSections } from "./panelRules";
 import { useParticipantListReports } from "./useParticipantListReports";
-import { viewerSections } from "./viewerSections";
 
 interface ParticipantsListProps {
   meetingId: string;

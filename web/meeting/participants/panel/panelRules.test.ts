@@ -1,8 +1,6 @@
 import { expect, it } from "vitest";
 import type { PermissionAudience } from "../../../api/types";
-import { audiencesFromConfig } from "./audiences";
-import { participantRow } from "./participantRow";
-import { viewerSections } from "./viewerSections";
+import { audiencesFromConfig, participantRow, viewerSections } from "./panelRules";
 
 const person = (name: string) => ({ id: name, name });
 const [ada, ben, cleo] = [person("Ada"), person("Ben"), person("Cleo")];

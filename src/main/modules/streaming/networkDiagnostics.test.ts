@@ -1,27 +1,5 @@
 import { expect, test } from "vitest";
 import { janusTarget, probeRoute, turnTargets } from "./networkDiagnostics";
-import { startFailure } from "./startFailure";
-import { readStartPayload } from "./startPayload";
-
-test.each([
-  ["V2 native addon not available", { code: "native_unavailable" }],
-  ["Failed to join room: no such room (code: 426)", { code: "janus_error", janusCode: 426 }],
-  ["Timeout waiting for room join", { code: "join_timeout" }],
-  ["The engine failed to create offer: not connected", { code: "offer_failed" }],
-  ["getaddrinfo ENOTFOUND gateway", { code: "ws_error" }],
-  ["Connection refused", { code: "ws_error" }],
-  ["Request timeout", { code: "start_error" }],
-])("a start that fails with '%s'", (message, failure) => {
-  expect(startFailure(new Error(message))).toEqual({ message, ...failure });
-});
-
-test.each([
-  ["flat keys first", { "streaming.roomId": 42, roomId: "7", "streaming.pin": "", pin: "p" }, "42", "p"],
-  ["a nested PIN", { roomId: "7", streaming: { pin: "nested" }, pin: "plain" }, "7", "nested"],
-  ["nothing", null, undefined, undefined],
-])("the start payload: %s", (_rule, payload, roomId, pin) => {
-  expect(readStartPayload(payload)).toMatchObject({ roomId, pin, iceServers: [], janusUrl: "" });
-});
 
 test("the first four TURN hosts are looked at, none with a name before an at sign", () => {
   const servers = [

@@ -2,6 +2,17 @@ import { Badge } from "../../ui/Badge";
 import { Tooltip, TooltipContent, TooltipTrigger } from "../../ui/Tooltip";
 import { keyframeGapLabel } from "./readyItemText";
 
+export function ColourWarningBadge({ detail }: { detail?: string }) {
+  const badge = <Badge variant="warning">Colour</Badge>;
+  if (!detail) return badge;
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>{badge}</TooltipTrigger>
+      <TooltipContent side="bottom">{detail}</TooltipContent>
+    </Tooltip>
+  );
+}
+
 export function SeekingWarningBadge({ keyframeGapSec }: { keyframeGapSec: number }) {
   return (
     <Tooltip>

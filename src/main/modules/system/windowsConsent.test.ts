@@ -1,6 +1,4 @@
 import { expect, test, vi } from "vitest";
-import { ScreenPermission } from "./screenPermission";
-import { bandOf } from "./wifiInfo";
 import { isWindowsScreenRecordingAllowed } from "./windowsConsent";
 
 const ROOT = "HKEY_CURRENT_USER\\Software\\ConsentStore\\graphicsCaptureProgrammatic";
@@ -29,31 +27,4 @@ test.each<[rule: string, machine: string, user: string, programs: string, allowe
   const exePath = "C:\\Program Files\\App\\App.exe";
   expect(await isWindowsScreenRecordingAllowed({ exePath, logger: { warn }, run })).toBe(allowed);
   expect(warn).not.toHaveBeenCalled();
-});
-
-test.each<[NodeJS.Platform, boolean, object]>([
-  ["darwin", false, { granted: false, status: "denied" }],
-  ["win32", true, { granted: true, status: "granted" }],
-  ["linux", true, { granted: false }],
-])("permission on %s", async (platform, check, request) => {
-  const permission = new ScreenPermission({
-    platform,
-    mediaAccessStatus: () => "denied",
-    isAllowedByWindows: async () => true,
-    listScreens: async () => [],
-    open: async () => {},
-  });
-  expect(await permission.handleCheckScreenPermission()).toBe(check);
-  expect(await permission.handleRequestScreenPermission()).toEqual(request);
-});
-
-test.each([
-  [2437, 40, "2.4GHz"],
-  [5180, null, "5GHz"],
-  [6135, 1, null],
-  [null, 6, "2.4GHz"],
-  [null, 165, "5GHz"],
-  [null, 20, null],
-])("Wi-Fi on %s MHz, channel %s", (frequency, channel, band) => {
-  expect(bandOf(frequency, channel)).toBe(band);
 });

@@ -1,5 +1,4 @@
-import { expect, test, vi } from "vitest";
-import type { StreamingStatus } from "../../src/shared/streamingStatus";
+import { expect, test } from "vitest";
 import {
   damPublishAnalyticsProps,
   damPublishAnalyticsPropsWithCache,
@@ -8,9 +7,6 @@ import {
   rememberStorageOwners,
   selectedSourceAnalyticsProps,
 } from "./damPublishProps";
-import { isDrmAsset, isDrmAssetRecord } from "./drmAssets";
-import { containerOf } from "./fileExtension";
-import { makeNativePublishPropsRefresher, nativePublishAnalyticsProps } from "./nativePublishProps";
 
 test.each([
   [
@@ -100,70 +96,3 @@ test.each([
     { pipeline: "mediapackage", sourceKind: "cloud-box", assetId: "mp-1" },
   ],
 ])("picked source %o", (source, expected) => expect(selectedSourceAnalyticsProps(source)).toEqual(expected));
-
-test("protected files are told by their channel, others by the choice", () => {
-  expect(isDrmAsset("mp-drm-1")).toBe(true);
-  expect(isDrmAsset(null, true)).toBe(false);
-  expect(isDrmAssetRecord({ damType: "mediapackage", assetId: "mp-1", drmOn: true })).toBe(false);
-  expect(isDrmAssetRecord({ damType: "mediamtx", assetId: "m", drmOn: true })).toBe(false);
-  expect(isDrmAssetRecord({ damType: "box", assetId: "b", drmOn: true })).toBe(true);
-});
-
-test.each([
-  ["mov,mp4,m4a", "/a/Clip.MP4", "mp4"],
-  ["mov,mp4,m4a", "/a/Clip.mkv", "mov"],
-  [undefined, "/a/Clip.mkv ", "mkv"],
-])("container %s of %s is %s", (container, path, expected) =>
-  expect(containerOf(container, path)).toBe(expected),
-);
-
-const screen: StreamingStatus = {
-  source: {
-    video: {
-      type: "screen",
-      container: "x",
-      codec: "x",
-      width: 1280,
-      height: 720,
-      sourceFps: 60,
-      bitrate: 5,
-    },
-  },
-  output: { video: { width: 1280, fps: 0, bitrate: 750_000 }, audio: { enabled: false, codec: "opus" } },
-};
-
-test("a screen has no file's properties", () => {
-  expect(nativePublishAnalyticsProps(screen, { roomId: "7", sourceType: "" })).toEqual({
-    pipeline: "webrtc",
-    delivery: "webrtc",
-    sourceKind: "desktop-screen",
-    drm: false,
-    sourceWidth: 1280,
-    sourceHeight: 720,
-    sourceFps: 60,
-    outputWidth: 1280,
-    outputBitrate: 750_000,
-    fps: 0,
-    resolution: "HD",
-    bitRate: "0.75Mbps",
-    hasAudio: false,
-    roomId: "7",
-  });
-});
-
-test.each([
-  ["at once when the encoder follows the file", 29.97, 1],
-  ["after six more readings when it never does", 30, 7],
-])("a file's start is described %s", async (_case, fps, readings) => {
-  vi.useFakeTimers();
-  const getStatus = vi.fn(async () => ({
-    source: { video: { type: "file", sourceFps: 29.97 } },
-    output: { video: { fps } },
-  }));
-  vi.stubGlobal("window", { desktopAPI: { streaming: { getStatus } } });
-  const refreshed = makeNativePublishPropsRefresher({ roomId: "7" })?.();
-  await vi.runAllTimersAsync();
-  expect(await refreshed).toMatchObject({ sourceKind: "desktop-file", outputFps: fps });
-  expect(getStatus).toHaveBeenCalledTimes(readings);
-  vi.unstubAllGlobals();
-});

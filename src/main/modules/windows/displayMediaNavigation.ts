@@ -1,9 +1,0 @@
-interface Navigation {
-  isSameDocument?: boolean;
-  isMainFrame?: boolean;
-}
-
-/** Whether a navigation takes away the page's open picker: not a route change, nor an embedded frame's. */
-export function navigationCancelsPicker(details?: Navigation | null): boolean {
-  return !(details?.isSameDocument === true || details?.isMainFrame === false);
-}

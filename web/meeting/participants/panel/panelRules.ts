@@ -1,0 +1,95 @@
+import type { ParticipantPermissionConfig, PermissionAudience } from "../../../api/types";
+import { StreamMode } from "../../../stores/vocabulary";
+import { regionDisplayName } from "../../../webrtc/janusRegion";
+import type { ParticipantRecord, ParticipantTotals } from "../participantsState";
+
+/** Who may do something in a meeting, unless a person was given it or lost it by themselves. */
+export interface Audiences {
+  present: PermissionAudience;
+  pin: PermissionAudience;
+  draw: PermissionAudience;
+}
+
+export const ADMINS_ONLY: Audiences = { present: "admins", pin: "admins", draw: "admins" };
+
+function audienceFromList(list: readonly PermissionAudience[] = ["admins"]): PermissionAudience {
+  const inOrder: PermissionAudience[] = ["no-one", "everyone", "admins"];
+  return inOrder.find((audience) => list.includes(audience)) ?? "no-one";
+}
+
+export const audiencesFromConfig = (config: ParticipantPermissionConfig): Audiences => ({
+  present: audienceFromList(config.presentAudience),
+  pin: audienceFromList(config.pinAudience),
+  draw: audienceFromList(config.drawAudience),
+});
+
+export const audiencesToConfig = ({ present, pin, draw }: Audiences) => ({
+  pinAudience: [pin],
+  drawAudience: [draw],
+  presentAudience: [present],
+});
+
+/** What a row shows, in plain values: it renders again only when one of them changes. */
+export interface ParticipantRow {
+  id: string;
+  name: string;
+  isGuest: boolean;
+  isAdmin: boolean;
+  canPresent: boolean;
+  canDraw: boolean;
+  canPinStream: boolean;
+  /** Where from and on what, such as "Paris · macOS". */
+  details: string;
+}
+
+export function participantRow(participant: ParticipantRecord): ParticipantRow {
+  const { id, name, isGuest, permissionRole, canPresent, canDraw, canPinStream, operatingSystem } =
+    participant;
+  return {
+    id,
+    name: name ?? "",
+    isGuest: isGuest === true,
+    isAdmin: permissionRole === "admin",
+    canPresent: canPresent === true,
+    canDraw: canDraw === true,
+    canPinStream: canPinStream === true,
+    details: [locationLabel(participant), operatingSystem].filter(Boolean).join(" · "),
+  };
+}
+
+/** Presenters are where their media servers are; a stored file is served from everywhere. */
+function locationLabel({ servers, region, streamType }: ParticipantRecord): string | undefined {
+  const regions = new Set(servers?.flatMap((server) => server.region ?? []));
+  if (regions.size === 0) return region ? regionDisplayName(region) : undefined;
+  if (streamType === StreamMode.DAM) return "Global";
+  return [...regions].map(regionDisplayName).join(", ");
+}
+
+interface ViewerFacts {
+  search: string;
+  /** The loaded viewers that match the search. */
+  loaded: readonly ParticipantRecord[];
+  searchTotal: ParticipantTotals["searchViewer"];
+  notConnected: readonly (readonly [ParticipantRecord, unknown])[];
+  connectedViewerCount: number;
+}
+
+/** Who stands under "Viewers" and who under "Not connected", and how many viewers there are in all. */
+export function viewerSections({
+  search,
+  loaded,
+  searchTotal,
+  notConnected,
+  connectedViewerCount,
+}: ViewerFacts) {
+  const text = search.trim();
+  const lost = notConnected
+    .map(([record]) => record)
+    .filter(({ name }) => name?.toLowerCase().includes(text.toLowerCase()));
+  const lostIds = new Set(lost.map(({ id }) => id));
+  const viewers = loaded.filter(({ id }) => !lostIds.has(id));
+  let viewerCount = viewers.length;
+  if (!text) viewerCount = connectedViewerCount;
+  else if (searchTotal.search === text) viewerCount = Math.max(0, searchTotal.count - lost.length);
+  return { viewers, viewerCount, notConnected: lost };
+}
