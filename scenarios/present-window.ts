@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { numberOfPicture } from "../local/engine/testPicture";
+import { numberOfFrame } from "../local/engine/testPicture";
 import { watchRoom } from "../local/engine/watchRoom";
 import { assert, until } from "./support/expect";
 import type { Harness } from "./support/harness";
@@ -22,8 +22,8 @@ export default scenario("present-window", async (harness) => {
   await quicken(harness, firstPage);
   let console = await openConsole(harness, firstPage, PRESENTER);
   await console.pick("Reel 3");
-  const shown = await until("a preview", console.previewedPictures);
-  await until("more pictures", async () => (await console.previewedPictures()) > shown + 10);
+  const shown = await until("a preview", console.previewedFrames);
+  await until("more pictures", async () => (await console.previewedFrames()) > shown + 10);
   await console.page.getByRole("switch", { name: "Text watermark" }).click();
   await console.page.getByLabel("Custom text").fill("Property of Northlight");
 
@@ -196,8 +196,8 @@ function liveSeat(harness: Harness): Promise<Seat> {
 async function sees(harness: Harness, { roomId, pin }: Seat): Promise<void> {
   const viewer = await watchRoom(await harness.service.gateway(), Number(roomId), pin);
   const first = await until("a decoded picture", () => viewer.picture);
-  const number = numberOfPicture(first);
-  await until("another picture", () => viewer.picture && numberOfPicture(viewer.picture) !== number);
+  const number = numberOfFrame(first);
+  await until("another picture", () => viewer.picture && numberOfFrame(viewer.picture) !== number);
   viewer.leave();
 }
 

@@ -1,7 +1,7 @@
-import { numberOfPicture } from "../local/engine/testPicture";
+import { numberOfFrame } from "../local/engine/testPicture";
 import { type RoomViewer, watchRoom } from "../local/engine/watchRoom";
 import { publishBarely } from "./support/barePublisher";
-import { openBreakableLine } from "./support/breakableLine";
+import { openBreakableConnection } from "./support/breakableConnection";
 import { assert, pause, until } from "./support/expect";
 import { openPresenter } from "./support/openPresenter";
 import { scenario } from "./support/scenario";
@@ -48,7 +48,7 @@ export default scenario("publish", async (harness) => {
   await publisherIs("disconnected");
 
   harness.step("of two starts that overlap, one publish is left, and viewers see it move");
-  const line = await openBreakableLine(await field("Gateway").inputValue());
+  const line = await openBreakableConnection(await field("Gateway").inputValue());
   harness.atEnd(() => line.close());
   await field("Gateway").fill(line.url);
   await field("Room").fill(seat.room);
@@ -91,7 +91,7 @@ export default scenario("publish", async (harness) => {
 
 async function moves(viewer: RoomViewer): Promise<void> {
   const first = await until("a decoded picture", () => viewer.picture);
-  const number = numberOfPicture(first);
-  await until("another picture", () => viewer.picture && numberOfPicture(viewer.picture) !== number);
+  const number = numberOfFrame(first);
+  await until("another picture", () => viewer.picture && numberOfFrame(viewer.picture) !== number);
   viewer.leave();
 }

@@ -13,7 +13,7 @@ const UNREACHABLE = "This presentation can't be reached";
 const EMPTY = "No active presentations";
 
 /** The same picture for half a second is a frozen one. */
-async function seesMovingPicture(page: Page, withinMs = 10_000): Promise<void> {
+async function seesMovingVideo(page: Page, withinMs = 10_000): Promise<void> {
   const readFrames = () =>
     page.evaluate(() => {
       const video = document.querySelector("video");
@@ -55,7 +55,7 @@ export default scenario("watch-live", async (harness) => {
     everybody((page) => page.getByText(text).waitFor({ timeout }));
   await console.pick("Reel 3");
   await console.start();
-  await everybody((page) => seesMovingPicture(page));
+  await everybody((page) => seesMovingVideo(page));
   await Promise.all([harness.screenshot(console.page, "presenting"), harness.screenshot(viewer, "watching")]);
   await until("the service hears that both see it", async () => {
     const reports = await harness.control.listEvents("viewer-stream-state");
@@ -67,24 +67,24 @@ export default scenario("watch-live", async (harness) => {
   await everybody((page) =>
     page.evaluate(() => ["offline", "online"].forEach((name) => void window.dispatchEvent(new Event(name)))),
   );
-  await everybody((page) => seesMovingPicture(page));
+  await everybody((page) => seesMovingVideo(page));
 
   harness.step("the gateway hangs for 10 s");
   const gateway = await harness.service.gateway();
   gateway.freeze();
   await pause(10_000);
   gateway.thaw();
-  await everybody((page) => seesMovingPicture(page));
+  await everybody((page) => seesMovingVideo(page));
 
   harness.step("the presenter stops and starts again, then once more in the same room");
   await console.stop();
   await everybodyReads(EMPTY);
   await console.start();
-  await everybody((page) => seesMovingPicture(page));
+  await everybody((page) => seesMovingVideo(page));
   await harness.control.reuseRooms(true);
   await console.stop();
   await console.start();
-  await everybody((page) => seesMovingPicture(page));
+  await everybody((page) => seesMovingVideo(page));
   await harness.control.reuseRooms(false);
 
   harness.step("the gateway comes back without its rooms");
@@ -99,7 +99,7 @@ export default scenario("watch-live", async (harness) => {
   await harness.screenshot(viewer, "unreachable");
   await harness.control.patchWatchAnswers({});
   await everybody((page) => page.getByRole("button", { name: "Try again" }).click());
-  await everybody((page) => seesMovingPicture(page));
+  await everybody((page) => seesMovingVideo(page));
 
   harness.step("the room is gone");
   const [seat] = await harness.control.listSeats();
@@ -109,12 +109,12 @@ export default scenario("watch-live", async (harness) => {
   harness.step("a presenter's line breaks for a moment");
   const remote = await openRemotePresenter(harness, PRESENTER, MEETING);
   await remote.start();
-  await everybody((page) => seesMovingPicture(page));
+  await everybody((page) => seesMovingVideo(page));
   await everybody((page) => page.locator("video").evaluate((video) => video.setAttribute("data-before", "")));
   await remote.reconnect();
   // The presenter is looked for at once; whoever only notices missing media sees them again after 9 s.
   await everybody((page) => page.locator("video:not([data-before])").waitFor({ timeout: 8000 }));
-  await everybody((page) => seesMovingPicture(page));
+  await everybody((page) => seesMovingVideo(page));
 
   harness.step("a viewer's computer has slept for so long that the gateway refuses its token");
   await remote.stop();
@@ -127,5 +127,5 @@ export default scenario("watch-live", async (harness) => {
   });
   await harness.control.setGatewayTokenLife(3600);
   await remote.start();
-  await seesMovingPicture(rested);
+  await seesMovingVideo(rested);
 });

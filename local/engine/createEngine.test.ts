@@ -6,7 +6,7 @@ import { joinGateway, type RoomClient } from "../gateway/roomClient";
 import { type Gateway, startGateway } from "../gateway/startGateway";
 import { createEngine } from "./createEngine";
 import type { Picture } from "./picture";
-import { numberOfPicture } from "./testPicture";
+import { numberOfFrame } from "./testPicture";
 import { type RoomViewer, watchRoom } from "./watchRoom";
 import { writeNumberedClip } from "./writeNumberedClip";
 import { RTCAudioSink, RTCPeerConnection, RTCVideoSink } from "./wrtc";
@@ -36,7 +36,7 @@ async function publishInto(room: number, pin: string): Promise<void> {
 }
 
 const playback = () => engine.getStatus().source?.video?.playback;
-const seen = () => (viewer.picture ? numberOfPicture(viewer.picture) : undefined);
+const seen = () => (viewer.picture ? numberOfFrame(viewer.picture) : undefined);
 const soon = { timeout: 5_000, interval: 20 };
 
 beforeAll(async () => {
@@ -100,7 +100,7 @@ test("the preview on this machine shows the same picture as the room, and plays 
     }
     sink = new RTCVideoSink(track);
     sink.onframe = ({ frame }: { frame: Picture }) => {
-      previewed = numberOfPicture(frame);
+      previewed = numberOfFrame(frame);
     };
   };
   const offer = await page.createOffer();

@@ -5,7 +5,7 @@ import { afterAll, expect, test, vi } from "vitest";
 import { FileSource } from "./fileSource";
 import { PlaybackClock } from "./playbackClock";
 import { probeFile } from "./probeFile";
-import { numberOfPicture } from "./testPicture";
+import { numberOfFrame } from "./testPicture";
 import { writeNumberedClip } from "./writeNumberedClip";
 
 vi.setConfig({ testTimeout: 30_000 });
@@ -29,7 +29,7 @@ test.each([
     vi.waitFor(
       () => {
         const picture = source.picture({ width: 640, height: 360 });
-        expect([picture && numberOfPicture(picture), clock.frame()]).toEqual([number, number]);
+        expect([picture && numberOfFrame(picture), clock.frame()]).toEqual([number, number]);
       },
       { timeout: 8_000, interval: 10 },
     );

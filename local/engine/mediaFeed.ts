@@ -1,5 +1,5 @@
 import type { MediaSource } from "./mediaSource";
-import { blackPicture, type Picture, type Size } from "./picture";
+import { blackFrame, type Picture, type Size } from "./picture";
 import { BLOCK_FRAMES } from "./sampleQueue";
 import type { AudioSource, VideoSource } from "./wrtc";
 
@@ -21,20 +21,20 @@ export class MediaFeed {
 
   private readonly outputs = new Set<MediaOutput>();
   private timer: NodeJS.Timeout | undefined;
-  private nextPictureAt = 0;
+  private nextFrameAt = 0;
   private nextBlockAt = 0;
   private black: Picture;
 
   constructor(limit: Size, fps: number) {
     this.limit = limit;
     this.fps = fps;
-    this.black = blackPicture(limit);
+    this.black = blackFrame(limit);
   }
 
   add(output: MediaOutput): void {
     this.outputs.add(output);
     if (this.timer) return;
-    this.nextPictureAt = this.nextBlockAt = performance.now();
+    this.nextFrameAt = this.nextBlockAt = performance.now();
     this.tick();
   }
 
@@ -47,21 +47,18 @@ export class MediaFeed {
 
   private readonly tick = (): void => {
     const now = performance.now();
-    if (now >= this.nextPictureAt) {
-      this.nextPictureAt = Math.max(this.nextPictureAt + 1000 / this.fps, now);
+    if (now >= this.nextFrameAt) {
+      this.nextFrameAt = Math.max(this.nextFrameAt + 1000 / this.fps, now);
       this.sendPicture();
     }
     if (now - this.nextBlockAt > MAX_LATE_BLOCKS * 10) this.nextBlockAt = now;
     for (; this.nextBlockAt <= now; this.nextBlockAt += 10) this.sendSamples();
-    this.timer = setTimeout(
-      this.tick,
-      Math.min(this.nextPictureAt, this.nextBlockAt + 10) - performance.now(),
-    );
+    this.timer = setTimeout(this.tick, Math.min(this.nextFrameAt, this.nextBlockAt + 10) - performance.now());
   };
 
   private sendPicture(): void {
     if (this.black.width !== this.limit.width || this.black.height !== this.limit.height) {
-      this.black = blackPicture(this.limit);
+      this.black = blackFrame(this.limit);
     }
     const picture = this.source?.picture(this.limit, this.fps) ?? this.black;
     for (const { video } of this.outputs) video.onFrame(picture);

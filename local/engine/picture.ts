@@ -10,7 +10,7 @@ export interface Picture extends Size {
 
 export const pictureBytes = ({ width, height }: Size) => (width * height * 3) / 2;
 
-export function blackPicture({ width, height }: Size): Picture {
+export function blackFrame({ width, height }: Size): Picture {
   const data = new Uint8Array(pictureBytes({ width, height })).fill(128);
   data.fill(16, 0, width * height);
   return { width, height, data };

@@ -1,4 +1,4 @@
-import { blackPicture, type Picture, type Size } from "./picture";
+import { blackFrame, type Picture, type Size } from "./picture";
 
 /** The number is written as a row of black and white cells: it survives scaling and heavy compression. */
 const BITS = 16;
@@ -22,9 +22,9 @@ const DIGITS = [
 const WHITE = 235;
 const BLACK = 16;
 
-/** A moving picture that says which one it is: in digits for people, in cells for `readPictureNumber`. */
+/** A moving picture that says which one it is: in digits for people, in cells for `readFrameNumber`. */
 export function drawTestPicture(size: Size, number: number): Picture {
-  const picture = blackPicture(size);
+  const picture = blackFrame(size);
   const { width, height, data } = picture;
   const box = (x: number, y: number, w: number, h: number, luma: number) => {
     const left = Math.round(x);
@@ -56,7 +56,7 @@ export function drawTestPicture(size: Size, number: number): Picture {
 }
 
 /** Takes the brightness (0 to 255) at a place given in fractions of width and height. */
-export function readPictureNumber(lumaAt: (x: number, y: number) => number, shape = 16 / 9): number {
+export function readFrameNumber(lumaAt: (x: number, y: number) => number, shape = 16 / 9): number {
   let number = 0;
   const y = ROW_TOP_OF_HEIGHT + (CELL_OF_WIDTH * shape) / 2;
   for (let bit = 0; bit < BITS; bit++) {
@@ -65,7 +65,7 @@ export function readPictureNumber(lumaAt: (x: number, y: number) => number, shap
   return number;
 }
 
-export function numberOfPicture({ width, height, data }: Picture): number {
+export function numberOfFrame({ width, height, data }: Picture): number {
   const lumaAt = (x: number, y: number) => data[Math.floor(y * height) * width + Math.floor(x * width)] ?? 0;
-  return readPictureNumber(lumaAt, width / height);
+  return readFrameNumber(lumaAt, width / height);
 }

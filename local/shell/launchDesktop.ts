@@ -67,8 +67,8 @@ export class Desktop {
       this.latestPid = pid;
       this.address = undefined;
     });
-    this.events.on("windowOpened", ({ debuggingAddress }) => {
-      this.address = debuggingAddress;
+    this.events.on("windowOpened", ({ debuggingUrl }) => {
+      this.address = debuggingUrl;
     });
     this.events.on("openedExternally", ({ url }) => this.external.push(url));
     this.events.on("focused", () => {
@@ -77,7 +77,7 @@ export class Desktop {
   }
 
   /** For Playwright's `connectOverCDP(address, { isLocal: true })`; changes when the application restarts. */
-  get debuggingAddress(): string {
+  get debuggingUrl(): string {
     if (!this.address) throw new Error("The desktop application has no window");
     return this.address;
   }
@@ -111,7 +111,7 @@ export class Desktop {
   /** The main window's page. */
   async page(): Promise<Page> {
     const { chromium } = await import("playwright-core");
-    const browser = await chromium.connectOverCDP(this.debuggingAddress, { isLocal: true });
+    const browser = await chromium.connectOverCDP(this.debuggingUrl, { isLocal: true });
     const [page] = browser.contexts()[0]?.pages() ?? [];
     if (!page) throw new Error("The desktop application shows no page");
     // Until the application has opened its address, that would take the place of whatever is opened here.

@@ -10,7 +10,7 @@ const ROUNDS = 7;
 const PIN = "1234";
 
 /** Until somebody in the room sees a picture. */
-async function timeToFirstPicture(gateway: Gateway, room: number, start: () => Promise<unknown>) {
+async function timeToFirstFrame(gateway: Gateway, room: number, start: () => Promise<unknown>) {
   const startedAt = performance.now();
   const started = start();
   const everyMs = 5;
@@ -47,7 +47,7 @@ const bench: Bench = {
           iceServer: [],
         };
         ours.push(
-          await timeToFirstPicture(gateway, room, () =>
+          await timeToFirstFrame(gateway, room, () =>
             page.evaluate((input) => window.desktopAPI?.streaming.startJanusPublishing(input), payload),
           ),
         );
@@ -57,7 +57,7 @@ const bench: Bench = {
         const startBarely = async () => {
           end = await publishBarely(gateway, room, PIN);
         };
-        bare.push(await timeToFirstPicture(gateway, room, startBarely));
+        bare.push(await timeToFirstFrame(gateway, room, startBarely));
         end();
         await until("the room is empty", async () => (await gateway.listParticipants(room)).length === 0);
       }

@@ -6,7 +6,7 @@ import { Harness } from "../support/harness";
 import { median } from "../support/median";
 import { openMeeting } from "../support/meetingPeople";
 import { openRemotePresenter } from "../support/remotePresenter";
-import { shownPictures } from "../support/shownPictures";
+import { shownPictures } from "../support/shownFrames";
 
 const MEETING = "bench";
 const CROWDED_MEETING = "bench-crowd";

@@ -14,7 +14,7 @@ export async function watchBarely({ wsUrl, token, room, pin }: RoomAddress): Pro
   const video = document.createElement("video");
   Object.assign(video, { muted: true, autoplay: true });
   document.body.append(video);
-  const firstPicture = new Promise<number>((resolve, reject) => {
+  const firstFrame = new Promise<number>((resolve, reject) => {
     video.requestVideoFrameCallback((now) => resolve(now - startedAt));
     setTimeout(() => reject(new Error("No picture within 30 s")), 30_000);
   });
@@ -51,5 +51,5 @@ export async function watchBarely({ wsUrl, token, room, pin }: RoomAddress): Pro
   await connection.setRemoteDescription(jsep);
   await connection.setLocalDescription();
   await say({ request: "start" }, connection.localDescription?.toJSON());
-  return firstPicture;
+  return firstFrame;
 }

@@ -14,7 +14,7 @@ export async function openConsole(harness: Harness, page: Page, email: string) {
   return {
     page,
     button,
-    previewedPictures: () =>
+    previewedFrames: () =>
       page
         .locator("video")
         .evaluate((video: HTMLVideoElement) => video.getVideoPlaybackQuality().totalVideoFrames),

@@ -7,7 +7,7 @@ import {
 } from "../shared/bridgeRoutes";
 import type { Unsubscribe } from "../shared/desktopApi";
 import { LaunchFlag, launchFlagValue } from "../shared/launchFlags";
-import { isTrustedAddress } from "../shared/trustedAddress";
+import { isTrustedUrl } from "../shared/trustedUrl";
 import { createDesktopApi, publishDesktopApi } from "./createDesktopApi";
 
 ipcRenderer.setMaxListeners(0);
@@ -35,7 +35,7 @@ const members = createDesktopApi({
 });
 
 // The window can come to another site, whose page would see all windows of the user, and present them.
-if (isTrustedAddress(location.href, launchFlagValue(process.argv, LaunchFlag.StartUrl) ?? "")) {
+if (isTrustedUrl(location.href, launchFlagValue(process.argv, LaunchFlag.StartUrl) ?? "")) {
   contextBridge.executeInMainWorld({
     func: publishDesktopApi,
     args: [members, [...LISTENABLE_CHANNELS], listen],

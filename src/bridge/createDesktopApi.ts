@@ -1,7 +1,7 @@
 import { bridgeEvents, bridgeNotices, bridgeRequests, SIGN_IN_LISTENING } from "../shared/bridgeRoutes";
 import type { BridgeEventValues, DesktopApi, GrantedFile, Unsubscribe } from "../shared/desktopApi";
 
-export interface BridgeLine {
+export interface BridgeChannel {
   invoke(route: string, ...values: unknown[]): Promise<unknown>;
   send(route: string, ...values: unknown[]): void;
   /** Answers the function that ends the subscription. */
@@ -15,7 +15,7 @@ export type DesktopApiMembers = Omit<DesktopApi, "on" | "removeListener">;
 
 type Members<Group extends keyof DesktopApi> = DesktopApi[Group];
 
-export function createDesktopApi(line: BridgeLine): DesktopApiMembers {
+export function createDesktopApi(line: BridgeChannel): DesktopApiMembers {
   /** The types of both ends are those of `DesktopApi`; this script only passes values on. */
   const request =
     (route: string) =>

@@ -283,7 +283,7 @@ export enum MixpanelEvent {
   WebRTCPublishFailed = "webrtcPublishFailed",
   WebRTCSubscribeFailed = "webrtcSubscribeFailed",
   WebRTCViewerBlack = "webrtcViewerBlack",
-  WebRTCFirstPicture = "webrtcFirstPicture",
+  WebRTCFirstFrame = "webrtcFirstFrame",
   WebRTCViewerNeverStarted = "webrtcViewerNeverStarted",
 
   FileUploadStart = "fileUploadStart",

@@ -1,7 +1,7 @@
 import type { Mixpanel } from "mixpanel-browser";
 import { bootLoader } from "../platform/bootLoader";
 import { loadExpendable } from "../platform/missingModules";
-import { redactAddress } from "../platform/redactAddress";
+import { redactUrl } from "../platform/redactUrl";
 import type { EventProperties } from "./scrubEventProperties";
 
 export type MixpanelClient = Pick<
@@ -14,11 +14,11 @@ export type StartMixpanel = (token: string, onLoaded: (client: MixpanelClient) =
 /** The client adds the page's address to every event, and addresses can sign somebody in. */
 const ADDRESS_PROPERTIES = ["$current_url", "$referrer", "current_url_path", "current_url_search"];
 
-function redactAddresses(name: string, properties: EventProperties): [string, EventProperties] {
+function redactUrls(name: string, properties: EventProperties): [string, EventProperties] {
   const redacted = { ...properties };
   for (const key of ADDRESS_PROPERTIES) {
     const address = redacted[key];
-    if (typeof address === "string") redacted[key] = redactAddress(address);
+    if (typeof address === "string") redacted[key] = redactUrl(address);
   }
   return [name, redacted];
 }
@@ -33,7 +33,7 @@ export const startMixpanel: StartMixpanel = async (token, onLoaded) => {
   mixpanel.init(token, {
     api_host: "/mp",
     debug: false,
-    hooks: { on_track: redactAddresses },
+    hooks: { on_track: redactUrls },
     loaded: onLoaded,
     persistence: "localStorage",
     // Kept and sent outside of events, past the hook.

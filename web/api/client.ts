@@ -3,7 +3,7 @@ import { apiBaseUrl } from "../platform/apiBaseUrl";
 import { clientHeaders } from "../platform/clientHeaders";
 import { captureException } from "../platform/crashReports";
 import { detectPlatform, Platform } from "../platform/platform";
-import { reportedPath } from "../platform/redactAddress";
+import { reportedPath } from "../platform/redactUrl";
 import { loginPathFor } from "../platform/routePaths";
 import {
   getSessionBearer,

@@ -52,15 +52,15 @@ export function createPlaybackAuth(options: PlaybackAuthOptions) {
   let generation = 0;
   let onGuestRefused: (() => void) | null = null;
 
-  const addressOf = (url: string) => (URL.canParse(url, pageOrigin) ? new URL(url, pageOrigin) : null);
+  const parseUrl = (url: string) => (URL.canParse(url, pageOrigin) ? new URL(url, pageOrigin) : null);
 
   function mediaPath(url: string): string | null {
-    const address = addressOf(url);
+    const address = parseUrl(url);
     return address?.origin === pageOrigin ? withoutBucketPrefix(address.pathname) : null;
   }
 
   function scopeFromUrl(url: string): PlaybackScope | null {
-    const address = addressOf(url);
+    const address = parseUrl(url);
     const scope = address && scopeFromPath(address.pathname);
     return scope && (liveScopes.get(scopeKey(scope)) ?? scope);
   }
@@ -105,7 +105,7 @@ export function createPlaybackAuth(options: PlaybackAuthOptions) {
     if (!cookieExpiresAt || cookiePrefixes.length === 0) return false;
     if (activeScope && cookieOwner && cookieOwner !== scopeKey(activeScope)) return false;
     if (!targetUrl) return true;
-    const path = withoutBucketPrefix(addressOf(targetUrl)?.pathname ?? "");
+    const path = withoutBucketPrefix(parseUrl(targetUrl)?.pathname ?? "");
     return cookiePrefixes.some((prefix) => path.startsWith(prefix));
   }
 

@@ -1,5 +1,5 @@
 import type { ErrorEvent } from "@sentry/react";
-import { redactAddress } from "./redactAddress";
+import { redactUrl } from "./redactUrl";
 
 const IGNORED_MESSAGES = [
   "InvalidAccessError",
@@ -20,7 +20,7 @@ function isNoise(event: ErrorEvent): boolean {
 
 /** Addresses turn up in tags, extras, breadcrumbs and messages alike, so every text of the event is gone through. */
 function redactTexts(value: unknown, depth = 0): unknown {
-  if (typeof value === "string") return redactAddress(value);
+  if (typeof value === "string") return redactUrl(value);
   if (value === null || typeof value !== "object" || depth > 8) return value;
   if (Array.isArray(value)) return value.map((item) => redactTexts(item, depth + 1));
   if (Object.getPrototypeOf(value) !== Object.prototype) return value;

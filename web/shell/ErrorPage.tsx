@@ -4,7 +4,7 @@ import { Button } from "../ui/Button";
 const EMAIL_ADDRESS = /([A-Za-z0-9._%+-]+@[A-Za-z0-9.-]+\.[A-Za-z]{2,})/;
 
 /** Anyone can write the address this page is opened with, so a script address gets no button. */
-function openableAddress(address: string, origin: string): string | undefined {
+function openableUrl(address: string, origin: string): string | undefined {
   if (!address || !URL.canParse(address, origin)) return undefined;
   const url = new URL(address, origin);
   return url.protocol === "https:" || url.protocol === "http:" ? url.href : undefined;
@@ -14,7 +14,7 @@ export default function ErrorPage() {
   const [query] = useSearchParams();
   const read = (name: string) => query.get(name) ?? "";
   const title = read("error") === "access_denied" ? "Access Denied" : read("title");
-  const address = openableAddress(read("actionUrl"), window.location.origin);
+  const address = openableUrl(read("actionUrl"), window.location.origin);
 
   return (
     <main className="grid min-h-screen place-items-center p-6">

@@ -10,7 +10,7 @@ function signInPath(params: Record<string, string>): string {
 }
 
 /** For a browser of its own: always encrypted, but on a developer's machine, which has no certificate. */
-function ownSecureAddress(path: string): string {
+function ownSecureUrl(path: string): string {
   const { host, protocol } = window.location;
   return `${isDevHost() ? protocol : "https:"}//${host}${path}`;
 }
@@ -19,7 +19,7 @@ function ownSecureAddress(path: string): string {
 export async function loginWithProvider(connection: string): Promise<void> {
   await settleUnsentSignOut();
   const bridge = desktopBridge();
-  if (bridge) bridge.openExternal(ownSecureAddress(signInPath({ connection, from: "desktop" })));
+  if (bridge) bridge.openExternal(ownSecureUrl(signInPath({ connection, from: "desktop" })));
   else window.location.assign(signInPath({ connection, redirect_url: rememberedReturnPath() ?? "/" }));
 }
 

@@ -23,7 +23,7 @@ test.each<[rule: string, Partial<PublishTarget>, expected: object]>([
     "a PIN and the page's origin go in both forms",
     {
       seat: { ...target.seat, pin: 42 },
-      startAddress: "https://app.example:8443/desktop?x=1",
+      startUrl: "https://app.example:8443/desktop?x=1",
       userId: "iris",
     },
     {
@@ -35,11 +35,7 @@ test.each<[rule: string, Partial<PublishTarget>, expected: object]>([
       streaming: { pin: "42", origin: "https://app.example:8443" },
     },
   ],
-  [
-    "a start address that is none is left out",
-    { startAddress: "desktop" },
-    { ...always, iceServer: [relay] },
-  ],
+  ["a start address that is none is left out", { startUrl: "desktop" }, { ...always, iceServer: [relay] }],
   [
     "the accelerator needs no address finders",
     { route: { ...direct, anycastIp: "192.0.2.1", isThroughAccelerator: true } },

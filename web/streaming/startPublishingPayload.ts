@@ -13,7 +13,7 @@ export interface PublishTarget {
   seat: Pick<PublisherSeat, "server" | "pin">;
   route: PublishRoute;
   /** The page's address as the desktop app opened it. */
-  startAddress?: string | null;
+  startUrl?: string | null;
   userId: string | null;
   hdrEnabled: boolean;
 }
@@ -29,10 +29,10 @@ function originOf(address: string | null | undefined): string | undefined {
 }
 
 export function startPublishingPayload(target: PublishTarget): StartPublishingPayload {
-  const { roomId, seat, route, startAddress, userId, hdrEnabled } = target;
+  const { roomId, seat, route, startUrl, userId, hdrEnabled } = target;
   const { anycastIp, isThroughAccelerator, iceServers } = route;
   const pin = seat.pin === undefined ? undefined : String(seat.pin);
-  const origin = originOf(startAddress);
+  const origin = originOf(startUrl);
   const room = { ...(pin && { pin }), ...(origin && { origin }) };
   return {
     "streaming.roomId": roomId,

@@ -51,7 +51,7 @@ export const streaming = {
       return meetingApi.releasePublisherSeat(isUnloading, socketId, roomId);
     },
     findRoute,
-    startAddress: async () => (await desktopBridge()?.getDesktopStartUrl()) ?? null,
+    startUrl: async () => (await desktopBridge()?.getDesktopStartUrl()) ?? null,
     sendWatermark: sendWatermarkToNewRoom,
     warn: (title, body) => toast.warning(title, body, OUTCOME),
     askToSignIn,

@@ -52,7 +52,7 @@ function stage(
     },
     releaseSeat: async (room) => void log.push(`release ${room}`),
     findRoute: async () => ({ anycastIp: null, isThroughAccelerator: false, iceServers: [] }),
-    startAddress: async () => null,
+    startUrl: async () => null,
     announceSource: () => {},
     sendWatermark: () => {},
     warn: (title) => void log.push(`warning: ${title}`),

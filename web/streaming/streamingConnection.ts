@@ -55,7 +55,7 @@ export interface PublisherDeps {
   /** Names the room, so that a seat taken meanwhile stays taken. */
   releaseSeat: (roomId: string, release: SeatRelease) => Promise<void>;
   findRoute: () => Promise<PublishRoute>;
-  startAddress: () => Promise<string | null>;
+  startUrl: () => Promise<string | null>;
   announceSource: () => void;
   /** To the room of the moment. */
   sendWatermark: () => void;
@@ -128,13 +128,13 @@ export function createStreamingConnection(deps: PublisherDeps) {
   async function publish(roomId: string, seat: PublisherSeat, signal: AbortSignal): Promise<void> {
     const engine = deps.engine();
     if (!engine || !seat.server?.wsUrl) throw webrtcError("Janus server information unavailable");
-    const [route, startAddress] = await Promise.all([deps.findRoute(), deps.startAddress()]);
+    const [route, startUrl] = await Promise.all([deps.findRoute(), deps.startUrl()]);
     signal.throwIfAborted();
     const payload = startPublishingPayload({
       roomId,
       seat,
       route,
-      startAddress,
+      startUrl,
       userId: sharedStore.get(currentUserIdAtom),
       hdrEnabled: sharedStore.get(hdrEnabledAtom),
     });

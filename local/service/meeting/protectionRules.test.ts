@@ -1,12 +1,12 @@
 import { expect, it } from "vitest";
 import type { FeatureDefaults } from "../../../web/api/types";
-import { protectionRefusal, type WishedProtection } from "./protectionRules";
+import { protectionRefusal, type RequestedProtection } from "./protectionRules";
 import { watchRefusal } from "./watching";
 
 const drmAlways: FeatureDefaults = { drmDefault: "always" };
 const forensicAlways: FeatureDefaults = { forensicWatermarkDefault: "always" };
 
-it.each<[string, WishedProtection, FeatureDefaults, string | undefined]>([
+it.each<[string, RequestedProtection, FeatureDefaults, string | undefined]>([
   ["nothing asked, nothing required", {}, {}, undefined],
   ["a window where DRM is required", {}, drmAlways, "drm_required"],
   ["a protected file where DRM is required", { streamType: "dam", drmEnabled: true }, drmAlways, undefined],

@@ -1,6 +1,6 @@
 import type { FeatureDefaults } from "../../../web/api/types";
 
-export interface WishedProtection {
+export interface RequestedProtection {
   streamType?: string;
   damType?: string;
   drmEnabled?: boolean;
@@ -8,7 +8,7 @@ export interface WishedProtection {
 }
 
 /** The code of the refusal when a presentation may not be protected, or left unprotected, like this. */
-export function protectionRefusal(wish: WishedProtection, defaults: FeatureDefaults): string | undefined {
+export function protectionRefusal(wish: RequestedProtection, defaults: FeatureDefaults): string | undefined {
   const { streamType = "webrtc", damType, forensicWatermarkEnabled: isForensic = false } = wish;
   const isFile = streamType === "dam" || streamType === "mediapackage";
   const isRealTime = streamType === "webrtc";

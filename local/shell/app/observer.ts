@@ -4,7 +4,7 @@ import { createConnection, type Socket } from "node:net";
 /** What the desktop process reports to whoever started it for a scenario. */
 export type Observation =
   | { event: "started"; pid: number }
-  | { event: "windowOpened"; debuggingAddress: string | undefined }
+  | { event: "windowOpened"; debuggingUrl: string | undefined }
   | { event: "openedExternally"; url: string }
   | { event: "focused" }
   | { event: "messageBox"; options: object };

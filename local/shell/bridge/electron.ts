@@ -1,5 +1,5 @@
 import { followKeys } from "./followKeys";
-import { ask, encodeValues, onEvent, tell } from "./hostLine";
+import { ask, encodeValues, onEvent, tell } from "./hostChannel";
 import { keepToOneWindow } from "./keepToOneWindow";
 import { letHostPickDisplays } from "./letHostPickDisplays";
 

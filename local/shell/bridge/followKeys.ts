@@ -1,5 +1,5 @@
 import type { KeyInput } from "../wire/messages";
-import { tell } from "./hostLine";
+import { tell } from "./hostChannel";
 
 /** Only shortcuts: what a person types in a field is no business of the desktop process. */
 const isShortcut = (event: KeyboardEvent): boolean =>

@@ -1,4 +1,4 @@
-import { tell } from "./hostLine";
+import { tell } from "./hostChannel";
 
 const OWN_FRAMES = new Set(["", "_self", "_parent", "_top"]);
 

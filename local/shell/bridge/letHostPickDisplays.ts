@@ -1,5 +1,5 @@
 import type { DisplayGrant } from "../system/displayChoice";
-import { ask, tell } from "./hostLine";
+import { ask, tell } from "./hostChannel";
 
 /** Newer than the types of the browser's interfaces. */
 type DisplayOptions = DisplayMediaStreamOptions & { monitorTypeSurfaces?: "include" | "exclude" };

@@ -69,7 +69,7 @@ export class Chromium {
   readonly exited: Promise<void>;
   readonly firstPage: Promise<PageTarget>;
   readonly userAgent: Promise<string>;
-  readonly debuggingAddress: Promise<string | undefined>;
+  readonly debuggingUrl: Promise<string | undefined>;
   readonly pipe: DevToolsPipe;
   private readonly process: ChildProcess;
 
@@ -96,8 +96,8 @@ export class Chromium {
       this.process.once("close", () => resolve());
       this.process.once("error", reject);
     });
-    this.debuggingAddress =
-      debuggingPort === undefined ? Promise.resolve(undefined) : readDebuggingAddress(errors as Readable);
+    this.debuggingUrl =
+      debuggingPort === undefined ? Promise.resolve(undefined) : readDebuggingUrl(errors as Readable);
     (errors as Readable).resume();
 
     const { browser } = this.pipe;
@@ -145,7 +145,7 @@ export class Chromium {
   }
 }
 
-function readDebuggingAddress(errors: Readable): Promise<string> {
+function readDebuggingUrl(errors: Readable): Promise<string> {
   return new Promise((resolve) => {
     let text = "";
     errors.on("data", (chunk: Buffer) => {

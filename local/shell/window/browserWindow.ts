@@ -70,11 +70,11 @@ export class BrowserWindow extends EventEmitter {
   private follow(): void {
     this.target.then(
       async ({ sessionId }) => {
-        const { pipe, debuggingAddress } = await browser.ready();
+        const { pipe, debuggingUrl } = await browser.ready();
         pipe.browser.on("Target.detachedFromTarget", (event) => {
           if (event.sessionId === sessionId) this.destroy();
         });
-        observer.report({ event: "windowOpened", debuggingAddress: await debuggingAddress });
+        observer.report({ event: "windowOpened", debuggingUrl: await debuggingUrl });
       },
       () => this.destroy(),
     );

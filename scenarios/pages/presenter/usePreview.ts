@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import { readPictureNumber } from "../../../local/engine/testPicture";
+import { readFrameNumber } from "../../../local/engine/testPicture";
 import { desktopBridge } from "../../../web/platform/desktopBridge";
 
 const CLIENT_ID = "desktop-preview";
@@ -45,7 +45,7 @@ export function usePreview() {
       const { data } = context.getImageData(0, 0, canvas.width, canvas.height);
       const lumaAt = (x: number, y: number) =>
         data[4 * (Math.floor(y * canvas.height) * canvas.width + Math.floor(x * canvas.width)) + 1] ?? 0;
-      setFrame(readPictureNumber(lumaAt, canvas.width / canvas.height));
+      setFrame(readFrameNumber(lumaAt, canvas.width / canvas.height));
       next = element.requestVideoFrameCallback(read);
     };
     let next = element.requestVideoFrameCallback(read);

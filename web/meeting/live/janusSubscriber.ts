@@ -9,9 +9,9 @@ import { attachVideoRoomPlugin } from "../../webrtc/janusHandle";
 import type { GatewayMessage, TrickledCandidate } from "../../webrtc/janusMessages";
 import { janusRegionFromUrl } from "../../webrtc/janusRegion";
 import type { JanusSession, JanusSessionEvents } from "../../webrtc/janusSession";
-import type { FirstPictureSnapshot } from "./firstPictureTracker";
+import type { FirstFrameSnapshot } from "./firstFrameTracker";
+import { decodeFreezeProps, reportViewerBlack } from "./frameReports";
 import { MediaProbe } from "./mediaProbe";
-import { decodeFreezeProps, reportViewerBlack } from "./pictureReports";
 import { ReceivingConnection } from "./receivingConnection";
 import { askVideoRoom, parseParticipants, parsePluginNotice, VideoRoomRefusal } from "./videoRoomMessages";
 import { waitForLiveTrack } from "./waitForLiveTrack";
@@ -60,14 +60,14 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
   private isDisposing = false;
   private readonly probe = new MediaProbe({
     readStats: () => this.getPeerConnection()?.getStats(),
-    isPictureMuted: () => this.stream?.mediaStream?.getVideoTracks()[0]?.muted ?? true,
+    isVideoMuted: () => this.stream?.mediaStream?.getVideoTracks()[0]?.muted ?? true,
     onDecodeFreeze: (freeze) =>
       mixpanelService.track(MixpanelEvent.MeetingRoomDecodeFreeze, {
         roomId: this.roomId,
         streamId: this.stream?.id,
         ...decodeFreezeProps(freeze),
       }),
-    onBlackPicture: (black) =>
+    onBlackFrame: (black) =>
       reportViewerBlack(black, {
         attemptId: this.subscription?.telemetry.attemptId,
         roomId: this.roomId,
@@ -106,7 +106,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     return this.subscription?.connection ?? null;
   }
 
-  firstPictureSnapshot(): Omit<FirstPictureSnapshot, "connected"> {
+  firstFrameSnapshot(): Omit<FirstFrameSnapshot, "connected"> {
     const iceState = this.getPeerConnection()?.iceConnectionState;
     const janusRegion = janusRegionFromUrl(this.session.getServerUrl());
     const { bytesReceived, framesDecoded } = this.probe.activity;

@@ -3,7 +3,7 @@ import { LoggedEventEmitter } from "../../lib/loggedEventEmitter";
 import { GatewayRefusal } from "../../webrtc/janusMessages";
 import type { UnhealthyReason } from "./health";
 import type { JanusViewerClientEvents } from "./janusViewerClient";
-import { LiveConnection, type LiveWish, type ViewingClient } from "./liveConnection";
+import { LiveConnection, type LiveTarget, type ViewingClient } from "./liveConnection";
 
 class FakeClient extends LoggedEventEmitter<JanusViewerClientEvents> implements ViewingClient {
   isOpen = false;
@@ -29,7 +29,7 @@ class FakeClient extends LoggedEventEmitter<JanusViewerClientEvents> implements 
   isConnected = () => this.isOpen;
   unhealthyReason = () => this.reason;
   getStream = () => null;
-  firstPictureSnapshot = () => ({ bytesReceived: this.bytesReceived, framesDecoded: 0 });
+  firstFrameSnapshot = () => ({ bytesReceived: this.bytesReceived, framesDecoded: 0 });
   fail(text: string) {
     this.emit("error", new Error(text));
   }
@@ -83,7 +83,7 @@ async function open(prepare: (client: FakeClient) => void = silent, { hasNoToken
     },
     isRefusal: () => true,
     reportNoPublisher: (roomId) => reported.push(roomId),
-    firstPicture: {
+    firstFrame: {
       want: silent,
       drop: silent,
       connecting: silent,
@@ -94,8 +94,8 @@ async function open(prepare: (client: FakeClient) => void = silent, { hasNoToken
     },
     // As the room does: it falls back to the first one at once, and says nothing when that is the same.
     setActiveRoomId: (roomId) => {
-      const activeRoomId = roomId ?? wish.streams[0]?.roomId ?? null;
-      if (activeRoomId !== wish.activeRoomId) want({ activeRoomId });
+      const activeRoomId = roomId ?? target.streams[0]?.roomId ?? null;
+      if (activeRoomId !== target.activeRoomId) want({ activeRoomId });
     },
     removeAvailableStream: silent,
     onClientsChanged: silent,
@@ -106,10 +106,10 @@ async function open(prepare: (client: FakeClient) => void = silent, { hasNoToken
   });
   opened.push(connection);
   connection.open();
-  let wish: LiveWish = { streams: [stream("1")], viewerId: "me", activeRoomId: null, pinnedRoomId: null };
-  function want(change: Partial<LiveWish>) {
-    wish = { ...wish, ...change };
-    connection.want(wish);
+  let target: LiveTarget = { streams: [stream("1")], viewerId: "me", activeRoomId: null, pinnedRoomId: null };
+  function want(change: Partial<LiveTarget>) {
+    target = { ...target, ...change };
+    connection.want(target);
   }
   const pass = (seconds: number) => vi.advanceTimersByTimeAsync(seconds * 1000);
   want({});

@@ -3,7 +3,7 @@ import { mixpanelService } from "../../analytics/service";
 import type { StreamEntry, WatchAnswer } from "../../realtime/events/streams";
 import { StreamMode } from "../../stores/vocabulary";
 import { classifyJanusError } from "../../webrtc/janusHandle";
-import type { FirstPictureTracker } from "./firstPictureTracker";
+import type { FirstFrameTracker } from "./firstFrameTracker";
 import { GatewayToken } from "./gatewayToken";
 import type { JanusViewerClient } from "./janusViewerClient";
 import { RoomRetries } from "./roomRetries";
@@ -20,7 +20,7 @@ const CONNECTION_TIMEOUT = "Connection timeout";
 export type LiveStreamEntry = Pick<StreamEntry, "roomId" | "streamType" | "userName">;
 
 /** What decides which room is connected. */
-export interface LiveWish {
+export interface LiveTarget {
   streams: readonly LiveStreamEntry[];
   viewerId: string | null;
   activeRoomId: string | null;
@@ -36,7 +36,7 @@ export type ViewingClient = Pick<
   | "isConnected"
   | "unhealthyReason"
   | "getStream"
-  | "firstPictureSnapshot"
+  | "firstFrameSnapshot"
   | "on"
   | "removeAllListeners"
 >;
@@ -49,8 +49,8 @@ export interface LiveConnectionDeps<Client extends ViewingClient> {
   isRefusal(error: unknown): boolean;
   /** Asks the service to look after a room that it lists and the gateway knows no publisher of. */
   reportNoPublisher(roomId: string): void;
-  firstPicture: Pick<
-    FirstPictureTracker,
+  firstFrame: Pick<
+    FirstFrameTracker,
     "want" | "drop" | "connecting" | "connected" | "failed" | "setSnapshotReader" | "reset"
   >;
   setActiveRoomId(roomId: string | null): void;
@@ -73,7 +73,7 @@ function httpStatusOf(error: unknown): number | undefined {
  */
 export class LiveConnection<Client extends ViewingClient> {
   readonly clients = new Map<string, Client>();
-  private wish: LiveWish = { streams: [], viewerId: null, activeRoomId: null, pinnedRoomId: null };
+  private target: LiveTarget = { streams: [], viewerId: null, activeRoomId: null, pinnedRoomId: null };
   private readonly token: GatewayToken;
   private readonly retries: RoomRetries;
   private readonly inFlight = new Set<string>();
@@ -90,12 +90,12 @@ export class LiveConnection<Client extends ViewingClient> {
 
   open(): void {
     this.isOpen = true;
-    this.deps.firstPicture.setSnapshotReader((roomId) => {
+    this.deps.firstFrame.setSnapshotReader((roomId) => {
       const client = this.clients.get(roomId);
       if (!client) return undefined;
       return {
         connected: !this.inFlight.has(roomId) && client.isConnected(),
-        ...client.firstPictureSnapshot(),
+        ...client.firstFrameSnapshot(),
       };
     });
     // Asked for now, it is there when the first stream is; a failure counts when the token is needed.
@@ -109,7 +109,7 @@ export class LiveConnection<Client extends ViewingClient> {
     clearInterval(this.watchdog);
     clearInterval(this.tokenTimer);
     clearTimeout(this.retryTimer);
-    this.deps.firstPicture.reset();
+    this.deps.firstFrame.reset();
     const clients = [...this.clients.values()];
     this.clients.clear();
     for (const client of clients) release(client);
@@ -117,8 +117,8 @@ export class LiveConnection<Client extends ViewingClient> {
     this.closedRooms.clear();
   }
 
-  want(wish: LiveWish): void {
-    this.wish = wish;
+  want(target: LiveTarget): void {
+    this.target = target;
     this.reconcile().catch((error: unknown) => {
       console.error("[useJanusConnection] Setup error:", error);
       if (this.isOpen) this.deps.onError(error instanceof Error ? error : new Error("Setup failed"));
@@ -127,7 +127,7 @@ export class LiveConnection<Client extends ViewingClient> {
 
   /** The viewer asked for the room on the stage once more, or the network is back. */
   tryAgain(): void {
-    const target = this.target();
+    const target = this.targetStream();
     if (target) this.retries.forget(target.roomId);
     this.rerun();
   }
@@ -137,37 +137,37 @@ export class LiveConnection<Client extends ViewingClient> {
   }
 
   private rerun(): void {
-    if (this.isOpen) this.want(this.wish);
+    if (this.isOpen) this.want(this.target);
   }
 
-  private target(): LiveStreamEntry | undefined {
-    const live = this.wish.streams.filter(({ streamType }) => streamType === StreamMode.WebRTC);
-    const { activeRoomId } = this.wish;
+  private targetStream(): LiveStreamEntry | undefined {
+    const live = this.target.streams.filter(({ streamType }) => streamType === StreamMode.WebRTC);
+    const { activeRoomId } = this.target;
     return activeRoomId === null ? live[0] : live.find(({ roomId }) => roomId === activeRoomId);
   }
 
   private async reconcile(): Promise<void> {
-    const { firstPicture } = this.deps;
-    if (!this.isOpen || !this.wish.viewerId) return;
-    const target = this.target();
+    const { firstFrame } = this.deps;
+    if (!this.isOpen || !this.target.viewerId) return;
+    const target = this.targetStream();
     clearTimeout(this.retryTimer);
     if (!target) {
-      firstPicture.drop();
+      firstFrame.drop();
       this.removeAll();
       this.retries.forgetAllBut(undefined);
       return;
     }
-    firstPicture.want(target.roomId, "subscribe");
+    firstFrame.want(target.roomId, "subscribe");
     try {
       await this.token.get();
     } catch (error) {
-      firstPicture.failed(target.roomId, "auth_janus_failed", httpStatusOf(error));
+      firstFrame.failed(target.roomId, "auth_janus_failed", httpStatusOf(error));
       this.retries.noteFailure(target.roomId, "got no token");
       this.armRetry();
       throw error;
     }
-    // The wish can have changed meanwhile; its own run then does the rest.
-    if (!this.isOpen || this.target()?.roomId !== target.roomId) return;
+    // The target can have changed meanwhile; its own run then does the rest.
+    if (!this.isOpen || this.targetStream()?.roomId !== target.roomId) return;
 
     for (const roomId of [...this.clients.keys()]) {
       if (roomId !== target.roomId && !this.inFlight.has(roomId)) this.removeClient(roomId);
@@ -181,7 +181,7 @@ export class LiveConnection<Client extends ViewingClient> {
   /** To be called whenever the wanted room may have lost its client: nothing else would bring it back. */
   private armRetry(): void {
     clearTimeout(this.retryTimer);
-    const roomId = this.target()?.roomId;
+    const roomId = this.targetStream()?.roomId;
     if (!this.isOpen || roomId === undefined || this.closedRooms.has(roomId)) return;
     if (this.clients.has(roomId) || this.inFlight.has(roomId)) return;
     const waitMs = this.retries.waitMs(roomId);
@@ -216,7 +216,7 @@ export class LiveConnection<Client extends ViewingClient> {
       console.error(`[useJanusConnection] Failed to get stream info for room ${roomId}:`, error);
       const isRefused = this.deps.isRefusal(error);
       const reason = isRefused ? "watch_refused" : "watch_failed";
-      this.deps.firstPicture.failed(roomId, reason, httpStatusOf(error));
+      this.deps.firstFrame.failed(roomId, reason, httpStatusOf(error));
       if (isRefused) this.retries.refuse(roomId);
       else this.retries.noteFailure(roomId, "watch failed");
       return undefined;
@@ -225,11 +225,11 @@ export class LiveConnection<Client extends ViewingClient> {
 
   private async connectClient(entry: LiveStreamEntry, wsUrl: string, pin: string | undefined): Promise<void> {
     const { roomId } = entry;
-    const { firstPicture, createClient, onClientsChanged, onError } = this.deps;
+    const { firstFrame, createClient, onClientsChanged, onError } = this.deps;
     const client = createClient();
     const isCurrent = () => this.clients.get(roomId) === client;
     this.clients.set(roomId, client);
-    firstPicture.connecting(roomId);
+    firstFrame.connecting(roomId);
     onClientsChanged();
     try {
       await this.attempt(entry, client, wsUrl, pin);
@@ -239,13 +239,13 @@ export class LiveConnection<Client extends ViewingClient> {
       return;
     }
     if (!isCurrent()) return;
-    const { pinnedRoomId, activeRoomId } = this.wish;
-    if (this.target()?.roomId !== roomId && pinnedRoomId !== roomId) {
+    const { pinnedRoomId, activeRoomId } = this.target;
+    if (this.targetStream()?.roomId !== roomId && pinnedRoomId !== roomId) {
       this.removeClient(roomId);
       return;
     }
     onError(null);
-    firstPicture.connected(roomId);
+    firstFrame.connected(roomId);
     mixpanelService.track(MixpanelEvent.MeetingRoomConnected, { roomId, serverUrl: wsUrl });
     if (pinnedRoomId === roomId && activeRoomId !== null && activeRoomId !== roomId) {
       this.deps.setActiveRoomId(roomId);
@@ -285,7 +285,7 @@ export class LiveConnection<Client extends ViewingClient> {
       this.token
         .get()
         .then((token) => client.connect(wsUrl, token))
-        .then(() => client.joinRoom(roomId, pin, userName, this.wish.viewerId ?? undefined))
+        .then(() => client.joinRoom(roomId, pin, userName, this.target.viewerId ?? undefined))
         .then(() => settle(resolve), fail);
     });
   }
@@ -296,7 +296,7 @@ export class LiveConnection<Client extends ViewingClient> {
     // A token that ran out while the machine slept would be refused in all attempts.
     if (code === TOKEN_REFUSED) this.token.drop();
     const isTimeout = error instanceof Error && error.message === CONNECTION_TIMEOUT;
-    this.deps.firstPicture.failed(roomId, isTimeout ? "connect_timeout" : "connect_failed");
+    this.deps.firstFrame.failed(roomId, isTimeout ? "connect_timeout" : "connect_failed");
     this.retries.noteFailure(roomId, "connect failed");
     // It can be the PIN of the room's last presentation; by the next attempt the service has told the latest one.
     if (PIN_REFUSED.has(code ?? 0) && this.retries.notePinRefusal(roomId, pin)) this.retries.giveUp(roomId);
@@ -305,16 +305,16 @@ export class LiveConnection<Client extends ViewingClient> {
   }
 
   private handleClientError(roomId: string, error: Error): void {
-    const { firstPicture, reportNoPublisher } = this.deps;
+    const { firstFrame, reportNoPublisher } = this.deps;
     if (error.message.includes("No such room")) {
-      firstPicture.failed(roomId, "no_room");
+      firstFrame.failed(roomId, "no_room");
       console.error(`[useJanusConnection] Room ${roomId} is gone from the gateway (${error.message})`);
       this.retries.giveUp(roomId);
       this.retries.reportOnce(roomId, reportNoPublisher);
       return;
     }
     if (error.message.includes("No publishers in room")) {
-      firstPicture.failed(roomId, "no_publisher");
+      firstFrame.failed(roomId, "no_publisher");
       this.retries.noteFailure(roomId, "has no publishers yet");
       this.retries.reportOnce(roomId, () => {
         mixpanelService.track(MixpanelEvent.MeetingRoomError, {
@@ -337,7 +337,7 @@ export class LiveConnection<Client extends ViewingClient> {
     this.clients.delete(roomId);
     release(client);
     if (streamId) this.deps.removeAvailableStream(streamId);
-    if (this.wish.activeRoomId === roomId) this.deps.setActiveRoomId(null);
+    if (this.target.activeRoomId === roomId) this.deps.setActiveRoomId(null);
     this.deps.onClientsChanged();
   }
 
@@ -411,8 +411,8 @@ export class LiveConnection<Client extends ViewingClient> {
   resubscribe(roomId: string): void {
     if (!this.clients.has(roomId) || this.inFlight.has(roomId)) return;
     console.info(`[useJanusConnection] Re-subscribing to room ${roomId} after source switch`);
-    const wasActive = this.wish.activeRoomId === roomId;
-    this.deps.firstPicture.want(roomId, "source_switch");
+    const wasActive = this.target.activeRoomId === roomId;
+    this.deps.firstFrame.want(roomId, "source_switch");
     this.removeClient(roomId);
     if (wasActive) this.deps.setActiveRoomId(roomId);
     this.rerun();
@@ -425,7 +425,7 @@ function release(client: ViewingClient): void {
   client.removeAllListeners();
 }
 
-const hasReceivedMedia = (client: ViewingClient) => client.firstPictureSnapshot().bytesReceived > 0;
+const hasReceivedMedia = (client: ViewingClient) => client.firstFrameSnapshot().bytesReceived > 0;
 
 function describe(health: ReturnType<typeof clientHealthSnapshot>): string {
   return Object.entries(health)

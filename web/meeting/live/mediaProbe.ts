@@ -20,7 +20,7 @@ export interface DecodeFreeze {
   video: StatsEntry;
 }
 
-export interface BlackPicture {
+export interface BlackFrame {
   report: BlackReport;
   pair?: SelectedPairRecord | null;
   video?: StatsEntry;
@@ -29,9 +29,9 @@ export interface BlackPicture {
 export interface MediaProbeDeps {
   /** Nothing while there is no connection. */
   readStats(): Promise<RTCStatsReport> | undefined;
-  isPictureMuted(): boolean;
+  isVideoMuted(): boolean;
   onDecodeFreeze(freeze: DecodeFreeze): void;
-  onBlackPicture(black: BlackPicture): void;
+  onBlackFrame(black: BlackFrame): void;
 }
 
 /** Wall times; 0 for what has not happened yet. */
@@ -83,7 +83,7 @@ export class MediaProbe {
 
   stop(): void {
     const owed = pendingBlackReport(this.flow, Date.now());
-    if (owed) this.deps.onBlackPicture({ report: owed, video: this.lastVideo });
+    if (owed) this.deps.onBlackFrame({ report: owed, video: this.lastVideo });
     this.halt();
     this.activity = { ...NO_ACTIVITY };
     this.isFreezeReported = false;
@@ -156,11 +156,11 @@ export class MediaProbe {
       atMs: now,
       bytesReceived: counter(video.bytesReceived),
       framesDecoded: counter(video.framesDecoded),
-      renderedWidth: this.deps.isPictureMuted() ? 0 : counter(video.frameWidth),
+      renderedWidth: this.deps.isVideoMuted() ? 0 : counter(video.frameWidth),
       packetsLost: counter(video.packetsLost),
       packetsReceived: counter(video.packetsReceived),
     });
     this.flow = state;
-    if (report) this.deps.onBlackPicture({ report, pair: selectedCandidatePair(stats), video });
+    if (report) this.deps.onBlackFrame({ report, pair: selectedCandidatePair(stats), video });
   }
 }

@@ -16,9 +16,9 @@ import { meetingRoomStreams } from "../state/meetingRoomStreams";
 import { onRoomEvent } from "../streams/roomEvents";
 import { streamsAtom } from "../streams/streamsState";
 import { isBlockingWatchError } from "../streams/watchErrors";
-import { firstPictureTracker } from "./firstPictureTracker";
+import { firstFrameTracker } from "./firstFrameTracker";
 import { JanusViewerClient } from "./janusViewerClient";
-import { LiveConnection, type LiveWish } from "./liveConnection";
+import { LiveConnection, type LiveTarget } from "./liveConnection";
 import { unreachableRoomIdsAtom } from "./unreachableRooms";
 
 export interface JanusConnectionInput {
@@ -32,8 +32,8 @@ export interface JanusConnectionInput {
   reportNoPublisher(roomId: string): void;
 }
 
-const liveWishAtom = atom(
-  (get): LiveWish => ({
+const liveTargetAtom = atom(
+  (get): LiveTarget => ({
     streams: get(streamsAtom),
     viewerId: get(currentUserIdAtom),
     activeRoomId: get(activeRoomIdAtom),
@@ -60,7 +60,7 @@ export function useJanusConnection(input: JanusConnectionInput) {
           ),
         isRefusal: isBlockingWatchError,
         reportNoPublisher: (roomId) => latest.current.reportNoPublisher(roomId),
-        firstPicture: firstPictureTracker,
+        firstFrame: firstFrameTracker,
         setActiveRoomId: (roomId) =>
           roomId === null
             ? meetingRoomStreams.resetActiveRoomId()
@@ -74,9 +74,9 @@ export function useJanusConnection(input: JanusConnectionInput) {
 
   useEffect(() => {
     connection.open();
-    const tell = () => connection.want(sharedStore.get(liveWishAtom));
+    const tell = () => connection.want(sharedStore.get(liveTargetAtom));
     // Not by rendering, or the picture would wait for the whole room's; and after all that changes together.
-    const stopFollowing = sharedStore.sub(liveWishAtom, () => queueMicrotask(tell));
+    const stopFollowing = sharedStore.sub(liveTargetAtom, () => queueMicrotask(tell));
     tell();
     const mounted = new AbortController();
     onRoomEvent("janus-room-liveness", mounted.signal, (rooms) => connection.noteLiveness(rooms));

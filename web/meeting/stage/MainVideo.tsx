@@ -2,7 +2,7 @@ import { memo, useCallback, useRef, useState } from "react";
 import type { RoomWatermark, StreamEntry } from "../../realtime/events/streams";
 import { mutedAtom, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
-import { firstPictureTracker } from "../live/firstPictureTracker";
+import { firstFrameTracker } from "../live/firstFrameTracker";
 import type { JanusViewerClient } from "../live/janusViewerClient";
 import { unreachableRoomIdsAtom } from "../live/unreachableRooms";
 import { useDisplayedPts } from "../live/useDisplayedPts";
@@ -67,7 +67,7 @@ export const MainVideo = memo(function MainVideo({
   const takePicture = useCallback(() => {
     setShown({ stream: mediaStream, hasMarks: needsMarks });
     if (!roomId) return;
-    firstPictureTracker.firstFrame(roomId);
+    firstFrameTracker.firstFrame(roomId);
     sharedStore.set(watchBlockAtom, (held) => (held?.roomId === roomId ? null : held));
   }, [mediaStream, needsMarks, roomId]);
 

@@ -3,7 +3,7 @@ import { sendWebrtcTelemetryReport } from "../../analytics/connection-telemetry/
 import type { EventProperties } from "../../analytics/scrubEventProperties";
 import { counter, positiveNumber, type StatsEntry } from "../../analytics/statsReport";
 import { janusRegionFromUrl } from "../../webrtc/janusRegion";
-import type { BlackPicture, DecodeFreeze } from "./mediaProbe";
+import type { BlackFrame, DecodeFreeze } from "./mediaProbe";
 
 const FREEZE_COUNTERS = [
   "framesDecoded",
@@ -40,7 +40,7 @@ export interface WatchedFeed {
 }
 
 export function reportViewerBlack(
-  { report, pair = null, video }: BlackPicture,
+  { report, pair = null, video }: BlackFrame,
   { attemptId = crypto.randomUUID(), roomId, publisherId, serverUrl }: WatchedFeed,
 ): void {
   const { reason, durationMs, ...network } = report;

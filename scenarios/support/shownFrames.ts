@@ -1,10 +1,10 @@
 import type { Page } from "playwright-core";
-import { readPictureNumber } from "../../local/engine/testPicture";
+import { readFrameNumber } from "../../local/engine/testPicture";
 
 /** When a page showed which numbered picture, on the machine's clock. */
 export async function shownPictures(page: Page, count: number): Promise<Map<number, number>> {
   const places: [x: number, y: number][] = [];
-  readPictureNumber((x, y) => {
+  readFrameNumber((x, y) => {
     places.push([x, y]);
     return 0;
   });
@@ -35,7 +35,7 @@ export async function shownPictures(page: Page, count: number): Promise<Map<numb
   return new Map(
     shown.map(({ at, lumas }) => {
       const rest = lumas.values();
-      return [readPictureNumber(() => rest.next().value ?? 0), at];
+      return [readFrameNumber(() => rest.next().value ?? 0), at];
     }),
   );
 }

@@ -10,7 +10,7 @@ const SECRET_IN_NESTED_ADDRESS = new RegExp(
 const INVITATION = /(\/workspaces\/invitations\/)[^/?#\s"']+/g;
 
 /** Blanks secrets in every address that the text holds, also in a return address carried as a parameter. */
-export function redactAddress(text: string): string {
+export function redactUrl(text: string): string {
   return text
     .replace(SECRET_IN_ADDRESS, "$1[hidden]")
     .replace(SECRET_IN_NESTED_ADDRESS, "$1[hidden]")
@@ -19,5 +19,5 @@ export function redactAddress(text: string): string {
 
 /** A request's path for a report's tag: no query, no fragment, no invitation token. */
 export function reportedPath(address: string): string {
-  return redactAddress(address.replace(/[?#].*$/s, ""));
+  return redactUrl(address.replace(/[?#].*$/s, ""));
 }

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type FirstPictureSnapshot, FirstPictureTracker } from "./firstPictureTracker";
+import { type FirstFrameSnapshot, FirstFrameTracker } from "./firstFrameTracker";
 
 beforeEach(() => void vi.useFakeTimers({ now: 0 }));
 afterEach(() => void vi.useRealTimers());
@@ -7,7 +7,7 @@ afterEach(() => void vi.useRealTimers());
 function open() {
   const pictures: Record<string, unknown>[] = [];
   const reports: Record<string, unknown>[] = [];
-  const tracker = new FirstPictureTracker({
+  const tracker = new FirstFrameTracker({
     now: () => Date.now(),
     schedule: (task, delayMs) => {
       const timer = setTimeout(task, delayMs);
@@ -34,15 +34,15 @@ test("each wait for a picture is timed once, from the first wish on", () => {
   tracker.firstFrame("1");
   vi.advanceTimersByTime(60_000);
   expect(pictures).toEqual([
-    { roomId: "1", trigger: "subscribe", timeToFirstPictureMs: 1200, attempts: 1 },
-    { roomId: "1", trigger: "source_switch", timeToFirstPictureMs: 50, attempts: 0 },
+    { roomId: "1", trigger: "subscribe", timeToFirstFrameMs: 1200, attempts: 1 },
+    { roomId: "1", trigger: "source_switch", timeToFirstFrameMs: 50, attempts: 0 },
   ]);
   expect(reports).toEqual([]);
 });
 
-const connected: FirstPictureSnapshot = { connected: true, bytesReceived: 5, framesDecoded: 0 };
+const connected: FirstFrameSnapshot = { connected: true, bytesReceived: 5, framesDecoded: 0 };
 
-test.each<[string, FirstPictureSnapshot | undefined, object]>([
+test.each<[string, FirstFrameSnapshot | undefined, object]>([
   ["refused", undefined, { reason: "watch_refused", phase: "watch", httpStatus: 403 }],
   ["not decoded", connected, { reason: "no_decode", phase: "media", bytesReceived: 5 }],
   ["no way through", { ...connected, iceState: "failed" }, { reason: "ice_failed", iceState: "failed" }],

@@ -1,6 +1,6 @@
 import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 
-export interface BreakableLine {
+export interface BreakableConnection {
   /** The given address, through this line. */
   url: string;
   /** Ends every connection, and refuses new ones until `mend`. */
@@ -10,7 +10,7 @@ export interface BreakableLine {
 }
 
 /** A way to a server on this machine that can be cut without the server's doing. */
-export async function openBreakableLine(targetUrl: string): Promise<BreakableLine> {
+export async function openBreakableConnection(targetUrl: string): Promise<BreakableConnection> {
   const target = new URL(targetUrl);
   const sockets = new Set<Socket>();
   let isCut = false;

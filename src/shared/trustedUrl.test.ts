@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { isTrustedAddress } from "./trustedAddress";
+import { isTrustedUrl } from "./trustedUrl";
 
 test.each([
   ["https://app.test/desktop?x#y", "https://app.test/start", true],
@@ -13,5 +13,5 @@ test.each([
   ["", "https://app.test", false],
   [undefined, "https://app.test", false],
 ])("frame %j of an application at %j: %j", (frame, start, trusted) => {
-  expect(isTrustedAddress(frame, start)).toBe(trusted);
+  expect(isTrustedUrl(frame, start)).toBe(trusted);
 });

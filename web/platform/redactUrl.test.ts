@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { redactAddress, reportedPath } from "./redactAddress";
+import { redactUrl, reportedPath } from "./redactUrl";
 
 test.each([
   ["https://app.example/open-desktop?code=s3cret&x=1", "https://app.example/open-desktop?code=[hidden]&x=1"],
@@ -10,7 +10,7 @@ test.each([
   ],
   ["/api/v1/workspaces/invitations/s3cret/accept", "/api/v1/workspaces/invitations/[hidden]/accept"],
   ["/usage?category=tokens&format=csv", "/usage?category=tokens&format=csv"],
-])("%s", (text, redacted) => expect(redactAddress(text)).toBe(redacted));
+])("%s", (text, redacted) => expect(redactUrl(text)).toBe(redacted));
 
 test("a request is reported without its query", () => {
   expect(reportedPath("/auth/exchange?code=s3cret")).toBe("/auth/exchange");
