@@ -65,11 +65,11 @@ async function signOutForGood(harness: Harness, page: Page): Promise<void> {
   assert.ok(!stored.includes(held), "the page keeps her token");
   await until("the cookie is gone", async () => (await token()) === undefined);
   assert.equal((await fetch(`${harness.origin}/api/v1/users/me`, { headers })).status, 401);
-  // A meeting in another tab would go on showing its picture.
+  // A meeting in another tab would go on showing its video.
   await meeting.getByRole("button", { name: "Continue as a guest" }).waitFor();
 }
 
-/** Signs in at the provider in the system's browser, and answers the link that is to open the application. */
+/** Signs in at the provider in the system's browser, and returns the link that is to open the application. */
 async function followToLink(harness: Harness, address: string): Promise<string> {
   const browser = await harness.person();
   const page = await browser.newPage();

@@ -46,7 +46,7 @@ export default scenario("forensic", async (harness) => {
   );
   const foreign = () =>
     marked.flatMap((frames) => [...frames.entries()].filter(([, frame]) => !noel.marks.has(frame)));
-  // The page can have used a mark before its answer is read here.
+  // The page can have used a mark before its response is read here.
   for (let tries = 0; foreign().length > 0 && tries < 50; tries++) await pause(100);
   assert.deepEqual(foreign(), [], "each frame carries a mark of this viewer");
 
@@ -76,7 +76,7 @@ export default scenario("forensic", async (harness) => {
   for (const { frames } of [unable, unlucky]) assert.equal((await frames()).slice(1).flat().length, 0);
 });
 
-/** Rows of the mark where the test picture is plain, and no name stands when a busy machine sends it small. */
+/** Rows of the mark where the test pattern is plain, and no name stands when a busy machine sends it small. */
 const PLAIN_ROWS = [6, 8];
 const COLUMNS = 16;
 
@@ -99,7 +99,7 @@ function recordFrames({ rows, columns }: { rows: number[]; columns: number }): v
         context.clearRect(0, 0, width, height);
         context.drawImage(video, 0, 0, width, height);
         const { data } = context.getImageData(0, 0, width, height);
-        // A picture that is being replaced draws nothing, and what another element drew would be read.
+        // A video that is being replaced draws nothing, and what another element drew would be read.
         if (data[3] === 0) return;
         const cells: number[] = [];
         for (const row of rows) {
@@ -111,7 +111,7 @@ function recordFrames({ rows, columns }: { rows: number[]; columns: number }): v
             cells.push(sum / (cell - 4));
           }
         }
-        // The test picture is plain here; a mark's light cells are brighter than its dark ones by 5.
+        // The test pattern is plain here; a mark's light cells are brighter than its dark ones by 5.
         const [darkest, lightest] = [Math.min(...cells), Math.max(...cells)];
         const middle = lightest - darkest > 2.5 ? (darkest + lightest) / 2 : lightest;
         frames.push(cells.map((light) => Number(light > middle)).join(""));
@@ -141,7 +141,7 @@ async function openViewer(harness: Harness, email: string, options?: BrowserCont
   return { page, marks, frames };
 }
 
-/** How much brighter the picture is where the letters of this name would stand than beside them. */
+/** How much brighter the video is where the letters of this name would stand than beside them. */
 async function readInk(page: Page, name: string): Promise<number> {
   const video = page.locator("video");
   const height = await video.evaluate((element: HTMLVideoElement) => element.videoHeight);

@@ -14,7 +14,7 @@ async function reported(page: Page, text: string): Promise<void> {
   await until(`the page reports "${text}"`, async () => (await reportOf(page).textContent()) === text);
 }
 
-/** An opening menu takes the focus within the next pictures, which come late on a busy machine. */
+/** An opening menu takes the focus within the next frames, which come late on a busy machine. */
 const nextPictures = (page: Page) =>
   page.evaluate(
     () =>
@@ -203,7 +203,7 @@ async function playRefocusOnWindows(harness: Harness): Promise<void> {
   }
 }
 
-/** As in the desktop app: a bridge that answers anything and notes that the app was asked to quit. */
+/** As in the desktop app: a bridge that accepts any call and records the request to quit. */
 const DESKTOP_BRIDGE = `
   const anything = new Proxy(() => {}, {
     get: (_target, name) => (name === "then" ? undefined : anything),

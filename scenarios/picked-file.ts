@@ -10,7 +10,7 @@ import { scenario } from "./support/scenario";
 const GIB = 1024 ** 3;
 const MIB = 1024 ** 2;
 
-/** A film of 1 GiB with a mark at its begin, in its middle and near its end. */
+/** A clip of 1 GiB with a mark at its begin, in its middle and near its end. */
 async function makeFilm(folder: string): Promise<string> {
   const path = join(folder, "film.mov");
   const file = await open(path, "w");

@@ -24,7 +24,7 @@ async function notePickRequests(page: Page): Promise<void> {
   });
 }
 
-/** Asks for a capture as a page does; answers the id under which the picker is asked. */
+/** Asks for a capture as a page does; returns the id under which the picker is asked. */
 async function startCapture(page: Page): Promise<number> {
   const earlier = await page.evaluate(() => {
     const picking = window as unknown as PickingPage;

@@ -26,7 +26,7 @@ const isConnected = (page: Page, damType: string): Promise<boolean> =>
     return (await answer.json()).authenticated;
   }, damType);
 
-/** Asks to connect as the storage panel does; answers the address that the system's browser is given. */
+/** Asks to connect as the storage panel does; returns the URL that the system's browser is given. */
 async function startConnecting(desktop: Desktop, page: Page, damType: string): Promise<string> {
   const count = desktop.openedExternally.length;
   await page.evaluate(async (type) => {
@@ -37,7 +37,7 @@ async function startConnecting(desktop: Desktop, page: Page, damType: string): P
   return until("the system's browser is asked for", () => desktop.openedExternally[count]);
 }
 
-/** Agrees at the provider in the system's browser; answers the link that is to open the application. */
+/** Agrees at the provider in the system's browser; returns the link that is to open the application. */
 async function allow(harness: Harness, address: string): Promise<string> {
   const browser = await harness.person();
   const page = await browser.newPage();

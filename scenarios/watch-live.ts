@@ -12,7 +12,7 @@ const MEETING = "dailies";
 const UNREACHABLE = "This presentation can't be reached";
 const EMPTY = "No active presentations";
 
-/** The same picture for half a second is a frozen one. */
+/** The same frame for half a second counts as frozen. */
 async function seesMovingVideo(page: Page, withinMs = 10_000): Promise<void> {
   const readFrames = () =>
     page.evaluate(() => {
@@ -41,7 +41,7 @@ export default scenario("watch-live", async (harness) => {
   harness.step("a presenter with the meeting open in a browser presents a window; two people watch");
   const [desktop] = await Promise.all([
     harness.desktop({ userDataDir, headless: true, env: { DISPLAY: display.name } }),
-    // Who comes first may present.
+    // The first to join may present.
     openMeeting(harness, PRESENTER, MEETING),
   ]);
   const [console, ...viewers] = await Promise.all([

@@ -1,5 +1,5 @@
 import { buildWeb } from "../local/build/webBuild";
 
-// A build for others reports nowhere unless it is told where.
+// A distributed build sends no reports unless a DSN is configured.
 process.env.VITE_ANALYTICS_TOKEN ??= "";
 console.log(`The pages to serve: ${await buildWeb()}`);

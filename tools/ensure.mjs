@@ -102,7 +102,7 @@ async function ensurePackages() {
   const { isDone } = await runInstaller("npm", [...command, "--no-audit", "--no-fund", "--loglevel=error"], {
     stdio: "inherit",
     shell: isWindows,
-    // Told to end in a kinder way, npm first installs everything and then removes it.
+    // On a gentler signal, npm first installs everything and then removes it.
     interrupt: (npm) => (isWindows ? npm.kill() : process.kill(-npm.pid, "SIGKILL")),
   });
   if (!isDone) stop("npm could not install the packages: see its message above.");

@@ -41,7 +41,7 @@ async function nameOf(id: number): Promise<string> {
   return line.replaceAll("\0", " ").slice(0, 120);
 }
 
-/** Ends what is still there; answers its names. */
+/** Ends what is still there; returns its names. */
 async function sweep(folder: string): Promise<string[]> {
   const end = Date.now() + SETTLE_MS;
   let left = await processesWith(folder);

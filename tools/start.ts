@@ -13,7 +13,7 @@ function hasDisplay(): boolean {
 
 const NO_RIGHT = new Set(["EACCES", "EPERM", "EROFS"]);
 
-/** One line that says what to do, in place of a stack trace, for what a user can mend. */
+/** Turns errors that a user can fix into one line of advice instead of a stack trace. */
 function explain(error: unknown, port: number): string {
   const { message, code, syscall } = error as NodeJS.ErrnoException;
   if (code === "EADDRINUSE") {
@@ -67,7 +67,7 @@ try {
     );
   }
 } catch (error) {
-  // The compiler, among others, ends with the same Ctrl+C and then fails whoever waits for it.
+  // The compiler, among others, gets the same Ctrl+C and rejects its pending calls.
   if (!ending) console.error(explain(error, port));
   await end(1);
 }

@@ -64,7 +64,7 @@ async function runUnits(): Promise<boolean> {
 const playApart = (name: string) =>
   runApart(["--import", "tsx", "tools/scenario.ts", name], { limitMs: SCENARIO_LIMIT_MS });
 
-/** Answers the names of those that failed twice. */
+/** Returns the names of those that failed twice. */
 async function playAll(names: string[]): Promise<string[]> {
   const waiting = [...names];
   const failedOnce: string[] = [];

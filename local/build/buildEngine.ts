@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { bundle } from "./desktopBuild";
 import { projectRoot } from "./webBuild";
 
-/** Bundles the engine into one CommonJS file and answers its path, the value for `DESKTOP_ENGINE_MODULE`. */
+/** Bundles the engine into one CommonJS file and returns its path, the value for `DESKTOP_ENGINE_MODULE`. */
 export async function buildEngine(): Promise<string> {
   const outfile = join(projectRoot, "build/engine/engine.cjs");
   await bundle({

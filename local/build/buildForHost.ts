@@ -11,7 +11,7 @@ export const developmentSettings = { DESKTOP_APP_NAME: "Tessavon Quorvane" };
 const shellFolder = join(projectRoot, "local/shell");
 let built: Promise<string> | undefined;
 
-/** Bundles the desktop application to run on Chromium; answers the script to start. */
+/** Bundles the desktop application to run on Chromium; returns the script to start. */
 export function buildForHost(): Promise<string> {
   built ??= buildDesktop({
     outDir: join(projectRoot, "build/desktop-on-chromium"),

@@ -27,7 +27,7 @@ export async function bundle(options: BuildOptions): Promise<void> {
   await Promise.all(outputFiles.map(({ path, contents }) => replaceFile(path, contents)));
 }
 
-/** Bundles the desktop process and its bridge script; answers the folder that holds them. */
+/** Bundles the desktop process and its bridge script; returns the folder that holds them. */
 export async function buildDesktop(options: DesktopBuildOptions = {}): Promise<string> {
   const outDir = options.outDir ?? join(projectRoot, "build/desktop");
   const offlinePage = await readFile(join(projectRoot, "src/main/modules/windows/offline.html"));

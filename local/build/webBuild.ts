@@ -86,7 +86,7 @@ async function buildOnce(
   return target;
 }
 
-/** The application's pages; answers the folder to serve. */
+/** The application's pages; returns the folder to serve. */
 export function buildWeb(): Promise<string> {
   return buildOnce("web", ["web", "src/shared"], ["vite.config.ts", "package-lock.json"], (outDir) =>
     build({

@@ -33,7 +33,7 @@ function captured(video: EngineSourceVideo, media: MediaSource, size: Size = TES
   };
 }
 
-/** There is one display; without it, a test picture is on show. */
+/** There is one display; without it, a test pattern is shown. */
 export function chooseScreen(displayId: number): ChosenSource {
   const display = describeWindow();
   const media = display ? new DisplaySource() : new TestSource();
@@ -55,7 +55,7 @@ export function chooseWindow(windowId: number): ChosenSource | SelectWindowResul
 
 export const choosePremiere = (): ChosenSource => captured({ type: "premiere" }, new TestSource());
 
-/** Undefined when the file has no picture. */
+/** Undefined when the file has no video track. */
 export function chooseFile(filePath: string): ChosenSource | undefined {
   const file = probeFile(filePath);
   if (!file) return undefined;

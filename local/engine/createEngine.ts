@@ -21,7 +21,7 @@ import { watchSwitches } from "./switches";
 /** The playbar follows the position; four times a second looks steady and costs little. */
 const PLAYING_REPORT_MS = 250;
 const PUBLISHING_REPORT_MS = 1_000;
-/** Encoding larger pictures in software takes a core each; `ENGINE_MAX_HEIGHT` lifts the limit. */
+/** Encoding larger frames in software takes a core each; `ENGINE_MAX_HEIGHT` lifts the limit. */
 const MAX_HEIGHT = Number(process.env.ENGINE_MAX_HEIGHT) || 720;
 
 /** The engine's calls over real media: ffmpeg decodes and captures, WebRTC encodes and sends. */
@@ -171,7 +171,7 @@ export function createEngine(): Omit<
 
   return {
     initialize(config) {
-      // Also answers a page that initialises again: what it leaves out stays.
+      // A page may initialise again: settings that it omits are kept.
       Object.assign(output, config?.video);
       feed.limit = pictureLimit();
       feed.fps = output.fps;
@@ -255,7 +255,7 @@ export function createEngine(): Omit<
     // Pages draw it, over the preview and for viewers.
     setWatermark: () => true,
     getWatermark: () => ({ content: "" }),
-    // Pictures have eight bits here, whatever the choice.
+    // Frames have eight bits here, whatever the choice.
     setHdrEnabled: () => {},
 
     setIceServers(servers) {

@@ -9,7 +9,7 @@ process.on("exit", () => {
   for (const child of running) child.kill("SIGKILL");
 });
 
-/** One ffmpeg that writes raw pictures of one size and, when asked to, 48 kHz stereo samples beside them. */
+/** One ffmpeg that writes raw frames of one size and, when asked to, 48 kHz stereo samples beside them. */
 export class Decoder {
   private readonly child: ChildProcess;
   private readonly video: Readable;
@@ -70,10 +70,10 @@ export class Decoder {
     });
     for (const stream of child.stdio) stream?.on("error", () => {}); // a killed decoder breaks its pipes
     if (onSamples) (child.stdio[3] as Readable).on("data", onSamples);
-    // Without a listener Node throws away what is unread when ffmpeg ends, which is the end of the film.
+    // Without a listener Node throws away what is unread when ffmpeg ends, which is the end of the clip.
     this.video.on("readable", () => {});
-    // Asking for much makes the stream keep as much ready. ffmpeg writes sound only up to the time of its
-    // pictures, so with less than this the sound would come too late.
+    // Asking for much makes the stream keep as much ready. ffmpeg writes audio only up to the time of its
+    // frames, so with less than this the audio would come too late.
     this.video.read(pictureBytes(size) * PICTURES_AHEAD);
   }
 
@@ -82,14 +82,14 @@ export class Decoder {
     return this.hasEnded && this.video.readableLength < pictureBytes(this.size);
   }
 
-  /** The next picture, when it is there already. While nobody asks, ffmpeg waits. */
+  /** Returns the next frame if it is already decoded. ffmpeg blocks while no frames are read. */
   next(): Picture | undefined {
     const bytes = pictureBytes(this.size);
     const data = this.video.read(bytes) as Buffer | null;
     return data?.length === bytes ? { ...this.size, data } : undefined;
   }
 
-  /** For live pictures: keeps reading, so that only the newest remains. */
+  /** For live frames: keeps reading, so that only the newest remains. */
   follow(onPicture: (picture: Picture) => void): void {
     this.video.on("readable", () => {
       for (let picture = this.next(); picture; picture = this.next()) onPicture(picture);

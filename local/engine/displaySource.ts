@@ -3,7 +3,7 @@ import { describeWindow } from "./displayWindows";
 import type { MediaSource } from "./mediaSource";
 import { fitSize, type Picture, type Size } from "./picture";
 
-/** A grab ends when its window changes size; a window that is gone must not start one for every picture. */
+/** A grab ends when its window changes size; a window that is gone must not start one for every frame. */
 const RETRY_MS = 500;
 
 /** The X display, or one window of it. */
@@ -36,7 +36,7 @@ export class DisplaySource implements MediaSource {
     this.decoder?.close();
     this.decoder = undefined;
     this.startedFor = "";
-    // Whoever watches next must not see what the window showed minutes ago.
+    // The next viewer must not see what the window showed minutes ago.
     this.newest = undefined;
   }
 

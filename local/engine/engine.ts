@@ -1,6 +1,6 @@
 import { createEngine } from "./createEngine";
 
-/** The engine as a module: whoever loads it finds every call by its name. */
+/** The engine as a module: the loader looks up each call by name. */
 export const {
   initialize,
   startStreaming,

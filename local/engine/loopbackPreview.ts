@@ -8,7 +8,7 @@ interface PreviewClient {
 }
 
 interface PreviewListener {
-  /** A viewer's connection is up and wants pictures, or no longer. */
+  /** A viewer's connection is up and wants frames, or no longer. */
   connected(output: MediaOutput): void;
   disconnected(output: MediaOutput): void;
   candidate(clientId: string, candidateJson: string): void;

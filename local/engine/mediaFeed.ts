@@ -9,10 +9,10 @@ export interface MediaOutput {
 }
 
 const SILENCE = new Int16Array(BLOCK_FRAMES * 2);
-/** After a stall (a suspended machine, a long synchronous call) the missed sound is left out. */
+/** After a stall (a suspended machine, a long synchronous call) the missed audio is left out. */
 const MAX_LATE_BLOCKS = 20;
 
-/** Takes pictures and sound from the source at a steady rate and gives them to every output. */
+/** Takes frames and audio from the source at a steady rate and gives them to every output. */
 export class MediaFeed {
   source: MediaSource | undefined;
   limit: Size;

@@ -11,7 +11,7 @@ export interface Timeline {
  */
 export class PlaybackClock {
   loops = false;
-  /** Counts the jumps: who follows need not pass through the frames between. */
+  /** Counts seeks, so that a consumer can skip the frames in between. */
   seeks = 0;
   private playing = false;
   private anchorFrame = 0;

@@ -60,7 +60,7 @@ export function probeFile(filePath: string): ProbedFile | undefined {
   if (!video?.width || !video.height) return undefined;
 
   const sideData = video.side_data_list ?? [];
-  // The decoder turns a picture that was filmed upright, so its sides change places.
+  // The decoder rotates video that was shot upright, so width and height are swapped.
   const isTurned = sideData.some(({ rotation = 0 }) => Math.abs(rotation) % 180 === 90);
   const [width, height] = isTurned ? [video.height, video.width] : [video.width, video.height];
   const fps = fraction(video.avg_frame_rate) || fraction(video.r_frame_rate) || 30;

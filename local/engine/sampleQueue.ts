@@ -2,10 +2,10 @@ const RATE = 48_000;
 const CHANNELS = 2;
 export const BLOCK_FRAMES = RATE / 100;
 const BLOCK_BYTES = BLOCK_FRAMES * CHANNELS * 2;
-/** Correcting smaller differences to the picture would be heard as clicks. */
+/** Correcting smaller differences to the video would be heard as clicks. */
 const TOLERATED_SECONDS = 0.08;
 
-/** Decoded sound between the decoder, which delivers in chunks, and the output, which wants 10 ms blocks. */
+/** Decoded audio between the decoder, which delivers in chunks, and the output, which wants 10 ms blocks. */
 export class SampleQueue {
   private readonly chunks: Buffer[] = [];
 

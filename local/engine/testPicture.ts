@@ -22,7 +22,7 @@ const DIGITS = [
 const WHITE = 235;
 const BLACK = 16;
 
-/** A moving picture that says which one it is: in digits for people, in cells for `readFrameNumber`. */
+/** A test pattern that carries its frame number: in digits for people, in cells for `readFrameNumber`. */
 export function drawTestPicture(size: Size, number: number): Picture {
   const picture = blackFrame(size);
   const { width, height, data } = picture;

@@ -7,7 +7,7 @@ export const TEST_SIZE: Size = { width: 1280, height: 720 };
 const TONE_HZ = 400;
 const TONE_LEVEL = 1_500;
 
-/** Numbered pictures and a soft tone, where there is nothing to capture. */
+/** Numbered frames and a soft tone, where there is nothing to capture. */
 export class TestSource implements MediaSource {
   private number = 0;
   private phase = 0;

@@ -7,7 +7,7 @@ import { RTCPeerConnection, RTCVideoSink } from "./wrtc";
 const PUBLISHER_TIMEOUT_MS = 10_000;
 
 export interface RoomViewer {
-  /** The newest decoded picture. */
+  /** The newest decoded frame. */
   picture: Picture | undefined;
   pictures: number;
   leave(): void;

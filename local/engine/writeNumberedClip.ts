@@ -3,7 +3,7 @@ import { drawTestPicture } from "./testPicture";
 
 const SIZE = { width: 640, height: 360 };
 
-/** A film whose pictures count from 0, with a tone; the file's name decides its container. */
+/** A clip whose frames count from 0, with a tone; the file's name decides its container. */
 export function writeNumberedClip(file: string, frames: number, fps: string, codecArgs: string[] = []): void {
   const pictures = Array.from({ length: frames }, (_, number) => drawTestPicture(SIZE, number).data);
   const raw = ["-f", "rawvideo", "-pix_fmt", "yuv420p", "-s", `${SIZE.width}x${SIZE.height}`, "-r", fps];

@@ -12,7 +12,7 @@ export type VideoSource = InstanceType<typeof RTCVideoSource>;
 /** A connection that sends one video and one audio track of one stream. */
 export function openPeerConnection(iceServers: RTCIceServer[]) {
   const connection = new RTCPeerConnection({ iceServers });
-  // Video marked as screen content is sent at five pictures a second.
+  // Video marked as screen content is sent at five frames a second.
   const output = { video: new RTCVideoSource({ isScreencast: false }), audio: new RTCAudioSource() };
   const tracks = [output.video.createTrack(), output.audio.createTrack()] as const;
   const stream = new MediaStream([...tracks]);

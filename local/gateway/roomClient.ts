@@ -25,7 +25,7 @@ const KEEP_ALIVE_MS = 20_000;
 
 /** One plugin handle in the gateway's video rooms, for tests that take part from outside the product. */
 export interface RoomClient {
-  /** Answers what the plugin says, not the acknowledgement before it; its refusals are answers too. */
+  /** Returns the plugin's reply, not the acknowledgement before it. Plugin errors are returned too. */
   ask(body: Record<string, unknown>, jsep?: Description): Promise<RoomEvent>;
   trickle(candidate: Candidate | null): void;
   leave(): void;

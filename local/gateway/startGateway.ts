@@ -42,18 +42,18 @@ export interface Gateway {
   readonly wsUrl: string;
   /** Of the running gateway; another one after a restart. */
   readonly process: ChildProcess;
-  /** Answers the room's number. A room that exists already is an error. */
+  /** Returns the room's number. A room that exists already is an error. */
   createRoom(settings: GatewayRoom): Promise<number>;
   /** Throws everybody out. True when the room existed. */
   destroyRoom(room: number): Promise<boolean>;
-  /** Nobody when there is no such room. */
+  /** Empty when the room does not exist. */
   listParticipants(room: number): Promise<GatewayPublisher[]>;
   /** A token for every message of a client; 3600 s when no lifetime is given. */
   signToken(lifetimeSeconds?: number): string;
   /** Stops answering, with every connection left open. */
   freeze(): void;
   thaw(): void;
-  /** Drops every connection and comes back at the same address, with the same rooms unless told to forget them. */
+  /** Drops every connection and comes back at the same URL, with the same rooms unless told to forget them. */
   restart(options?: { downMs?: number; forgetRooms?: boolean }): Promise<void>;
   stop(): Promise<void>;
 }
@@ -108,11 +108,11 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
 
   const signToken = (lifetimeSeconds = 3600) => signGatewayToken(tokenSecret, lifetimeSeconds);
   const wsUrl = `ws://127.0.0.1:${wsPort}/janus`;
-  // A room without a secret lets every client change it, end it, or have its picture sent elsewhere.
+  // A room without a secret lets every client change it, end it, or have its video sent elsewhere.
   const ask = (body: Record<string, unknown>) =>
     askVideoRoom(wsUrl, signToken(60), { ...body, admin_key: adminKey, secret: adminKey });
 
-  /** Answers undefined when there is no such room. */
+  /** Returns undefined when there is no such room. */
   const askRoom = async (room: number, request: string) => {
     try {
       return await ask({ request, room });

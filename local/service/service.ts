@@ -21,7 +21,7 @@ import type { Workspace, Workspaces } from "./workspaces/workspaces";
 
 /** What the areas of the service share. Each keeps its own rules and offers them here. */
 export interface Service {
-  /** The page's address, without a slash at the end. */
+  /** The page's URL, without a slash at the end. */
   origin(): string;
   origins: LocalOrigins;
   startPage: StartPage;
@@ -43,8 +43,8 @@ export interface Service {
   meetings: Meetings;
   telemetry: TelemetryRecord[];
   channel: EventChannel;
-  /** Tells the pages of everybody in it, and of those given, that a workspace changed. */
+  /** Notifies the workspace's members, and `others`, that it changed. */
   announceWorkspace(workspace: Workspace, others?: string[]): void;
-  /** Answered in place of the build's own id, to play a new deployment. */
+  /** Reported instead of the build's own id, to simulate a new deployment. */
   publishedBuildId: string | undefined;
 }

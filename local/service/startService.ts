@@ -57,7 +57,7 @@ export interface ServiceOptions {
 }
 
 export interface LocalService {
-  /** The address of the page, such as "http://localhost:4400". */
+  /** The URL of the page, such as "http://localhost:4400". */
   origin: string;
   origins: LocalOrigins;
   startPage: StartPage;

@@ -52,7 +52,7 @@ test("the application is asked when a person closes the window itself", async ()
   await vi.waitFor(focusWindow, { timeout: 10_000, interval: 100 });
   // Once: the application refuses the first time only.
   await pressKeys();
-  // Joined only now: the one who joins answers the browser's questions too.
+  // Attach only now: an attached client also handles the browser's dialogs.
   const page = await desktop.page();
   expect(await page.evaluate(() => bridge.invoke("seen"))).toEqual(["close"]);
   await page.context().browser()?.close();

@@ -185,7 +185,7 @@ test("no second window opens", async () => {
 
 test("a failed load is reported with the browser's number for it", async () => {
   await page.goto("http://localhost:1/").catch(() => {});
-  // The test application goes back to its page then; until it has, nobody answers.
+  // The test application navigates back to its page then, and does not respond until it has.
   await expect.poll(() => seen().catch(() => [])).toContainEqual([-312, "ERR_UNSAFE_PORT"]);
 });
 

@@ -76,13 +76,13 @@ export class Desktop {
     });
   }
 
-  /** For Playwright's `connectOverCDP(address, { isLocal: true })`; changes when the application restarts. */
+  /** For Playwright's `connectOverCDP(URL, { isLocal: true })`; changes when the application restarts. */
   get debuggingUrl(): string {
     if (!this.address) throw new Error("The desktop application has no window");
     return this.address;
   }
 
-  /** Addresses that the application gave the system's browser, oldest first. */
+  /** URLs that the application gave the system's browser, oldest first. */
   get openedExternally(): readonly string[] {
     return this.external;
   }
@@ -114,7 +114,7 @@ export class Desktop {
     const browser = await chromium.connectOverCDP(this.debuggingUrl, { isLocal: true });
     const [page] = browser.contexts()[0]?.pages() ?? [];
     if (!page) throw new Error("The desktop application shows no page");
-    // Until the application has opened its address, that would take the place of whatever is opened here.
+    // Until the application has opened its URL, that would take the place of whatever is opened here.
     await page.waitForURL(({ protocol }) => !BLANK_PAGES.has(protocol), { waitUntil: "commit" });
     return page;
   }

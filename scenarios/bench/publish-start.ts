@@ -9,7 +9,7 @@ import { openPresenter } from "../support/openPresenter";
 const ROUNDS = 7;
 const PIN = "1234";
 
-/** Until somebody in the room sees a picture. */
+/** Until a viewer in the room sees the first frame. */
 async function timeToFirstFrame(gateway: Gateway, room: number, start: () => Promise<unknown>) {
   const startedAt = performance.now();
   const started = start();

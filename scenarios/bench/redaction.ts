@@ -18,7 +18,7 @@ const logLine = (index: number) =>
   `for ann${index}@example.com from 10.0.0.${index % 255} {"password":"a b","file":"/Users/ann/Cut ${index}.mov"}\n`;
 const hexByte = (index: number) => `${((index * 37) % 256).toString(16).padStart(2, "0").toUpperCase()}:`;
 
-/** A report is built on the page's thread, while the picture it reports on should go on moving. */
+/** A report is built on the page's thread, while the video it reports on should go on moving. */
 const bench: Bench = {
   async measure() {
     const bundle = await build({

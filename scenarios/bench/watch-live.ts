@@ -17,7 +17,7 @@ const RECEIVER_BUFFER_MS = 500;
 const CROWD = 20;
 const CROWD_SECONDS = 10;
 
-/** Notes in the page when the service named a live stream, and when the first picture showed. */
+/** Notes in the page when the service named a live stream, and when the first frame showed. */
 function noteTimes(): void {
   const times = { listedAt: 0, pictureAt: 0 };
   Object.assign(window, { times });
@@ -99,7 +99,7 @@ async function compareWithBarePage(harness: Harness): Promise<Figure[]> {
   ];
 }
 
-/** What the pages' own threads do; decoding runs elsewhere, and of small pictures so that it doesn't drown them. */
+/** Main-thread work of the pages. Decoding runs elsewhere, on small frames so that it doesn't dominate. */
 async function measureCrowd(harness: Harness): Promise<Figure[]> {
   const presenter = await openRemotePresenter(harness, PRESENTER, CROWDED_MEETING, {
     width: 320,

@@ -6,7 +6,7 @@ import type { Gateway } from "../../local/gateway/startGateway";
 const SIZE = { width: 1280, height: 720 };
 const FRAME_MS = 1000 / 30;
 
-/** The least that a publisher does: a picture, an offer, an answer. Answers the function that ends it. */
+/** A minimal publisher: a video track, an offer, an answer. Returns the stop function. */
 export async function publishBarely(
   gateway: Gateway,
   room: number,

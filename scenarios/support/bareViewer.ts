@@ -6,8 +6,8 @@ export interface RoomAddress {
 }
 
 /**
- * The least that a page does to watch a room; it runs there and knows nothing of this file. Answers with
- * the milliseconds until the first picture.
+ * A minimal viewer; it runs in the page and cannot use anything from this file. Returns
+ * the milliseconds until the first frame.
  */
 export async function watchBarely({ wsUrl, token, room, pin }: RoomAddress): Promise<number> {
   const startedAt = performance.now();

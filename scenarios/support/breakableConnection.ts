@@ -1,7 +1,7 @@
 import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 
 export interface BreakableConnection {
-  /** The given address, through this line. */
+  /** Returns the given URL, routed through this connection. */
   url: string;
   /** Ends every connection, and refuses new ones until `mend`. */
   cut(): void;

@@ -48,7 +48,7 @@ export class Harness {
     this.startedAt = Date.now();
   }
 
-  /** The same address and the same data afterwards, as after a deployment. */
+  /** The same URL and the same data afterwards, as after a deployment. */
   async restartService(): Promise<void> {
     const port = Number(new URL(this.origin).port);
     await this.service.stop();

@@ -5,7 +5,7 @@ import { drawTestPicture } from "../../local/engine/testPicture";
 
 const SIZE = { width: 640, height: 360 };
 
-/** Makes a clip whose pictures carry their numbers, from 1 on; answers its path. */
+/** Makes a clip whose frames carry their numbers, from 1 on; returns its path. */
 export async function makeNumberedClip(folder: string, seconds: number, fps = 30): Promise<string> {
   const file = join(folder, "numbered.mp4");
   const format = ["-f", "rawvideo", "-pix_fmt", "yuv420p", "-s", `${SIZE.width}x${SIZE.height}`];

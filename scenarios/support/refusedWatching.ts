@@ -7,7 +7,7 @@ const MEETING = "refusals";
 
 const DRM_FAILED = "This protected stream could not be verified. Please try again in a moment.";
 
-/** What the service answers to the request to watch, and what the viewer reads. */
+/** The service's response to the watch request, and the text that the viewer sees. */
 const REFUSALS: [code: string, error: string, text: string][] = [
   [
     "guest_access_disabled",

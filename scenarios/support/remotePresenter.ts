@@ -3,18 +3,18 @@ import type { Harness } from "./harness";
 import { joinMeeting } from "./joinMeeting";
 
 export interface RemotePresenter {
-  /** Takes a seat, sends numbered pictures and tells the meeting. Answers the room. */
+  /** Takes a seat, sends numbered frames and tells the meeting. Returns the room. */
   start(protection?: { forensicWatermarkEnabled: boolean }): Promise<{ roomId: string; pin: string }>;
   stop(): Promise<void>;
-  /** Their line to the gateway breaks, and they come back to the same room. */
+  /** Their gateway connection drops, and they reconnect to the same room. */
   reconnect(): Promise<void>;
-  /** The pictures end, and nobody is told. */
+  /** The video stops without any notification. */
   fallSilent(): void;
   /** Closes the meeting, with whatever is still presented. */
   leave(): void;
 }
 
-/** Somebody elsewhere who presents into a meeting, without a browser on this machine. */
+/** A remote presenter who publishes into a meeting without a browser. */
 export async function openRemotePresenter(
   harness: Harness,
   email: string,

@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { readFrameNumber } from "../../local/engine/testPicture";
 
-/** When a page showed which numbered picture, on the machine's clock. */
+/** When a page showed which numbered frame, on the machine's clock. */
 export async function shownPictures(page: Page, count: number): Promise<Map<number, number>> {
   const places: [x: number, y: number][] = [];
   readFrameNumber((x, y) => {

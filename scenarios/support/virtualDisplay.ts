@@ -29,7 +29,7 @@ export async function openVirtualDisplay(harness: Harness): Promise<VirtualDispl
   });
   const options = { env: { ...process.env, DISPLAY: name } };
   let left = -420;
-  // Side by side: nothing keeps the picture of a window that lies under another.
+  // Side by side: nothing keeps the video of a window that lies under another.
   const nextLeft = () => (left += 420);
   return {
     name,

@@ -12,7 +12,7 @@ import { createDesktopApi, publishDesktopApi } from "./createDesktopApi";
 
 ipcRenderer.setMaxListeners(0);
 // The earlier page of this window is gone, and with it its listener for sign-in codes and its clean-up:
-// without this, quitting from the offline page would wait for an answer that cannot come.
+// without this, quitting from the offline page would wait for a response that cannot come.
 ipcRenderer.send(SIGN_IN_LISTENING, false);
 ipcRenderer.send(bridgeNotices.unregisterCleanupHandler);
 // Nobody else could stop what it presented, which would go on behind the offline page.

@@ -4,7 +4,7 @@ import type { BridgeEventValues, DesktopApi, GrantedFile, Unsubscribe } from "..
 export interface BridgeChannel {
   invoke(route: string, ...values: unknown[]): Promise<unknown>;
   send(route: string, ...values: unknown[]): void;
-  /** Answers the function that ends the subscription. */
+  /** Returns the unsubscribe function. */
   listen(route: string, listener: (...values: unknown[]) => void): Unsubscribe;
   getPathForFile(file: File): string;
   appVersion: string | null;

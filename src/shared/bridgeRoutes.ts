@@ -1,6 +1,6 @@
 /** One fixed route name for every message between the page's bridge script and the desktop process. */
 
-/** The page asks, the desktop process answers. */
+/** Requests from the page, handled by the desktop process. */
 export const bridgeRequests = {
   getDesktopStartUrl: "get-desktop-start-url",
   getDeviceName: "get-device-name",

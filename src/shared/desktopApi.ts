@@ -10,7 +10,7 @@ import type {
 import type { NetworkDiagnostics, PublishTelemetryEvent } from "./publishTelemetry";
 import type { StreamingStatus } from "./streamingStatus";
 
-/** `success` is true only when the engine itself answered true. */
+/** `success` is true only when the engine itself returned true. */
 export interface NativeCallResult {
   success: boolean;
   error?: string;
@@ -34,7 +34,7 @@ export interface SelectWindowResult extends NativeCallResult {
 
 export interface WatermarkInfo extends NativeCallResult {
   watermark: string;
-  /** Fractions of the picture's width and height. */
+  /** Fractions of the video's width and height. */
   positionX: number;
   positionY: number;
 }
@@ -69,7 +69,7 @@ export interface SourcePickerEntry {
   id: string;
   name: string;
   appName: string | null;
-  /** PNG data URL; null only for a screen without a usable picture. */
+  /** PNG data URL; null only for a screen without a usable image. */
   thumbnail: string | null;
   display_id: string;
   appIcon: string | null;
@@ -291,7 +291,7 @@ export interface DesktopApi {
   advancedMode: {
     /** The unlocked features (an empty list is advanced mode without extras), or null to switch it off. */
     set(unlock: string[] | null): Promise<{ success: true }>;
-    /** A file of an earlier version answers its text once. */
+    /** A file of an earlier version returns its text once. */
     get(): Promise<string[] | string | null>;
   };
   webSocketSingleton: {

@@ -29,7 +29,7 @@ export type PublishTelemetryStep =
       type: "attempt";
       roomId: string;
       janusUrl: string;
-      /** Addresses only: TURN user names and credentials stay in the desktop process. */
+      /** URLs only: TURN user names and credentials stay in the desktop process. */
       iceServers: { urls: string | string[] }[];
       candidateErrors: boolean;
     }

@@ -5,7 +5,7 @@ import { signOutSettled } from "./signingOut";
 
 /** Ends the session at the service, at once or before anybody asks whose it is. */
 export async function endServiceSession(credentials?: Record<string, string>): Promise<void> {
-  // Until the answer: the page may be gone before it comes.
+  // Until the response: the page may be gone before it comes.
   rememberUnsentSignOut();
   try {
     await authApi.logout(credentials);

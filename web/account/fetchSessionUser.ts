@@ -4,7 +4,7 @@ import { isSignOutUnsent } from "../stores/unsentSignOut";
 import { endServiceSession } from "./endServiceSession";
 import { askOutsideSignOut } from "./signingOut";
 
-/** The account of the browser's session. Rejects when nobody is signed in, or when it cannot be known. */
+/** Returns the session's user. Rejects when signed out, or when the request fails. */
 export function fetchSessionUser(signal?: AbortSignal): Promise<SessionUser> {
   return askOutsideSignOut(async () => {
     if (isSignOutUnsent()) {

@@ -4,8 +4,8 @@ import { fetchSessionUser } from "./fetchSessionUser";
 import { authActions } from "./useAuthActions";
 
 /**
- * Finds out who has opened the page: the account of the browser's session, else the tab's guest.
- * After an abort nothing is changed any more, and the answer means nothing.
+ * Identifies the visitor: the user of the browser's session, else the tab's guest.
+ * After an abort no state is changed, and the result is meaningless.
  */
 export async function identifyVisitor(signal: AbortSignal): Promise<"user" | "guest" | null> {
   try {

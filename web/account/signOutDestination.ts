@@ -1,7 +1,7 @@
 import { Platform } from "../platform/platform";
 import { buildLoginRedirectUrl } from "../platform/routePaths";
 
-/** Says the same as the address, for a sign-in page that is reached in another way. */
+/** Says the same as the URL, for a sign-in page that is reached in another way. */
 export const ZOOM_LOGGED_OUT_KEY = "zoom_logged_out";
 
 export interface SignOutDestination {

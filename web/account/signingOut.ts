@@ -27,7 +27,7 @@ export function signOutSettled(): Promise<void> {
   return running === 0 ? Promise.resolve() : new Promise((resolve) => waiting.push(resolve));
 }
 
-/** Asks once no sign-out is running, and asks again when one began before the answer came. */
+/** Asks once no sign-out is running, and asks again when one began before the response came. */
 export async function askOutsideSignOut<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
   for (;;) {
     await signOutSettled();

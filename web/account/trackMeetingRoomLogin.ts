@@ -4,7 +4,7 @@ import { Platform } from "../platform/platform";
 
 const MEETING_ROOM_PLATFORMS: readonly Platform[] = [Platform.ZOOM, Platform.TEAMS, Platform.WEB];
 
-/** Somebody came back to a page with the session that they have at the service. */
+/** A returning visitor whose session is still valid. */
 export function trackMeetingRoomLogin(platform: Platform): void {
   if (!MEETING_ROOM_PLATFORMS.includes(platform)) return;
   mixpanelService.track(MixpanelEvent.MeetingRoomLoginSuccess, { platform, loginType: "oauth" });

@@ -61,7 +61,7 @@ export const authActions = {
       setViewer(null);
       return;
     }
-    // Who signed in on a provider's page comes back with the cookie, and finds the guest's bearer still here.
+    // After a provider sign-in the page returns with the cookie, while the guest's bearer token is still stored.
     if (isGuestBearer()) setSessionBearer(null);
     const { id, email, name, account_type: accountType } = user;
     mixpanelService.identify(id, { email, name, $email: email, accountType, isGuest: false });

@@ -11,7 +11,7 @@ type Workspaces = readonly WorkspaceListEntry[];
 
 const isOwnOrganization = (entry: WorkspaceListEntry) => entry.type === "org" && entry.role === "owner";
 
-/** Whoever can publish for an organisation does not publish privately. */
+/** Users who can publish for an organisation do not publish from their personal workspace. */
 export function publishableWorkspaces(list: Workspaces): WorkspaceListEntry[] {
   const publishable = list.filter((entry) => entry.canPublish);
   const shared = publishable.filter((entry) => entry.type !== "personal");

@@ -82,7 +82,7 @@ export function parseCodecProfile(mimeType: string | undefined, fmtp: string | u
   }
 }
 
-/** Undefined when neither the browser nor the encoder's name tells. */
+/** Undefined when neither the browser nor the encoder's name reveals it. */
 export function hardwareEncoderFromName(
   implementation: string | undefined,
   powerEfficient?: unknown,

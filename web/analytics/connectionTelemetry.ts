@@ -39,7 +39,7 @@ import { counter, mediaKindOf, type StatsSource, statsEntries } from "./statsRep
 export const MEDIA_TIMEOUT_MS = 15_000;
 const MEDIA_WATCHDOG_INTERVAL_MS = 2_000;
 const NETWORK_DIAGNOSTICS_TIMEOUT_MS = 3_000;
-/** Below this, what flows may be probing and padding rather than a picture. */
+/** Below this, what flows may be probing and padding rather than a video. */
 const MEDIA_CONFIRM_MIN_BYTES = 10_000;
 
 export type FailureContext = { appVersion?: string | null; os?: string; logLines?: readonly string[] };
@@ -50,7 +50,7 @@ export type WebrtcAttemptOptions = {
   roomId: string | number;
   serverUrl: string;
   iceServers?: readonly IceServer[] | null;
-  /** False when the source cannot tell of candidate errors, so that their absence is not read as "none". */
+  /** False when the source cannot report candidate errors, so that their absence is not read as "none". */
   reportsCandidateErrors?: boolean;
   networkDiagnostics?: () => Promise<unknown>;
   getStats: () => Promise<StatsSource>;

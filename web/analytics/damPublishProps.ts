@@ -148,7 +148,7 @@ export function selectedSourceAnalyticsProps(
   return sourceKind ? { pipeline: "webrtc", sourceKind } : {};
 }
 
-/** Whether the watermark is really burned in, as the seat's answer says. */
+/** Whether the watermark is really burned in, as the seat's response says. */
 export function forensicFlagFromSeat(
   seat: { forensic_watermark_enabled?: unknown } | null | undefined,
   fallback: boolean,

@@ -251,7 +251,7 @@ export function reportOrphanedLivePublishes(roomId?: string | number | null): nu
   return sent;
 }
 
-/** Called by every publisher heartbeat, so that an orphan's duration can be told. */
+/** Called by every publisher heartbeat, so that an orphan's duration is known. */
 export function touchLivePublishes(): void {
   if (livePublishes.size === 0) return;
   const records = readLivePublishRecords();

@@ -11,7 +11,7 @@ export type MixpanelClient = Pick<
 
 export type StartMixpanel = (token: string, onLoaded: (client: MixpanelClient) => void) => Promise<void>;
 
-/** The client adds the page's address to every event, and addresses can sign somebody in. */
+/** The client adds the page's URL to every event, and URLs can sign somebody in. */
 const ADDRESS_PROPERTIES = ["$current_url", "$referrer", "current_url_path", "current_url_search"];
 
 function redactUrls(name: string, properties: EventProperties): [string, EventProperties] {
@@ -24,7 +24,7 @@ function redactUrls(name: string, properties: EventProperties): [string, EventPr
 }
 
 /**
- * Waits for the first view, which needs the line and the processor more. It takes the core build: the
+ * Waits for the first view, which needs the bandwidth and CPU more. It loads the core build: the
  * package's main entry carries a session recorder three times its size.
  */
 export const startMixpanel: StartMixpanel = async (token, onLoaded) => {

@@ -9,7 +9,7 @@ type TelemetryBridge = Pick<DesktopApi, "getVersionInfo"> & {
 };
 type AttemptEvent = Extract<PublishTelemetryEvent, { type: "attempt" }>;
 
-/** The attempt's peer connection lives in the desktop process: what a page's own would tell comes as events. */
+/** The attempt's peer connection lives in the desktop process, so its state arrives as events. */
 export function createPublishTelemetryAdapter(
   bridge: TelemetryBridge,
 ): (event: PublishTelemetryEvent) => void {

@@ -48,12 +48,12 @@ function runAll(): void {
     try {
       task();
     } catch {
-      // Nobody waits for it; the others still run.
+      // Nothing awaits this task; the others still run.
     }
   }
 }
 
-/** Runs what nobody waits for between the page's other work, and what is left when the page goes. */
+/** Runs deferred tasks when the page is idle, and flushes the rest when it unloads. */
 function whenIdle(task: () => void): void {
   waiting.add(task);
   if (waiting.size > 1) return;

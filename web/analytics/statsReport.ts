@@ -36,7 +36,7 @@ export function counter(value: unknown): number {
   return typeof value === "number" && Number.isFinite(value) ? value : 0;
 }
 
-/** Simulcast sends one entry per layer: the widest is what viewers with a good line get. */
+/** Simulcast sends one entry per layer: the widest is what viewers with enough bandwidth get. */
 export function widestVideoOutbound(entries: readonly StatsEntry[]): StatsEntry | undefined {
   let widest: StatsEntry | undefined;
   for (const entry of entries) {

@@ -1,5 +1,5 @@
 /**
- * Writes a request path with every value encoded. Values come from links and addresses, so one that holds
+ * Writes a request path with every value encoded. Values come from links and URLs, so one that holds
  * a slash or a question mark must stay inside its own segment.
  */
 export function apiPath(parts: TemplateStringsArray, ...values: (string | number)[]): string {
@@ -8,7 +8,7 @@ export function apiPath(parts: TemplateStringsArray, ...values: (string | number
 
 function encodeSegment(value: string | number): string {
   const segment = encodeURIComponent(value);
-  // Address parsers resolve dot segments even when they arrive encoded, so these cannot be sent at all.
+  // URL parsers resolve dot segments even when they arrive encoded, so these cannot be sent at all.
   if (segment === "" || segment === "." || segment === "..") {
     throw new Error(`"${value}" cannot be part of a request path`);
   }

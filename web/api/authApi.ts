@@ -14,7 +14,7 @@ import type { AuthConnection } from "../stores/vocabulary";
 import { apiClient } from "./client";
 import { apiErrorStatus } from "./errors";
 
-/** Where a sign-in code was asked for; the service sends its answer there. */
+/** Where a sign-in code was asked for; the service sends its response there. */
 export type SignInOrigin = "desktop" | "web" | "teams" | "google-meet";
 
 export interface GuestLogin {
@@ -45,7 +45,7 @@ export function trackCodeExchangeFailure(error: unknown, from?: string): void {
   });
 }
 
-/** The account that has just signed in must neither be answered as the guest from before, nor signed out again. */
+/** A user who has just signed in must neither be treated as the earlier guest nor be signed out again. */
 function dropFormerIdentity(): void {
   forgetUnsentSignOut();
   // Also where none is held: it makes a guest's bearer void that is still on its way.

@@ -17,7 +17,7 @@ export function clearDamSessionToken(damType: DamType): void {
   sessionTokens.delete(damType);
 }
 
-/** Whoever signs in next must not see the storage of the person before. */
+/** The next user must not see the previous user's storage. */
 export function clearAllDamSessionTokens(): void {
   sessionTokens.clear();
 }

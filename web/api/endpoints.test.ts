@@ -32,7 +32,7 @@ beforeEach(() => {
   answers = [];
 });
 
-/** Method and address as they leave the page. */
+/** Method and URL as they leave the page. */
 function line(config: InternalAxiosRequestConfig | undefined): string {
   if (!config) return "no request";
   return `${config.method?.toUpperCase()} ${apiClient.getUri(config).replace(/^.*\/api\/v1/, "")}`;

@@ -1,6 +1,6 @@
 import { type AxiosError, isAxiosError, isCancel } from "axios";
 
-/** What the service answers with a refusal. */
+/** The body of the service's error responses. */
 export interface ApiErrorBody {
   code?: string;
   message?: string | string[];
@@ -13,7 +13,7 @@ export function isApiError(error: unknown): error is ApiError {
   return isAxiosError(error) && !isCancel(error);
 }
 
-/** The status that the service answered; undefined when no answer came. */
+/** The HTTP status; undefined when no response arrived. */
 export function apiErrorStatus(error: unknown): number | undefined {
   return isApiError(error) ? error.response?.status : undefined;
 }

@@ -17,7 +17,9 @@ async function fetchGaConfig(): Promise<GaConfig> {
 }
 
 export const gaConfigApi = {
-  /** Never fails. One answer serves the page for its whole life, so that all its connections take one route. */
+  /**
+   * Never rejects. The result is cached for the page's lifetime, so that all its connections take one route.
+   */
   getGaConfig(): Promise<GaConfig> {
     config ??= fetchGaConfig();
     return config;

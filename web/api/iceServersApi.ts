@@ -2,8 +2,8 @@ import { apiClient } from "./client";
 import type { IceServers } from "./types";
 
 /**
- * Most lines need neither a relay nor the accelerator: a service that is silent about them must not keep the
- * picture away.
+ * Most networks need neither a relay nor the accelerator: a slow response about them must not delay the
+ * first frame.
  */
 export const ROUTE_TIMEOUT_MS = 5_000;
 

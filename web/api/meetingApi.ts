@@ -11,7 +11,7 @@ import type {
   PublisherSeatLock,
 } from "./types";
 
-/** Shorter than a start button waits: an answer that came later would put somebody on air who has given up. */
+/** Shorter than the start button's timeout: a later response would put a presenter on air who has given up. */
 const SEAT_LOCK_TIMEOUT_MS = 15_000;
 
 export const meetingApi = {

@@ -25,7 +25,7 @@ function refusal(status: number, code?: string): AxiosError {
   return new AxiosError("refused", undefined, undefined, undefined, response);
 }
 
-/** A service whose answers are given one by one. */
+/** A service whose responses the test releases one by one. */
 function open({ isCookielessFrame = false } = {}) {
   const requests: { key: string; answer: (grant?: Partial<PlaybackCookieGrant>) => Promise<void> }[] = [];
   let failure: Error | null = null;

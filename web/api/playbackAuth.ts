@@ -36,7 +36,7 @@ interface MintUnderWay {
 
 /**
  * Keeps the page's one media cookie and its scoped tokens in order. Each mint replaces the cookie, so only
- * one runs at a time; the generation makes answers harmless that arrive after a sign-out.
+ * one runs at a time; the generation makes responses harmless that arrive after a sign-out.
  */
 export function createPlaybackAuth(options: PlaybackAuthOptions) {
   const { requestCookie, pageOrigin, isCookielessFrame, now = Date.now } = options;
@@ -71,7 +71,7 @@ export function createPlaybackAuth(options: PlaybackAuthOptions) {
   }
 
   function adoptCookie(grant: PlaybackCookieGrant): void {
-    // Some answers carry the time as text.
+    // Some responses carry the time as text.
     cookieExpiresAt = Number(grant.expiresAt) || 0;
     cookiePrefixes = grant.resourcePaths.map((path) => path.replace(/\*$/, ""));
     if (grant.token) latestToken = grant.token;
@@ -157,7 +157,7 @@ export function createPlaybackAuth(options: PlaybackAuthOptions) {
     if (!scope) return;
     const key = scopeKey(scope);
     const asked = generation;
-    // Whoever waited through a sign-out must not mint for the person who left.
+    // A caller that waited through a sign-out must not mint a token for the previous user.
     while (generation === asked) {
       if (!oneShot && now() < (backOffs.get(key)?.notBefore ?? 0)) return;
       if (!underWay) {

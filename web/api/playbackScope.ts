@@ -8,7 +8,10 @@ export type PlaybackScope =
   | { kind: "publisher"; roomId: string; serverIp: string; region?: string }
   | { kind: "forensic-screenshare"; roomId: string; meetingId?: string };
 
-/** Two scopes with the same key are the same scope; the meeting is carried along but does not tell them apart. */
+/**
+ * Two scopes with the same key are the same scope; the meeting is carried along but does not tell them
+ * apart.
+ */
 export function scopeKey(scope: PlaybackScope): string {
   switch (scope.kind) {
     case "preview":
@@ -22,7 +25,7 @@ export function scopeKey(scope: PlaybackScope): string {
   }
 }
 
-/** The scope that a media address names by itself. */
+/** The scope that a media URL names by itself. */
 export function scopeFromPath(path: string): PlaybackScope | null {
   const forensic = /^\/forensic\/([^/]+)\/[^/]/.exec(path);
   if (forensic?.[1]) return { kind: "forensic-screenshare", roomId: forensic[1] };

@@ -1,6 +1,6 @@
 import { detectPlatform, isSafari } from "../platform/platform";
 
-/** The host that the page's address names, else the one that the page finds itself in. */
+/** The host that the page's URL names, else the one that the page finds itself in. */
 export function requestPlatform(): string {
   return new URLSearchParams(window.location.search).get("platform") || detectPlatform();
 }

@@ -241,7 +241,7 @@ export interface PublisherSeatLock {
 }
 
 export interface SeatServer {
-  /** The media gateway's WebSocket address. */
+  /** The media gateway's WebSocket URL. */
   wsUrl: string;
   ipPublic?: string;
   [field: string]: unknown;
@@ -298,7 +298,7 @@ export interface ParticipantPermissions {
 }
 
 export interface ForensicWatermark {
-  /** Base64 or a data address. */
+  /** Base64 or a data URL. */
   content: string;
   contentType?: string;
   expiresAt?: string | number;
@@ -422,7 +422,7 @@ export interface PreviewUrl {
   resourcePath: string | null;
 }
 
-/** The media cookie that an answer has set, as far as the page can know it. */
+/** The media cookie that a response has set, as far as the page can know it. */
 export interface PlaybackCookieGrant {
   expiresAt?: number | string | null;
   resourcePaths: string[];

@@ -19,7 +19,7 @@ export function setViewerRoomParam(id: string | null | undefined): void {
   viewerRoomId = id || null;
 }
 
-/** Media of the service, except addresses whose signature would break with another parameter. */
+/** Media of the service, except URLs whose signature would break with another parameter. */
 export function acceptsViewerParams(url: string): boolean {
   if (!url || url.startsWith("blob:") || url.startsWith("data:")) return false;
   if (!URL.canParse(url, window.location.origin)) return false;

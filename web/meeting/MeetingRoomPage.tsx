@@ -64,7 +64,7 @@ export default function MeetingRoomPage() {
     if (isGuest) permissionSetters.setRole("viewer");
   }, [isGuest]);
   useEffect(() => void probeHardwareDrmEarly(), []);
-  // Who presents there is no news on the sign-in page, nor for whoever signs in next.
+  // Stream toasts are irrelevant on the sign-in page and to the next user.
   useEffect(() => toast.dismissNews, []);
   useAnalyticsMeetingId(meetingId);
   useServerTimeSync();

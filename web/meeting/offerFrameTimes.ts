@@ -1,7 +1,10 @@
 import { playbackRegistry } from "../playback/sync/playbackRegistry";
 import type { JanusViewerClient } from "./live/janusViewerClient";
 
-/** Lets the players' controls ask which frame of a file the live picture shows. Answers the end of the offer. */
+/**
+ * Lets the playback controls ask which frame of a file the live video shows. Returns the unregister
+ * function.
+ */
 export function offerFrameTimes(roomId: string, client: JanusViewerClient): () => void {
   const { getPTS, getDisplayedPTS, getDisplayedFps, displayedFrames } = playbackRegistry;
   getPTS[roomId] = () => client.getLastSourcePTS();

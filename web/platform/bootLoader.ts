@@ -1,7 +1,7 @@
 import { delay } from "../lib/delay";
 
 const SAFETY_MS = 20_000;
-/** A viewer's first picture comes within it. */
+/** A viewer's first frame comes within it. */
 const FIRST_MOMENTS_MS = 1_000;
 
 /**
@@ -29,7 +29,10 @@ function createBootLoader() {
   return {
     /** Settles once the first view can be used. */
     gone,
-    /** Settles when the first view has had the line and the processor for itself for a moment. */
+    /**
+     * Resolves shortly after the first view, so that deferred work doesn't compete with it for bandwidth and
+     * CPU.
+     */
     settled: done ? gone : gone.then(() => delay(FIRST_MOMENTS_MS)),
     hold() {
       if (done) return;

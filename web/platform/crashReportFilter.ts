@@ -18,7 +18,7 @@ function isNoise(event: ErrorEvent): boolean {
   return IGNORED_TYPES.includes(type) || IGNORED_MESSAGES.some((text) => message.includes(text));
 }
 
-/** Addresses turn up in tags, extras, breadcrumbs and messages alike, so every text of the event is gone through. */
+/** URLs turn up in tags, extras, breadcrumbs and messages alike, so every string of the event is redacted. */
 function redactTexts(value: unknown, depth = 0): unknown {
   if (typeof value === "string") return redactUrl(value);
   if (value === null || typeof value !== "object" || depth > 8) return value;

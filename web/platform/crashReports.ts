@@ -38,7 +38,7 @@ function report(task: Task): void {
 
 /**
  * The reporter is no part of the first load. Until it has arrived, what is reported waits,
- * and errors that nobody caught are collected here.
+ * and uncaught errors are collected here.
  */
 export async function startCrashReports(dsn: string | undefined): Promise<void> {
   if (!dsn) {

@@ -102,7 +102,7 @@ async function probe(): Promise<boolean> {
   }
 }
 
-/** Whether this device can keep protected pictures inside its hardware. Never rejects. */
+/** Whether this device can keep protected frames inside its hardware. Never rejects. */
 export function detectHardwareDrm(): Promise<boolean> {
   if (result.supported !== undefined) return Promise.resolve(result.supported);
   if (typeof window === "undefined") return Promise.resolve(false);
@@ -112,7 +112,7 @@ export function detectHardwareDrm(): Promise<boolean> {
   return running;
 }
 
-/** So that the answer is there when a protected presentation starts. */
+/** Probes early, so that the result is ready when a protected stream starts. */
 export async function probeHardwareDrmEarly(): Promise<void> {
   if ((await detectHardwareDrm()) || result.supported !== undefined) return;
   setTimeout(() => void detectHardwareDrm(), RETRY_MS);

@@ -15,7 +15,7 @@ export async function loadExpendable<Loaded>(load: () => Promise<Loaded>): Promi
 
 /** Calls back for every module that the page needs and that could not be loaded. */
 export function onMissingModule(listener: () => void, signal: AbortSignal): void {
-  // The loader announces a failure before whoever asked for the module hears of it.
+  // The loader reports a failure before the importer's promise rejects.
   const judgeLater = ({ payload }: VitePreloadErrorEvent) =>
     setTimeout(() => {
       if (!signal.aborted && !expendable.has(payload)) listener();

@@ -6,7 +6,7 @@ export type OpenResult = "opened" | "blocked";
 
 /**
  * Browsers allow a new window only while a click is being handled: open it then, and hand it to
- * `openPlatformUrl` when the address is known.
+ * `openPlatformUrl` when the URL is known.
  */
 export function preopenWindow(platform: Platform): Window | null {
   return opensThroughClient(platform) ? null : window.open("", "_blank");
@@ -16,7 +16,7 @@ function opensThroughClient(platform: Platform): boolean {
   return platform === Platform.ZOOM || platform === Platform.TEAMS;
 }
 
-/** Answers the window used; nothing when the meeting client opened the address, null when the browser refused. */
+/** Returns the window used; nothing when the meeting client opened the URL, null when the browser refused. */
 export async function openPlatformUrl(
   url = "",
   platform: Platform,

@@ -1,7 +1,7 @@
 const RESUME_GRACE_MS = 3_000;
 
 /**
- * Whether the page's timers and pictures can be trusted. Browsers slow both down in hidden and frozen pages,
+ * Whether the page's timers and frame callbacks can be trusted. Browsers throttle both in hidden and frozen pages,
  * and for a moment after such a page comes back everything looks stale.
  */
 class PageVisibility {
@@ -30,7 +30,7 @@ class PageVisibility {
     return this.isFrozen || (typeof document !== "undefined" && document.hidden);
   }
 
-  /** Also for those who see by their own late timers that the page was held up. */
+  /** Also for callers that detect from their own late timers that the page was suspended. */
   notePageResume(now = Date.now()): void {
     this.resumedAt = now;
     for (const listener of [...this.listeners]) {

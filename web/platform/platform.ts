@@ -79,7 +79,7 @@ function isTeams(): boolean {
   return hostWindow().microsoftTeams !== undefined || userAgent().toLowerCase().includes("teams");
 }
 
-/** Computed afresh at every call, so that the answer follows the address. */
+/** Recomputed at every call, so that the result follows the URL. */
 export function detectPlatform(): Platform {
   const path = window.location.pathname;
   if (isTeams()) return Platform.TEAMS;

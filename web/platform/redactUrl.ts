@@ -1,4 +1,4 @@
-/** Parameters that sign somebody in or open a stream for as long as they are good. */
+/** Query parameters that grant a sign-in or a stream while they are valid. */
 const SECRET_PARAMETERS =
   "code|authCode|authcode|damSession|token|t|ticket|nonce|whip_token|state|challenge|sessionId";
 
@@ -9,7 +9,7 @@ const SECRET_IN_NESTED_ADDRESS = new RegExp(
 );
 const INVITATION = /(\/workspaces\/invitations\/)[^/?#\s"']+/g;
 
-/** Blanks secrets in every address that the text holds, also in a return address carried as a parameter. */
+/** Blanks secrets in every URL that the text holds, also in a return URL carried as a parameter. */
 export function redactUrl(text: string): string {
   return text
     .replace(SECRET_IN_ADDRESS, "$1[hidden]")

@@ -40,7 +40,7 @@ export function loginPathFor(target: string): string {
 }
 
 /**
- * A return address comes from the page's own address, so anyone can write it: only a path of this
+ * A return URL comes from the page's own URL, so anyone can write it: only a path of this
  * origin passes. Browsers read "/\host" and "//host" as other hosts, and the router throws on them.
  */
 export function safeReturnPath(target: string | null | undefined): string | undefined {

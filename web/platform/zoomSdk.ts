@@ -21,7 +21,7 @@ const CAPABILITIES = [
 
 let configured: Promise<void> | undefined;
 
-/** The client's library, loaded on Zoom's pages only. Its object answers to any name, "then" too: never await it. */
+/** The Zoom SDK, loaded on Zoom's pages only. Its object has every property, "then" too: never await it. */
 const loadZoomSdk = () => import("@zoom/appssdk");
 
 /** Zoom refuses every other call before this one; a failure is forgotten, so that the next caller tries again. */
@@ -46,7 +46,7 @@ export function initializeZoomSdk(): Promise<void> {
   return configured;
 }
 
-/** Opens an address in the person's browser, which Zoom's embedded view cannot do by itself. */
+/** Opens a URL in the person's browser, which Zoom's embedded view cannot do by itself. */
 export async function openZoomUrl(options: { url: string }): Promise<void> {
   await initializeZoomSdk();
   const { default: zoom } = await loadZoomSdk();

@@ -59,7 +59,7 @@ export function normalizeScreenshareBufferMode(value: unknown): ScreenshareBuffe
   return value === "never" ? ScreenshareBufferMode.NEVER : null;
 }
 
-/** Reads browser storage and addresses, where "standard" and "never" are the words of older pages. */
+/** Reads browser storage and URLs, where "standard" and "never" are the words of older pages. */
 export function normalizeStoredFileBufferMode(value: string | null): FileBufferMode | null {
   if (value === "standard") return FileBufferMode.S3;
   if (value === "never") return FileBufferMode.MANUAL;

@@ -25,7 +25,7 @@ import {
 
 /** When saving fails the choice still holds for this page. */
 function savePreference(change: BufferPreferences): void {
-  // The cached answer is applied again at every change of workspace and would bring the old choice back.
+  // The cached response is applied again at every change of workspace and would bring the old choice back.
   queryClient.setQueryData<BufferPreferences>(
     BUFFER_PREFERENCES_QUERY_KEY,
     (known) => known && { ...known, ...change },

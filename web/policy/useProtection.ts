@@ -59,7 +59,7 @@ export function useProtectionToggles() {
 
 /**
  * Every protection is offered in every workspace. A record that cannot be loaded must not switch off what the
- * presenter has chosen: the picture would go out bare, and the service itself refuses what cannot be had.
+ * presenter has chosen: the video would go out bare, and the service itself refuses what cannot be had.
  */
 export function useProtectionEntitlements(enabled = true): ProtectionAvailability {
   const { isLoading } = useCurrentWorkspace(enabled);

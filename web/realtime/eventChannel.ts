@@ -51,7 +51,7 @@ export function createEventChannel({ createSocket, subscribeToTicks }: EventChan
     });
     socket.on("connect_error", (error) => {
       console.error("[useWebSocket] Connection Error:", error);
-      // The client tries again after a lost line, but never after a refused handshake.
+      // The client retries after a lost connection, but never after a refused handshake.
       if (!socket.active) {
         refusals += 1;
         retry = setTimeout(() => socket.connect(), refusedHandshakeDelayMs(refusals));
@@ -69,7 +69,7 @@ export function createEventChannel({ createSocket, subscribeToTicks }: EventChan
     endLiveness = subscribeToTicks(() => {
       if (socket.connected) closeIfPingExpired(socket);
     });
-    // Before it is open: who listens from then on misses nothing of what the service says first.
+    // Before it opens, so that listeners don't miss the service's first events.
     changed(false);
   }
 

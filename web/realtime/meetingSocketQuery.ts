@@ -5,7 +5,7 @@ import type { CurrentIdentity } from "../stores/identityState";
 
 export type MeetingSocketQuery = { meetingId: string } & Record<string, string>;
 
-/** How the service tells this participant from the people of the host meeting; a guest is their own witness. */
+/** Identifies this participant among those of the host meeting; a guest supplies their own id. */
 export function hostMeetingIdentity(
   identity: CurrentIdentity | null,
   hostUser: HostMeetingUser | null,
@@ -16,7 +16,7 @@ export function hostMeetingIdentity(
   return { id: hostUser?.id ?? guest?.id, name: hostUser?.name ?? guest?.name };
 }
 
-/** What the event channel's handshake tells about the participant. */
+/** The participant's fields in the event channel's handshake. */
 export function meetingSocketQuery(
   meetingId: string,
   identity: CurrentIdentity | null,

@@ -8,7 +8,7 @@ export interface EventSource {
 }
 
 /**
- * Hands on the events of one area whose payload is what it should be. Answers the end of the subscription.
+ * Subscribes to one area's events, passing on only valid payloads. Returns the unsubscribe function.
  * `delivery` is the same value for every listener of one event.
  */
 export function onEvents<Schemas extends EventSchemas>(

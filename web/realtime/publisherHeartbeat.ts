@@ -12,7 +12,7 @@ function beat(): void {
   touchLivePublishes();
 }
 
-/** Tells the service that this page still publishes, for as long as anybody holds it. Answers the release. */
+/** Sends the publisher heartbeat for as long as any caller holds it. Returns the release function. */
 function holdPublisherHeartbeat(): () => void {
   holders += 1;
   if (holders === 1) endTicks = publisherHeartbeatTicker.subscribe(beat);

@@ -9,7 +9,7 @@ import { QueryProvider } from "./QueryProvider";
 import { useNewBuildReload } from "./useNewBuildReload";
 import { useWorkspaceUpdatedListener } from "./useWorkspaceUpdatedListener";
 
-/** Only the desktop window presents from an engine; nobody else loads this, and there the first view comes first. */
+/** Only the desktop window has an engine, so only it loads this, after the first view. */
 const DesktopShellSync = lazy(() =>
   bootLoader.gone.then(() => import("../streaming/desktop/DesktopShellSync")),
 );
@@ -59,7 +59,7 @@ export function App({ router }: { router: ReturnType<typeof createBrowserRouter>
   useEffect(() => {
     removeLoadFailureNotice();
     markPlatform(detectPlatform());
-    // Effects run from the inside out: a loading view in the first picture holds the loader by now.
+    // Effects run from the inside out: a loading view in the first render holds the loader by now.
     bootLoader.release();
   }, []);
 

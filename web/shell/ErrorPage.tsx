@@ -3,7 +3,7 @@ import { Button } from "../ui/Button";
 
 const EMAIL_ADDRESS = /([A-Za-z0-9._%+-]+@[A-Za-z0-9.-]+\.[A-Za-z]{2,})/;
 
-/** Anyone can write the address this page is opened with, so a script address gets no button. */
+/** Anyone can write the URL this page is opened with, so a script URL gets no button. */
 function openableUrl(address: string, origin: string): string | undefined {
   if (!address || !URL.canParse(address, origin)) return undefined;
   const url = new URL(address, origin);

@@ -47,7 +47,7 @@ export function RequireAuth() {
       </>
     );
   }
-  // Nobody is here for a moment while somebody signs out; asking then would lead the next sign-in to the agreement.
+  // The user is briefly null during a sign-out; checking then would send the next sign-in to the agreement.
   const isSomebodyHere = Boolean(userId || guestId);
   const mustAgree = isSomebodyHere && !agreed && detectPlatform() === Platform.DESKTOP;
   if (mustAgree && pathname !== BETA_AGREEMENT_PATH) {

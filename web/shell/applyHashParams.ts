@@ -35,7 +35,7 @@ export function applyHashParams(hash: string = window.location.hash): void {
   }
 }
 
-/** They hold for one opening: a reload or a copied address must not apply them again. */
+/** They hold for one opening: a reload or a copied URL must not apply them again. */
 export function stripHashParams(): void {
   try {
     const { pathname, search, hash } = window.location;
@@ -45,6 +45,6 @@ export function stripHashParams(): void {
     const rest = params.size > 0 ? `#${params}` : "";
     window.history.replaceState({}, "", pathname + search + rest);
   } catch {
-    // The address then keeps them.
+    // The URL then keeps them.
   }
 }

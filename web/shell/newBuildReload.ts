@@ -1,4 +1,4 @@
-/** A page module that is gone tells of a deployment without naming it. */
+/** A missing page module indicates a new deployment without naming it. */
 export const CHUNK_MISSING = "chunk-missing";
 
 const RECHECK_MS = 5_000;

@@ -10,7 +10,7 @@ async function refreshWorkspaces(): Promise<void> {
   await Promise.all(stale.map((queryKey) => queryClient.invalidateQueries({ queryKey })));
 }
 
-/** Somebody changed a workspace of this person: its name, its rules, who belongs to it. */
+/** Handles a change to one of the user's workspaces: its name, rules or members. */
 export function useWorkspaceUpdatedListener(): void {
   useEffect(() => {
     const end = new AbortController();

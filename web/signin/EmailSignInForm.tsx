@@ -10,7 +10,7 @@ import { useFormRequest } from "./useFormRequest";
 interface EmailSignInFormProps {
   onSso: (connection: string) => Promise<void>;
   onOtpSent: (email: string) => void;
-  /** Of somebody who comes back from the code to correct it. */
+  /** Prefilled when the user returns from the code step to correct it. */
   initialEmail?: string;
   disabled?: boolean;
 }

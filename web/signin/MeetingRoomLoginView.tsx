@@ -28,7 +28,7 @@ interface MeetingRoomLoginViewProps extends SignInHandlers {
 
 type Step = { shows: "options"; email?: string } | { shows: "guest-form" } | { shows: "code"; email: string };
 
-/** How a meeting learns who somebody is: as a guest, through the meeting client, a provider or an e-mail code. */
+/** Sign-in for a meeting: as a guest, through the meeting client, a provider or an e-mail code. */
 export function MeetingRoomLoginView({ platformUserInfo, ...handlers }: MeetingRoomLoginViewProps) {
   const navigate = useNavigate();
   const platform = detectPlatform();

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { LogoSignature } from "../ui/LogoSignature";
 import lake from "./lake.svg";
 
-/** The card stands at the right where there is room, so that the picture stays whole. */
+/** The card stands at the right where there is room, so that the illustration stays uncovered. */
 export function SignInFrame({ children }: { children: ReactNode }) {
   return (
     <main className="relative grid min-h-screen items-center justify-items-center bg-stage p-6 lg:justify-items-end lg:px-[120px]">

@@ -43,7 +43,7 @@ export class SessionNotEstablishedError extends Error {
   }
 }
 
-/** Signs in with the code from the mail and answers the page to go on to. */
+/** Signs in with the code from the mail and returns the page to go on to. */
 export async function signInWithEmailCode(email: string, otp: string): Promise<string> {
   mixpanelService.track(MixpanelEvent.MeetingRoomStartLogin, { type: "otp-verify" });
   await signOutSettled();

@@ -24,7 +24,7 @@ export async function joinAs(guest: GuestIdentity): Promise<void> {
   mixpanelService.setUserPropertiesOnce({ hasUsedMeetingRoom: true });
 }
 
-/** Somebody who comes back in the same tab stays the same guest. */
+/** A guest who returns in the same tab keeps their identity. */
 export async function joinAsGuest(name: string, email: string): Promise<void> {
   await joinAs({
     id: readStoredGuest()?.id ?? newGuestId(),

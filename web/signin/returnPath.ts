@@ -18,7 +18,7 @@ export function takeRememberedReturnPath(): string {
   return path ?? "/";
 }
 
-/** The way back that the page's own address names. */
+/** The return path named by the page's URL. */
 export function requestedReturnPath(search = window.location.search): string | undefined {
   return safeReturnPath(new URLSearchParams(search).get("redirect"));
 }

@@ -8,7 +8,7 @@ import { sharedStore } from "../stores/sharedStore";
 
 /**
  * On Windows the sign-in may have ended before this page could hear of it: a session that is there counts.
- * Whoever signs in on this page goes back to where they came from, which is not decided here.
+ * A user who signs in on this page returns to where they came from, which is not decided here.
  */
 export function useExistingSession(): void {
   const navigate = useNavigate();

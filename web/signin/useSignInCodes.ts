@@ -9,7 +9,7 @@ import { welcomeUser } from "./emailSignIn";
 import { exchangeOAuthCodeOnce, isNewOAuthCode } from "./exchangeOAuthCode";
 import { takeRememberedReturnPath } from "./returnPath";
 
-/** Answers whether the code signed somebody in. */
+/** Returns whether the code signed somebody in. */
 async function signInWithCode(code: string): Promise<boolean> {
   const outcome = await exchangeOAuthCodeOnce(code, {
     exchange: (one) => authApi.exchangeAuthCode(one, "desktop"),

@@ -1,6 +1,6 @@
 import { atom } from "./sharedStore";
 
-/** The account as the service answers it; fields not named here pass through. */
+/** The account as the service returns it; fields not named here pass through. */
 export interface SessionUser {
   id: string;
   email: string;

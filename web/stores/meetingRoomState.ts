@@ -28,7 +28,7 @@ export const activeRoomIdAtom = atom<string | null>(null);
 
 export interface PinnedRoom {
   roomId: string;
-  /** "auto" when nobody chose it. */
+  /** "auto" when not chosen by a user. */
   pinnedBy?: string | null;
 }
 
@@ -40,7 +40,7 @@ export const pinModeAtom = atom(false);
 export const isPinningAtom = atom(false);
 
 export const availableStreamsAtom = atom<StreamRecord[]>([]);
-/** The latest picture of each room, as a JPEG data address. */
+/** The latest thumbnail of each room, as a JPEG data URL. */
 export const roomThumbnailsAtom = atom<Record<string, string>>({});
 
 /** What the viewer receives of one presentation, and how the screen shows it. */
@@ -68,7 +68,7 @@ export const viewerStatsAtom = atom<{
   issues: ("rtt" | "loss")[];
 } | null>(null);
 export const stageStateAtom = atom<{ roomId: string; state: StageState } | null>(null);
-/** The stage converts HDR pictures itself. */
+/** The stage converts HDR frames itself. */
 export const toneMapActiveAtom = atom(false);
 
 /** The meeting's live rooms; null until the first list has come. */
@@ -101,7 +101,7 @@ export const ownBufferedScreenshareRoomIdAtom = atom<string | null>(null);
 export const ownBufferedScreenshareActiveAtom = atom((get) => get(ownBufferedScreenshareRoomIdAtom) !== null);
 export const ownBufferedScreenshareDrmAtom = atom(false);
 
-/** Why the stage shows a notice in place of a room's picture. */
+/** Why the stage shows a notice in place of a room's video. */
 export interface WatchBlock {
   roomId: string;
   reason: "guest_access" | "forensic_guest" | "drm_check_failed" | "hardware_drm_unsupported";
@@ -110,7 +110,7 @@ export interface WatchBlock {
 }
 
 export const watchBlockAtom = atom<WatchBlock | null>(null);
-/** Grows with each "Try again": whoever watches the active room forgets its waiting times and asks anew. */
+/** Incremented by each "Try again": the active room's client resets its backoff and retries. */
 export const watchRetryNonceAtom = atom(0);
 
 /** From 0 to 1. */

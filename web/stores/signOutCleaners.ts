@@ -1,4 +1,4 @@
-/** What the features hold of the person who leaves, in the order in which sign-out empties it. */
+/** The features' per-user state, in the order in which sign-out clears it. */
 const ORDER = [
   "presentation",
   "pluginState",

@@ -10,7 +10,7 @@ export function rememberUnsentSignOut(): void {
   browserStorage.write(KEY, "true");
 }
 
-/** Told to the service, or pointless because somebody has signed in since. */
+/** Sent to the service, or obsolete because a user has signed in since. */
 export function forgetUnsentSignOut(): void {
   browserStorage.write(KEY, null);
 }

@@ -9,7 +9,7 @@ function messageOf(result: unknown): string {
   return typeof text === "string" ? text : JSON.stringify(result);
 }
 
-/** For a call of the desktop bridge that answered a failure. */
+/** For a call of the desktop bridge that returned a failure. */
 export function reportNativeAddonError(
   operation: string,
   result: unknown,

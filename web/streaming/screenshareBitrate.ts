@@ -67,7 +67,7 @@ export const screenshareBitrateOverrideAtom = atom(
   (_get, _set, given: Partial<ScreenshareBitrateOverride>) => change(given),
 );
 
-/** Answers whether the phrase was the right one. Without a configured phrase none is. */
+/** Returns whether the passphrase is correct. Without a configured one, none is. */
 export const unlockScreenshareBitrateAtom = atom(null, (_get, _set, phrase: string): boolean => {
   const isRight = settings.bitratePassPhrase !== "" && phrase === settings.bitratePassPhrase;
   if (isRight) change({ unlocked: true });

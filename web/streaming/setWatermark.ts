@@ -6,7 +6,7 @@ import { publisherRoomIdAtom } from "../stores/activityState";
 import { sharedStore } from "../stores/sharedStore";
 import { watermarkPositionAtom, watermarkSizeAtom, watermarkTextAtom } from "./store/streamingState";
 
-/** Tells the viewers of this page's presentation; they draw the text over the picture themselves. */
+/** Tells the viewers of this page's presentation; they draw the text over the video themselves. */
 export function sendWatermark(): void {
   const socket = getSocket();
   const roomId = sharedStore.get(publisherRoomIdAtom);
@@ -26,7 +26,7 @@ export function sendWatermarkToNewRoom(): void {
   if (sharedStore.get(watermarkTextAtom).trim()) sendWatermark();
 }
 
-/** `positionX` and `positionY` are fractions of the picture. An empty text takes the watermark away. */
+/** `positionX` and `positionY` are fractions of the video. An empty text takes the watermark away. */
 export function setWatermark(text: string, positionX = 0.5, positionY = 0.85, size?: WatermarkSize): void {
   sharedStore.set(watermarkTextAtom, text);
   sharedStore.set(watermarkPositionAtom, { x: positionX, y: positionY });

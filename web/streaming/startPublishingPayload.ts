@@ -12,7 +12,7 @@ export interface PublishTarget {
   roomId: string;
   seat: Pick<PublisherSeat, "server" | "pin">;
   route: PublishRoute;
-  /** The page's address as the desktop app opened it. */
+  /** The page's URL as the desktop app opened it. */
   startUrl?: string | null;
   userId: string | null;
   hdrEnabled: boolean;

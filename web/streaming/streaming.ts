@@ -25,7 +25,7 @@ async function findRoute(): Promise<PublishRoute> {
 /** Only the latest attempt's outcome counts. */
 const OUTCOME = { group: "presenting-failed" };
 
-/** The page asks anew who is here, finds nobody, and comes back once somebody has signed in. */
+/** The page checks the session again, finds none, and returns here after sign-in. */
 function askToSignIn(): void {
   dialogs.open(DialogKind.Confirm, {
     title: "You have been signed out",

@@ -51,7 +51,7 @@ const isEngineSource = (type: string | undefined): type is EngineSource =>
   type !== undefined && Object.hasOwn(ENGINE_DELIVERY, type);
 
 /**
- * Start and Stop. Of both the latest wish wins: a stop ends a start that is under way, a start waits until
+ * Start and Stop. The latest request wins: a stop cancels a start that is under way, a start waits until
  * the engine has stopped, and two starts are one.
  */
 export function createStreamingActions(deps: ActionDeps) {
@@ -79,7 +79,7 @@ export function createStreamingActions(deps: ActionDeps) {
     if (formerRoom) await connection.giveBackSeat(formerRoom, { isLeftOver: true });
     signal.throwIfAborted();
     await connection.startConnection(status, sourceKind, signal);
-    // Again: a service may take it only for a room that somebody presents in.
+    // Sent again: the service may accept it only for a room that has a presenter.
     deps.sendWatermark();
   }
 
@@ -102,7 +102,7 @@ export function createStreamingActions(deps: ActionDeps) {
     starting = start;
     const running = run();
     settled = running.catch(() => {});
-    // The presenter need not wait for the answer to a start that nobody wants any more; the next start does.
+    // The presenter need not wait for a cancelled start to finish; the next start does.
     const aborted = new Promise<void>((resolve) => {
       abort.signal.addEventListener("abort", () => resolve());
     });
@@ -163,7 +163,7 @@ export function createStreamingActions(deps: ActionDeps) {
   /** Back to nothing selected; also when the presenter takes the source away. */
   async function resetStreaming(): Promise<void> {
     const endReset = beginStreamingReset();
-    // Who takes away a source that nobody sees yet stops nothing.
+    // Show "stopping" only when live: removing a source before the start stops no stream.
     if (sharedStore.get(isNativePublishActiveAtom)) streamingStoreActions.setIsLoading(true, "stopping");
     try {
       try {

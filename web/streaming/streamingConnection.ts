@@ -33,7 +33,7 @@ import { beginUserStop } from "./store/streamingGuards";
 import { hdrEnabledAtom } from "./store/streamingState";
 import { streamingStoreActions } from "./store/streamingStoreActions";
 
-/** Viewers should see the end before the picture stops, but a silent service must not keep it going. */
+/** Viewers should see the end before the video stops, but a silent service must not keep it going. */
 const SEAT_RELEASE_HEAD_START_MS = 2_000;
 
 export type PublishEngine = Pick<
@@ -81,7 +81,10 @@ function forgetRoom(roomId: string): void {
 }
 
 export function createStreamingConnection(deps: PublisherDeps) {
-  /** Never fails: answers what kept the seat from being freed. Until it is free, a record of it stays. */
+  /**
+   * Releases the publisher seat. Returns the error instead of throwing; the stored record stays until the
+   * release succeeds.
+   */
   async function giveBackSeat(roomId: string, release: SeatRelease = {}): Promise<unknown> {
     pendingStopRecord.write(roomId);
     forgetRoom(roomId);
@@ -189,7 +192,7 @@ export function createStreamingConnection(deps: PublisherDeps) {
         signal.throwIfAborted();
         // Known from here on, so that a stop, a notice or the next launch finds it.
         streamingStoreActions.setPublisherRoomId(roomId);
-        // Viewers can see the picture before the engine says that it has started.
+        // Viewers can see the video before the engine says that it has started.
         deps.sendWatermark();
         streamingStoreActions.setMeetingWithRoles(seat.meetingWithRoles);
         mixpanelService.setMeetingIdFromSeat(seat.meetingWithRoles);
@@ -208,7 +211,7 @@ export function createStreamingConnection(deps: PublisherDeps) {
       } catch (error) {
         if (roomId) {
           mixpanelService.setMeetingIdFromSeat(null);
-          // The engine may have begun although its answer was lost.
+          // The engine may have begun although its response was lost.
           await Promise.all([giveBackSoon(roomId), stopEngine().catch(() => {})]);
         }
         if (signal.aborted || isCrossWorkspaceCancel(error)) throw error;
@@ -218,7 +221,7 @@ export function createStreamingConnection(deps: PublisherDeps) {
       }
     },
 
-    /** Ends the publish whatever the service answers: nothing is sent once the presenter has pressed Stop. */
+    /** Ends the publish whatever the service responds: nothing is sent once the presenter has pressed Stop. */
     async stopConnection(endReason: LivePublishEndReason = "stop"): Promise<void> {
       const roomId = sharedStore.get(publisherRoomIdAtom);
       const endUserStop = beginUserStop();

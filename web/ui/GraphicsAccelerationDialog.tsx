@@ -6,7 +6,7 @@ import { useCopyMeetingLink } from "./useCopyMeetingLink";
 interface GraphicsAccelerationDialogProps {
   open: boolean;
   onOpenChange: (isOpen: boolean) => void;
-  /** The browser's restart ends the meeting's page, so its address must be kept. */
+  /** The browser's restart ends the meeting's page, so its URL must be kept. */
   showMeetingLink?: boolean;
 }
 

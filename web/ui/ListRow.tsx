@@ -16,7 +16,10 @@ interface ListRowProps {
   className?: string;
 }
 
-/** A row with a picture, two lines and actions. Its highlight reaches past the text edge, so that tiles line up with what stands above. */
+/**
+ * A row with a thumbnail, two lines and actions. Its highlight extends past the text edge, so that tiles
+ * line up with the content above.
+ */
 export function ListRow({
   tile,
   name,

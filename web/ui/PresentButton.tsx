@@ -16,7 +16,7 @@ interface PresentButtonProps extends Omit<ButtonProps, "size" | "variant" | "loa
   isOffline?: boolean;
 }
 
-/** The browser takes the focus from a disabled button; who has started with a key must find Stop under it. */
+/** Browsers blur a disabled button; a keyboard user who started must still have the focus on Stop. */
 function useFocusAcross(isWaiting: boolean) {
   const button = useRef<HTMLButtonElement>(null);
   const hadFocus = useRef(false);

@@ -1,6 +1,6 @@
 import { type ReactNode, useDeferredValue } from "react";
 
-/** Comes after what is urgent, and is rendered in pieces between which the page answers its events. */
+/** Renders its children at low priority, after urgent updates and without blocking input. */
 export function RenderLater({ children }: { children: ReactNode }) {
   return useDeferredValue(true, false) ? children : null;
 }

@@ -6,11 +6,11 @@ interface StageNoticeProps {
   title?: string;
   body?: ReactNode;
   action?: { label: string; onClick: () => void };
-  /** Tells it to screen readers at once. */
+  /** Announces it to screen readers immediately. */
   role?: "alert" | "status";
 }
 
-/** Stands in place of a picture, and covers whatever is below it. */
+/** Stands in place of a video, and covers whatever is below it. */
 export function StageNotice({ icon, title, body, action, role }: StageNoticeProps) {
   return (
     <section

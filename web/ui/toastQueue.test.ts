@@ -1,7 +1,7 @@
 import { describe, expect, it } from "vitest";
 import { createToastQueue, type QueuedToast } from "./toastQueue";
 
-/** A screen that shows toasts by their text, and a clock that moves when told. */
+/** A fake screen that lists toasts by their text, and a manual clock. */
 function setUp() {
   let now = 0;
   const screen = new Map<string, string>();

@@ -8,7 +8,7 @@ const DEV_TURN_HOST: string = import.meta.env.VITE_DEV_TURN_HOST ?? "";
 const DEV_TURN_USERNAME: string = import.meta.env.VITE_DEV_TURN_USERNAME ?? "";
 const DEV_TURN_PASSWORD: string = import.meta.env.VITE_DEV_TURN_PASSWORD ?? "";
 
-/** An entry without an address makes every new peer connection throw, so unset settings give no entry. */
+/** An entry without a URL makes every new peer connection throw, so unset settings give no entry. */
 export function fallbackIceServers(): RTCIceServer[] {
   return PUBLIC_STUN_URL ? [{ urls: [PUBLIC_STUN_URL] }] : [];
 }
@@ -22,7 +22,7 @@ function developmentIceServers(): RTCIceServer[] {
   return DEV_TURN_HOST ? [...fallbackIceServers(), relay] : fallbackIceServers();
 }
 
-/** The service's list: address finders first, then relays. */
+/** The service's list: STUN servers first, then TURN relays. */
 export async function fetchServiceIceServers(): Promise<RTCIceServer[]> {
   const { stun, turn } = await iceServersApi.getServers();
   return [

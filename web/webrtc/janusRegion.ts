@@ -6,7 +6,7 @@ const REGION_NAMES: Record<string, string> = {
   "sa-east-1": "São Paulo",
 };
 
-/** Gateway addresses name their region in the path: /janus/REGION/... */
+/** Gateway URLs name their region in the path: /janus/REGION/... */
 export function janusRegionFromUrl(url: string): string | undefined {
   if (!URL.canParse(url)) return undefined;
   const segments = new URL(url).pathname.split("/").filter(Boolean);

@@ -48,7 +48,7 @@ export class JanusSession extends LoggedEventEmitter<JanusSessionEvents> {
   private disconnecting = false;
   private readonly transactions = new Map<string, PendingRequest>();
   private transactionCounter = 0;
-  /** Tells a connect that was ended while it waited from the one that counts. */
+  /** Distinguishes the current connect from one that was cancelled while it waited. */
   private connectNumber = 0;
 
   constructor(protected readonly deps: JanusSessionDeps) {
@@ -228,7 +228,7 @@ export class JanusSession extends LoggedEventEmitter<JanusSessionEvents> {
         this.handleLoss();
         return;
       default:
-      // Answers to keep-alives and to messages whose answer nobody awaits.
+      // Replies to keep-alives and to messages whose reply is not awaited.
     }
   }
 
@@ -248,7 +248,7 @@ export class JanusSession extends LoggedEventEmitter<JanusSessionEvents> {
         pending.reject(new GatewayRefusal(message.error?.reason || "Unknown error", message.error?.code));
         break;
       default:
-      // "ack" only says that the real answer follows.
+      // "ack" only says that the real response follows.
     }
     return true;
   }

@@ -4,7 +4,7 @@ import { loginPathFor } from "../platform/routePaths";
 import { guestUserAtom } from "../stores/identityState";
 import { useAtomValue } from "../stores/sharedStore";
 
-/** Where those go who have nothing to see here: the desktop window has its console, and a guest no workspace. */
+/** The fallback route: the desktop window has its console, and a guest has no workspace. */
 export function usePortalDetour(): string | null {
   const { pathname, search } = useLocation();
   const isGuest = useAtomValue(guestUserAtom) !== null;

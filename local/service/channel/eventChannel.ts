@@ -14,7 +14,7 @@ export interface Connection {
   /** The handshake's query, such as `meetingId`. */
   query: Record<string, string>;
   send: SendEvent;
-  /** Breaks the line: the page comes back. */
+  /** Drops the connection; the page reconnects. */
   drop(): void;
   /** Says farewell: the page stays away until something else opens it again. */
   dismiss(): void;
@@ -23,7 +23,7 @@ export interface Connection {
 export type Acknowledge = (answer: unknown) => void;
 type Handler = (connection: Connection, payload: unknown, acknowledge: Acknowledge) => unknown;
 
-// A committed drawing travels with its picture, about a megabyte.
+// A committed drawing carries its image, about a megabyte.
 const MAX_MESSAGE_BYTES = 4 * 1024 * 1024;
 
 export interface EventChannel {

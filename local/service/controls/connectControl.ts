@@ -1,6 +1,6 @@
 import type { ControlActions } from "./controlActions";
 
-/** The service's controls, each answered by a promise. */
+/** The service's controls, each returning a promise. */
 export type Control = {
   [Action in keyof ControlActions]: (
     ...values: Parameters<ControlActions[Action]>

@@ -48,21 +48,24 @@ export function controlActions(service: Service) {
     fail: (fault: Fault) => faults.add(fault),
     stopFailing: () => faults.clear(),
 
-    /** The next answer hands this caller a new bearer. */
+    /** The next response rotates this caller's bearer token. */
     rotateBearer: (who: string) => sessions.rotateBearerOf(idOf(who)),
     /** Ends every session, as if it had run out. */
     endSessions: (who: string) => sessions.endAllOf(idOf(who)),
     /** A one-time code that signs this person in. */
     makeSignInCode: (who: string): string => sessions.newCode(idOf(who)),
 
-    /** Breaks the event channel's connections, of everybody when nobody is named. Pages come back by themselves. */
+    /**
+     * Breaks the event channel's connections, of everybody when nobody is named. Pages come back by
+     * themselves.
+     */
     dropConnections(who?: string): number {
       const id = who && idOf(who);
       const concerned = channel.connections().filter((one) => !id || one.caller.id === id);
       for (const connection of concerned) connection.drop();
       return concerned.length;
     },
-    /** Refuses new connections to the event channel until told otherwise. */
+    /** Refuses new connections to the event channel until switched off again. */
     refuseConnections(isRefusing: boolean) {
       channel.isRefusing = isRefusing;
     },
@@ -128,7 +131,7 @@ export function controlActions(service: Service) {
     refuseWatch(code: string, error: string, times = 1) {
       watching.forced = { code, error, times };
     },
-    /** Lays fields over the answers to watch requests, such as a wrong `pin`; {} ends it. */
+    /** Lays fields over the responses to watch requests, such as a wrong `pin`; {} ends it. */
     patchWatchAnswers(patch: Record<string, unknown>) {
       watching.answerPatch = patch;
     },

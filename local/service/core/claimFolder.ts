@@ -20,7 +20,7 @@ function readHolder(file: string): number | undefined {
 
 /**
  * Two services with the same files would undo each other's work, so the second is refused.
- * Answers how to give the folder back; a process that was killed holds nothing.
+ * Returns how to give the folder back; a process that was killed holds nothing.
  */
 export function claimFolder(folder: string): () => void {
   mkdirSync(folder, { recursive: true });

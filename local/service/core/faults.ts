@@ -12,9 +12,9 @@ export interface Fault {
   message?: string;
   /** More fields of the error body. */
   extra?: Record<string, unknown>;
-  /** Answers the page of a firewall in place of an error body. */
+  /** Responds with a firewall's HTML page instead of a JSON error. */
   firewall?: boolean;
-  /** Breaks the connection without an answer. */
+  /** Breaks the connection without a response. */
   cut?: boolean;
 }
 

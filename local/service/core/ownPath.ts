@@ -1,4 +1,4 @@
-/** The path to return to, or "/" when the address leads to another site. */
+/** The path to return to, or "/" when the URL leads to another site. */
 export function ownPath(address: string | undefined, origin: string): string {
   if (!address) return "/";
   try {

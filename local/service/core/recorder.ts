@@ -7,7 +7,7 @@ export interface RecordedRequest {
   query: Record<string, unknown>;
   headers: IncomingHttpHeaders;
   body?: unknown;
-  /** Absent until the answer has left. */
+  /** Absent until the response has left. */
   status?: number;
 }
 

@@ -1,4 +1,4 @@
-/** A request that is refused: becomes the answer's status and error body. */
+/** A request that is refused: becomes the response's status and error body. */
 export class Refusal extends Error {
   override name = "Refusal";
 

@@ -21,7 +21,7 @@ export function openLocalFiles(tables: JsonTables, mediaRoot: string) {
 
   return {
     mediaRoot,
-    /** The folder of an asset's renditions, as an address and below the media root. */
+    /** The folder of an asset's renditions, as a URL and below the media root. */
     pathOf,
     find: (ownerId: string, assetId: string): LocalFileRecord | undefined =>
       table.get(keyOf(ownerId, assetId)),

@@ -1,7 +1,7 @@
 import { participantEvents } from "../../../web/realtime/events/participants";
 import type { Connection, EventChannel } from "../channel/eventChannel";
 
-/** A page that reloads is back within this time; until then nobody is told that it left. */
+/** Grace period for a reload: the participant's leaving is announced only after it. */
 const LEAVE_GRACE_MS = 1_500;
 
 export interface Participant {
@@ -69,7 +69,10 @@ export function openAttendance(channel: EventChannel) {
   );
 
   return {
-    /** Called for each page that opens the meeting, also for the second of one person, who is no newcomer then. */
+    /**
+     * Called for each page that opens the meeting, also for the second of one person, who is no newcomer
+     * then.
+     */
     onArrive: (listener: (typeof arrivals)[number]) => void arrivals.push(listener),
     onLeave: (listener: (typeof departures)[number]) => void departures.push(listener),
     participants: (meetingId: string): Participant[] =>

@@ -13,7 +13,7 @@ interface ConsoleDeps {
   streams: Streams;
 }
 
-/** Keeps the presenter's consoles told of where their account has a meeting open. They never ask. */
+/** Pushes to the presenter's consoles which meetings their account has open. They never poll. */
 export function openConsoles({ channel, attendance, meetings, seats, streams }: ConsoleDeps) {
   const isConsole = ({ isDesktop, query }: Connection) => isDesktop && !query.meetingId;
   const tell = <Event extends keyof PageEvents>(userId: string, event: Event, payload: PageEvents[Event]) => {

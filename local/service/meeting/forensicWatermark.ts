@@ -6,7 +6,7 @@ import { newToken } from "../core/secrets";
 const COLUMNS = 16;
 const ROWS = 9;
 const CELL_PIXELS = 20;
-/** Hardly seen on a picture, and still told from it when its frames are compared. */
+/** Barely visible in the video, yet detectable by comparing frames. */
 const ALPHA = 5;
 
 /** The cells of a mark from left to right and down: white for true, black for false. */
@@ -18,7 +18,7 @@ export function markOf(timelineHash: string): boolean[] {
   );
 }
 
-/** A picture found elsewhere names its viewer: each has a mark of their own, replaced when its time is over. */
+/** Identifies the viewer of a leaked frame: each viewer has their own mark, rotated when it expires. */
 export function openForensicWatermarks(now: () => number = Date.now) {
   const current = new Map<string, ForensicWatermark & { expiresAt: string }>();
   return {

@@ -16,7 +16,7 @@ export function openGatewayAccess(given?: Gateway) {
     running: (): Promise<Gateway | undefined> =>
       given ? Promise.resolve(given) : (own ?? Promise.resolve(undefined)),
     async stop() {
-      // One that could not start has nothing to stop; whoever asked for it was told.
+      // A gateway that failed to start has nothing to stop; the caller already got the error.
       await (await own?.catch(() => undefined))?.stop();
     },
   };

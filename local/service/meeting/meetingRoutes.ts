@@ -52,7 +52,7 @@ export function meetingRoutes(app: FastifyInstance, { sessions, meetings }: Serv
   app.get<MeetingRoute>("/api/v1/meeting/:meetingId/permissions/me", async (request) => {
     const person = asPerson(requireCaller(sessions, request));
     const { meetingId } = request.params;
-    // The page asks before it joins; the answer must not change a moment later.
+    // The page asks before it joins; the response must not change a moment later.
     book.enter(meetingId, person);
     return book.permissions(meetingId, person);
   });

@@ -101,7 +101,7 @@ export function openParticipants({ attendance, meetings, streams }: ParticipantD
       joined: arrived.map((person) => recordOf(meetingId, person)),
       left: left.map((participantId) => ({ participantId })),
     });
-    // Who has read the list since they came counts them twice otherwise.
+    // Otherwise a client that fetched the list after they joined would count them twice.
     tell(meetingId, "participants-batch", countsOf(meetingId));
   };
 
@@ -116,7 +116,7 @@ export function openParticipants({ attendance, meetings, streams }: ParticipantD
   return {
     tellCounts,
 
-    /** Tells everybody what changed for whom; only who really gained or lost something is named. */
+    /** Broadcasts permission changes, naming only participants whose permissions really changed. */
     applyChange(meetingId: string, change: () => void) {
       const people = attendance.participants(meetingId);
       const before = new Map(people.map((one) => [one.id, meetings.permissions(meetingId, one)]));

@@ -15,10 +15,10 @@ interface PresenterDeps {
   consoles: Consoles;
 }
 
-/** What presenters tell of their presentation. Nobody but the seat's holder is listened to. */
+/** Handles presenters' events about their stream. Only the seat holder's are accepted. */
 export function handlePresenterEvents({ channel, seats, streams, consoles }: PresenterDeps) {
   const { tellMeetings } = streams;
-  /** Which room a connection announced; tells its heartbeat from that of a newer presenter. */
+  /** The room that a connection announced; distinguishes its heartbeat from a newer presenter's. */
   const announced = new WeakMap<Connection, string>();
   const endedAt = new Map<string, number>();
   seats.onEnd((seat) => endedAt.set(seat.roomId, Date.now()));

@@ -30,7 +30,7 @@ it("keeps a seat for as long as its presenter is heard, and 30 seconds more", as
   await vi.advanceTimersByTimeAsync(29_000);
   expect(ended).toEqual([]);
   await vi.advanceTimersByTimeAsync(2_000);
-  // Listeners come before the room goes: the gateway tells its viewers nothing.
+  // Notify listeners before destroying the room: the gateway sends its viewers nothing.
   expect(ended).toEqual([[roomId, "seat-lost", 0]]);
   expect(destroyed).toEqual([Number(roomId)]);
   seats.stop();

@@ -24,7 +24,7 @@ export interface Seat {
   damOptions?: DamSeatOptions;
   mirisOptions?: MirisSeatOptions;
   heardAt: number;
-  /** Viewers are told of it from now on. */
+  /** The stream is announced to viewers from now on. */
   isLive: boolean;
   colorTransfer?: "hlg" | "pq" | null;
   hdrPeakNits?: number | null;
@@ -112,7 +112,7 @@ export function openSeats({ gateway, now = Date.now }: SeatDeps) {
     async take(wish: NewSeat): Promise<Seat> {
       const former = seats.get(wish.userId);
       if (former) end(former, { reason: "superseded" });
-      // Whoever may not watch knows the room's number too, and the gateway lets them guess 4000 times a second.
+      // Unauthorised viewers know the room number too, and the gateway allows 4000 guesses a second.
       const pin = newToken();
       const reused = this.isReusingRooms ? formerRooms.get(wish.userId) : undefined;
       const roomId = reused ?? String(randomInt(1_000_000_000, 2 ** 47));

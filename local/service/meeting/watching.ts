@@ -41,7 +41,7 @@ export function watchRefusal(
   return undefined;
 }
 
-/** Who may watch what, and how it goes for them. */
+/** Authorises viewers and tracks their playback state. */
 export function openWatching(deps: WatchDeps) {
   const { channel, workspaces, attendance, meetings, seats, streams, gateway } = deps;
   const reports = new Map<Connection, ViewerReport & { roomId: string }>();
@@ -66,7 +66,7 @@ export function openWatching(deps: WatchDeps) {
   const watching = {
     /** Ordered refusals, before the real rules are asked. */
     forced: undefined as WatchRefusal | undefined,
-    /** Laid over every answer, to play a wrong PIN or address. */
+    /** Laid over every response, to play a wrong PIN or URL. */
     answerPatch: {} as Record<string, unknown>,
     refusalFor,
   };
@@ -158,7 +158,7 @@ export function openWatching(deps: WatchDeps) {
       const people = (await running?.listParticipants(Number(seat.roomId))) ?? [];
       return !people.some((one) => one.isPublishing);
     } catch {
-      // A gateway too busy to answer may well carry the picture.
+      // A gateway too busy to respond may still be forwarding video.
       return false;
     }
   };

@@ -9,7 +9,7 @@ interface Pages {
   webRoot: string;
   /** Pages made for scenarios, under "/scenarios/". */
   scenarioRoot?: string;
-  /** The build that the application is told is published, when it isn't the one served. */
+  /** The build id reported to the application as published, when it differs from the one served. */
   publishedBuildId(): string | undefined;
 }
 
@@ -34,7 +34,7 @@ export async function servePages(app: FastifyInstance, { webRoot, scenarioRoot, 
     }
     const file = await fileBelow(webRoot, path);
     if (file !== undefined) return sendFile(reply, webRoot, file);
-    // A missing script answered with the page would fail later and far less clearly.
+    // Serving the HTML page for a missing script would fail later and far less clearly.
     if (path.startsWith("/assets/") || MEDIA_PATH.test(path)) throw notFound();
     return sendFile(reply, webRoot, "index.html");
   });

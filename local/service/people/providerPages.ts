@@ -20,7 +20,7 @@ const LoginRequest = z.object({
 });
 const Choice = LoginRequest.extend({ email: z.string().trim().toLowerCase().pipe(z.email()) });
 
-/** What an identity provider shows: who are you, and back to where you came from. */
+/** An identity provider's pages: choose an account, then redirect back. */
 export function providerPages(app: FastifyInstance, { people, sessions, workspaces, origin }: Service) {
   const domainOf = (connection: string) =>
     workspaces
@@ -28,7 +28,7 @@ export function providerPages(app: FastifyInstance, { people, sessions, workspac
       .flatMap((workspace) => workspace.domains)
       .find((entry) => entry.connection === connection)?.domain;
 
-  /** A company's people use its own connection, and nobody else does. */
+  /** Only members of a company may use its SSO connection, and they must. */
   const maySignIn = (email: string, connection: string) => {
     const domain = domainOf(connection);
     if (domain) return email.endsWith(`@${domain}`);

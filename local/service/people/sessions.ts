@@ -92,7 +92,7 @@ export function openSessions(tables: JsonTables, people: People, now: () => numb
       }
     },
 
-    /** The next answer to each bearer of this person or guest hands out a new one. */
+    /** The next response to each bearer of this person or guest hands out a new one. */
     rotateBearerOf: (id: string) => void toRotate.add(id),
     rotated(bearer: string | undefined): string | undefined {
       const caller = lookUp(bearer);

@@ -12,7 +12,7 @@ export interface TelemetryRecord {
 
 const KEPT = 5_000;
 
-/** Takes what the page reports about itself, answers at once, and keeps the latest to look at. */
+/** Accepts the page's telemetry, responds immediately, and keeps the latest records for inspection. */
 export function telemetryRoutes(app: FastifyInstance, { telemetry }: Service) {
   const keep = (kind: TelemetryKind, data: unknown) => {
     telemetry.push({ at: Date.now(), kind, data });

@@ -8,7 +8,7 @@ export function organizationGuard(app: FastifyInstance, { sessions, workspaces }
   app.addHook("preHandler", async (request) => {
     const id = request.headers["x-organization-id"];
     if (typeof id !== "string" || id === "" || !request.url.startsWith("/api/v1/")) return;
-    // Leaving must work in any state, and who one is doesn't depend on the workspace.
+    // Sign-out must work in any state, and identity does not depend on the workspace.
     if (/^\/api\/v1\/(auth\/|users\/me(\?|$)|workspaces(\?|$))/.test(request.url)) return;
     const caller = callerOf(sessions, request);
     const workspace = workspaces.byId(id);

@@ -47,7 +47,7 @@ export const paths: Record<string, string> = {
   logs: join(firstUserData, "logs"),
 };
 
-/** Scripts ask these to tell what they run on. */
+/** Scripts read these to detect their runtime. */
 export function describeProcess(): void {
   const electron = description.devDependencies?.electron ?? "45.0.0";
   Object.defineProperty(process, "versions", { value: { ...process.versions, electron } });

@@ -83,7 +83,7 @@ export class InstanceLock {
     this.server.on("error", (error) => console.warn("Later starts will not be noticed:", error.message));
   }
 
-  /** Tells the holder of the lock about this start. */
+  /** Notifies the lock holder of this launch. */
   handOver(start: LaterStart): Promise<void> {
     return new Promise((resolve) => {
       const socket = createConnection(this.socketPath, () => socket.end(JSON.stringify(start)));

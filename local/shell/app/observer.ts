@@ -1,7 +1,7 @@
 import { rmSync } from "node:fs";
 import { createConnection, type Socket } from "node:net";
 
-/** What the desktop process reports to whoever started it for a scenario. */
+/** What the desktop process reports to the scenario that launched it. */
 export type Observation =
   | { event: "started"; pid: number }
   | { event: "windowOpened"; debuggingUrl: string | undefined }
@@ -16,7 +16,7 @@ export type Gesture =
   | { gesture: "answerMessageBoxes"; button: number };
 
 export const OBSERVER_VARIABLE = "DESKTOP_OBSERVER";
-/** Belongs to whoever started this process, and is removed here when they cannot do it. */
+/** Owned by the launcher; removed here if the launcher cannot do it. */
 export const TEMPORARY_VARIABLE = "DESKTOP_TEMPORARY";
 
 /** Set where a person uses the application, though another program started it. */
@@ -59,7 +59,7 @@ class Observer {
     this.gestures.set(name, perform as (gesture: Gesture) => void);
   }
 
-  /** Whoever watches is gone, perhaps by a crash: nobody else would end this process. */
+  /** The launcher is gone, perhaps crashed: nothing else would end this process. */
   onLost(listener: () => void): void {
     this.socket?.on("close", () => {
       const folder = process.env[TEMPORARY_VARIABLE];

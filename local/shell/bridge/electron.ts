@@ -58,7 +58,7 @@ export const ipcRenderer: IpcRenderer = {
   },
 };
 
-/** The desktop process cannot ask for these at once, so it is told of every change. */
+/** The desktop process cannot query these synchronously, so every change is pushed to it. */
 function followView(): void {
   document.addEventListener("fullscreenchange", () => {
     tell({ type: "fullScreen", active: document.fullscreenElement !== null });

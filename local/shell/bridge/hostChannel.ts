@@ -6,7 +6,7 @@ const post = globals[PAGE_BINDING];
 // The page shares this world: its scripts must not find the way around the bridge.
 delete globals[PAGE_BINDING];
 
-/** Answers can outlive the document that asked: ids of two documents must differ. */
+/** Replies can outlive the document that asked, so ids must differ between documents. */
 const documentId = Math.random().toString(36).slice(2);
 let count = 0;
 const waiting = new Map<string, { resolve(value: unknown): void; reject(error: string): void }>();

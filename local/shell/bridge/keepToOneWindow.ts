@@ -6,13 +6,13 @@ function report(address: string): void {
   try {
     tell({ type: "newWindow", url: new URL(address, document.baseURI).href });
   } catch {
-    // Not an address: no browser would open it either.
+    // Not a URL: no browser would open it either.
   }
 }
 
 /**
- * Hands every wish for another window to the desktop process. By the time the browser reports a new
- * window its address has already been requested, so the wish is caught in the page.
+ * Forwards every request for a new window to the desktop process. By the time the browser reports a new
+ * window its URL has already been requested, so the request is intercepted in the page.
  */
 export function keepToOneWindow(): void {
   window.open = (url = "") => {

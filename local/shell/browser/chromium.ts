@@ -41,7 +41,7 @@ const STEADY_SWITCHES = [
 /** The browser captures the first source with this in its title; the whole screen always has it. */
 export const CHOSEN_TITLE = "Entire screen";
 
-/** Without a screen there is nothing to capture but the browser's own test picture. */
+/** Without a screen there is nothing to capture but the browser's own test pattern. */
 const HEADLESS_SWITCHES = [
   "--headless=new",
   "--use-fake-ui-for-media-stream",

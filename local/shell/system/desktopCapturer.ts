@@ -21,7 +21,7 @@ const SOURCES_WITHOUT_DISPLAY = [
   ["window:2:0", "Color Grading"],
 ] as const;
 
-/** One picture of a window, or of the whole display; empty when it cannot be taken. */
+/** A screenshot of a window or of the whole display; empty when it cannot be taken. */
 function grab(
   display: string,
   windowId: number | undefined,
@@ -30,7 +30,7 @@ function grab(
   const chosen = windowId === undefined ? [] : ["-window_id", String(windowId)];
   const scale = `scale=w=${width}:h=${height}:force_original_aspect_ratio=decrease`;
   return run("ffmpeg", [
-    // All windows are taken at once, and nobody should wait for what a single picture does not need.
+    // All windows are captured at once, so skip the stream probing that a single frame does not need.
     ...["-threads", "1", "-filter_threads", "1", "-probesize", "32"],
     ...["-loglevel", "error", "-f", "x11grab", "-draw_mouse", "0", ...chosen, "-i", display],
     ...["-frames:v", "1", "-vf", scale, "-c:v", "png", "-f", "image2pipe", "-"],

@@ -38,7 +38,7 @@ function markWindow(windowId: string): void {
 export function grantDisplay({ video, audio }: Streams): DisplayGrant | null {
   if (!video) return null;
   const grant = { audio: Boolean(audio) };
-  // Without a display the browser sends its test picture, whatever is chosen.
+  // Without a display the browser sends its test pattern, whatever is chosen.
   if (browser.headless || !("id" in video)) return grant;
   const [kind, windowId = ""] = video.id.split(":");
   if (kind !== "window") return { ...grant, surface: "monitor" };

@@ -3,7 +3,7 @@ import { readFileSync } from "node:fs";
 
 const PNG_SIGNATURE = Buffer.from([0x89, 0x50, 0x4e, 0x47]);
 
-/** A picture as PNG bytes; without bytes it is the empty image. */
+/** An image as PNG bytes; without bytes it is the empty image. */
 export class NativeImage {
   constructor(private readonly png: Buffer = Buffer.alloc(0)) {}
 
@@ -22,7 +22,7 @@ export class NativeImage {
   }
 }
 
-/** Runs ImageMagick; an empty picture when it is missing or cannot read the input. */
+/** Runs ImageMagick; an empty image when it is missing or cannot read the input. */
 function convert(args: string[], input?: Buffer): Buffer {
   const { status, stdout } = spawnSync("convert", args, { input, maxBuffer: 64 * 1024 * 1024 });
   return status === 0 ? stdout : Buffer.alloc(0);

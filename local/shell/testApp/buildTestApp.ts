@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { build } from "esbuild";
 import { projectRoot } from "../../build/webBuild";
 
-/** A small application that notes what happens to it; answers the script to start. */
+/** A small application that notes what happens to it; returns the script to start. */
 export async function buildTestApp(outDir: string): Promise<string> {
   const shell = join(projectRoot, "local/shell");
   const common = { bundle: true, format: "cjs", target: "es2023" } as const;

@@ -10,7 +10,7 @@ const KEEP_MS = 60_000;
 const MEMORY_FOLDER = "/dev/shm";
 
 /**
- * Large answers reach the page as picked files: the browser's own pipe takes seconds for a few megabytes,
+ * Large replies reach the page as picked files: the browser's own pipe takes seconds for a few megabytes,
  * and reading a file is several times as fast as a request.
  */
 export class BytesHandOver {

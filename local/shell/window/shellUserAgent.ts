@@ -1,6 +1,6 @@
 import { description } from "../app/appFacts";
 
-/** Pages and services tell the desktop application by the runtime's name. */
+/** Pages and services recognise the desktop application by the runtime's name. */
 export function shellUserAgent(browserUserAgent: string): string {
   const own = `${description.name}/${description.version}`;
   return browserUserAgent

@@ -16,7 +16,7 @@ type Tagged =
   | { $: "object"; entries: Record<string, unknown> };
 
 export interface EncodeOptions {
-  /** Keeps large bytes elsewhere and answers the id to fetch them by. */
+  /** Keeps large bytes elsewhere and returns the id to fetch them by. */
   storeBytes?: (bytes: Uint8Array) => string;
 }
 
@@ -112,7 +112,7 @@ function encodeValue(value: unknown, options: EncodeOptions, parents: object[]):
 
 const numberText = (value: number): string => (Object.is(value, -0) ? "-0" : String(value));
 
-/** Answers a value that JSON can carry; throws for what a structured clone refuses. */
+/** Returns a value that JSON can carry; throws for what a structured clone refuses. */
 export function encodeClone(value: unknown, options: EncodeOptions = {}): unknown {
   return encodeValue(value, options, []);
 }

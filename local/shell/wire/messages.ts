@@ -1,4 +1,4 @@
-/** What the page's end of the bridge tells the desktop process. Values are in the form of `encodeClone`. */
+/** Messages from the page's end of the bridge to the desktop process. Values are encoded by `encodeClone`. */
 export type PageMessage =
   | { type: "invoke"; id: string; route: string; values: unknown[] }
   | { type: "send"; route: string; values: unknown[] }
@@ -21,7 +21,7 @@ export interface KeyInput {
   isAutoRepeat: boolean;
 }
 
-/** What the desktop process tells the page. `stored` lists bytes that are read first. */
+/** Messages from the desktop process to the page. `stored` lists bytes that are read first. */
 export type HostMessage =
   | { type: "answer"; id: string; value: unknown; stored: string[] }
   | { type: "failure"; id: string; error: string }

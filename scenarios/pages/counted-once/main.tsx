@@ -7,7 +7,7 @@ import { LIVE_ROOM, PresentationsPage, presentedFile } from "./PresentationsPage
 
 applyTheme(readStoredTheme());
 void mixpanelService.init("scenario");
-// What the presenting screens do after a reload: the file goes on, the live picture has ended with its page.
+// What the presenting screens do after a reload: the file goes on, the live video has ended with its page.
 resumeLivePublish("dam", presentedFile());
 reportOrphanedLivePublishes(LIVE_ROOM);
 

@@ -111,7 +111,7 @@ function IconButtons({ report }: { report: Report }) {
   );
 }
 
-/** Starts and stops as fast as a service that answers at once. */
+/** Starts and stops as fast as with a service that responds immediately. */
 function Presenting() {
   const [streaming, setStreaming] = useState(false);
   const [direction, setDirection] = useState<"starting" | "stopping" | null>(null);

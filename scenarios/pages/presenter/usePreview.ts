@@ -4,7 +4,7 @@ import { desktopBridge } from "../../../web/platform/desktopBridge";
 
 const CLIENT_ID = "desktop-preview";
 
-/** Shows what the engine captures, and reads the number that is written into each picture. */
+/** Shows what the engine captures, and reads the number that is written into each frame. */
 export function usePreview() {
   const video = useRef<HTMLVideoElement>(null);
   const [frame, setFrame] = useState<number>();

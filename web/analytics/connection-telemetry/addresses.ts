@@ -131,7 +131,7 @@ export function isDnsName(host: string): boolean {
   return /^(?!-)[a-z0-9-]{1,63}(?<!-)(?:\.(?!-)[a-z0-9-]{1,63}(?<!-))*$/.test(host);
 }
 
-/** The host name of an address; nothing for a bare IP address, which tells who is where. */
+/** The host name of a URL; undefined for a bare IP address, which would reveal a location. */
 export function hostOfUrl(url: unknown): string | undefined {
   if (typeof url !== "string" || !URL.canParse(url)) return undefined;
   const { hostname } = new URL(url);

@@ -18,7 +18,7 @@ export type BlackDetectorState = {
   bytesAt?: number;
   blackSince?: number;
   blackReason?: "no_data" | "decode_render";
-  /** The sample before the picture went. */
+  /** The last sample before the video went black. */
   episodeStart?: BlackDetectorSample;
 };
 
@@ -99,7 +99,7 @@ export function stepBlackFrameDetector(
   };
 }
 
-/** The report that a viewer who leaves during a black episode still owes. */
+/** The report still due when a viewer leaves during a black episode. */
 export function pendingBlackReport(state: BlackDetectorState, now: number): BlackReport | undefined {
   const { reported, blackSince, blackReason, episodeStart, last } = state;
   if (reported || blackSince === undefined || !blackReason || !last) return undefined;

@@ -4,7 +4,7 @@ export const MEDIA_INFO_SEPARATOR = " · ";
 
 const TRANSFER_LABELS = { pq: "HDR PQ", hlg: "HDR HLG", sdr: "SDR" };
 const CHANNEL_LABELS: Readonly<Record<number, string>> = { 1: "mono", 2: "stereo", 6: "5.1", 8: "7.1" };
-/** Shorter side in pixels, with room for cropped pictures. */
+/** Shorter side in pixels, with room for cropped frames. */
 const RESOLUTIONS = [
   { from: 1400, to: 1460, label: "1440p" },
   { from: 1060, to: 1100, label: "1080p" },

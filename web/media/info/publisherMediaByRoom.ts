@@ -8,13 +8,13 @@ export interface RoomMediaInfo {
 
 export type PublisherMediaByRoom = Readonly<Record<string, RoomMediaInfo>>;
 
-/** What the presenters told of their media; at most one room a person, and none without any fact. */
+/** The media info that presenters announced; at most one room per user, and no empty entries. */
 export const publisherMediaInfoAtom = atom<PublisherMediaByRoom>({});
 
 export const isMediaInfoKnown = (info: PublisherMediaInfo | null | undefined): info is PublisherMediaInfo =>
   hasMediaInfo(info?.source) || hasMediaInfo(info?.sending);
 
-/** Answers the same map when nothing changed. */
+/** Returns the same map when nothing changed. */
 export function mergePublisherMediaInfo(
   map: PublisherMediaByRoom,
   roomId: string | null | undefined,

@@ -33,7 +33,7 @@ export interface AudioInfo {
   channels?: number;
   sampleRate?: number;
   bitrateKbps?: number;
-  /** The source has no sound; silence is sent. */
+  /** The source has no audio; silence is sent. */
   silent?: true;
 }
 

@@ -16,7 +16,7 @@ export function resetPublisherSourceUpdate(): void {
   lastPayload = undefined;
 }
 
-/** Tells viewers what is presented, once for each change. Answers whether it was sent. */
+/** Announces the presented source to viewers, once per change. Returns whether it was sent. */
 export function sendPublisherSourceUpdate(
   emit: Emit | undefined,
   mediaInfo: PublisherMediaInfo | undefined,

@@ -67,7 +67,7 @@ export function screenSupportsHdr(): boolean {
 }
 
 export interface HdrConversion {
-  /** The stage converts the picture itself. */
+  /** The stage converts the video itself. */
   ownConversionActive: boolean;
   /** This browser would show it in wrong colours otherwise. */
   ownConversionNeeded: boolean;

@@ -1,6 +1,6 @@
 const STANDARD_SENT_FPS = [24, 25, 30, 50, 60];
 
-/** Measured rates waver; viewers are told of a new one only when it has really changed. */
+/** Measured frame rates jitter; a new one is announced only when it has really changed. */
 export function stabiliseSentFps(current: number | undefined, measured: number): number | undefined {
   if (!Number.isFinite(measured) || measured <= 0) return current;
   const distanceTo = (fps: number) => Math.abs(fps - measured);

@@ -3,12 +3,12 @@ export const COMPARE_GRID = { width: 160, height: 90, channelDifference: 48, min
 export interface FrameComparison {
   /** What the screen showed. */
   image: HTMLCanvasElement;
-  /** The screen showed another picture than the decoded frame: the one after it. */
+  /** The screen showed the frame after the decoded one. */
   ahead: boolean;
   diff: number | null;
 }
 
-/** How many pixels of two RGBA pictures differ clearly. */
+/** Counts the pixels that differ clearly between two RGBA images. */
 export function countDifferentPixels(a: Uint8ClampedArray, b: Uint8ClampedArray): number {
   let count = 0;
   for (let at = 0; at < a.length; at += 4) {

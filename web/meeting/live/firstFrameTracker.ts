@@ -49,7 +49,7 @@ export function classifyNeverStarted(phase: Phase, snapshot: FirstFrameSnapshot 
   return snapshot.framesDecoded > 0 ? "unknown" : "no_decode";
 }
 
-/** Times how long the wanted room takes to show its first picture, and reports rooms that never do. */
+/** Times how long the wanted room takes to show its first frame, and reports rooms that never do. */
 export class FirstFrameTracker {
   private wait: Wait | null = null;
   /** Reported once; only a new cause starts another wait. */
@@ -154,7 +154,7 @@ export class FirstFrameTracker {
     try {
       return action();
     } catch {
-      // Timing a picture must never disturb showing it.
+      // Telemetry must never break playback.
       return undefined;
     }
   }

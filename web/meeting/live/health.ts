@@ -4,7 +4,7 @@ import { type MediaActivity, PROBE_INTERVAL_MS } from "./mediaProbe";
 export type UnhealthyReason = "ws_closed" | "no_media" | "media_stale" | "decode_stale" | "no_stream";
 
 const STALE_MS = 5_000;
-/** The first picture can wait for the presenter's next key frame. */
+/** The first frame can wait for the presenter's next key frame. */
 const FIRST_PICTURE_MS = 10_000;
 const CONNECTING_GRACE_MS = 60_000;
 /** How long a page may be too busy to look at what arrives. */
@@ -26,7 +26,7 @@ export function decideUnhealthyReason(facts: HealthFacts): UnhealthyReason | nul
   const { now, createdAt, isConnected, isPageActive, stream, activity } = facts;
   const { mediaConnectedAt, lastInboundActivityAt, lastDecodeActivityAt, hasVideoInbound } = activity;
   const isOlder = (since: number, at: number, limitMs = STALE_MS) => since > 0 && at - since > limitMs;
-  // Old news of a page that was busy for seconds are no sign of a lost picture.
+  // Stale readings from a page that was blocked for seconds do not mean that video was lost.
   const lookedUntil = Math.max(activity.lookedAt + PROBE_INTERVAL_MS, now - BUSY_LIMIT_MS);
   const isStale = (since: number, limitMs = STALE_MS) => isOlder(since, Math.min(now, lookedUntil), limitMs);
   if (!isConnected) return "ws_closed";

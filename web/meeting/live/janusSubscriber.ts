@@ -31,7 +31,7 @@ export interface JanusSubscriberEvents {
   "layer-changed": { substream: number; templayer: number; bweEstimate: number };
   "bwe-update": { estimate: number };
   error: Error;
-  /** Follows an error that only a new client can mend. */
+  /** Follows an error that only a new client can recover from. */
   "fatal-error": undefined;
 }
 
@@ -127,7 +127,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
   }
 
   async rejoin(): Promise<void> {
-    // Asked for together with the list: the first picture waits for every trip to the gateway.
+    // Requested together with the list: every round trip to the gateway delays the first frame.
     this.nextHandle = this.attachHandle();
     this.nextHandle.catch(() => {});
     this.listHandle = await this.attachHandle();
@@ -150,7 +150,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
   }
 
   /**
-   * The gateway only says that the feed has fallen silent. A presenter whose line broke is often back at once,
+   * The gateway only reports that the feed went silent. A presenter whose connection dropped often returns at once,
    * with a new feed, which takes a new client.
    */
   private async awaitSuccessor(subscription: ReceivingConnection): Promise<void> {
@@ -162,7 +162,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
         this.listHandle,
         this.listRequest(),
       ).catch(() => undefined);
-      // Whoever can't be asked is beyond a successor: the missing media ends this client soon.
+      // If the gateway cannot be queried there is no successor to find: the missing media ends this client soon.
       if (!answer || this.subscription !== subscription) return;
       const isBack = parseParticipants(answer).some(
         ({ id, publisher }) => publisher && id !== subscription.feedId,

@@ -269,10 +269,10 @@ export class LiveConnection<Client extends ViewingClient> {
       };
       const fail = (error: unknown) => settle(() => reject(error));
       const limit = setTimeout(() => fail(new Error(CONNECTION_TIMEOUT)), CONNECT_LIMIT_MS);
-      // A client that is let go of tells of its end as well.
+      // A client that is being closed reports its end as well.
       const isCurrent = () => this.clients.get(roomId) === client;
       client.on("disconnected", () => {
-        // A refusal ends the connection before it is told itself, and says more.
+        // A refusal closes the connection before it is reported itself, and is more informative.
         if (!isSettled) setTimeout(() => fail(new Error("Connection lost")));
         else if (isCurrent()) this.handleLoss(roomId, client);
       });
@@ -298,7 +298,7 @@ export class LiveConnection<Client extends ViewingClient> {
     const isTimeout = error instanceof Error && error.message === CONNECTION_TIMEOUT;
     this.deps.firstFrame.failed(roomId, isTimeout ? "connect_timeout" : "connect_failed");
     this.retries.noteFailure(roomId, "connect failed");
-    // It can be the PIN of the room's last presentation; by the next attempt the service has told the latest one.
+    // It may be the PIN of the room's previous stream; by the next attempt the service has sent the current one.
     if (PIN_REFUSED.has(code ?? 0) && this.retries.notePinRefusal(roomId, pin)) this.retries.giveUp(roomId);
     mixpanelService.track(MixpanelEvent.MeetingRoomDisconnected, { roomId, reason: "error" });
     this.removeClient(roomId);
@@ -419,7 +419,7 @@ export class LiveConnection<Client extends ViewingClient> {
   }
 }
 
-/** Those who wait for it hear of its end. */
+/** Rejects the pending waiters. */
 function release(client: ViewingClient): void {
   client.disconnect();
   client.removeAllListeners();

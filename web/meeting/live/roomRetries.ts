@@ -42,7 +42,7 @@ export class RoomRetries {
     this.set(roomId, givenUp(Date.now()));
   }
 
-  /** Answers whether it is the same PIN that was refused the last time. */
+  /** Returns whether it is the same PIN that was refused the last time. */
   notePinRefusal(roomId: string, pin: string): boolean {
     const isSame = this.refusedPins.get(roomId) === pin;
     this.refusedPins.set(roomId, pin);

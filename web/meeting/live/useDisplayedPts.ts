@@ -13,7 +13,7 @@ export type FrameTimingClient = Pick<
 
 const canDecodeFrames = () => typeof VideoFrame !== "undefined";
 
-/** The picture that the element holds, with its time on the decoder's clock. */
+/** The frame that the element holds, with its time on the decoder's clock. */
 function withDecodedFrame(video: HTMLVideoElement, use: (frame: VideoFrame) => void): void {
   let frame: VideoFrame | undefined;
   try {

@@ -75,7 +75,7 @@ export function useJanusConnection(input: JanusConnectionInput) {
   useEffect(() => {
     connection.open();
     const tell = () => connection.want(sharedStore.get(liveTargetAtom));
-    // Not by rendering, or the picture would wait for the whole room's; and after all that changes together.
+    // Not from rendering, or the video would wait for the whole room to render; and after all batched changes.
     const stopFollowing = sharedStore.sub(liveTargetAtom, () => queueMicrotask(tell));
     tell();
     const mounted = new AbortController();

@@ -15,7 +15,7 @@ const Refusal = z.looseObject({ error_code: z.number(), error: z.string().defaul
 /** Fields of one broken kind must not hide the others. */
 const PluginNotice = z.looseObject({
   publishers: z.array(Participant).optional().catch(undefined),
-  /** "ok" confirms somebody's own leaving. */
+  /** "ok" confirms the client's own leave. */
   leaving: z.number().optional().catch(undefined),
   /** What this viewer receives, after a change of it. */
   streams: z
@@ -45,7 +45,7 @@ export class VideoRoomRefusal extends Error {
   }
 }
 
-/** The plugin answers a refusal like a success, with an error inside. */
+/** The plugin reports a refusal as a success with an error inside. */
 export async function askVideoRoom(
   session: Pick<JanusSession, "sendTransaction">,
   sessionId: number,

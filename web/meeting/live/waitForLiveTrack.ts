@@ -3,7 +3,7 @@ const LIMIT_MS = 15_000;
 
 const isLive = (track: MediaStreamTrack) => track.readyState === "live" && !track.muted;
 
-/** Answers once whether pictures arrive on the track within the limit. Some browsers miss the "unmute" event. */
+/** Resolves to whether frames arrive on the track within the timeout. Some browsers miss the "unmute" event. */
 export function waitForLiveTrack(
   track: MediaStreamTrack,
   signal: AbortSignal,

@@ -31,7 +31,7 @@ export interface ParticipantRecord {
   /** In the host meeting; only of people who just joined. */
   platformUserId?: string | null;
   expiresAt?: number;
-  /** Told of when they came, and not read from the service's list yet, at whose end they stand. */
+  /** Announced on joining but not yet fetched with the service's list, where they come last. */
   isNewcomer?: boolean;
 }
 
@@ -136,7 +136,7 @@ export const participantsStore = {
     sharedStore.set(publishersAtom, asMap(records)),
   clearPublishers: () => sharedStore.set(publishersAtom, new Map()),
 
-  /** Who presents is exactly this list; what is known of each of them stays. */
+  /** Replaces the list of presenters, keeping what is known about each of them. */
   reconcilePublishers(records: readonly ParticipantRecord[]) {
     const held = sharedStore.get(publishersAtom);
     const listed = asMap(records);

@@ -22,7 +22,7 @@ const REFETCH_LIMIT = 50;
 const REREAD_DELAY_MS = 500;
 const REREAD_JITTER_MS = 5000;
 
-/** Small meetings hear who came and went, large ones only how many there are. */
+/** Small meetings receive joins and leaves, large ones only a count. */
 export interface ParticipantsBatch {
   joined?: JoinedParticipant[];
   left?: { participantId: string }[];
@@ -47,7 +47,7 @@ export interface ParticipantsSyncDeps {
   random?: () => number;
 }
 
-/** Follows what the service tells of the meeting's people, and of the participant's own rights. */
+/** Syncs the meeting's participants, and the own permissions, from the service's events. */
 export function createParticipantsSync(deps: ParticipantsSyncDeps) {
   const { random = Math.random } = deps;
   let refetch: ReturnType<typeof setTimeout> | undefined;

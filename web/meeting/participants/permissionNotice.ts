@@ -15,7 +15,7 @@ function joinWords(words: readonly string[]): string {
   return words.length > 1 ? `${words.slice(0, -1).join(", ")} and ${last}` : last;
 }
 
-/** What a participant is told when others have changed what they may do; null when there is nothing to tell. */
+/** The notice for a participant whose permissions were changed by others; null when there is none. */
 export function permissionNotice(before: OwnRights, now: OwnRights): string | null {
   const words = (wanted: boolean) =>
     joinWords(WORDS.filter(([key]) => now[key] === wanted && before[key] !== wanted).map(([, word]) => word));

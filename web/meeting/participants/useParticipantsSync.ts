@@ -14,7 +14,7 @@ import { useParticipantsFetch } from "./useParticipantsFetch";
 
 const RELOAD_DELAY_MS = 300;
 
-/** Loaded only for somebody who presents. */
+/** Loaded only for presenters. */
 async function stopPresenting(): Promise<void> {
   if (!sharedStore.get(isPublishingAtom)) return;
   try {
@@ -31,7 +31,7 @@ export function useParticipantsSync(meetingId: string) {
   const { getParticipants } = useParticipantsFetch(meetingId);
   const [isAdminPromotedDialogOpen, setIsOpen] = useState(false);
   const isPanelOpen = useAtomValue(participantsPanelOpenAtom);
-  // Zoom tells late who its participant is, and the list depends on it.
+  // Zoom reports its participant id late, and the list depends on it.
   const knowsHost = useAtomValue(hostMeetingUserAtom)?.id !== undefined;
   const mayLoad = useRef(false);
   mayLoad.current = detectPlatform() !== Platform.ZOOM || knowsHost;
@@ -74,7 +74,7 @@ export function useParticipantsSync(meetingId: string) {
       reload = setTimeout(() => void getParticipants({ pType: ParticipantType.ALL }), RELOAD_DELAY_MS);
     };
     if (!isConnected) wasDisconnected.current = true;
-    // Nobody repeats who came and went meanwhile. The first list comes with "meeting-joined".
+    // Joins and leaves missed meanwhile are not replayed. The first list comes with "meeting-joined".
     else if (isLoaded.current) catchUp();
     document.addEventListener("visibilitychange", catchUp);
     return () => {

@@ -16,7 +16,7 @@ function isBetter(entry: ParticipantWatchEntry, held: ParticipantWatchEntry): bo
   return Boolean(entry.stats) && !held.stats;
 }
 
-/** Who watches several rooms counts by the one where it goes best. */
+/** A viewer of several rooms is counted by the room with the best state. */
 export function bestWatchEntries(rooms: readonly StreamViewerCount[]): Map<string, ParticipantWatchEntry> {
   const best = new Map<string, ParticipantWatchEntry>();
   for (const entry of rooms.flatMap(({ viewers }) => viewers ?? [])) {

@@ -26,7 +26,7 @@ export function writeParticipantsPage(
   const isAll = pType === ParticipantType.ALL;
   const text = search.trim();
   if (text !== sharedStore.get(participantSearchAtom).trim()) {
-    // A late answer would push out the people who are looked for now; how many there are in all holds.
+    // A late response would replace the results of the current search; its total still holds.
     if (isAll && !text) participantsStore.updateTotal({ viewer: viewers.total, awaiting: awaiting.total });
     return;
   }

@@ -7,7 +7,7 @@ import { NoticeDialog } from "../../ui/NoticeDialog";
 
 const shownKey = (meetingId: string) => `guestWelcomeShown:${meetingId}`;
 
-/** Told once per meeting and tab. */
+/** Shown once per meeting and tab. */
 export function GuestWelcomeDialog({ meetingId }: { meetingId: string }) {
   const [isOpen, setIsOpen] = useState(() => tabStorage.read(shownKey(meetingId)) === null);
 

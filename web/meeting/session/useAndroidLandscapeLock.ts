@@ -39,7 +39,7 @@ export interface LandscapeView {
   innerHeight: number;
   screenWidth: number;
   screenHeight: number;
-  /** Of the part that can be seen, where the browser tells it. */
+  /** Of the visual viewport, where the browser reports it. */
   visibleHeight?: number;
 }
 

@@ -7,7 +7,7 @@ import { hostMeetingUserAtom } from "../../stores/hostMeetingUser";
 import { currentIdentityAtom } from "../../stores/identityState";
 import { useAtomValue } from "../../stores/sharedStore";
 
-/** Tells the service what changed since the handshake, which happens once; after a reconnection it forgot. */
+/** Sends the service what changed since the handshake, and again after a reconnect, which resets it. */
 export function useAnnounceInMeeting(meetingId: string | undefined): void {
   const identity = useAtomValue(currentIdentityAtom);
   const hostUser = useAtomValue(hostMeetingUserAtom);

@@ -33,7 +33,7 @@ export function useMeetingPermissionsQuery(meetingId: string | undefined) {
   const socket = useCurrentSocket();
   useEffect(() => {
     if (!socket || !userId) return;
-    // Whoever signs out in another tab must not leave the picture running here.
+    // Signing out in another tab must stop the video here too.
     const askWhenDismissed = (reason: string) => {
       if (reason === "io server disconnect") void refetch();
     };

@@ -8,7 +8,7 @@ import { buildLoginRedirectUrl } from "../../platform/routePaths";
 import { currentIdentityAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 
-/** The one-time code that another surface put into the address, which then no longer holds it. */
+/** The one-time code that another surface put into the URL, which then no longer holds it. */
 function takeAuthCode(): string | null {
   const { pathname, search, hash } = window.location;
   const params = new URLSearchParams(hash.replace(/^#/, ""));
@@ -24,12 +24,12 @@ function takeAuthCode(): string | null {
   return code;
 }
 
-/** Signs the arriving participant in: by a code in the address, their session, or the tab's guest. */
+/** Signs the arriving participant in: by a code in the URL, their session, or the tab's guest. */
 export function useMeetingRoomAuth(): { isLoading: boolean } {
   const [isLoading, setIsLoading] = useState(true);
   const navigate = useNavigate();
 
-  // Before the first paint, and once: later changes of who is signed in have their own ways.
+  // Once, before the first paint: later changes of identity are handled elsewhere.
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs on arrival only
   useLayoutEffect(() => {
     const arrival = new AbortController();

@@ -33,7 +33,7 @@ interface MainVideoProps {
   watermark: RoomWatermark | undefined;
 }
 
-/** The meeting's big picture, or why there is none. */
+/** The meeting's stage: the active stream's video, or the reason why there is none. */
 export const MainVideo = memo(function MainVideo({
   meetingId,
   client,
@@ -45,7 +45,7 @@ export const MainVideo = memo(function MainVideo({
   const record = useStreamRecord(client);
   const mediaStream = record?.mediaStream ?? null;
   const needsMarks = activeStream?.forensicWatermarkEnabled === true;
-  // A stream that needs marks from now on begins with a picture of its own.
+  // A stream that needs marks from now on starts with a fresh video element.
   const [shown, setShown] = useState<{ stream: MediaStream | null; hasMarks: boolean } | null>(null);
   const hasPicture = mediaStream !== null && shown?.stream === mediaStream && shown.hasMarks === needsMarks;
   const [isRefused, setRefused] = useState(false);
@@ -73,7 +73,7 @@ export const MainVideo = memo(function MainVideo({
 
   const noteRefused = useCallback((isNow: boolean) => {
     setRefused(isNow);
-    // What may be shown again later begins with a picture of its own.
+    // A stream that may be shown again later starts with a fresh video element.
     if (isNow) setShown(null);
   }, []);
 

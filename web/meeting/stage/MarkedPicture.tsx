@@ -12,15 +12,15 @@ interface MarkedPictureProps {
 }
 
 /**
- * The text over a picture exists in the page only: the browser's own small window, its full screen and the
- * frames that it copies, all offered in the picture's menu, would show it bare.
+ * The text watermark exists only in the DOM: picture-in-picture, native full screen and copied
+ * frames, all offered in the video's context menu, would show the video without it.
  */
 function useKeptInPage(
   videoRef: RefObject<HTMLVideoElement | null>,
   isNeeded: boolean,
   hasPicture: boolean,
 ): void {
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another picture can be another element in the same ref
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another video can be another element in the same ref
   useEffect(() => {
     const video = videoRef.current;
     if (!video || !isNeeded) return;
@@ -34,7 +34,7 @@ function useKeptInPage(
   }, [videoRef, isNeeded, hasPicture]);
 }
 
-/** A picture under the text that its presenter laid over it. */
+/** A video under its presenter's text watermark. */
 export function MarkedPicture({ videoRef, watermark, hasPicture, children }: MarkedPictureProps) {
   const container = useRef<HTMLDivElement>(null);
   const timesTampered = useWatermarkTamperGuard(container, watermark?.text);
@@ -43,7 +43,7 @@ export function MarkedPicture({ videoRef, watermark, hasPicture, children }: Mar
     <div ref={container} className="absolute inset-0">
       {children}
       {watermark && (
-        // The overlay looks for its picture once: with the first picture the element is surely there.
+        // The overlay looks for its video once: with the first frame the element is surely there.
         <VisibleWatermarkOverlay key={`${timesTampered} ${hasPicture}`} videoRef={videoRef} {...watermark} />
       )}
     </div>

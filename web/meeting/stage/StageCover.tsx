@@ -5,11 +5,11 @@ const TEXT_AFTER_MS = 3000;
 
 interface StageCoverProps {
   text: string;
-  /** Leaves the last picture visible. */
+  /** Leaves the last frame visible. */
   isTransparent?: boolean;
 }
 
-/** Says that the picture is on its way; in words once that takes long. */
+/** A spinner while the video loads, with a text once that takes long. */
 export function StageCover({ text, isTransparent }: StageCoverProps) {
   const [isLong, setLong] = useState(false);
   useEffect(() => {

@@ -2,7 +2,7 @@ import { Fingerprint } from "lucide-react";
 import { StageNotice } from "../../ui/StageNotice";
 
 /**
- * "error": the marks could not be had; "not-supported": this browser cannot put them into the picture;
+ * "error": the marks could not be had; "not-supported": this browser cannot put them into the video;
  * "guest": marks name an account, which a guest has not.
  */
 export type WatermarkErrorType = "error" | "not-supported" | "guest";

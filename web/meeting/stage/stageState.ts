@@ -1,9 +1,9 @@
 import type { StageState } from "../../stores/meetingRoomState";
 
 export interface StageFacts {
-  /** A notice stands in place of the picture, for a reason that waiting will not change. */
+  /** A notice stands in place of the video, for a reason that waiting will not change. */
   isBlocked: boolean;
-  /** The picture cannot be had: all attempts failed, or it may not be shown as it comes. */
+  /** The video is unavailable: all attempts failed, or it may not be shown unprotected. */
   hasFailed: boolean;
   hasPicture: boolean;
   isStalled: boolean;

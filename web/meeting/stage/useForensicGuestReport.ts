@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 
-/** `roomId`: whose marked picture a guest may not see. */
+/** `roomId`: whose marked video a guest may not see. */
 export function useForensicGuestReport(roomId: string | null, meetingId: string): void {
   useEffect(() => {
     if (!roomId) return;

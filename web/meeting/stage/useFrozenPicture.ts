@@ -2,12 +2,12 @@ import { type RefObject, useEffect, useState } from "react";
 import { pageVisibility } from "../../platform/pageVisibility";
 
 const LOOK_EVERY_MS = 500;
-/** Still content comes with at least one picture a second. */
+/** Still content comes with at least one frame a second. */
 const FROZEN_AFTER_MS = 2500;
 /** A stream that brings nothing is let go before that. */
 const STUCK_AFTER_MS = 10_000;
 
-/** Whether a live picture that was there has stopped moving on. */
+/** Whether a live video that was there has stopped moving on. */
 export function useFrozenPicture(videoRef: RefObject<HTMLVideoElement | null>, isShown: boolean): boolean {
   const [isFrozen, setFrozen] = useState(false);
   useEffect(() => {
@@ -17,7 +17,7 @@ export function useFrozenPicture(videoRef: RefObject<HTMLVideoElement | null>, i
     const look = () => {
       const now = Date.now();
       const video = videoRef.current;
-      // Sound alone has no pictures that could stand still.
+      // An audio-only stream has no frames that could freeze.
       const shown = video?.videoWidth ? video.getVideoPlaybackQuality?.().totalVideoFrames : undefined;
       if (shown === undefined || shown !== frames || pageVisibility.isPageInactive(now)) movedAt = now;
       frames = shown ?? -1;
@@ -32,7 +32,7 @@ export function useFrozenPicture(videoRef: RefObject<HTMLVideoElement | null>, i
   return isFrozen;
 }
 
-/** Tells of a picture that stands still although its stream goes on: it is this page that fails to show it. */
+/** Reports a video that is frozen although its stream keeps arriving: this page fails to render it. */
 export function useStuckPicture(isFrozen: boolean, onStuck: () => void): void {
   useEffect(() => {
     if (!isFrozen) return;

@@ -7,16 +7,16 @@ const LOOK_AGAIN_MS = 2000;
 interface TapToPlayInput {
   videoRef: RefObject<HTMLVideoElement | null>;
   isLoading: boolean;
-  /** Another one is another picture, which may need its own tap. */
+  /** A new key means a new video, which may need its own tap. */
   resetKey: string | null;
 }
 
-/** iOS plays some pictures only after a tap: a cover asks for it when nothing comes by itself. */
+/** iOS plays some videos only after a tap: a cover asks for one when playback does not start. */
 export function useIOSTapToPlay({ videoRef, isLoading, resetKey }: TapToPlayInput) {
   const [needsTap, setNeedsTap] = useState(false);
   const hasTapped = useRef(!isIOS());
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: every picture starts without a tap
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every frame starts without a tap
   useEffect(() => {
     hasTapped.current = !isIOS();
   }, [resetKey]);

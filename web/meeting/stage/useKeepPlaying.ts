@@ -2,7 +2,7 @@ import { type RefObject, useEffect } from "react";
 
 const play = (video: HTMLVideoElement) => void video.play().catch(() => {});
 
-/** Browsers pause live pictures in hidden tabs, at calls and with media keys; nobody can resume them here. */
+/** Browsers pause live video in hidden tabs, during calls and on media keys; the viewer has no play button. */
 export function useKeepPlaying(videoRef: RefObject<HTMLVideoElement | null>): void {
   useEffect(() => {
     const video = videoRef.current;

@@ -3,9 +3,9 @@ import { type RefObject, useEffect, useRef, useState } from "react";
 interface StageAttachInput {
   videoRef: RefObject<HTMLVideoElement | null>;
   stream: MediaStream | null | undefined;
-  /** The element knows the picture's size. */
+  /** The element knows the video's size. */
   onMetadata?: () => void;
-  /** The stream's first picture is there. */
+  /** The stream's first frame is there. */
   onHasData?: () => void;
 }
 
@@ -17,7 +17,7 @@ const describeTracks = (stream: MediaStream) =>
     .map(({ kind, readyState, muted }) => `${kind}:${readyState}${muted ? ":muted" : ""}`)
     .join(",") || "none";
 
-/** An element that plays sound alone is ready too, and as black as before. */
+/** An element that plays only audio is ready too, but still black. */
 const hasPicture = (video: HTMLVideoElement, stream: MediaStream) =>
   video.readyState >= HTMLMediaElement.HAVE_CURRENT_DATA &&
   (video.videoWidth > 0 || stream.getVideoTracks().length === 0);
@@ -62,7 +62,7 @@ function attach(
   };
 }
 
-/** Plays a live stream in the stage's element. Answers whether its picture is there. */
+/** Plays a live stream in the stage's element. Returns whether its video is there. */
 export function useStageAttach({ videoRef, stream, onMetadata, onHasData }: StageAttachInput): boolean {
   const callbacks = useRef({ onMetadata, onHasData });
   callbacks.current = { onMetadata, onHasData };

@@ -3,7 +3,7 @@ import { activeRoomIdAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { type WatchedPicture, WatchSession } from "./watchSession";
 
-/** Tells analytics what is watched, for how long. `picture` is what the stage receives, shown or not yet. */
+/** Tells analytics what is watched, for how long. `video` is what the stage receives, shown or not yet. */
 export function useWatchSession(picture: WatchedPicture | null, isShown: boolean): void {
   const [session] = useState(() => new WatchSession());
   const latest = useRef(picture);

@@ -12,7 +12,7 @@ const isIntact = (mark: HTMLElement | null) =>
   mark !== null && ![mark, mark.firstElementChild, mark.querySelector("[data-wm-text]")].some(isHidden);
 
 /**
- * Notices when somebody takes the visible watermark away or hides it in the page. The answer grows each time;
+ * Detects when the visible watermark is removed or hidden in the DOM. The returned counter grows each time;
  * as the overlay's `key` it has the overlay made afresh.
  */
 export function useWatermarkTamperGuard(

@@ -1,5 +1,5 @@
 import { watchRetryNonceAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 
-/** Whoever connects to the room on the stage forgets its waiting times and begins anew. */
+/** Makes the active room's connection reset its backoff and retry. */
 export const watchAgain = () => sharedStore.set(watchRetryNonceAtom, (nonce) => nonce + 1);

@@ -4,7 +4,7 @@ import type { EventProperties } from "../../analytics/scrubEventProperties";
 import { mixpanelService } from "../../analytics/service";
 import { janusRegionLabel } from "../../webrtc/janusRegion";
 
-/** A picture that is gone for less is the same visit to it. */
+/** A shorter interruption counts as the same watch session. */
 const GRACE_MS = 5000;
 
 export interface WatchedPicture {
@@ -53,7 +53,7 @@ export class WatchSession {
 
   constructor(private readonly deps: WatchSessionDeps = pageDeps) {}
 
-  /** The key's picture is on the stage. */
+  /** The key's video is on the stage. */
   start(picture: WatchedPicture, timing: { startReason: string } | { timeToFirstFrameMs: number }): void {
     if (this.visit?.key === picture.key) return;
     const waiting = this.waitingStop;
@@ -79,7 +79,7 @@ export class WatchSession {
     );
   }
 
-  /** `mayReturn`: nothing else took the place of the picture yet, so that it may come back. */
+  /** `mayReturn`: nothing else took the place of the video yet, so that it may come back. */
   end({ mayReturn, endReason, isUnloading = false }: EndOfWatching): void {
     const { visit } = this;
     if (!visit) return;
@@ -117,7 +117,7 @@ export class WatchSession {
     this.waitingStop = { visit, send, cancel };
   }
 
-  /** Nobody will be here to send what still waits. */
+  /** The page is unloading, so nothing can be sent later. */
   flush(isUnloading = false): void {
     this.waitingStop?.send(isUnloading);
   }

@@ -7,5 +7,5 @@ export interface StreamViewerCount {
   viewers?: ViewerEntry[];
 }
 
-/** By room. Only admins and presenters are told. */
+/** By room. Only admins and presenters receive them. */
 export const streamViewerCountsAtom = atom<Record<string, StreamViewerCount>>({});

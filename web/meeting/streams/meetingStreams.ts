@@ -45,7 +45,7 @@ interface MeetingStreamsDeps {
   requestList: () => void;
 }
 
-/** Other browsers are not told of HDR, so that nothing on the page tries to convert it a second time. */
+/** HDR metadata is dropped in other browsers, so that the page does not tone-map a second time. */
 const withReadableHdr = (entry: StreamEntry): StreamEntry =>
   needsOwnHdrConversion() ? entry : { ...entry, colorTransfer: undefined, hdrPeakNits: undefined };
 
@@ -65,12 +65,12 @@ const publisherRecord = (entry: StreamEntry): ParticipantRecord => ({
   streamType: entry.streamType,
 });
 
-/** Keeps the page's list of presentations, and everybody who depends on it, in step with the service. */
+/** Keeps the page's stream list, and its dependants, in sync with the service. */
 export function openMeetingStreams(deps: MeetingStreamsDeps) {
   const { requestList } = deps;
   const toasts = createStreamToasts();
   const ownFile = createOwnFileLink();
-  // What was decided before a wait is void when the service has told something else meanwhile.
+  // A decision made before an await is void when a newer event has arrived meanwhile.
   let listsTaken = 0;
   let notices = 0;
   let isFirstList = true;
@@ -159,7 +159,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     );
     if (list().staleRooms.includes(roomId)) {
       console.warn("[useStreams] Ignoring stream-started for stale room:", roomId);
-      // The presenter may have come back to the same room, which only a new list can tell.
+      // The presenter may have returned to the same room, which only a fresh list reveals.
       requestListSoon();
       return;
     }
@@ -178,7 +178,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
       tellRoomEvent("force-disconnect-janus", { roomId: former.roomId });
     }
     changeStreamList((held) => withStarted(held, entry));
-    // Also for a room that was open: who could not reach it has a reason to try again.
+    // Also for a room that was open: a viewer who could not reach it should retry.
     tellRoomEvent("janus-room-liveness", { openedRoomId: roomId, ...(left && { closedRoomId: left }) });
     if (isUnauthorized(entry)) {
       warnOfUnauthorized(entry);

@@ -24,7 +24,7 @@ function forgetPresentedFile(): void {
 }
 
 /**
- * A reload ends what a tab published live, but the service does not know yet. Answers true for such a stream,
+ * A reload ends what a tab published live, but the service does not know yet. Returns true for such a stream,
  * and gives its seat back.
  */
 export function dropStreamLostByReload(entry: StreamEntry): boolean {

@@ -36,7 +36,10 @@ function takePlaybackState(state: WebrtcPlaybackState): void {
   });
 }
 
-/** Follows the files that are presented in real time. Renders nothing; its own component, so that nobody else renders. */
+/**
+ * Follows real-time files. Renders nothing; a separate component, so that its updates re-render nothing
+ * else.
+ */
 export function WebrtcPlaybackStateListener({ meetingId }: { meetingId: string }) {
   const { socket } = useParticipantsMessages(meetingId);
 

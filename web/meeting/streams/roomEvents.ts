@@ -1,4 +1,4 @@
-/** What the list of presentations tells whoever plays them, on the window. */
+/** Window events from the stream list to the players. */
 interface RoomEvents {
   "janus-room-liveness": { closedRoomId?: string; openedRoomId?: string };
   "force-disconnect-janus": { roomId: string };

@@ -1,6 +1,6 @@
 import type { RoomWatermark, StreamEntry, WatchAnswer } from "../../realtime/events/streams";
 
-/** What the service answered to a request to watch; kept to watch the room again without waiting. */
+/** The service's watch response, cached so that the room can be watched again without waiting. */
 export interface VideoRoomRecord
   extends Pick<WatchAnswer, "userId" | "streamType" | "server" | "damMetadata" | "mirisMetadata"> {
   id: string;
@@ -8,13 +8,13 @@ export interface VideoRoomRecord
   sourceType?: string | null;
 }
 
-/** The meeting's presentations, as far as the service has told of them. */
+/** The meeting's streams, as last reported by the service. */
 export interface StreamList {
   /** Until the first full list has come. */
   isLoading: boolean;
   streams: readonly StreamEntry[];
   videoRooms: readonly VideoRoomRecord[];
-  /** The text over the picture, by room. */
+  /** The text over the video, by room. */
   watermarks: Readonly<Record<string, RoomWatermark>>;
   /** Who presents in a room, also in rooms that are no longer listed. */
   owners: Readonly<Record<string, string>>;
@@ -76,7 +76,7 @@ export function withFullList(list: StreamList, entries: readonly StreamEntry[]):
   };
 }
 
-/** Nobody presents twice: a person's new presentation takes the place of the former one. */
+/** One stream per presenter: a new one replaces their previous one. */
 export function withStarted(list: StreamList, entry: StreamEntry): StreamList {
   const former = entryOfUser(list, entry.userId);
   const left = former && former.roomId !== entry.roomId ? former.roomId : undefined;
@@ -109,7 +109,7 @@ export function withStopped(list: StreamList, roomId: string, publisherId?: stri
   };
 }
 
-/** The next to watch the room waits for the service's answer. */
+/** The next to watch the room waits for the service's response. */
 export const withoutVideoRoom = (list: StreamList, roomId: string): StreamList => ({
   ...list,
   videoRooms: list.videoRooms.filter(({ id }) => id !== roomId),
@@ -159,6 +159,6 @@ export function withVideoRoom(list: StreamList, answer: WatchAnswer): StreamList
   };
 }
 
-/** Somebody who presents although the meeting does not let them; they are not shown among the presenters. */
+/** A presenter whom this meeting does not allow to present; not listed among the presenters. */
 export const isUnauthorized = ({ permissionRole, canPresent }: StreamEntry): boolean =>
   permissionRole !== "admin" && canPresent === false;

@@ -13,7 +13,7 @@ export function createStreamToasts() {
     for (const [shown, at] of shownAt) if (now - at >= SILENCE_MS) shownAt.delete(shown);
     if (shownAt.has(key)) return;
     shownAt.set(key, now);
-    // The latest word counts: beside a new picture "Stopped" would be wrong.
+    // The latest event wins: "Stopped" would be wrong beside a new stream.
     toast.info(title, body, { autoClose: VISIBLE_MS, group: `stream:${userId}` });
   };
 

@@ -18,7 +18,7 @@ interface StreamWatchDeps {
   isListCurrent: () => boolean;
   requestList: () => void;
   send: (request: WatchRequest) => void;
-  /** What an earlier answer said of the room. */
+  /** What an earlier response said of the room. */
   recordOf: (roomId: string) => VideoRoomRecord | null;
 }
 
@@ -35,7 +35,7 @@ function answerFromRecord(record: VideoRoomRecord | null): WatchAnswer | null {
   return { roomId: id, userId, pin, streamType, server: { wsUrl: server.wsUrl }, damMetadata };
 }
 
-/** Asks the service to let the participant watch rooms; callers at the same time share one answer. */
+/** Requests permission to watch rooms; concurrent callers share one request. */
 export function createStreamWatch(deps: StreamWatchDeps) {
   const { isConnected, isListCurrent, requestList, send, recordOf } = deps;
   const pending = new Map<string, PendingWatch>();
@@ -76,13 +76,13 @@ export function createStreamWatch(deps: StreamWatchDeps) {
         return running.answer;
       }
       if (!isConnected()) return Promise.reject(new Error("WebSocket not connected"));
-      // The presenter may have asked for marks in the picture meanwhile. Who watches tries again with the new list.
+      // The presenter may have turned on the forensic watermark meanwhile. The caller retries with the new list.
       if (!isListCurrent()) {
         requestList();
         return Promise.reject(new Error("The list of streams is older than the connection"));
       }
       send(request);
-      // What the record says is enough to begin with; the service's answer brings what has changed since.
+      // What the record says is enough to begin with; the service's response brings what has changed since.
       const known = answerFromRecord(recordOf(roomId));
       return known ? Promise.resolve(known) : waitForAnswer(roomId);
     },

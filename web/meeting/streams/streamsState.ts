@@ -22,7 +22,7 @@ export const activeStreamAtom = atom((get) => entryOfRoom(get(streamListCell), g
 
 export const isDesktopApp = ({ sourceApp }: StreamEntry): boolean => sourceApp?.toLowerCase() === "desktop";
 
-/** Answers the list as it is afterwards. */
+/** Returns the list as it is afterwards. */
 export function changeStreamList(change: (list: StreamList) => StreamList): StreamList {
   const before = sharedStore.get(streamListCell);
   const list = change(before);

@@ -2,7 +2,7 @@ import { useEffect, useRef } from "react";
 import type { StreamEntry, WatchAnswer } from "../../realtime/events/streams";
 import { StreamMode } from "../../stores/vocabulary";
 
-/** Registers the participant as a viewer of each 3D scene; its picture needs no connection of ours. */
+/** Registers the participant as a viewer of each 3D scene, which needs no media connection of ours. */
 export function useMirisWatch(
   streams: readonly StreamEntry[],
   watchStream: (roomId: string, displayName?: string) => Promise<WatchAnswer>,

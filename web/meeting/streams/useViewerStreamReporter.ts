@@ -89,7 +89,7 @@ function followStreamNotices({ on, off, sendMessage }: ParticipantsMessages): ()
   };
 }
 
-/** Tells the service how the stage of this page plays, and follows what it says about the meeting's streams. */
+/** Reports this page's playback state to the service, and follows its updates about the meeting's streams. */
 export function useViewerStreamReporter(meetingId: string | undefined): void {
   const messages = useParticipantsMessages(meetingId);
   const { isConnected, sendMessage, socket } = messages;

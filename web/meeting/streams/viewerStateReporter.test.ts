@@ -7,7 +7,7 @@ afterEach(() => void vi.useRealTimers());
 
 type Step = [atSeconds: number, change: StageState | Partial<ViewerStage>];
 
-/** Plays the stage's changes and answers what the service heard, and when. */
+/** Replays stage changes and returns what the service received, and when. */
 function reportsOf(steps: Step[], untilSeconds: number): string[] {
   const reports: string[] = [];
   const reporter = new ViewerStateReporter({

@@ -32,7 +32,7 @@ export interface ViewerStateRecord {
 
 export interface ViewerStateReporterDeps {
   hasStats(roomId: string): boolean;
-  /** Answers the record that holds from then on. */
+  /** Returns the record that holds from then on. */
   trackTransition(previous: ViewerStateRecord, next: ViewerStateRecord, issuesKey: string): ViewerStateRecord;
 }
 
@@ -57,7 +57,7 @@ export function reportDelay(
   return { delayMs: Math.max(0, (badSince ?? changedAt) + hold - now), isHeld: true };
 }
 
-/** Tells the service whether the stage plays, without the short dips that nobody needs to hear of. */
+/** Reports whether the stage is playing, ignoring short interruptions. */
 export class ViewerStateReporter {
   /** Adds the room's latest statistics and media. */
   send: (roomId: string | null, state: ReportedViewerState | null) => void = () => {};

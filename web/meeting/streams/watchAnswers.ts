@@ -13,7 +13,7 @@ function needsHardwareDrm({ drmConfig, damMetadata }: WatchAnswer): boolean {
   return (drmConfig ?? damMetadata?.drmConfig)?.hardwareDrm === true;
 }
 
-/** Runs for every answer, also for one that nobody waits for any more. */
+/** Runs for every response, also for an abandoned request. */
 export function takeWatchAnswer(answer: WatchAnswer): void {
   const { roomId, watermark, webrtcPlaybackState } = answer;
   if (needsHardwareDrm(answer)) {

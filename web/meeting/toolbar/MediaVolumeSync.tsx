@@ -5,7 +5,7 @@ import { useAtomValue } from "../../stores/sharedStore";
 interface MediaVolumeSyncProps {
   videoRef: RefObject<HTMLMediaElement | null>;
   videoReady: boolean;
-  /** Another one tells that the element plays something else, which may have reset it. */
+  /** A new key means that the element has another source, which may have reset its volume. */
   sourceKey: string | null | undefined;
 }
 

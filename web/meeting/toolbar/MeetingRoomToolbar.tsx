@@ -17,12 +17,12 @@ const GROUP = "flex rounded-lg bg-neutral-1";
 
 interface MeetingRoomToolbarProps {
   meetingId: string;
-  /** Something with sound is on the stage. */
+  /** Something with audio is on the stage. */
   showVolume: boolean;
   onLogout: () => void;
 }
 
-/** Lies over the foot of the stage, and goes while nobody touches the page. */
+/** Overlays the bottom of the stage, and hides while the page is idle. */
 export function MeetingRoomToolbar({ meetingId, showVolume, onLogout }: MeetingRoomToolbarProps) {
   const isAdmin = useMeetingRole().role === "admin";
   const participantCount = useParticipantCount();

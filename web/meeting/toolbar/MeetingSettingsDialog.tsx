@@ -8,7 +8,7 @@ import { PresenterSettingsDialog } from "../../settings/PresenterSettingsDialog"
 interface MeetingSettingsDialogProps {
   open: boolean;
   onOpenChange: (isOpen: boolean) => void;
-  /** Who can't present has nothing to buffer. */
+  /** Buffer settings are only offered to presenters. */
   canPresent: boolean;
 }
 

@@ -1,7 +1,7 @@
 import type { ComponentProps } from "react";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 
-/** One of the wide buttons that stand side by side over the picture. */
+/** One of the wide buttons that stand side by side over the video. */
 export function ToolbarButton({ className, ...rest }: ComponentProps<"button">) {
   return (
     <button

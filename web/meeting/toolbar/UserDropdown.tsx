@@ -38,7 +38,7 @@ interface UserDropdownProps {
 
 const ICON = { size: 16, className: "text-ink-muted" };
 
-/** The address for a browser, whatever this page runs in. */
+/** The URL for a browser, whatever this page runs in. */
 export async function copyMeetingLink(meetingId: string): Promise<void> {
   const link = `${window.location.origin}/web/meeting/${encodeURIComponent(meetingId)}`;
   if (!(await copyText(link))) return toast.error("Failed to copy to clipboard");

@@ -7,7 +7,7 @@ import { streamViewerCountsAtom } from "../state/streamViewerCounts";
 
 const PILL = "flex h-8 items-center gap-2 rounded-full bg-glass px-3 text-body-sm";
 
-/** Tells presenters, and admins about any presentation, how many are really watching. */
+/** Shows presenters, and admins for any stream, how many viewers are really watching. */
 export const ViewerLine = memo(function ViewerLine({ isAdmin }: { isAdmin: boolean }) {
   const activeRoomId = useAtomValue(activeRoomIdAtom);
   const isOwn = useAtomValue(ownPresentingRoomIdAtom) === activeRoomId && activeRoomId !== null;

@@ -7,7 +7,7 @@ import { useAtom } from "../../stores/sharedStore";
 import { PlayerVolumeControl } from "../../ui/PlayerVolumeControl";
 
 const DEFAULT_RESTORE_VOLUME = 0.5;
-/** Who left the slider this low would hear nothing after "Unmute". */
+/** With the slider this low, "Unmute" would still be inaudible. */
 const QUIETEST_RESTORED = 0.05;
 
 export function VolumeControl() {

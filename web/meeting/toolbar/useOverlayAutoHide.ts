@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from "react";
 /** The keyboard reaches the buttons of hidden controls, and brings them back. */
 const ACTIVITY = ["mousemove", "touchstart", "touchmove", "orientationchange", "pointerdown", "keydown"];
 
-/** Whether the controls over the picture are shown: for a while after each sign of the viewer. */
+/** Whether the controls over the video are shown: for a while after each interaction. */
 export function useOverlayAutoHide(keepVisibleWhile: boolean, hideAfterMs = 3000): boolean {
   const [isShown, setShown] = useState(true);
   const isKept = useRef(keepVisibleWhile);

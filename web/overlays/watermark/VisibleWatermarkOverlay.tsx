@@ -12,11 +12,11 @@ import {
 interface VisibleWatermarkOverlayProps {
   text?: string | null;
   position: WatermarkPosition;
-  /** The picture lies in this element, which shares its container with the overlay and comes before it. */
+  /** The video lies in this element, which shares its container with the overlay and comes before it. */
   videoRef: RefObject<HTMLVideoElement | null>;
   /** Another word than the three sizes counts as "small". */
   size?: string;
-  /** For small pictures. */
+  /** For small frames. */
   scaleToContentHeight?: boolean;
 }
 

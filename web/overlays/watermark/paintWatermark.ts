@@ -1,5 +1,5 @@
 export interface WatermarkMarks {
-  /** Who watches. Without any line the time is left out too. */
+  /** Identifies the viewer. Without any line the time is left out too. */
   textLines: readonly string[];
   bitmap?: ImageBitmap | null;
 }
@@ -11,13 +11,13 @@ interface Region {
   height: number;
 }
 
-/** Pixels, for small pictures. */
+/** Pixels, for small frames. */
 interface Minimums {
   fontSize: number;
   margin: number;
 }
 
-/** The sizes below are those of a picture with this many rows. */
+/** The sizes below apply to a frame of this height. */
 const REFERENCE_HEIGHT = 1080;
 const FONT_SIZE = 26;
 const MARGIN = 50;
@@ -43,7 +43,7 @@ export function watermarkSizes(height: number, minimums: Minimums) {
   };
 }
 
-/** Marks a picture with who saw it and when. Workers use it too. */
+/** Marks a frame with the viewer and the time. Also used in workers. */
 export function paintWatermark(
   context: CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D,
   region: Region,

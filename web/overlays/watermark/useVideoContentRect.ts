@@ -10,7 +10,7 @@ export interface PictureRect {
 
 type Placed = Pick<Element, "getBoundingClientRect">;
 
-/** Where a video that keeps its aspect ratio really draws: without the bars beside or above the picture. */
+/** Where a video that keeps its aspect ratio really draws: without the bars beside or above the video. */
 export function computeVideoContentRect(
   video: Placed & Pick<HTMLVideoElement, "videoWidth" | "videoHeight">,
   container: Placed,
@@ -48,7 +48,7 @@ export function useVideoContentRect(
     observer.observe(video);
     observer.observe(container);
     const ending = new AbortController();
-    // A source of another shape changes the picture, but not the element.
+    // A source of another shape changes the video, but not the element.
     for (const event of ["loadedmetadata", "resize"]) {
       video.addEventListener(event, measure, { signal: ending.signal });
     }

@@ -2,7 +2,7 @@ import type { CSSProperties } from "react";
 
 export type WatermarkSize = "small" | "medium" | "large";
 
-/** Fractions of the picture's width and height. */
+/** Fractions of the video's width and height. */
 export interface WatermarkPosition {
   x: number;
   y: number;
@@ -21,7 +21,7 @@ export const WATERMARK_SIZES: Readonly<Record<WatermarkSize, Font>> = {
 };
 const STAGE_HEIGHT = 768;
 
-/** Below this height, as on a phone, the stage's sizes would cover the picture. */
+/** Below this height, as on a phone, the stage's sizes would cover the video. */
 const SMALL_STAGE_HEIGHT = STAGE_HEIGHT / 2;
 
 /** Pixels in a preview of 160 px height, where the stage's sizes, only scaled down, could not be read. */
@@ -59,7 +59,7 @@ export const watermarkTextAlign = (x: number) => ALIGNMENTS[thirdOf(x)];
 
 const SHIFTS: Record<Third, string> = { first: "0", middle: "-50%", last: "-100%" };
 
-/** The text grows away from its anchor, into the picture. */
+/** The text grows away from its anchor, into the video. */
 export function watermarkTextBox({ x, y }: WatermarkPosition): CSSProperties {
   const column = thirdOf(x);
   return {
@@ -73,7 +73,7 @@ export function watermarkTextBox({ x, y }: WatermarkPosition): CSSProperties {
 
 const THUMBNAIL_MARGIN = 12;
 
-/** In a small picture fractions leave too little room: the text keeps to the edges. */
+/** In a small video fractions leave too little room: the text keeps to the edges. */
 export function thumbnailWatermarkTextBox({ x, y }: WatermarkPosition): CSSProperties {
   const vertical: Record<Third, CSSProperties> = {
     first: { top: THUMBNAIL_MARGIN },

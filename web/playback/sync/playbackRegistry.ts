@@ -24,7 +24,7 @@ const cleared = {
 /** Read in every animation frame: nothing here renders anything. */
 export const playbackRegistry = {
   ...cleared,
-  /** Whoever writes an entry removes it too. */
+  /** The code that adds an entry also removes it. */
   displayedFrames: {} as ByRoom<PresentedFrameLog>,
 
   // The desktop console's own file.

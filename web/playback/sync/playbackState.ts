@@ -139,7 +139,7 @@ export function getCurrentPlaybackPosition(roomId: string): number | null {
   return currentTime;
 }
 
-/** As its presenter publishes it and as the answer to a watch request carries it. */
+/** As its presenter publishes it and as the response to a watch request carries it. */
 export interface PlaybackSnapshot {
   roomId?: string;
   currentTime?: number;
@@ -149,7 +149,7 @@ export interface PlaybackSnapshot {
   sourceType?: string;
   /** Milliseconds of the service's clock. */
   updatedAt?: number;
-  /** A browser sends it, which tells the end of its file. */
+  /** Published by a browser, which reports the end of its file. */
   webPublisher?: boolean;
   frameDurationNext?: number;
   frameDurationPrev?: number;

@@ -12,7 +12,7 @@ export const serverNow = (): number => Date.now() + (offsetMs ?? 0);
 
 export const isServerClockSynced = (): boolean => offsetMs !== undefined;
 
-/** Takes the answer to have been written in the middle of the round trip. */
+/** Assumes that the server's time was taken halfway through the round trip. */
 export async function syncServerClock(): Promise<void> {
   const startedAt = Date.now();
   const startedAtMonotonic = performance.now();

@@ -28,7 +28,7 @@ import { useCollapsibleWindow } from "./useCollapsibleWindow";
 import { usePermissionWatch } from "./usePermissionWatch";
 import { useDesktopWorkspaceAnnounce, useSocketEvents } from "./useSocketEvents";
 
-/** A publish without a source would show the viewers a frozen picture. */
+/** A publish without a source would show the viewers a frozen frame. */
 function useStopWithoutSource(): void {
   const isGone = useAtomValue(selectedSourceAtom) === null;
   const isActive = useAtomValue(isNativePublishActiveAtom);

@@ -8,7 +8,7 @@ import { Badge } from "../../ui/Badge";
 /** Whether viewers see the presentation now. */
 export function LiveBadge() {
   const isAwaited = useAtomValue(isGatewayAwaitedAtom);
-  // The engine notices only some seconds later that nobody receives what it sends.
+  // The engine takes some seconds to notice that its stream is no longer received.
   const isLive = useAtomValue(isJanusPublishingAtom) && !isAwaited;
   const isActive = useAtomValue(isNativePublishActiveAtom);
   const isLoading = useAtomValue(isStreamingLoadingAtom);
@@ -20,7 +20,7 @@ export function LiveBadge() {
       </Badge>
     );
   }
-  // The button tells of a start or stop, this of a gateway that was lost in the middle.
+  // The button shows a start or stop; this shows a gateway connection lost in between.
   return isActive && !isLoading ? (
     <Badge role="status" variant="warning" className="h-5 text-overline uppercase">
       Connecting

@@ -34,7 +34,7 @@ function endWithoutSeat(roomId: string, options: EndOptions): void {
   );
 }
 
-/** What the service tells a presenter's console. */
+/** Handles the service's events for a presenter's console. */
 function followConsoleEvents(socket: EventSource): () => void {
   const ends = [
     onEvents(socket, seatEvents.toPage, {
@@ -82,7 +82,7 @@ export function useSocketEvents(): WebSocketState {
   return state;
 }
 
-/** The workspace that each connection was last told of; a new connection has heard nothing. */
+/** The workspace last announced on each connection; a new connection has none. */
 const announced = new WeakMap<object, string>();
 
 export function useDesktopWorkspaceAnnounce(): void {

@@ -9,7 +9,7 @@ interface AppIconProps {
   className?: string;
 }
 
-/** The picture, or the application's first letter where there is none that can be shown. */
+/** The icon, or the application's first letter when there is none to show. */
 export function AppIcon({ image, appName, className }: AppIconProps) {
   const [broken, setBroken] = useState<string | null>(null);
   if (image?.startsWith("data:") && image !== broken) {

@@ -46,5 +46,5 @@ export function groupWindowsByApp(windows: readonly DesktopWindowEntry[]): Windo
   return [...groups.values()];
 }
 
-/** For analytics: the pictures show what is on the presenter's desk. */
+/** For analytics: the thumbnails would reveal the presenter's screen. */
 export const reportedWindow = ({ id, appName, title }: DesktopWindowEntry) => ({ id, appName, title });

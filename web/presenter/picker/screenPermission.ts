@@ -11,7 +11,7 @@ export function showScreenPermissionDialog(): void {
   mixpanelService.track(MixpanelEvent.DesktopRequestScreenSharePermission);
 }
 
-/** Whether this kind of source may be captured now. The polled answer is up to five seconds old. */
+/** Whether this kind of source may be captured now. The polled response is up to five seconds old. */
 export async function ensureScreenPermission(sourceType: SourceType): Promise<boolean> {
   if (sourceType !== "screen" && sourceType !== "window") return true;
   const check = desktopBridge()?.screen?.checkPermission;

@@ -5,7 +5,7 @@ import { useAtomValue } from "../../stores/sharedStore";
 import { DrmBadge } from "../../ui/DrmBadge";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 
-/** The black area of the picture, with the sign of its invisible protection above everything in it. */
+/** The black preview area, with the badge for invisible protection on top. */
 export function PreviewFrame({ isLive, children }: { isLive: boolean; children: ReactNode }) {
   const isForensicNext = useAtomValue(forensicActiveAtom);
   const [isForensic, setForensic] = useState(isForensicNext);

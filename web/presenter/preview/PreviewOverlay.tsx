@@ -41,7 +41,7 @@ interface PreviewOverlayPanelProps {
   isBrief?: boolean;
 }
 
-/** Covers the picture completely. */
+/** Covers the video completely. */
 function PreviewOverlayPanel({ icon, text, isBrief = false }: PreviewOverlayPanelProps) {
   return (
     <div className="absolute inset-0 bg-stage">

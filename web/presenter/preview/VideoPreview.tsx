@@ -32,7 +32,7 @@ interface VideoPreviewProps {
   className?: string;
 }
 
-/** Also stands while the picture is off, so that a change made live can be seen. */
+/** Also stands while the video is off, so that a change made live can be seen. */
 function PreviewWatermark({ videoRef }: { videoRef: RefObject<HTMLVideoElement | null> }) {
   return (
     <VisibleWatermarkOverlay

@@ -5,12 +5,12 @@ const CLIENT_ID = "desktop-preview";
 
 export interface LoopbackListener {
   connectionChanged(state: RTCPeerConnectionState): void;
-  /** With the stream, once it carries pictures; null when they have ended. */
+  /** Called with the stream once it carries frames; with null when they stop. */
   videoChanged(stream: MediaStream | null): void;
   failed(message: string): void;
 }
 
-/** Receives what the engine captures, over a connection that never leaves the computer. Answers how to end it. */
+/** Receives the engine's capture over a loopback peer connection. Returns the close function. */
 export function openLoopbackPreview(local: DesktopApi["local"], listener: LoopbackListener): () => void {
   const connection = new RTCPeerConnection({ iceServers: [] });
   const ending = new AbortController();
@@ -53,7 +53,7 @@ export function openLoopbackPreview(local: DesktopApi["local"], listener: Loopba
     if (signal.aborted || !offer) return;
     const answer = await local.handleOffer(offer, CLIENT_ID);
     if (signal.aborted) {
-      // Nobody else knows of this late connection, and the engine would keep on serving it.
+      // Nothing else references this late connection, and the engine would keep serving it.
       if (answer?.connectionId) await hangUp(answer.connectionId);
       return;
     }

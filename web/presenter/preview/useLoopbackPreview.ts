@@ -45,7 +45,7 @@ export function useLoopbackPreview({ shouldConnect, isTaken, sourceKey }: Loopba
   }, [isWanted, sourceKey, attempt]);
 
   // The desktop app hangs up for a hidden window. The connection itself notices that only after 15 s,
-  // and shows a frozen picture until then.
+  // and shows a frozen frame until then.
   const hasFailed = state.connection === "failed";
   const isHungUp = !isTaken && (state.connection === "connected" || state.connection === "disconnected");
   useEffect(() => {

@@ -16,10 +16,10 @@ export const FIXED_SIZES: Readonly<Record<ResolutionClass, PictureSize>> = {
   "4k": { width: 3840, height: 2160 },
 };
 
-/** An HDR picture needs about half as much again; the engine adds it by itself. */
+/** An HDR video needs about half as much again; the engine adds it by itself. */
 export const HDR_BITRATE_LABEL_FACTOR = 1.5;
 
-/** Small pictures are mostly text in windows, which suffers first: more than the manual presets give them. */
+/** Small frames are mostly text in windows, which suffers first: more than the manual presets give them. */
 const AUTO_BITRATE_BY_FPS: Readonly<Record<FpsClass, number>> = { 30: 4_000_000, 60: 6_000_000 };
 
 /** Smaller windows are captured in passing, while they open or are dragged. */
@@ -56,7 +56,7 @@ type SourceFacts = Pick<
   "sourceWidth" | "sourceHeight" | "sourceFps" | "recommendedBitrate"
 >;
 
-/** What a source is sent as when nobody chose; nothing while it is not fully known. */
+/** The default output format of a source; undefined while the source is not fully known. */
 export function automaticOutput(source: SourceFacts | undefined): OutputSettings | undefined {
   const { sourceWidth: width = 0, sourceHeight: height = 0, sourceFps: fps = 0 } = source ?? {};
   if (!fps || width < MIN_AUTO_SIZE.width || height < MIN_AUTO_SIZE.height) return undefined;

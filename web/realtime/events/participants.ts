@@ -1,6 +1,6 @@
 import { z } from "zod";
 
-// Who is in a meeting and what each may do there.
+// Events about a meeting's participants and their permissions.
 
 export const PermissionEntry = z.object({
   id: z.string(),

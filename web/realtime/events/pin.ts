@@ -2,11 +2,11 @@ import { z } from "zod";
 
 const PinnedRoom = z.looseObject({
   roomId: z.string(),
-  /** "auto" when nobody chose it. */
+  /** "auto" when not chosen by a user. */
   pinnedBy: z.string().nullish(),
 });
 
-/** The room that somebody shows to the whole meeting. */
+/** The room that is pinned for the whole meeting. */
 export const pinEvents = {
   toService: {
     "pin-room": PinnedRoom,

@@ -6,7 +6,7 @@ const colourFacts = {
   hdrPeakNits: z.number().positive().optional(),
 };
 
-/** What a presenting page tells, and what viewers hear of its source. */
+/** Events that a presenting page sends, and those that viewers receive about its source. */
 export const publisherEvents = {
   toService: {
     "publisher-heartbeat": z.object({}),

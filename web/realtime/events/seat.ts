@@ -5,7 +5,7 @@ const MeetingWithRole = z.looseObject({
   permissionRole: z.enum(["admin", "viewer"]).optional(),
 });
 
-/** What a presenter's console and the service tell each other about the seat and the meetings it reaches. */
+/** Events between a presenter's console and the service about the seat and the meetings it reaches. */
 export const seatEvents = {
   toService: {
     "set-desktop-workspace": z.object({ workspaceSlug: z.string() }),

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { DamMetadata, DrmConfig } from "./files";
 
-// What a meeting's pages and the service tell each other about the live presentations.
+// Events between a meeting's pages and the service about live streams.
 
 const roomId = z.string().regex(/^\d+$/);
 
@@ -18,7 +18,7 @@ const MirisMetadata = z.looseObject({
 
 const RoomWatermark = z.object({
   text: z.string(),
-  /** Fractions of the picture. */
+  /** Fractions of the video. */
   position: z.object({ x: z.number(), y: z.number() }),
   size: z.enum(["small", "medium", "large"]),
 });

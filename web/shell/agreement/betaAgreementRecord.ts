@@ -29,7 +29,7 @@ export function isAcceptedBy(userId: string | undefined, storage: RecordStorage)
   );
 }
 
-/** Makes the record without a person the person's own; answers whether anything changed. */
+/** Makes the record without a person the person's own; returns whether anything changed. */
 export function migrateBetaAgreement(userId: string, storage: RecordStorage): boolean {
   try {
     const legacy = storage.getItem(BETA_AGREEMENT_LEGACY_KEY);

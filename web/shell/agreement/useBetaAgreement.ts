@@ -10,7 +10,7 @@ import {
 
 export const BETA_AGREEMENT_PATH = "/beta-agreement";
 
-/** Raised after every write: storage itself tells nobody. */
+/** Dispatched after every write: storage events don't fire in the writing tab. */
 export const betaAgreementVersionAtom = atom(0);
 
 /** Every guarded page asks, and a browser that refuses storage throws as soon as it is named. */

@@ -18,7 +18,7 @@ interface PlayerRightControlsProps {
   onMuteToggle?: () => void;
   onVolumeChange?: (volume: number) => void;
   onVolumeChangeEnd?: (volume: number) => void;
-  /** Windows and screens are shared with or without their sound; there is no volume to set. */
+  /** Windows and screens are shared with or without their audio; there is no volume to set. */
   audioShareMode?: boolean;
   /** Without these two, the button opens and closes the console's own panel. */
   onSecurity?: () => void;

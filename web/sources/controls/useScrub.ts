@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 
-/** A thumb that is held still seeks after this long, so that the picture can be found while dragging. */
+/** A thumb that is held still seeks after this long, so that a frame can be found while dragging. */
 const HOLD_MS = 1000;
 
 interface ScrubOptions {

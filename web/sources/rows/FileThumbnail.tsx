@@ -5,7 +5,7 @@ import { VttSpriteFrame } from "../../playback/player/thumbnails/VttSpriteFrame"
 import { ListTile } from "../../ui/ListRow";
 import { Spinner } from "../../ui/Spinner";
 
-/** How long after a file was added its picture may still be in the making. */
+/** How long after a file was added its thumbnail may still be generating. */
 const THUMBNAIL_SPINNER_MS = 30_000;
 
 interface FileThumbnailProps {

@@ -97,7 +97,7 @@ function pictureOf(item: ReadyItem): ReactNode {
   return <ListThumbnail thumbnailUrl={item.thumbnailUrl} vttUrl={item.vttUrl} />;
 }
 
-/** What is going on with the item; lies over its picture when there is one. */
+/** The item's status; overlays its thumbnail when there is one. */
 function signOf(item: ReadyItem): ReactNode {
   if (item.status === "failed") return <TriangleAlert size={16} aria-hidden />;
   return isBusyItem(item) ? <Spinner size={16} aria-hidden /> : null;

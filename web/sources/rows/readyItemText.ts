@@ -1,6 +1,6 @@
 import type { ReadyItem, ReadyStatus } from "./readyItem";
 
-/** Longer gaps make a jump in a real-time file land on a wrong picture. */
+/** Longer gaps make a seek in a real-time file land on the wrong frame. */
 export const KEYFRAME_GAP_LIMIT_SECONDS = 10;
 
 const BUSY: ReadonlySet<ReadyStatus> = new Set(["buffering", "claiming", "starting", "removing"]);

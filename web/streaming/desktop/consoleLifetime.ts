@@ -20,7 +20,7 @@ export async function leaveWithTheApp(): Promise<void> {
 /** Without the network viewers see nothing; the presenter starts again when it is back. */
 export async function stopForOutage(): Promise<void> {
   const isPublishing = sharedStore.get(isPublishingAtom);
-  // It does not go on by itself, and who looks at the meeting would not notice.
+  // It does not resume by itself, and a presenter looking at the meeting would not notice.
   if (isPublishing) showStreamDisconnected("No internet detected");
   const stopped = isPublishing && streaming.stopStreaming("connection-lost");
   // At once: the network can be back before the stop has ended, and then this would close the new connection.

@@ -57,7 +57,7 @@ export interface ShellSyncOptions {
   endLostPublish: () => Promise<unknown>;
 }
 
-/** Keeps the model of presenting in step with the desktop app. Answers the end of it. */
+/** Keeps the streaming store in sync with the desktop app. Returns the unsubscribe function. */
 export function followShell(bridge: DesktopApi, { endLostPublish }: ShellSyncOptions): () => void {
   const { streaming } = bridge;
   const sampleStats = createPublisherStatsWindow({
@@ -79,7 +79,7 @@ export function followShell(bridge: DesktopApi, { endLostPublish }: ShellSyncOpt
     const hasFailed = status.publishers?.janus === ConnectionStatus.Error;
     const isPresenting = sharedStore.get(publisherRoomIdAtom) !== null;
     if (!hasFailed || hadFailed || !isPresenting || sharedStore.get(isGatewayAwaitedAtom)) return;
-    // Only the media are gone. Nobody takes them up again, and viewers would go on seeing the last picture.
+    // Only the media stopped. Nothing restarts it, and viewers would keep seeing the last frame.
     onConnectionLost({ reason: "hangup", message: "Connection to streaming server lost" });
   };
 

@@ -9,7 +9,7 @@ let isFollowing = false;
 
 /**
  * The desktop app says once that viewers can watch, and this page drops what it cannot pass on at that moment.
- * The presenter would be live for nobody: the word goes out when the connection is back.
+ * The stream would never be announced, so the event is sent again after the reconnect.
  */
 export function resendPublisherReadyOnReconnect(): void {
   const bridge = desktopBridge();

@@ -26,7 +26,7 @@ export interface OrphanDeps {
   reportOrphanedPublishStop: (roomId: string) => void;
 }
 
-/** Runs once, when it is known who is signed in. Answers whether there was anything to end. */
+/** Runs once, when it is known who is signed in. Returns whether there was anything to end. */
 export async function cleanupOrphanedPublish({
   stopEngine,
   giveBackSeat,

@@ -10,5 +10,5 @@ function record(key: string) {
 
 /** The room whose seat is being given back and not known to be free yet. */
 export const pendingStopRecord = record("publisher-stop-pending");
-/** Address of the gateway that the presentation goes to. */
+/** URL of the gateway that the presentation goes to. */
 export const serverUrlRecord = record("publisher-server-url");

@@ -36,7 +36,7 @@ export interface SelectedSource {
   /** Bytes. */
   fileSize?: number;
   screenDisplayName?: string;
-  /** Image address of the window's application. */
+  /** Icon URL of the window's application. */
   icon?: string;
   windowTitle?: string;
 }

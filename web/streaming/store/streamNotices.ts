@@ -8,7 +8,7 @@ import { toast } from "../../ui/toast";
 
 type Notice<Name extends keyof typeof streamEvents.toPage> = z.output<(typeof streamEvents.toPage)[Name]>;
 
-/** Every failed attempt to connect again is told; only the latest word counts. */
+/** Every failed reconnect attempt is reported; only the latest notice is shown. */
 const CONNECTION_NOTICE = { group: "stream-connection" };
 
 export const showStreamDisconnected = (why: string) =>
@@ -25,7 +25,7 @@ export function showStreamSuperseded(reason: string | null | undefined): void {
   toast.warning("Stream stopped", `Your stream was stopped because ${why}.`);
 }
 
-/** Everybody in the meeting hears of it; only the presenter is told why. */
+/** The whole meeting receives this event; only the presenter is shown the reason. */
 export function showStreamBlocked({ publisherId, code, reason, message }: Notice<"stream-blocked">): void {
   if (publisherId !== sharedStore.get(currentUserIdAtom)) return;
   const { title, body } = code

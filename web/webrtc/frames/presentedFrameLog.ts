@@ -125,7 +125,7 @@ export class PresentedFrameLog {
     this.resolver = resolver;
   }
 
-  /** True while only decoded frames can tell the time of the picture. */
+  /** True while only decoded frames can provide the displayed frame's time. */
   wantsFrameClock(): boolean {
     return this.mediaClock === "frozen";
   }
@@ -204,7 +204,7 @@ export class PresentedFrameLog {
     return this.pressAt(at)?.image ?? null;
   }
 
-  /** The picture of a press together with the file time it shows. */
+  /** The frame shown at a press, together with its file time. */
   pressImage(at: number): { image: HTMLCanvasElement; pts: number } | null {
     const image = this.pressPicture(at);
     const frame = image && this.frameAtPress(at);

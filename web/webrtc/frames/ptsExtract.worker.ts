@@ -12,7 +12,7 @@ function pump(readable: ReadableStream, writable: WritableStream): void {
       } catch (error) {
         console.error("[ptsExtractWorker] transform pump error:", error);
       }
-      // Whatever happened to its trailer, a frame that is held back freezes the picture.
+      // Whatever happened to its trailer, a frame that is held back freezes the video.
       controller.enqueue(frame);
     },
   });
@@ -40,7 +40,7 @@ self.addEventListener("message", ({ data }: MessageEvent<PtsExtractRequest>) => 
   if (data.type === "init-shared" && data.buffer instanceof SharedArrayBuffer) {
     extractor.ring = new PtsRing(data.buffer);
   }
-  // Refused once the receiver has gone, when nobody waits for a picture any more.
+  // Refused once the receiver has gone, when no frame is needed any more.
   if (data.type === "ask-key-frame") transformer?.sendKeyFrameRequest?.().catch(() => {});
   if (data.type === "init" && data.readable && data.writable) pump(data.readable, data.writable);
 });

@@ -53,7 +53,7 @@ export class PtsRing {
     return Math.min(this.values[WRITE_COUNT] ?? 0, PTS_RING_SLOTS);
   }
 
-  /** Fills `out` and answers true on an exact match, newest first. */
+  /** Fills `out` and returns true on an exact match, newest first. */
   find(rtp: number, out: FrameTime): boolean {
     const { values, used } = this;
     const count = values[WRITE_COUNT] ?? 0;

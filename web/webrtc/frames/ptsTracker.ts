@@ -43,7 +43,7 @@ export class PtsTracker {
 
   constructor(private readonly callbacks: PtsTrackerCallbacks = {}) {
     // It loads while the room is joined. Chromium hands over the frames that a worker comes too late for in a
-    // way that loses one, and the picture stands until the next key frame.
+    // way that loses one, and the video stands until the next key frame.
     try {
       this.prepareWorker();
     } catch (error) {
@@ -93,7 +93,7 @@ export class PtsTracker {
     }
   }
 
-  /** Without its worker a transform would hold every frame back: the picture matters more than its times. */
+  /** Without its worker a transform would hold every frame back: the video matters more than its times. */
   private handleLoadFailure(worker: Worker): void {
     if (worker !== this.worker) return;
     const { receiver } = this;
@@ -131,7 +131,7 @@ export class PtsTracker {
     }
   }
 
-  /** Another stream need not tell times at all, and then says nothing that would clear those of the former. */
+  /** The next stream may carry no timestamps at all, and would then never clear those of the previous one. */
   private forgetSourceTime(): void {
     if (this.lastSourcePTS === null) return;
     this.lastSourcePTS = null;
@@ -161,7 +161,7 @@ export class PtsTracker {
     this.lastDisplayedFps = fps;
   }
 
-  /** The answer is overwritten by the next look-up. */
+  /** The result is overwritten by the next look-up. */
   lookupForRtp(rtp: number): Readonly<FrameTime> | null {
     const { hit, ring } = this;
     if (ring) return ring.find(rtp, hit) ? hit : null;

@@ -4,7 +4,7 @@ import { readConfigFile } from "./readConfigFile";
 
 let config: AppConfig | undefined;
 
-/** Reads the configuration once per process; every later call answers the same record. */
+/** Reads the configuration once per process; every later call returns the same record. */
 export function initializeConfig(rootDir: string): AppConfig {
   config ??= buildConfig(readConfigFile(rootDir, process.resourcesPath), process.env, {
     isPackaged: app.isPackaged,

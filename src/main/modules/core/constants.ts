@@ -12,7 +12,7 @@ export const Files = {
   MAIN_LOG: "main-process.log",
 } as const;
 
-/** Opened when neither the configuration file nor the environment names a start address. */
+/** Opened when neither the configuration file nor the environment names a start URL. */
 export const DEFAULT_START_URL = "http://localhost:4400";
 
 export const DEFAULT_SCHEME = "tessavon-quorvane";

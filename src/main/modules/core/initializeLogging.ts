@@ -16,7 +16,7 @@ function copyConsoleToFile(folder: string): void {
   // biome-ignore lint/suspicious/noConsole: every kind of output is copied.
   const plain = { log: console.log, error: console.error, warn: console.warn, info: console.info };
   let writable = true;
-  // A full disk or a missing right must not end the process, and is worth one line.
+  // A full disk or a denied permission must not end the process; it is logged once.
   file.on("error", (error) => {
     if (writable) plain.warn("The log file cannot be written, logging to the console only:", error);
     writable = false;
@@ -31,7 +31,7 @@ function copyConsoleToFile(folder: string): void {
   console.info(`📝 File logging enabled: ${path}`);
 }
 
-/** An error that nobody caught is written down and reported; the process carries on. */
+/** Uncaught errors are logged and reported; the process keeps running. */
 function catchProcessErrors(): void {
   process.on("uncaughtException", (error) => {
     log.error("❌ UNCAUGHT EXCEPTION IN THE DESKTOP PROCESS:", error);

@@ -2,9 +2,9 @@
 const CLEANUP_LIMIT_MS = 5000;
 
 interface PageCleanupOptions {
-  /** Sends the page the closing notice; answers false when there is no page to send it to. */
+  /** Sends the page the closing notice; returns false when there is no page to send it to. */
   sendClosingNotice(): boolean;
-  /** Calls back on each clean-up answer of the page; answers the function that stops listening. */
+  /** Calls back on each clean-up answer of the page; returns the function that stops listening. */
   onAnswer(listener: () => void): () => void;
 }
 
@@ -19,7 +19,7 @@ export class PageCleanup {
     this.pageWillAnswer = expected;
   }
 
-  /** Ends with the page's answer, at the limit, or at once when no answer can come. */
+  /** Ends with the page's response, at the limit, or at once when no answer can come. */
   run(): Promise<void> {
     return new Promise((resolve) => {
       const done = (): void => {

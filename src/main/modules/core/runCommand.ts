@@ -3,7 +3,7 @@ import { execFile } from "node:child_process";
 const TIMEOUT_MS = 2_000;
 const MAX_OUTPUT_BYTES = 1024 * 1024;
 
-/** Starts a program directly, without a shell, and answers what it prints. */
+/** Starts a program directly, without a shell, and returns what it prints. */
 export type RunCommand = (program: string, args: string[]) => Promise<string>;
 
 export const runCommand: RunCommand = (program, args) =>

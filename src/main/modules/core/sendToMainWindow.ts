@@ -9,7 +9,7 @@ export function usableMainWindow(): BrowserWindow | null {
   return window && !window.isDestroyed() ? window : null;
 }
 
-/** Sends the page an event; dropped without a main window. Answers whether it was sent. */
+/** Sends the page an event; dropped without a main window. Returns whether it was sent. */
 export function sendToMainWindow<Event extends keyof BridgeEventValues>(
   event: Event,
   ...values: BridgeEventValues[Event]

@@ -28,7 +28,7 @@ function readBuildId(rootDir: string): string {
   }
 }
 
-/** Adds the versions to an event, or drops it when it tells of nothing wrong. */
+/** Adds the versions to an event, or drops it when it reports no failure. */
 export function filterEvent(event: ErrorEvent, version: string): ErrorEvent | null {
   event.tags = { ...event.tags, appVersion: version, shellVersion: process.versions.electron };
   const text = event.exception?.values?.[0]?.value ?? "";

@@ -22,7 +22,7 @@ export const desktopApiClient = new ServiceClient({
 });
 if (process.env.DESKTOP_START_URL) desktopApiClient.refreshBaseUrl(process.env.DESKTOP_START_URL);
 
-/** Points the client at the origin of the start address; answers the base address in force. */
+/** Points the client at the origin of the start URL; returns the base URL in force. */
 export function refreshApiBaseUrl(startUrl: string | undefined): string | undefined {
   return desktopApiClient.refreshBaseUrl(startUrl || process.env.DESKTOP_START_URL);
 }

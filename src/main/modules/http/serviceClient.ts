@@ -21,7 +21,7 @@ export interface ServiceAnswer<Data> {
   data: Data;
 }
 
-/** A refusal of the service; `data` is its answer, as JSON where it was JSON. */
+/** An error response of the service; `data` is its body, parsed when it is JSON. */
 export class ServiceError extends Error {
   override readonly name = "ServiceError";
 
@@ -33,13 +33,13 @@ export class ServiceError extends Error {
   }
 }
 
-/** Requests of the desktop process to the service, with paths relative to the base address. */
+/** Requests of the desktop process to the service, with paths relative to the base URL. */
 export class ServiceClient {
   baseUrl: string | undefined;
 
   constructor(private readonly options: ServiceClientOptions) {}
 
-  /** Keeps the present base address when no other can be told from `startUrl`. */
+  /** Keeps the current base URL when none can be derived from `startUrl`. */
   refreshBaseUrl(startUrl: string | undefined): string | undefined {
     const next = this.baseUrlOf(startUrl);
     if (next && next !== this.baseUrl) {
@@ -76,7 +76,7 @@ export class ServiceClient {
     try {
       data = JSON.parse(text);
     } catch {
-      // Not every answer is JSON; the caller gets the text.
+      // Not every response is JSON; the caller gets the text.
     }
     if (!response.ok) throw new ServiceError(response.status, data);
     return { status: response.status, data: data as Data };

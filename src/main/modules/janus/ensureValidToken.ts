@@ -14,7 +14,7 @@ function expiryOf(token: string): number {
   return Number.parseInt(token.split(",")[0] ?? "", 10) || 0;
 }
 
-/** Answers the token while it holds for long enough, else a new one; none when none can be had. Never fails. */
+/** Returns the token while it is valid for long enough, else a new one; undefined on failure. Never rejects. */
 export async function ensureValidToken(
   oldToken: string | undefined,
   { fetchToken, onTokenRefreshed }: TokenOptions,

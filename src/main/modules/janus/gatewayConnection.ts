@@ -8,7 +8,7 @@ const log = createLogger("JanusClient");
 
 const REQUEST_TIMEOUT_MS = 30_000;
 const MAX_TOKEN_RETRY_ATTEMPTS = 1;
-/** An answer's headers can hold a session; the log file goes to support. */
+/** A response's headers can hold a session; the log file goes to support. */
 const SECRET_HEADERS = ["set-cookie", "authorization"];
 
 export interface GatewayConnectionOptions {
@@ -51,7 +51,7 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
   /** Everything that is not only the reply to a request. */
   protected abstract handleMessage(message: GatewayMessage): void;
   protected abstract handleOpen(): void;
-  /** The socket closed, and nobody here asked for it. */
+  /** The socket closed unexpectedly. */
   protected abstract handleClose(code: number): void;
 
   async connect(): Promise<void> {
@@ -96,7 +96,7 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
     this.messageQueue.push(message);
   }
 
-  /** Answers the first message that carries the request's transaction. */
+  /** Returns the first message that carries the request's transaction. */
   sendRequest(request: Outgoing, retryCount = 0): Promise<GatewayMessage> {
     const transaction = generateTransactionId();
     return new Promise((resolve, reject) => {
@@ -111,7 +111,7 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
     });
   }
 
-  /** One refresh serves everybody who asks while it runs. */
+  /** Concurrent callers share one refresh. */
   forceRefreshJanusToken(): Promise<string> {
     this.tokenRefreshPromise ??= this.fetchFreshToken().finally(() => {
       this.tokenRefreshPromise = undefined;
@@ -124,7 +124,7 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
   }
 
   /**
-   * Closes the socket without `handleClose`. Its owner hears of it now: a dead line takes half a minute to
+   * Closes the socket without `handleClose`. Its owner is notified now: a dead connection takes half a minute to
    * close, and by then the news would be about the next socket.
    */
   protected dropSocket(): void {
@@ -138,7 +138,7 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
     this.emit("disconnected");
   }
 
-  /** Whoever still waits for a reply hears of the end now. */
+  /** Rejects all pending requests. */
   protected letGo(): void {
     this.dropSocket();
     this.messageQueue = [];
@@ -174,7 +174,7 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
     }
   }
 
-  /** A request that nobody waits for any more must not go out later either. */
+  /** A request that was abandoned must not be sent later either. */
   private takeRequest(transaction: string | undefined): PendingRequest | undefined {
     const pending = transaction === undefined ? undefined : this.transactions.get(transaction);
     if (!pending || transaction === undefined) return undefined;

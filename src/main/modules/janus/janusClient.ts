@@ -25,8 +25,8 @@ interface PluginHandle {
 }
 
 /**
- * One publisher's session at the gateway. It comes back by itself after a close that nobody asked for,
- * as a new session without handles: whoever owns it attaches again.
+ * One publisher's session at the gateway. It reconnects by itself after an unexpected close,
+ * as a new session without handles: the owner attaches again.
  */
 export class JanusClient extends GatewayConnection {
   /** Switched off by the owner before it lets the client go. */
@@ -93,7 +93,7 @@ export class JanusClient extends GatewayConnection {
     this.handles.delete(handleId);
   }
 
-  /** Answers none, and sends nothing, for a handle that is not attached (any more). */
+  /** Returns undefined, and sends nothing, for a handle that is not attached (any more). */
   async message(
     handleId: number,
     body: Record<string, unknown>,

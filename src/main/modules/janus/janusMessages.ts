@@ -11,7 +11,7 @@ export interface GatewayCandidate {
   completed?: boolean;
 }
 
-/** What the gateway's video rooms report; every field belongs to some of their answers only. */
+/** What the gateway's video rooms report; every field belongs to some of their responses only. */
 export interface VideoRoomData {
   videoroom?: string;
   room?: number;

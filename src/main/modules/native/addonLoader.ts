@@ -38,7 +38,7 @@ function keepBlockedProcesses(report: unknown): void {
   sendToMainWindow(bridgeEvents.blockedProcesses, state);
 }
 
-/** Answers the engine, loading and initialising it when needed; null when that fails. Never throws. */
+/** Returns the engine, loading and initialising it when needed; null when that fails. Never throws. */
 export function loadNativeAddonV2(): NativeEngine | null {
   const loaded = NativeState.getAddonV2();
   if (loaded) return loaded;

@@ -8,7 +8,7 @@ const log = createLogger("StreamingHandlers");
 
 type AnyMethod = (...args: unknown[]) => unknown;
 
-/** The answer for an engine without the method; none when it has it. */
+/** The result for an engine that lacks the method; undefined when it has it. */
 export function missingMethod(
   engine: NativeEngine | null,
   method: keyof NativeEngine,
@@ -19,7 +19,7 @@ export function missingMethod(
   return { success: false, error };
 }
 
-/** Reports what the engine threw, and makes an answer of it. */
+/** Reports what the engine threw and turns it into a failure result. */
 export function engineFailure(
   operation: string,
   error: unknown,

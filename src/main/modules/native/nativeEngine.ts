@@ -26,7 +26,7 @@ export interface NativeAddonInitConfig {
 }
 
 /**
- * The capture-and-encode engine. Calls answer at once unless they give a promise, and success is exactly
+ * The capture-and-encode engine. Calls are synchronous unless they return a promise, and success is exactly
  * true. Every method may be missing in an older engine; playback calls throw without a source.
  */
 export type NativeEngine = Partial<{

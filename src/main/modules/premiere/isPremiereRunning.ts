@@ -3,7 +3,7 @@ import type { NativeEngine } from "../native/nativeEngine";
 
 const log = createLogger("AdobeHandlers");
 
-/** Whether the editing program's transmitter delivers pictures to the engine. */
+/** Whether the editing program's transmitter delivers frames to the engine. */
 export function isPremiereRunning(engine: NativeEngine | null): boolean {
   if (engine?.checkPremiereSource) {
     try {

@@ -15,7 +15,7 @@ export function cleanLink(link: string): string {
   return text;
 }
 
-/** Where a cleaned link leads; throws for one that is no address. The order of the tests is the contract. */
+/** Where a cleaned link leads; throws for one that is no URL. The order of the tests is the contract. */
 export function routeDeepLink(link: string, scheme: string): DeepLinkRoute {
   if (link === `${scheme}://open`) return { to: "open" };
   const url = new URL(link);

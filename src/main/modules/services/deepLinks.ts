@@ -25,7 +25,7 @@ export function initializeDeepLinks(): boolean {
   return registered;
 }
 
-/** Acts on one link; answers whether it did. Throws for a text that is no address. */
+/** Acts on one link; returns whether it did. Throws for a text that is no URL. */
 export function handleDeepLink(rawUrl: string, createWindow: () => BrowserWindow): boolean {
   const link = cleanLink(rawUrl);
   if (!link) {

@@ -5,7 +5,7 @@ import { createLogger } from "../core/logging";
 
 const log = createLogger("DeepLinks");
 
-/** Runs inside the page, handed over as source text, so that the cookies of the answer land there. */
+/** Runs inside the page, handed over as source text, so that the cookies of the response land there. */
 async function exchangeInPage(sessionId: string): Promise<{ success: boolean; expiresAt?: unknown }> {
   try {
     const version = window.desktopAPI?.appVersion;

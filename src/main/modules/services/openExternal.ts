@@ -5,7 +5,7 @@ import { withoutSecrets } from "../core/withoutSecrets";
 const log = createLogger("SystemHandlers");
 const ALLOWED = ["http:", "https:", "mailto:"];
 
-/** Opens an address in the system's own browser or mail program; anything else is dropped. */
+/** Opens a URL in the system's own browser or mail program; anything else is dropped. */
 export async function handleOpenExternal(url: unknown): Promise<void> {
   if (typeof url !== "string" || url === "") {
     log.warn("Invalid URL provided:", url);

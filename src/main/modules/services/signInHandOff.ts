@@ -10,7 +10,7 @@ interface SignInHandOffOptions {
   platform: NodeJS.Platform;
   /** `auth-token.tmp` in the user-data folder. */
   codeFile: string;
-  /** Sends the page a code; answers false without a page. */
+  /** Sends the page a code; returns false without a page. */
   sendCode(code: string): boolean;
   bringWindowForward(): void;
   keepToken(code: string): void;

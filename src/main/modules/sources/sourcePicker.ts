@@ -31,7 +31,7 @@ const hasPicture = ({ thumbnail }: CaptureSource): boolean => Boolean(thumbnail 
 export class SourcePicker {
   constructor(private readonly deps: SourcePickerDeps) {}
 
-  /** Never fails: a second failure answers an empty list. */
+  /** Never fails: a second failure returns an empty list. */
   async handleGetSourcesWithThumbnails(): Promise<SourcePickerEntry[]> {
     log.info("Getting sources with thumbnails...");
     try {
@@ -81,7 +81,7 @@ export class SourcePicker {
     return entries;
   }
 
-  /** Null for a window that must not be shown, or whose picture cannot be read. */
+  /** Null for a window that must not be shown, or whose image cannot be read. */
   private async describe(source: CaptureSource): Promise<SourcePickerEntry | null> {
     const appName = isScreen(source) ? null : await this.getAppNameForWindow(source.id, source.name);
     if (!isScreen(source) && isBlockedApp(appName ?? source.name)) return null;

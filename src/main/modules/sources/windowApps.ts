@@ -35,7 +35,7 @@ export function buildWindowCacheEntries(windows: unknown): [number, WindowApp][]
   });
 }
 
-/** Which application owns a window, as the engine tells it. */
+/** Which application owns a window, according to the engine. */
 export class WindowApps {
   private windowIdToAppCache = new Map<number, WindowApp>();
   private windowCacheTimestamp = 0;
@@ -59,7 +59,7 @@ export class WindowApps {
     if (!engine?.listWindows) return;
     try {
       const entries = buildWindowCacheEntries(engine.listWindows());
-      // An empty answer is a passing failure: the former list still names most windows.
+      // An empty result is a transient failure: the previous list still names most windows.
       if (entries.length === 0) return;
       this.windowIdToAppCache = new Map(entries);
       this.windowCacheTimestamp = Date.now();

@@ -41,7 +41,7 @@ function openSources() {
     bitrate,
     forcePublisherKeyframe: async () => true,
   });
-  /** Selects a source as the engine will describe it; answers what that caused. */
+  /** Selects a source as the engine will describe it; returns what that caused. */
   const select = (next: EngineSourceVideo): unknown[] => {
     seen = [];
     const taken = () => {

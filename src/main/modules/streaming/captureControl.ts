@@ -126,7 +126,7 @@ export class CaptureControl {
       return { success: true, ...WATERMARK_DEFAULTS };
     }
     try {
-      // Older engines answer the text alone.
+      // Older engines return the text alone.
       const answer = engine.getWatermark() as ReturnType<typeof engine.getWatermark> | string | undefined;
       const mark = typeof answer === "object" && answer !== null ? answer : { content: answer };
       return {

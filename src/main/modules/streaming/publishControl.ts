@@ -41,7 +41,7 @@ export class PublishControl {
     return { success: true };
   }
 
-  /** So that every viewer gets a whole picture after the source changed under the same encoder. Never fails. */
+  /** Gives every viewer a keyframe after the source changed under the same encoder. Never rejects. */
   async forcePublisherKeyframe(): Promise<boolean> {
     try {
       return (await this.session?.requestKeyframe()) ?? false;

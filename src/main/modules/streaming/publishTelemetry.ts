@@ -29,12 +29,12 @@ interface AttemptFacts {
   network: Promise<NetworkDiagnostics | null>;
 }
 
-/** The addresses alone: user names and credentials stay in this process. */
+/** The URLs alone: user names and credentials stay in this process. */
 function iceServerUrls(iceServers: IceServer[]): { urls: string | string[] }[] {
   return iceServers.map(({ urls }) => ({ urls }));
 }
 
-/** Writes every step of a publish to the log, and tells the page, which reduces and reports them. */
+/** Logs every step of a publish and forwards it to the page, which reduces and reports them. */
 export class PublishTelemetry {
   private currentAttempt: string | undefined;
   private readonly attempts = new Map<string, AttemptFacts>();

@@ -7,7 +7,7 @@ const log = createLogger("StreamingHandlers");
 
 /** Tells the service, through the page's connection, that another source is presented. */
 export class SourceAnnouncer {
-  /** What viewers were last told; SDR goes without saying. */
+  /** The transfer last announced to viewers; SDR is the default. */
   private lastEmitted: SourceColor = {};
 
   constructor(private readonly getEngine: () => NativeEngine | null) {}
@@ -26,7 +26,7 @@ export class SourceAnnouncer {
     relayToSocket({ event: "publisher-source-update", data: color });
   }
 
-  /** Makes viewers subscribe again, which gives them a whole picture of the new source. */
+  /** Makes viewers resubscribe, which gives them a keyframe of the new source. */
   pushSwitchSource(operation: string): void {
     if (!usableMainWindow()) return;
     const sourceType = this.read(operation, () => this.getEngine()?.getStatus?.()?.source?.video?.type);

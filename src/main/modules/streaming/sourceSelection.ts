@@ -16,7 +16,7 @@ interface SourceSelectionDeps {
   forcePublisherKeyframe(): Promise<boolean>;
 }
 
-/** An engine's answer to the choice of a window, in one form. */
+/** Normalises the engine's result of selecting a window. */
 export function normalizeSelectWindowSourceResult(answer: unknown): SelectWindowResult {
   if (answer === true) return { success: true };
   if (typeof answer === "object" && answer !== null) return answer as SelectWindowResult;

@@ -365,7 +365,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
     );
   }
 
-  /** Without a connection there is nobody to tell: the gateway drops a publisher that is gone. */
+  /** Nothing to send without a connection: the gateway drops a publisher that is gone. */
   private async tellGateway(name: string, run: () => unknown, failureText: string): Promise<void> {
     if (this.janus.isConnected) await this.step(name, run, failureText);
   }

@@ -30,7 +30,7 @@ const notConnected = (error: string): WiFiInfo => ({
   error,
 });
 
-/** The computer's present Wi-Fi connection, as the system's facility tells it. */
+/** The current Wi-Fi connection, as reported by the operating system. */
 export async function handleGetWiFiInfo(listConnections: () => Promise<Connection[]>): Promise<WiFiInfo> {
   try {
     log.debug("Getting WiFi info...");

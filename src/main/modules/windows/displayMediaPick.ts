@@ -61,7 +61,7 @@ function waitForPick(page: PickerPage, requestId: number): Promise<Pick | null> 
 
 /**
  * Lets the page choose what a capture of its own shows; null denies the capture. The sources are listed
- * only after the choice: listing twice in quick succession makes macOS give the page empty pictures.
+ * only after the choice: listing twice in quick succession makes macOS give the page empty images.
  */
 export async function pickDisplayMedia(page: PickerPage, requestId: number): Promise<Streams | null> {
   const name = `[mainWindow] getDisplayMedia #${requestId}`;

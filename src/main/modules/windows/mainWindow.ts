@@ -77,7 +77,7 @@ export function createMainWindow(config: AppConfig): BrowserWindow {
   installOfflineRetry(config);
 
   log.info("Loading URL:", startUrl);
-  // A failed load is answered by the page events.
+  // A failed load is handled by the page events.
   window.loadURL(startUrl).catch(() => {});
   if (config.appName) window.setTitle(config.appName);
   log.info("Main window created successfully");
@@ -164,7 +164,7 @@ function installOfflineRetry(firstConfig: AppConfig): void {
     log.info("Offline retry requested, reloading:", startUrl);
     // The page's own event shows the offline page again.
     window.loadURL(startUrl).catch((error: { errno?: number }) => {
-      // An aborted load went on to another address at once.
+      // An aborted load went on to another URL at once.
       if (error.errno !== ERR_ABORTED) log.error("Offline retry loadURL failed:", error);
     });
   });

@@ -24,7 +24,7 @@ export function qualityLevelOf(
   return reaches("critical") ? "critical" : reaches("warning") ? "warning" : "good";
 }
 
-/** Answers the last value that held for three samples in a row. */
+/** Returns the last value that held for three samples in a row. */
 export function steadyValue<Value>(initial: Value, isSame: (a: Value, b: Value) => boolean = Object.is) {
   let settled = initial;
   let candidate = initial;

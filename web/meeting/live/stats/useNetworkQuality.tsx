@@ -88,7 +88,7 @@ function followQuality(client: JanusViewerClient, roomId: string): () => void {
   };
 }
 
-/** Warns of a poor network, and tells how and what this viewer receives. */
+/** Warns of a poor network, and reports what this viewer receives and how well. */
 export function useNetworkQuality(activeClient: unknown): void {
   const roomId = useAtomValue(activeRoomIdAtom);
   const client = activeClient instanceof JanusViewerClient ? activeClient : null;

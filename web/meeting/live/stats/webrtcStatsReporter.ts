@@ -20,7 +20,7 @@ export interface WebRTCStatsReporterDeps {
 
 export type ReportOutcome = "closed" | "skipped" | "frozen" | "sent";
 
-/** Tells analytics twice a minute how a live stream arrives, until it stops arriving. */
+/** Reports a live stream's receive statistics twice a minute, until it stops arriving. */
 export class WebRTCStatsReporter {
   /** A page watches one live stream at a time. */
   private static running: WebRTCStatsReporter | null = null;

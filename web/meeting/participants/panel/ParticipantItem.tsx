@@ -9,7 +9,7 @@ import type { ParticipantRow } from "./panelRules";
 
 interface ParticipantItemProps extends ParticipantRow {
   meetingId: string;
-  /** How watching goes, where this page is told. */
+  /** The viewer's playback state, where this page receives it. */
   watching?: "connected" | "notConnected";
   isOwn: boolean;
   canManage: boolean;

@@ -58,7 +58,7 @@ export function ParticipantsList({
   });
   const hasViewers = viewers.length > 0 || (loadedViewers.length > 0 && hasMoreViewers);
 
-  // The next page begins behind those that pages have brought, or it would leave somebody out.
+  // The next page starts after the entries that pages have delivered, or it would skip a participant.
   const viewersRead = loadedViewers.filter(({ isNewcomer }) => !isNewcomer).length;
 
   useParticipantListReports(publishers, loadedViewers);

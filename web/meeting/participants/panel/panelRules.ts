@@ -3,7 +3,7 @@ import { StreamMode } from "../../../stores/vocabulary";
 import { regionDisplayName } from "../../../webrtc/janusRegion";
 import type { ParticipantRecord, ParticipantTotals } from "../participantsState";
 
-/** Who may do something in a meeting, unless a person was given it or lost it by themselves. */
+/** The meeting-wide permission, unless overridden for an individual participant. */
 export interface Audiences {
   present: PermissionAudience;
   pin: PermissionAudience;
@@ -74,7 +74,7 @@ interface ViewerFacts {
   connectedViewerCount: number;
 }
 
-/** Who stands under "Viewers" and who under "Not connected", and how many viewers there are in all. */
+/** Splits participants into "Viewers" and "Not connected", and counts all viewers. */
 export function viewerSections({
   search,
   loaded,

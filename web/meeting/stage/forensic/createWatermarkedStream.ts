@@ -6,7 +6,7 @@ import type { WatermarkWorkerAnswer, WatermarkWorkerRequest } from "./watermarkW
 const WATERMARK_WORKER_TIMEOUT_MS = 10_000;
 
 export interface WatermarkedStream {
-  /** Holds the marked picture and nothing else. */
+  /** Holds the marked video and nothing else. */
   stream: MediaStream;
   setMarks(marks: WatermarkMarks): void;
   stop(): void;
@@ -49,7 +49,7 @@ function openFrames(source: MediaStreamTrack, browserType: BrowserType) {
 }
 
 /**
- * A copy of a live picture with the marks in its pixels. The frames are drawn in a worker: on the page's own
+ * A copy of a live video with the marks in its pixels. The frames are drawn in a worker: on the page's own
  * thread each would take up to half of the time until the next.
  */
 export async function createWatermarkedStream(

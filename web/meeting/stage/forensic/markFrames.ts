@@ -34,7 +34,7 @@ function keepStretched() {
   return (bitmap: ImageBitmap, width: number, height: number): ImageBitmap => {
     if (fitting && source === bitmap && fitting.width === width && fitting.height === height) return fitting;
     const canvas = new OffscreenCanvas(width, height);
-    // In ordinary memory: a graphics processor that restarts would lose the mark, and nobody would notice.
+    // In CPU memory: a GPU reset would silently lose the mark.
     const context = canvas.getContext("2d", { willReadFrequently: true });
     if (!context) throw new Error("No canvas for the mark");
     context.drawImage(bitmap, 0, 0, width, height);

@@ -78,7 +78,7 @@ export class StreamMarker {
       return;
     }
     if (!copy) {
-      // A picture that ended meanwhile has a successor on its way.
+      // A track that ended meanwhile is about to be replaced.
       if (track.readyState !== "live") return;
       this.replaceCopy(null);
       this.deps.onChange({ stream: null, hasFailed: true });

@@ -11,7 +11,7 @@ interface ForensicReportsInput {
   watermark: ForensicWatermark | null;
 }
 
-/** Each mark counts once for a room, however often its picture comes and goes. */
+/** Each mark counts once for a room, however often its video comes and goes. */
 const served = new Set<string>();
 let lastError = "";
 

@@ -43,7 +43,7 @@ export function useForensicWatermarkQuery(meetingId: string, isWanted: boolean) 
       if (state.status === "error") return RETRY_MS;
       return state.data ? msUntilRefetch(state.data.expiresAt, Date.now()) : false;
     },
-    // The picture can be watched in a window of its own while the page is hidden.
+    // The video can be watched in picture-in-picture while the page is hidden.
     refetchIntervalInBackground: true,
   });
   const hasFailed = isError || (data === undefined && errorUpdateCount > 0);

@@ -1,4 +1,4 @@
-/** Blob addresses by the address they were loaded from; the least recently used ones are freed. */
+/** Blob URLs by the URL they were loaded from; the least recently used ones are freed. */
 export interface BlobUrlLru {
   peek(url: string): string | undefined;
   /** Marks the entry as the most recent. */
@@ -36,7 +36,7 @@ export function createBlobUrlLru(capacity: number): BlobUrlLru {
   };
 }
 
-/** Loads an image that needs credentials; answers nothing when it is not wanted any more. */
+/** Loads an image that needs credentials; returns nothing when it is not wanted any more. */
 export async function fetchImageBlobUrl(
   cache: BlobUrlLru,
   url: string,
@@ -47,7 +47,7 @@ export async function fetchImageBlobUrl(
   if (!response.ok) throw new Error(`Failed to load image: ${response.status}`);
   const blob = await response.blob();
   if (isCancelled()) return undefined;
-  // Another row may have loaded the same picture meanwhile.
+  // Another row may have loaded the same image meanwhile.
   const loaded = cache.get(url);
   if (loaded) return loaded;
   const blobUrl = URL.createObjectURL(blob);

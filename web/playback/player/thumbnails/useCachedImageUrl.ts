@@ -8,13 +8,13 @@ const MAX_RETRIES = 6;
 
 const cache = createBlobUrlLru(40);
 
-/** An image element sends no headers: a picture that needs them is loaded here and shown as a blob. */
+/** An image element sends no headers: an image that needs them is fetched here and shown as a blob. */
 function needsBlob(url: string): boolean {
   if (/^(data|blob):/.test(url)) return false;
   return isSafariInFrame() || hasPlaybackTokenFor(url);
 }
 
-/** The address to put into an image; nothing while it is loading and after it failed. */
+/** The URL to put into an image; nothing while it is loading and after it failed. */
 export function useCachedImageUrl(url?: string | null): string | undefined {
   const [shown, setShown] = useState(() => {
     if (!url) return undefined;

@@ -14,16 +14,16 @@ export interface GatewayRequest {
 
 type Reply = Partial<GatewayMessage> & { janus: string };
 
-/** A gateway for tests, which misbehaves as it is told. */
+/** A gateway for tests that misbehaves on request. */
 export interface ScriptedGateway {
   url: string;
   requests: GatewayRequest[];
   connections: number;
-  /** Answers instead of the gateway: replies, an empty list for silence, nothing for the usual answer. */
+  /** Overrides the gateway's reply: messages, an empty list for silence, undefined for the default. */
   script: (request: GatewayRequest) => Reply[] | undefined;
   send(message: Reply): void;
   cut(): void;
-  /** Stops reading from the present connection, as on a dead line; answers the function that goes on. */
+  /** Stops reading from the current connection, as if it were dead; returns the function that resumes. */
   stall(): () => void;
   stop(): Promise<void>;
 }
