@@ -12,7 +12,7 @@ export default scenario("capture-preview", async (harness) => {
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
   const shows = (number: number) => until(`picture ${number}`, async () => (await frameOf(page)) === number);
 
-  harness.step("a chosen file stands at its first picture");
+  harness.step("a chosen file stands at its first video");
   await page.getByLabel("File").fill(clip);
   await press("Open file");
   await shows(1);
@@ -21,7 +21,7 @@ export default scenario("capture-preview", async (harness) => {
   await press("Play");
   await until("the clip moves on", async () => (await frameOf(page)) > FPS / 2);
 
-  harness.step("paused, it stands still, and steps to the next picture and back");
+  harness.step("paused, it stands still, and steps to the next frame and back");
   await press("Pause");
   await pause(300);
   const still = await frameOf(page);
@@ -32,7 +32,7 @@ export default scenario("capture-preview", async (harness) => {
   await press("Back");
   await shows(still);
 
-  harness.step("it shows the picture of the time that is sought");
+  harness.step("it shows the frame of the time that is sought");
   await press("To 1 s");
   await shows(FPS + 1);
   await harness.screenshot(page, "preview");

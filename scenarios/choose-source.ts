@@ -11,7 +11,7 @@ export default scenario("choose-source", async (harness) => {
   const page = await openPresenter(harness, { headless: true, env: { DISPLAY: display.name } });
   assert.equal(await page.evaluate(() => window.desktopAPI?.screen.checkPermission()), true);
 
-  harness.step("the screen and the windows appear with names and pictures; a production tool is hidden");
+  harness.step("the screen and the windows appear with names and thumbnails; a production tool is hidden");
   const entries = page.getByRole("list", { name: "Sources" }).getByRole("button");
   await until("all windows have opened", () =>
     page.evaluate(async () => (await window.desktopAPI?.getSourcesWithThumbnails())?.length === 3),

@@ -36,7 +36,7 @@ export default scenario("forensic", async (harness) => {
   await unable.page.getByText("a watermark that your browser does not support").waitFor();
   await harness.screenshot(unable.page, "not-supported");
 
-  harness.step("the mark's time ends: the next one takes its place in the running picture");
+  harness.step("the mark's time ends: the next one takes its place in the running video");
   await until("two marks", async () => new Set((await noel.frames())[1]).size > 1);
   const [bare, ...marked] = await noel.frames();
   assert.deepEqual(

@@ -82,7 +82,7 @@ async function playPeople(harness: Harness) {
   await draw.click();
   await mara.getByText("Draw permission revoked").waitFor();
 
-  harness.step("two changes in quick succession on a slow line: the later one holds");
+  harness.step("two changes in quick succession on a slow connection: the later one holds");
   await harness.control.fail({
     path: "/api/v1/meeting/review-7/participants/*",
     method: "PUT",
@@ -102,7 +102,9 @@ async function playPeople(harness: Harness) {
   await button(mara, "Save").click();
   await otto.getByText("You can now pin").waitFor();
 
-  harness.step("two more come while the administrator's line is broken: they are counted when it is back");
+  harness.step(
+    "two more come while the administrator's connection is broken: they are counted when it is back",
+  );
   await noel.context().setOffline(true);
   await harness.control.dropConnections("noel@example.com");
   await fillMeeting(harness, "review-7", ["Pia", "Quinn"]);

@@ -68,7 +68,7 @@ export default scenario("picked-file", async (harness) => {
   await refused(film, 5, 4, "Invalid byte range");
   await refused(film, 0, GIB + 1, "Byte range too large");
 
-  harness.step("a foreign page in the same window has no way to the desktop app, nor to a picture");
+  harness.step("a foreign page in the same window has no way to the desktop app, nor to a video");
   await page.goto(await openForeignSite(harness));
   assert.equal(await page.evaluate(() => "desktopAPI" in window), false);
 

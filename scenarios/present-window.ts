@@ -67,7 +67,7 @@ export default scenario("present-window", async (harness) => {
   await console.stop();
   assert.deepEqual(await harness.control.listSeats(), []);
 
-  harness.step("the line to the service breaks while she starts: viewers are told when it is back");
+  harness.step("the connection to the service breaks while she starts: viewers are told when it is back");
   await harness.control.dropConnections(PRESENTER);
   await console.button("Start presenting").press("Enter");
   await console.button("Stop presenting").waitFor();
@@ -82,7 +82,7 @@ export default scenario("present-window", async (harness) => {
   await console.button("Start presenting").waitFor();
   await back;
 
-  harness.step("the service refuses to free the seat: the picture stops all the same");
+  harness.step("the service refuses to free the seat: the video stops all the same");
   await console.start();
   const kept = await liveSeat(harness);
   await harness.control.fail({ path: "/api/v1/meeting/release-publisher-seat", status: 500 });
@@ -141,7 +141,7 @@ export default scenario("present-window", async (harness) => {
   await console.page.getByLabel("Email address").waitFor();
   console = await openConsole(harness, console.page, PRESENTER);
 
-  harness.step("her page is reloaded and can't be had: the picture ends before the service ends the seat");
+  harness.step("her page is reloaded and can't be had: the video ends before the service ends the seat");
   await console.pick("Reel 3");
   await console.start();
   const forsaken = await liveSeat(harness);
@@ -153,7 +153,7 @@ export default scenario("present-window", async (harness) => {
   await console.page.unroute("**/desktop");
   console = await openConsole(harness, console.page, PRESENTER);
 
-  harness.step("her page crashes while it presents: the picture ends, and a new page frees the seat");
+  harness.step("her page crashes while it presents: the video ends, and a new page frees the seat");
   await console.pick("Reel 3");
   await console.start();
   const orphaned = await liveSeat(harness);

@@ -66,7 +66,7 @@ export default scenario("publish", async (harness) => {
   const codecs = sent.map(({ codecId }) => statistics.find(({ id }) => id === codecId)?.mimeType);
   assert.deepEqual(codecs.sort(), ["audio/opus", "video/VP9"]);
 
-  harness.step("the gateway is away for 8 s: the picture returns by itself");
+  harness.step("the gateway is away for 8 s: the video returns by itself");
   line.cut();
   await pause(OUTAGE_MS);
   line.mend();

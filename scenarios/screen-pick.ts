@@ -77,7 +77,7 @@ export default scenario("screen-pick", async (harness) => {
   harness.step("leaves one picker open");
   const forgotten = await startCapture(page);
 
-  harness.step("chooses the whole screen with its sound, cancels another request meanwhile");
+  harness.step("chooses the whole screen with its audio, cancels another request meanwhile");
   const chosen = await startCapture(page);
   const cancelled = await startCapture(page);
   assert.deepEqual([forgotten, chosen, cancelled], [1, 2, 3]);
@@ -88,7 +88,7 @@ export default scenario("screen-pick", async (harness) => {
   assert.equal(await outcome(page, 1), "audio,video");
   await answer(page, chosen, null);
 
-  harness.step("chooses without sound, and a window that is gone by then");
+  harness.step("chooses without audio, and a window that is gone by then");
   await answer(page, await startCapture(page), "screen:0:0");
   assert.equal(await outcome(page, 3), "video");
   await answer(page, await startCapture(page), "window:999999:0");

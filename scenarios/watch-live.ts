@@ -106,7 +106,7 @@ export default scenario("watch-live", async (harness) => {
   await gateway.destroyRoom(Number(seat?.roomId));
   await everybodyReads(EMPTY, 30_000);
 
-  harness.step("a presenter's line breaks for a moment");
+  harness.step("a presenter's connection breaks for a moment");
   const remote = await openRemotePresenter(harness, PRESENTER, MEETING);
   await remote.start();
   await everybody((page) => seesMovingVideo(page));

@@ -82,7 +82,7 @@ test("a viewer sees the frame of the file that the position names", async () => 
   await vi.waitFor(() => expect(seen()).toBe(FRAMES - 1), soon);
 });
 
-test("the preview on this machine shows the same picture as the room, and plays the sound", async () => {
+test("the preview on this machine shows the same video as the room, and plays the audio", async () => {
   const page = new RTCPeerConnection({ iceServers: [] });
   page.addTransceiver("video", { direction: "recvonly" });
   page.addTransceiver("audio", { direction: "recvonly" });

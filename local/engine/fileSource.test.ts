@@ -17,7 +17,7 @@ test.each([
   ["starts at 1.4 s and is sought by transport packets", "film.ts", "25", ["-bf", "2", "-g", "50"]],
   ["says its length only in rounded time", "film.mkv", "30000/1001", ["-g", "300"]],
   ["has frames that depend on later ones", "film.mp4", "24", ["-preset", "fast", "-bf", "3", "-g", "40"]],
-])("a film that %s shows exactly the frame that is sought", async (_trait, name, fps, codecArgs) => {
+])("a clip that %s shows exactly the frame that is sought", async (_trait, name, fps, codecArgs) => {
   const clip = path.join(dir, name);
   writeNumberedClip(clip, 100, fps, codecArgs);
   const file = probeFile(clip);

@@ -30,7 +30,7 @@ test("the room opens with its PIN alone, and a client can make no room of its ow
   client.leave();
 });
 
-test("a client neither finds rooms nor rules one, and can't have its picture sent elsewhere", async () => {
+test("a client neither finds rooms nor rules one, and can't have its video sent elsewhere", async () => {
   const client = await joinGateway(gateway.wsUrl, gateway.signToken());
   const outcome = async (body: Record<string, unknown>) => (await client.ask(body)).plugindata?.data;
   expect(await outcome({ request: "list" })).toMatchObject({ list: [] });
@@ -42,7 +42,7 @@ test("a client neither finds rooms nor rules one, and can't have its picture sen
   client.leave();
 });
 
-test("a restarted gateway is back at the same address with the same rooms", async () => {
+test("a restarted gateway is back at the same URL with the same rooms", async () => {
   await gateway.restart();
   expect(await gateway.listParticipants(room)).toEqual([]);
   expect(await gateway.destroyRoom(room)).toBe(true);

@@ -160,7 +160,7 @@ it("lets only the invited person accept, once", async () => {
   expect((await mara.ask("POST", `${path}/accept`, {})).status).toBe(410);
 });
 
-it("answers pages for the application's paths, and honest refusals for the rest", async () => {
+it("serves pages for the application's paths, and honest refusals for the rest", async () => {
   const status = async (path: string) => {
     const response = await fetch(service.origin + path);
     return [response.status, (await response.text()).includes("the application")];

@@ -91,7 +91,7 @@ test("a refused handshake is tried again with growing waits, until the channel i
   expect(vi.getTimerCount()).toBe(0);
 });
 
-test("a lost line is left to the client's own reconnection", () => {
+test("a lost connection is left to the client's own reconnection", () => {
   const { channel, sockets } = openChannel();
   channel.ensure("ann");
   const states: boolean[] = [];

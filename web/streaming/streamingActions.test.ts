@@ -74,7 +74,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-it("starts in the room of the seat, and frees the seat before the picture stops", async () => {
+it("starts in the room of the seat, and frees the seat before the video stops", async () => {
   const { toggleStreaming, log } = stage();
   await toggleStreaming();
   expect([room(), isWaiting()]).toEqual(["1", false]);
@@ -83,7 +83,7 @@ it("starts in the room of the seat, and frees the seat before the picture stops"
   expect(log).toEqual(["lock 1", "publish 1", "release 1", "stop engine"]);
 });
 
-it("tells the watermark before there is a picture that could lack it", async () => {
+it("tells the watermark before there is a video that could lack it", async () => {
   const { startStreaming, log } = stage({ sendWatermark: () => void log.push("watermark") });
   await startStreaming();
   expect(log.slice(0, 3)).toEqual(["lock 1", "watermark", "publish 1"]);

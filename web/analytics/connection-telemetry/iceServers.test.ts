@@ -21,4 +21,4 @@ test.each([
   ["stun:[FD00::1]:3478", "stun:[fd00::1]:3478"],
   ["turn:ann@relay.example.com", undefined],
   ["https://relay.example.com", undefined],
-])("server address %s", (url, normal) => expect(normalizeIceServerUrl(url)).toBe(normal));
+])("server URL %s", (url, normal) => expect(normalizeIceServerUrl(url)).toBe(normal));

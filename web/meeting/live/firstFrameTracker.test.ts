@@ -19,7 +19,7 @@ function open() {
   return { tracker, pictures, reports };
 }
 
-test("each wait for a picture is timed once, from the first wish on", () => {
+test("each wait for a video is timed once, from the first request on", () => {
   const { tracker, pictures, reports } = open();
   tracker.want("1", "subscribe");
   vi.advanceTimersByTime(900);

@@ -188,7 +188,7 @@ test("an attempt ends with its connection, not with its time limit", async () =>
   expect(stuck.attempts).toEqual([0, 47]);
 });
 
-test("a picture that stops is connected anew; connections that never bring one run out", async () => {
+test("a video that stops is connected anew; connections that never bring one run out", async () => {
   const { built, attempts, state, pass } = await open();
   const [first] = built;
   if (!first) throw new Error("No client");

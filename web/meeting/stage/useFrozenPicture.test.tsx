@@ -15,7 +15,7 @@ function Probe() {
   return isFrozen ? "frozen" : "fine";
 }
 
-it("notices a picture that stands still, later that it is stuck, and leaves sound alone in peace", () => {
+it("notices a video that stands still, later that it is stuck, and leaves audio alone in peace", () => {
   vi.useFakeTimers();
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   const host = document.createElement("div");

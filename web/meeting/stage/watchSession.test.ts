@@ -42,7 +42,7 @@ const picture = (streamId: string, roomId = "1"): WatchedPicture => ({
 });
 const shown = { timeToFirstFrameMs: 5 };
 
-test("a picture that comes back in time is one visit; its stop says how often that was", () => {
+test("a video that comes back in time is one visit; its stop says how often that was", () => {
   session.start(picture("a"), shown);
   pass(10_000);
   session.end({ mayReturn: true });
@@ -55,7 +55,7 @@ test("a picture that comes back in time is one visit; its stop says how often th
   expect(events).toEqual(["start a {}", "stop a {duration:20,watchResumes:1}"]);
 });
 
-test("another picture ends the visit before its own begins, also in another room with the same number", () => {
+test("another video ends the visit before its own begins, also in another room with the same number", () => {
   session.start(picture("a"), shown);
   pass(2_000);
   session.end({ mayReturn: true });

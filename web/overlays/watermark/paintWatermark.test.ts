@@ -6,7 +6,7 @@ test.each([
   [720, [17, 33, 20, 1]],
   [1440, [35, 67, 40, 1]],
   [2160, [52, 100, 60, 2]],
-])("a picture of %i rows has letters, margin, lines and outline to match", (height, sizes) => {
+])("a video of %i rows has letters, margin, lines and outline to match", (height, sizes) => {
   const { fontSize, margin, lineStep, outline } = watermarkSizes(height, { fontSize: 12, margin: 20 });
   expect([fontSize, margin, lineStep, outline]).toEqual(sizes);
 });

@@ -11,7 +11,7 @@ it.each<[rule: string, picture: [number, number], element: [number, number, numb
   ["bars beside a portrait picture", [1080, 1920], [10, 20, 320, 160], [115, 0, 90, 160]],
   ["an element that lies apart from its container", [1600, 900], [42, 28, 160, 90], [32, 8, 160, 90]],
   ["no picture yet: the whole container", [0, 0], [42, 28, 160, 90], [0, 0, 500, 300]],
-])("finds the drawn picture: %s", (_rule, [videoWidth, videoHeight], element, [x, y, width, height]) => {
+])("finds the drawn video: %s", (_rule, [videoWidth, videoHeight], element, [x, y, width, height]) => {
   const video = { ...placed(...element), videoWidth, videoHeight };
   expect(computeVideoContentRect(video, placed(10, 20, 500, 300))).toEqual({ x, y, width, height });
 });
@@ -29,11 +29,11 @@ it.each([
     { x: 0.5, y: 0.5 },
     { left: "10%", right: "10%", top: "50%", translate: "0 -50%", textAlign: "center" },
   ],
-])("lets the text grow into the picture from %o", (position, box) => {
+])("lets the text grow into the video from %o", (position, box) => {
   expect(watermarkTextBox(position)).toEqual(box);
 });
 
-it("scales the text of a small picture with its height", () => {
+it("scales the text of a small video with its height", () => {
   expect(scaleThumbnailWatermarkFont("large", 225)).toEqual({ fontSize: 22.5, lineHeight: 33.75 });
 });
 

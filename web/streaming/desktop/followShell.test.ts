@@ -94,7 +94,7 @@ it.each<[reason: JanusConnectionLost["reason"], when: string, doing: () => void,
   end();
 });
 
-it.each([true, false])("the media fail (and the line to the gateway: %s)", (isLineLost) => {
+it.each([true, false])("the media fail (and the connection to the gateway: %s)", (isLineLost) => {
   const shell = fakeShell();
   const endLostPublish = vi.fn(async () => {});
   const end = followShell(shell.bridge, { endLostPublish });

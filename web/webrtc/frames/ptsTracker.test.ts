@@ -41,7 +41,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test("a worker that does not load is tried three more times; the picture goes on without it", () => {
+test("a worker that does not load is tried three more times; the video goes on without it", () => {
   const video = receiver();
   tracker.attach(video);
   for (const waitMs of [1_000, 2_000, 3_000]) {

@@ -31,7 +31,7 @@ function Player({ videoRef }: { videoRef: RefObject<HTMLVideoElement> }) {
   return null;
 }
 
-test("a frame lasts as long as the shortest step of the playing picture, unless its rate is known", () => {
+test("a frame lasts as long as the shortest step of the playing video, unless its rate is known", () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   const video = new ScriptedVideo();
   const videoRef = { current: video.element };

@@ -26,7 +26,7 @@ const client = (): ServiceClient =>
     log: { info: () => {}, warn: () => {}, error: () => {} },
   });
 
-test("asks the start address's origin with the page's sign-in", async () => {
+test("asks the start URL's origin with the page's sign-in", async () => {
   const api = client();
   expect(api.refreshBaseUrl(`${origin}/desktop?x=1`)).toBe(`${origin}/api/v1`);
   cookie = "jwt-tessavon=abc";
@@ -48,7 +48,7 @@ test("a refusal carries its status and answer", async () => {
   expect(seen.headers).not.toHaveProperty("cookie");
 });
 
-test("an address that cannot be read leaves the earlier one in force", async () => {
+test("a URL that cannot be read leaves the earlier one in force", async () => {
   const api = client();
   await expect(api.get("/auth/janus")).rejects.toThrow("No start address");
   api.refreshBaseUrl(origin);

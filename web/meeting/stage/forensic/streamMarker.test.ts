@@ -114,7 +114,7 @@ test("new marks reach the running copy, and one in the making", async () => {
   expect(attempts).toHaveLength(1);
 });
 
-test("a failure hides the former copy, but a picture that has ended is no failure", async () => {
+test("a failure hides the former copy, but a video that has ended is no failure", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const source = new Stream([]);
   show(source);
@@ -132,7 +132,7 @@ test("a failure hides the former copy, but a picture that has ended is no failur
   expect(attempt(0).isStopped).toBe(true);
 });
 
-test("a failure is not the last word, nor is the end of a copy, while the picture lives", async () => {
+test("a failure is not the last word, nor is the end of a copy, while the video lives", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   vi.spyOn(console, "error").mockImplementation(() => {});
   show(new Stream([new Track()]));
