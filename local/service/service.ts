@@ -1,4 +1,5 @@
 import type { BufferPreferences } from "../../web/api/types";
+import type { Bucket } from "../bucket/startBucket";
 import type { LocalOrigins } from "../origins";
 import type { EventChannel } from "./channel/eventChannel";
 import type { StorageConnections } from "./cloud/storageConnections";
@@ -15,6 +16,7 @@ import type { MailBox } from "./people/mailBox";
 import type { People } from "./people/people";
 import type { Sessions } from "./people/sessions";
 import type { TelemetryRecord } from "./telemetry/telemetryRoutes";
+import type { Uploads } from "./uploads/uploads";
 import type { Invitations } from "./workspaces/invitations";
 import type { OwnBuckets } from "./workspaces/ownBuckets";
 import type { Workspace, Workspaces } from "./workspaces/workspaces";
@@ -38,6 +40,8 @@ export interface Service {
   storage: StorageConnections;
   mediaTokens: MediaTokens;
   localFiles: LocalFiles;
+  bucket: Bucket;
+  uploads: Uploads;
   gateway: GatewayAccess;
   gatewayTokens: { lifeSeconds: number };
   meetings: Meetings;

@@ -1,5 +1,6 @@
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
+import { startBucket } from "../bucket/startBucket";
 import type { Gateway } from "../gateway/startGateway";
 import { LocalOrigins } from "../origins";
 import { openEventChannel } from "./channel/eventChannel";
@@ -12,6 +13,7 @@ import { pageAssetRoutes } from "./core/htmlPage";
 import { createHttpServer } from "./core/httpServer";
 import { openJsonTables } from "./core/jsonTables";
 import { Recorder } from "./core/recorder";
+import { newToken } from "./core/secrets";
 import { openLocalFiles } from "./media/localFiles";
 import { mediaRoutes } from "./media/mediaRoutes";
 import { openMediaTokens } from "./media/mediaTokens";
@@ -35,6 +37,8 @@ import { openSessions } from "./people/sessions";
 import { signInRoutes } from "./people/signInRoutes";
 import type { Service } from "./service";
 import { telemetryRoutes } from "./telemetry/telemetryRoutes";
+import { uploadRoutes } from "./uploads/uploadRoutes";
+import { openUploads } from "./uploads/uploads";
 import { openInvitations } from "./workspaces/invitations";
 import { organizationGuard } from "./workspaces/organizationGuard";
 import { openOwnBuckets } from "./workspaces/ownBuckets";
@@ -83,6 +87,10 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   const gateway = openGatewayAccess(options.gateway);
   const localFiles = openLocalFiles(tables, join(options.dataDir, "media"));
   let origin = "";
+  const bucketAccess = tables.table<{ secret: string; port?: number }>("bucket");
+  const { secret, port: preferredPort } = bucketAccess.get("current") ?? { secret: newToken() };
+  const bucket = await startBucket({ root: options.dataDir, secret, preferredPort, appOrigin: () => origin });
+  bucketAccess.set("current", { secret, port: bucket.port });
 
   const service: Service = {
     origin: () => origin,
@@ -102,6 +110,8 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
     storage: openStorageConnections(tables),
     mediaTokens: openMediaTokens(tables),
     localFiles,
+    bucket,
+    uploads: openUploads({ tables, bucket, localFiles, channel }),
     gateway,
     gatewayTokens: { lifeSeconds: 3600 },
     meetings: openMeetings({ tables, channel, people, workspaces, localFiles, gateway }),
@@ -121,6 +131,13 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   workspaceRoutes(app, service);
   storageRoutes(app, service);
   mediaRoutes(app, service);
+  uploadRoutes(app, {
+    ...service,
+    customerBucketOf(workspaceId) {
+      const own = service.ownBuckets.of(workspaces.byId(workspaceId));
+      return own && { workspaceId, folder: own.folder };
+    },
+  });
   seatRoutes(app, service);
   meetingRoutes(app, service);
   gatewayRoutes(app, service);
@@ -152,6 +169,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
       app.server.closeAllConnections();
       await channelStopped;
       await app.close();
+      await bucket.stop();
       await gateway.stop();
       tables.flush();
       giveBackFolder();

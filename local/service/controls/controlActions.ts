@@ -7,6 +7,7 @@ import type { PersonalPermissions } from "../meeting/permissions";
 import type { Mail } from "../people/mailBox";
 import type { Service } from "../service";
 import type { TelemetryKind, TelemetryRecord } from "../telemetry/telemetryRoutes";
+import { uploadControls } from "../uploads/uploadControls";
 
 /**
  * What scenarios may ask of the running service. Arguments and answers travel as JSON.
@@ -77,6 +78,7 @@ export function controlActions(service: Service) {
 
     // ---- media and storage
 
+    ...uploadControls(service, idOf),
     /** Puts a finished upload into somebody's files; a rendition's name may be a path. */
     addLocalFile: async (who: string, name: string, files: Record<string, string>) => {
       await service.localFiles.add(idOf(who), name, files);

@@ -5,35 +5,70 @@ import { streamNameFromFile } from "../../../web/lib/fileNames";
 import type { JsonTables } from "../core/jsonTables";
 import { notFound } from "../core/refusal";
 
-type StoredFile = LocalFileRecord & { ownerId: string };
+/** The workspace's own bucket that holds a file in place of the service's. */
+export interface CustomerBucket {
+  workspaceId: string;
+  /** Takes the place of the media root. */
+  folder: string;
+}
+
+export interface LocalFile extends LocalFileRecord {
+  /** While the file is uploaded: the second up to which it plays without a gap, from the latest seek on. */
+  availableUntil?: number;
+}
+
+interface StoredFile extends LocalFile {
+  ownerId: string;
+  bucket?: CustomerBucket;
+}
 
 /** The files people uploaded, and where their renditions lie. */
 export function openLocalFiles(tables: JsonTables, mediaRoot: string) {
   const table = tables.table<StoredFile>("local-files");
+  const listeners: ((ownerId: string, file: LocalFile) => void)[] = [];
   const keyOf = (ownerId: string, s3Key: string) => `${ownerId} ${s3Key}`;
-  const folderOf = (ownerId: string, assetId: string) => {
-    const own = join(mediaRoot, "dam", ownerId) + sep;
-    const folder = normalize(join(mediaRoot, pathOf(ownerId, assetId)));
+  const bucketOf = (ownerId: string, assetId: string) => table.get(keyOf(ownerId, assetId))?.bucket;
+  const publicPart = ({ ownerId: _owner, bucket: _bucket, ...file }: StoredFile): LocalFile => file;
+
+  const pathOf = (ownerId: string, assetId: string) => `/dam/${ownerId}/${streamNameFromFile(assetId)}/`;
+
+  const folderOf = (ownerId: string, assetId: string, bucket = bucketOf(ownerId, assetId)) => {
+    const root = bucket?.folder ?? mediaRoot;
+    const own = join(root, "dam", ownerId) + sep;
+    const folder = normalize(join(root, pathOf(ownerId, assetId)));
     if (!folder.startsWith(own) || folder === own) throw new Error(`${assetId} is no name for a folder`);
     return folder;
   };
-  const pathOf = (ownerId: string, assetId: string) => `/dam/${ownerId}/${streamNameFromFile(assetId)}/`;
+
+  const put = (ownerId: string, file: LocalFile, bucket?: CustomerBucket) => {
+    table.set(keyOf(ownerId, file.s3Key), { ...file, ownerId, bucket });
+    for (const listener of listeners) listener(ownerId, file);
+  };
 
   return {
     mediaRoot,
-    /** The folder of an asset's renditions, as a URL and below the media root. */
+    /** The path that media tokens name an asset by, whichever bucket holds it. */
     pathOf,
-    find: (ownerId: string, assetId: string): LocalFileRecord | undefined =>
-      table.get(keyOf(ownerId, assetId)),
-    listOf: (ownerId: string): LocalFileRecord[] =>
-      table.values().flatMap(({ ownerId: owner, ...file }) => (owner === ownerId ? [file] : [])),
+    /** The URL of an asset's folder on the page's origin. */
+    urlOf: (ownerId: string, assetId: string, bucket = bucketOf(ownerId, assetId)) =>
+      pathOf(ownerId, assetId).replace("/dam/", bucket ? `/dam-byos3/${bucket.workspaceId}/` : "/dam/"),
+    /** An asset's folder on disk. */
+    folderOf,
+    bucketOf,
+    find(ownerId: string, assetId: string): LocalFile | undefined {
+      const file = table.get(keyOf(ownerId, assetId));
+      return file && publicPart(file);
+    },
+    listOf: (ownerId: string): LocalFile[] =>
+      table.values().flatMap((file) => (file.ownerId === ownerId ? [publicPart(file)] : [])),
 
-    /** Stores renditions by their names, such as "master.m3u8", as a finished upload. */
-    async add(
-      ownerId: string,
-      name: string,
-      files: Record<string, string | Buffer>,
-    ): Promise<LocalFileRecord> {
+    /** Adds or replaces a file's record. */
+    put,
+    /** A file was added, has grown, or is complete (`isPrepared`). */
+    onChange: (listener: (ownerId: string, file: LocalFile) => void) => void listeners.push(listener),
+
+    /** Stores renditions by their names, such as "hls/clear/master.m3u8", as a finished upload. */
+    async add(ownerId: string, name: string, files: Record<string, string | Buffer>): Promise<LocalFile> {
       const folder = folderOf(ownerId, name);
       for (const [file, content] of Object.entries(files)) {
         const target = normalize(join(folder, file));
@@ -41,12 +76,10 @@ export function openLocalFiles(tables: JsonTables, mediaRoot: string) {
         await mkdir(dirname(target), { recursive: true });
         await writeFile(target, content);
       }
-      const size = Object.values(files).reduce((sum, content) => sum + content.length, 0);
-      const record: StoredFile = {
-        ownerId,
+      const file: LocalFile = {
         s3Key: name,
         name,
-        size,
+        size: Object.values(files).reduce((sum, content) => sum + content.length, 0),
         duration: null,
         uploadedAt: Date.now(),
         isPrepared: true,
@@ -54,13 +87,15 @@ export function openLocalFiles(tables: JsonTables, mediaRoot: string) {
         playbackMode: "remux",
         isCustomerBucket: false,
       };
-      table.set(keyOf(ownerId, name), record);
-      return record;
+      put(ownerId, file);
+      return file;
     },
 
     async remove(ownerId: string, s3Key: string) {
-      if (!table.delete(keyOf(ownerId, s3Key))) throw notFound("There is no such file.");
-      await rm(folderOf(ownerId, s3Key), { recursive: true, force: true });
+      if (!table.get(keyOf(ownerId, s3Key))) throw notFound("There is no such file.");
+      const folder = folderOf(ownerId, s3Key);
+      table.delete(keyOf(ownerId, s3Key));
+      await rm(folder, { recursive: true, force: true, maxRetries: 3 });
     },
   };
 }

@@ -1,5 +1,5 @@
 import { posix } from "node:path";
-import type { FastifyInstance, FastifyReply } from "fastify";
+import type { FastifyInstance, FastifyReply, FastifyRequest } from "fastify";
 import { z } from "zod";
 import { bearerOf, requireCaller, requireUser } from "../core/callerOf";
 import { readInput } from "../core/readInput";
@@ -9,13 +9,16 @@ import type { Service } from "../service";
 
 export const MEDIA_COOKIE = "media-tessavon";
 
+/** Captures the workspace (for its own bucket), the owner, the asset, and the path below the asset. */
+const MEDIA_PATH = /^\/(?:dam|dam-byos3\/([^/]+))\/([^/]+)\/([^/]+)\/(.*)$/;
+
 const CookieInput = z.union([
   z.object({ damType: z.string(), assetId: z.string() }),
   z.object({ roomId: z.coerce.string(), meetingId: z.string().optional() }),
 ]);
 
 export function mediaRoutes(app: FastifyInstance, service: Service) {
-  const { sessions, mediaTokens, localFiles } = service;
+  const { sessions, mediaTokens, localFiles, uploads } = service;
 
   /** One media cookie at a time: each grant takes the place of the one before. */
   const grant = (reply: FastifyReply, path: string, callerId: string) => {
@@ -50,7 +53,8 @@ export function mediaRoutes(app: FastifyInstance, service: Service) {
     );
     const path = ownAsset(id, damType, assetId);
     const { token, expiresAt, resourcePath } = grant(reply, path, id);
-    return { url: `${path}master.m3u8`, mode: "remux", cookieExpiresAt: expiresAt, resourcePath, token };
+    const url = `${localFiles.urlOf(id, assetId)}hls/clear/master.m3u8`;
+    return { url, mode: "remux", cookieExpiresAt: expiresAt, resourcePath, token };
   });
 
   app.get("/api/v1/dam/local-files", async (request, reply) => {
@@ -61,20 +65,31 @@ export function mediaRoutes(app: FastifyInstance, service: Service) {
   app.delete("/api/v1/dam/local-files", async (request) => {
     const { id } = requireUser(sessions, request);
     const { s3Key } = readInput(z.object({ s3Key: z.string() }), request.body);
-    await localFiles.remove(id, s3Key);
-    service.channel.sendTo(id, "dam-file-removed", { assetId: s3Key, damType: "local" });
+    await uploads.remove({ ownerId: id, assetId: s3Key });
     return { success: true };
   });
 
-  app.get("/dam/*", async (request, reply) => {
-    // Resolved first: the way through a folder that is open must not end in a closed one.
-    const path = posix.normalize(decodeURIComponent(request.url.split("?")[0] ?? ""));
+  async function serveMedia(request: FastifyRequest, reply: FastifyReply) {
+    // Normalised first: a path through a permitted folder must not end in a forbidden one.
+    const requested = posix.normalize(decodeURIComponent(request.url.split("?")[0] ?? ""));
+    const [, workspaceId, ownerId = "", assetId = "", rest = ""] = MEDIA_PATH.exec(requested) ?? [];
+    const path = requested.replace(/^\/dam-byos3\/[^/]+/, "/dam");
     const tokens = [bearerOf(request.headers.authorization), request.cookies[MEDIA_COOKIE]];
     if (!tokens.some((token) => mediaTokens.opens(token, path))) {
       throw new Refusal(403, "media_not_authorized", "Nothing you hold opens this file.");
     }
-    const file = await fileBelow(localFiles.mediaRoot, path);
+    const bucket = localFiles.bucketOf(ownerId, assetId);
+    if (bucket?.workspaceId !== workspaceId) throw notFound();
+
+    const playlist = uploads.playlistAt({ ownerId, assetId }, rest);
+    if (playlist !== undefined) {
+      return reply.header("cache-control", "no-store").type("application/vnd.apple.mpegurl").send(playlist);
+    }
+    const root = bucket?.folder ?? localFiles.mediaRoot;
+    const file = await fileBelow(root, path);
     if (file === undefined) throw notFound();
-    return sendFile(reply, localFiles.mediaRoot, file);
-  });
+    return sendFile(reply, root, file);
+  }
+  app.get("/dam/*", serveMedia);
+  app.get("/dam-byos3/*", serveMedia);
 }

@@ -1,6 +1,13 @@
 import { z } from "zod";
 
 const file = { assetId: z.string(), damType: z.string().nullish() };
+const playableFile = {
+  ...file,
+  /** Seconds. */
+  duration: z.number().nullish(),
+  drmProtected: z.boolean().nullish(),
+  mediaPackageChannelId: z.string().nullish(),
+};
 
 const LicenseServer = z.looseObject({ licenseUrl: z.string() });
 
@@ -49,7 +56,14 @@ export type DamMetadata = z.infer<typeof DamMetadata>;
 export const fileEvents = {
   toService: {},
   toPage: {
-    "dam-prepare-complete": z.looseObject(file),
+    "dam-transcode-progress": z.looseObject({ ...file, percentage: z.number(), phase: z.string().nullish() }),
+    "dam-playback-ready": z.looseObject(playableFile),
+    "dam-prepare-complete": z.looseObject({
+      ...playableFile,
+      isCustomerBucket: z.boolean().nullish(),
+      mode: z.string().nullish(),
+    }),
+    "dam-prepare-error": z.looseObject({ ...file, error: z.string().nullish() }),
     "dam-file-removed": z.looseObject(file),
     "dam-sprites-ready": z.looseObject({ assetId: z.string(), spriteUrl: z.string(), vttUrl: z.string() }),
   },

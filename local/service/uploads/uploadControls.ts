@@ -1,0 +1,41 @@
+import { rm } from "node:fs/promises";
+import type { BucketFault, Uplink } from "../../bucket/bucketFaults";
+import type { Bucket } from "../../bucket/startBucket";
+import { noEncryption, plainCopyEncryption } from "./encryption";
+import type { Uploads } from "./uploads";
+
+/** What scenarios may ask of the bucket and of uploads. */
+export function uploadControls(
+  { bucket, uploads }: { bucket: Bucket; uploads: Uploads },
+  idOf: (who: string) => string,
+) {
+  return {
+    listUploads: (who: string) => uploads.list(idOf(who)),
+    /** Where an upload's object lies on disk. */
+    locateObject: (who: string, assetId: string, name: string) =>
+      uploads.fileOf({ ownerId: idOf(who), assetId }, name),
+    /** Deletes an object from the bucket without the service knowing. */
+    loseObject: (who: string, assetId: string, name: string) =>
+      rm(uploads.fileOf({ ownerId: idOf(who), assetId }, name)),
+    /** Rejects the next confirmations with "storage_unavailable". */
+    makeStorageUnavailable(confirmations: number) {
+      uploads.settings.unavailableConfirmations = confirmations;
+    },
+    /** Makes uploads eligible for DRM, with a plain copy into "enc/" after the delay; null ends it. */
+    copyInsteadOfEncrypting(delayMs: number | null) {
+      uploads.settings.encryption = delayMs === null ? noEncryption : plainCopyEncryption(delayMs);
+    },
+
+    listBucketRequests: () => bucket.requests,
+    failBucket: (fault: BucketFault) => bucket.faults.add(fault),
+    /** Also lets held requests proceed. */
+    stopFailingBucket: () => bucket.faults.clear(),
+    setUplink(uplink: Uplink) {
+      bucket.faults.uplink = uplink;
+    },
+    /** How long the URLs signed from now on are valid. */
+    setPresignedUrlLife(lifeMs: number) {
+      bucket.settings.urlLifeMs = lifeMs;
+    },
+  };
+}
