@@ -32,7 +32,7 @@ function createElectron() {
     focus(): void {}
   }
 
-  const paths: Record<string, string> = { appData: folder, userData: folder };
+  const paths: Record<string, string> = { appData: folder, userData: folder, home: folder, exe: "app" };
   let becomeReady = (): void => {};
   const whenReady = new Promise<void>((resolve) => {
     becomeReady = resolve;

@@ -20,6 +20,7 @@ import { registerAllIPCHandlers } from "./modules/ipc/index";
 import { loadNativeAddonV2 } from "./modules/native/addonLoader";
 import { handleDeepLink, initializeDeepLinks } from "./modules/services/deepLinks";
 import { initializeMenu } from "./modules/services/menuBuilder";
+import { initializeVersionManager } from "./modules/updates/versionManager";
 import { createMainWindow } from "./modules/windows/mainWindow";
 
 // Taken over by the browser engine only before the application is ready.
@@ -95,7 +96,7 @@ function openStartLink(): void {
   }
 }
 
-void app.whenReady().then(() => {
+void app.whenReady().then(async () => {
   if (!singleInstance.hasLock) return;
   loadNativeAddonV2();
   initializeDeepLinks();
@@ -104,5 +105,11 @@ void app.whenReady().then(() => {
   openStartLink();
   openMainWindow();
   initializeMenu();
+  initializeVersionManager();
   initializeAdobeIntegration();
+  if (app.isPackaged) {
+    // Loaded late: the update client is large, and the window should not wait for it.
+    const { initializeAutoUpdateHandlers } = await import("./modules/updates/autoUpdateHandlers");
+    initializeAutoUpdateHandlers();
+  }
 });

@@ -39,3 +39,16 @@ export interface VersionInfo {
   allPrevious: VersionEntry[];
   availableBackups: { version: string; installedAt: string; path: string }[];
 }
+
+export const STALL_ERROR_MESSAGE = "Update appears to be stalled. Click Try again to clear cache and retry.";
+
+/** Only an error's text crosses the bridge, so that is what tells a cancelled download from a failed one. */
+export const isCancellation = (message: string): boolean => /cancelled|Cancelled|canceled/.test(message);
+
+/** After a rollback the history still lists the running version, and going back to that would do nothing. */
+export function rollbackTarget({
+  current,
+  allPrevious,
+}: Pick<VersionInfo, "current" | "allPrevious">): VersionEntry | null {
+  return allPrevious.find(({ version }) => version !== current) ?? null;
+}

@@ -37,7 +37,8 @@ export const isPackaged = process.env.DESKTOP_PACKAGED === "1";
 export const resourcesFolder = process.env.DESKTOP_RESOURCES || join(dirname(mainScript), "resources");
 
 export const paths: Record<string, string> = {
-  home: homedir(),
+  // The application makes folders in its home at every start, which have no place in the developer's own.
+  home: join(firstUserData, "home"),
   appData,
   userData: firstUserData,
   sessionData: firstUserData,

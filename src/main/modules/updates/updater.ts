@@ -1,0 +1,389 @@
+import { type AppUpdater, CancellationToken, type UpdateCheckResult } from "electron-updater";
+import { bridgeEvents } from "../../../shared/bridgeRoutes";
+import {
+  isCancellation,
+  STALL_ERROR_MESSAGE,
+  type UpdateDownloadProgress,
+  type UpdateInfo,
+} from "../../../shared/desktopUpdates";
+import { errorText } from "../core/errorText";
+import { createLogger } from "../core/logging";
+import type { sendToMainWindow } from "../core/sendToMainWindow";
+import { createDownloadWatchdog, type DownloadStall } from "./downloadWatchdog";
+import type { UpdateFailureEntry, UpdateFailureLogger } from "./updateFailureLogger";
+import { feedUrl, NO_UPDATE_FEED_MESSAGE, type UpdateFeed } from "./updateFeed";
+import type { UpdateRecords } from "./updateRecords";
+import { type AppFolders, clearUpdaterCache } from "./updaterCache";
+import { compareVersions } from "./versionTracker";
+
+const log = createLogger("AutoUpdater");
+
+/** These let the reply and the page's last message get out before the process ends. */
+const INSTALL_DELAY_MS = 1_000;
+const DOWNGRADE_DELAY_MS = 2_000;
+const EXIT_DELAY_MS = 500;
+
+const LATEST = "latest";
+/** The page chooses the version, and it becomes part of the feed's URL. */
+const VERSION_PATTERN = /^\d+(\.\d+)*(-[0-9A-Za-z]+([.-][0-9A-Za-z]+)*)?$/;
+const VERIFICATION_CODES = ["ERR_CHECKSUM_MISMATCH", "ERR_UPDATER_INVALID_SIGNATURE"];
+
+export interface UpdaterDeps {
+  client: AppUpdater;
+  /** Null in a build without a feed. */
+  feed: UpdateFeed | null;
+  platform: NodeJS.Platform;
+  runningVersion: string;
+  folders: AppFolders;
+  records: UpdateRecords;
+  failures: UpdateFailureLogger;
+  send: typeof sendToMainWindow;
+  hasWindow(): boolean;
+  backUpRunningVersion(): Promise<void>;
+  exit(): void;
+}
+
+interface DownloadReply {
+  success: boolean;
+  message: string;
+}
+
+/** A download that the page asked for, from its check to its last byte. */
+interface Request {
+  kind: "update" | "rollback";
+  version: string;
+  token: CancellationToken;
+  done: Promise<void>;
+}
+
+/** The client's one running download, whoever started it. */
+interface Transfer {
+  info: UpdateInfo;
+  token: CancellationToken;
+  done: Promise<unknown>;
+}
+
+/**
+ * Drives the update client, and tells the page and the failure log what it does.
+ *
+ * The client has one feed, one check and one download. It lets a second caller join what is running, whatever
+ * version that is for, and a download obeys only the token that started it. So all checks go through `check`
+ * and all downloads through `startTransfer`, and the client never downloads by itself.
+ */
+export class Updater {
+  private readonly client: AppUpdater;
+  private readonly watchdog = createDownloadWatchdog({ onStall: (stall) => this.onStall(stall) });
+  private runningCheck: { release: string; result: Promise<UpdateCheckResult | null> } | null = null;
+  private request: Request | null = null;
+  private transfer: Transfer | null = null;
+  private lastProgress: UpdateDownloadProgress | null = null;
+  /** From the decision to install until the app quits; a new download would replace the installer. */
+  private isInstalling = false;
+
+  constructor(private readonly deps: UpdaterDeps) {
+    const { client, feed } = deps;
+    this.client = client;
+    client.autoDownload = false;
+    client.autoInstallOnAppQuit = true;
+    client.logger = console;
+    if (feed) this.setFeed(LATEST);
+    client.on("update-available", (info) => this.onAvailable({ ...info }));
+    client.on("update-not-available", (info) => {
+      log.info("The running version is the latest");
+      deps.send(bridgeEvents.updateNotAvailable, { ...info });
+    });
+    client.on("download-progress", (progress) => this.onProgress(progress));
+    client.on("update-downloaded", (info) => this.onDownloaded({ ...info }));
+    client.on("error", (error) => this.onError(error));
+  }
+
+  async checkForUpdates(): Promise<UpdateInfo | null> {
+    const result = await this.check(LATEST);
+    return result && { ...result.updateInfo };
+  }
+
+  /** Leaves the moment of installing to the user, unless the version is older than the running one. */
+  async downloadUpdate(version: string): Promise<DownloadReply> {
+    try {
+      if (!version) throw new Error("Version parameter is required");
+      await this.runRequest("update", version);
+    } catch (error) {
+      log.error("Download failed:", error);
+      this.deps.failures.logDownloadError(error, this.lastProgress);
+      return { success: false, message: errorText(error) || "Download failed" };
+    }
+    log.info("Download completed successfully");
+    const autoInstall = compareVersions(version, this.deps.runningVersion) < 0;
+    const message = autoInstall
+      ? "Rollback download complete, restarting application..."
+      : `Version ${version} downloaded and ready to install`;
+    this.deps.send(bridgeEvents.updateDownloaded, { version, autoInstall, message });
+    if (autoInstall) this.installOlderVersion();
+    return { success: true, message: `Successfully downloaded version ${version}` };
+  }
+
+  /** Rolls back: downloads the version and restarts into it. */
+  async downloadSpecificVersion(version: string): Promise<DownloadReply> {
+    const report = (stage: string, progress: number, message: string) =>
+      this.deps.send(bridgeEvents.rollbackProgress, { stage, progress, message });
+    try {
+      if (!version) throw new Error("Version parameter is required for rollback");
+      log.info(`Starting download for version ${version}`);
+      report("preparing", 0, "Preparing to download...");
+      await this.runRequest("rollback", version);
+    } catch (error) {
+      log.error("Failed to download specific version:", error);
+      return { success: false, message: errorText(error) || "Failed to download version" };
+    }
+    report("installing", 100, "Download complete, preparing to install...");
+    this.installOlderVersion();
+    return { success: true, message: `Successfully downloaded version ${version}` };
+  }
+
+  cancelDownload(): void {
+    this.watchdog.stop();
+    this.request?.token.cancel();
+    this.transfer?.token.cancel();
+  }
+
+  async clearCache(): Promise<void> {
+    this.cancelDownload();
+    await this.transfer?.done.catch(() => {});
+    clearUpdaterCache(this.deps.folders, this.deps.platform);
+    this.forgetDownload();
+  }
+
+  async installUpdate(): Promise<void> {
+    const { records, platform } = this.deps;
+    if (this.isInstalling) return;
+    try {
+      if (!records.pendingUpdateVersion) {
+        throw new Error("No update is ready to install. Please download an update first.");
+      }
+      this.isInstalling = true;
+      await this.deps.backUpRunningVersion().catch((error) => log.error("Backup error:", error));
+      await new Promise((resolve) => setTimeout(resolve, INSTALL_DELAY_MS));
+      if (platform === "win32") {
+        this.quitAndInstall(false, true);
+      } else {
+        this.quitAndInstall();
+        setTimeout(() => this.deps.exit(), EXIT_DELAY_MS);
+      }
+    } catch (error) {
+      this.onInstallFailed(error);
+      throw error;
+    }
+  }
+
+  private installOlderVersion(): void {
+    this.isInstalling = true;
+    setTimeout(() => {
+      try {
+        this.quitAndInstall(this.deps.platform === "win32", true);
+      } catch (error) {
+        this.onInstallFailed(error);
+      }
+    }, DOWNGRADE_DELAY_MS);
+  }
+
+  /** The client reports a failed install only by its error event; this throws it. */
+  private quitAndInstall(...options: Parameters<AppUpdater["quitAndInstall"]>): void {
+    let failure: Error | undefined;
+    const onError = (error: Error) => {
+      failure = error;
+    };
+    this.client.once("error", onError);
+    this.client.quitAndInstall(...options);
+    this.client.off("error", onError);
+    if (failure) throw failure;
+  }
+
+  private onInstallFailed(error: unknown): void {
+    this.isInstalling = false;
+    log.error("Error during update installation:", error);
+    this.deps.failures.logInstallError(error, {
+      version: this.deps.records.pendingUpdateVersion ?? "unknown",
+    });
+  }
+
+  private urlOf(release: string): string {
+    const { feed, platform } = this.deps;
+    // Without a feed the client would fall back on the one that is packaged with the app.
+    if (!feed) throw new Error(NO_UPDATE_FEED_MESSAGE);
+    return feedUrl(feed, release, platform);
+  }
+
+  private setFeed(release: string): void {
+    this.client.setFeedURL({ provider: "generic", url: this.urlOf(release) });
+    this.client.allowDowngrade = release !== LATEST;
+  }
+
+  /** A version's feed is set only for its check: the download keeps the URL that the check found. */
+  private async check(release: string): Promise<UpdateCheckResult | null> {
+    while (this.runningCheck && this.runningCheck.release !== release) {
+      await this.runningCheck.result.catch(() => {});
+    }
+    if (this.runningCheck) return this.runningCheck.result;
+    this.setFeed(release);
+    const result = this.client.checkForUpdates().finally(() => {
+      this.runningCheck = null;
+      this.setFeed(LATEST);
+    });
+    this.runningCheck = { release, result };
+    return result;
+  }
+
+  /** The same request twice shares one download; another one takes the place of the running one. */
+  private async runRequest(kind: Request["kind"], version: string): Promise<void> {
+    if (!this.deps.feed) throw new Error(NO_UPDATE_FEED_MESSAGE);
+    if (!VERSION_PATTERN.test(version)) throw notFound(version);
+    if (this.isInstalling) throw new Error("An update is being installed");
+    const former = this.request;
+    if (former?.kind === kind && former.version === version && !former.token.cancelled) return former.done;
+    former?.token.cancel();
+
+    // A rollback installs itself; if it fails, nothing must be installed behind the user's back.
+    this.client.autoInstallOnAppQuit = kind === "update";
+    this.lastProgress = null;
+    if (kind === "update") this.watchdog.start();
+    else this.watchdog.stop();
+    const token = new CancellationToken();
+    const done = token
+      .createPromise<void>((resolve, reject) => this.fetchVersion(version, token).then(resolve, reject))
+      .finally(() => {
+        if (this.request?.token !== token) return;
+        this.request = null;
+        this.watchdog.stop();
+      });
+    this.request = { kind, version, token, done };
+    return done;
+  }
+
+  private async fetchVersion(version: string, token: CancellationToken): Promise<void> {
+    if (this.transfer && (this.transfer.info.version !== version || this.transfer.token.cancelled)) {
+      this.transfer.token.cancel();
+      await this.transfer.done.catch(() => {});
+    }
+    if (token.cancelled) return;
+    const result = await this.check(version).catch((error: NodeJS.ErrnoException) => {
+      throw error.code === "ERR_UPDATER_CHANNEL_FILE_NOT_FOUND" ? notFound(version) : error;
+    });
+    if (token.cancelled) return;
+    // After "not available" the client would download whatever an earlier check found.
+    if (!result?.isUpdateAvailable || result.updateInfo.version !== version) throw notFound(version);
+    // The failure of a check that this one waited for has stopped the watchdog.
+    if (this.request?.kind === "update") this.watchdog.start();
+    await (this.transfer ?? this.startTransfer({ ...result.updateInfo })).done;
+  }
+
+  /** Downloads what the latest check found, so nothing may be awaited between that check and this call. */
+  private startTransfer(info: UpdateInfo): Transfer {
+    // The client deletes the installer of another version, but would still try to run it at quit.
+    if (this.deps.records.pendingUpdateVersion !== info.version) this.forgetDownload();
+    this.lastProgress = null;
+    const token = new CancellationToken();
+    const done = this.client.downloadUpdate(token).finally(() => {
+      this.transfer = null;
+    });
+    this.transfer = { info, token, done };
+    return this.transfer;
+  }
+
+  private forgetDownload(): void {
+    this.deps.records.clearPendingUpdate();
+    // The client has no public way to forget; it makes a new helper for its next download.
+    Object.assign(this.client, { downloadedUpdateHelper: null });
+  }
+
+  private onAvailable(info: UpdateInfo): void {
+    const { records, failures, send } = this.deps;
+    log.info("Update available:", info.version);
+    // The check of a rollback reports the older version as available.
+    const isOffer = this.request ? this.request.kind === "update" : this.runningCheck?.release === LATEST;
+    if (!isOffer || this.isInstalling || !this.deps.hasWindow()) return;
+    if (!records.getUpdatePreferences().automaticBackground) {
+      send(bridgeEvents.showUpdateNotification, info);
+    } else if (!this.request && !this.transfer) {
+      this.startTransfer(info).done.catch((error: unknown) => {
+        if (isCancellation(errorText(error))) return;
+        log.error("Background download error:", error);
+        send(bridgeEvents.updateErrorLogged, failures.logDownloadError(error, this.lastProgress).id);
+      });
+    }
+  }
+
+  private onProgress(progress: UpdateDownloadProgress): void {
+    const { bytesPerSecond, percent, transferred, total } = progress;
+    this.lastProgress = { bytesPerSecond, percent, transferred, total };
+    this.watchdog.tick(this.lastProgress);
+    try {
+      this.deps.send(bridgeEvents.updateDownloadProgress, this.lastProgress);
+      if (this.request?.kind !== "rollback") return;
+      this.deps.send(bridgeEvents.rollbackProgress, {
+        stage: "downloading",
+        progress: Math.round(percent ?? 0),
+        message: describeRollbackProgress(this.request.version, progress),
+      });
+    } catch (error) {
+      // The client calls this from inside its download stream.
+      log.error("Error in download-progress handler:", error);
+    }
+  }
+
+  private onDownloaded(info: UpdateInfo & { version: string }): void {
+    const { records, send } = this.deps;
+    this.watchdog.stop();
+    records.setPendingUpdate(info.version);
+    if (records.getUpdatePreferences().automaticBackground) send(bridgeEvents.showUpdateNotification, info);
+    send(bridgeEvents.updateDownloaded, info);
+  }
+
+  private onError(error: NodeJS.ErrnoException): void {
+    this.watchdog.stop();
+    log.error("Update error:", error.message);
+    if (isCancellation(error.message)) return;
+    const { id } = this.logFailure(error);
+    this.deps.send(bridgeEvents.updateError, error.message);
+    this.deps.send(bridgeEvents.updateErrorLogged, id);
+  }
+
+  private logFailure(error: NodeJS.ErrnoException): UpdateFailureEntry {
+    const { failures, folders } = this.deps;
+    const { message, code = "" } = error;
+    if (message.includes("net::")) {
+      return failures.logNetworkError(error, this.request ? this.urlOf(this.request.version) : undefined);
+    }
+    if (code === "EACCES" || code === "EPERM") return failures.logPermissionError(error, folders.temp);
+    if (message.includes("verification") || VERIFICATION_CODES.includes(code)) {
+      return failures.logVerificationError(error, this.transfer?.info);
+    }
+    return failures.logCheckError(error);
+  }
+
+  private onStall(stall: DownloadStall): void {
+    const { failures, send } = this.deps;
+    const version = this.request?.version;
+    log.warn(
+      `Download stall detected: reason=${stall.reason} secondsSinceStart=${stall.secondsSinceStart.toFixed(1)}`,
+    );
+    this.cancelDownload();
+    const { id } = failures.logStallError({ ...stall, version, url: version && this.urlOf(version) });
+    send(bridgeEvents.updateError, STALL_ERROR_MESSAGE);
+    send(bridgeEvents.updateErrorLogged, id);
+    send(bridgeEvents.updateStallDetected, { ...stall, version });
+  }
+}
+
+const notFound = (version: string) => new Error(`Version ${version} not found on update server`);
+
+export function describeRollbackProgress(version: string, progress: UpdateDownloadProgress): string {
+  const { percent = 0, transferred = 0, total = 0, bytesPerSecond = 0 } = progress;
+  const megabytes = (bytes: number) => (bytes / 2 ** 20).toFixed(1);
+  const seconds = bytesPerSecond > 0 ? Math.round((total - transferred) / bytesPerSecond) : 0;
+  const minutes = Math.ceil(seconds / 60);
+  const time = minutes > 1 ? `${minutes} min remaining` : "Less than 1 min remaining";
+  return (
+    `Downloading version ${version}... ${Math.round(percent)}% (${megabytes(transferred)}/${megabytes(total)} MB)\n` +
+    `Speed: ${megabytes(bytesPerSecond)} MB/s - ${time}`
+  );
+}

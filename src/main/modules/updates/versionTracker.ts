@@ -1,0 +1,130 @@
+import { join } from "node:path";
+import { rollbackTarget, type VersionEntry, type VersionInfo } from "../../../shared/desktopUpdates";
+import type { AppFacts } from "../core/appConfig";
+import { createLogger } from "../core/logging";
+import type { ArchiveBackupManager } from "./archiveBackupManager";
+import { readJsonFile, writeJsonFile } from "./jsonFile";
+
+const log = createLogger("VersionManager");
+
+const MAX_VERSIONS_TO_KEEP = 3;
+const MAX_BACKUPS_LISTED = 5;
+
+interface VersionHistory {
+  current: VersionEntry | null;
+  /** Newest first. */
+  previous: VersionEntry[];
+  /** When each version was last installed. */
+  installedAt: Record<string, string>;
+}
+
+/** Compares dot-separated numbers; a missing or non-numeric part counts as 0. */
+export function compareVersions(first: string, second: string): number {
+  const [left, right] = [first.split("."), second.split(".")];
+  for (let index = 0; index < Math.max(left.length, right.length); index++) {
+    const difference = (Number(left[index]) || 0) - (Number(right[index]) || 0);
+    if (difference !== 0) return Math.sign(difference);
+  }
+  return 0;
+}
+
+/** Which versions were installed on this machine, and where their backups are. */
+export class VersionTracker {
+  private readonly file: string;
+  private readonly history: VersionHistory;
+
+  constructor(
+    private readonly app: Pick<AppFacts, "version" | "userData">,
+    private readonly backups: Pick<ArchiveBackupManager, "createBackup" | "getAvailableBackups">,
+  ) {
+    this.file = join(app.userData, "version-history.json");
+    this.history = this.loadHistory();
+  }
+
+  /** Records an update or a rollback that happened since the last start. */
+  async reconcile(): Promise<void> {
+    const { version } = this.app;
+    const recorded = this.history.current;
+    log.info("Current app version:", version);
+    log.info("Recorded version:", recorded?.version ?? null);
+    if (recorded?.version === version) return;
+    log.info("Version mismatch detected, app has been updated");
+    this.recordVersion(version);
+    await this.syncBackupPaths();
+  }
+
+  getPreviousVersion(): VersionEntry | null {
+    return rollbackTarget({ current: this.app.version, allPrevious: this.history.previous });
+  }
+
+  async getVersionInfo(): Promise<VersionInfo> {
+    const backups = await this.backups.getAvailableBackups();
+    const { current, previous } = this.history;
+    const availableBackups = previous.flatMap(({ version, installedAt }) => {
+      const backup = backups.find((candidate) => candidate.version === version);
+      return backup
+        ? [{ version, installedAt: installedAt || backup.timestamp, path: backup.archivePath }]
+        : [];
+    });
+    return {
+      current: current?.version ?? this.app.version,
+      previous: previous[0] ?? null,
+      allPrevious: previous,
+      availableBackups: availableBackups.slice(0, MAX_BACKUPS_LISTED),
+    };
+  }
+
+  async backUpRunningVersion(): Promise<void> {
+    const path = await this.backups.createBackup(this.app.version);
+    if (!path) {
+      log.warn("Failed to create backup, proceeding without backup");
+    } else if (this.history.current?.version === this.app.version) {
+      this.history.current.backupPath = path;
+      this.saveHistory();
+    }
+  }
+
+  private recordVersion(version: string): void {
+    const { current, previous } = this.history;
+    // A version that was rolled back from is not one to go back to.
+    if (current && compareVersions(version, current.version) >= 0) {
+      this.history.previous = [current, ...previous].slice(0, MAX_VERSIONS_TO_KEEP);
+    }
+    const installedAt = new Date().toISOString();
+    this.history.current = { version, downloadUrl: null, backupPath: null, installedAt };
+    this.history.installedAt[version] = installedAt;
+    this.saveHistory();
+  }
+
+  private async syncBackupPaths(): Promise<void> {
+    const backups = await this.backups.getAvailableBackups();
+    let hasChanged = false;
+    for (const entry of [this.history.current, ...this.history.previous]) {
+      const backup = backups.find(({ version }) => version === entry?.version);
+      if (!entry || entry.backupPath || !backup) continue;
+      entry.backupPath = backup.archivePath;
+      hasChanged = true;
+    }
+    if (!hasChanged) return;
+    this.saveHistory();
+    log.info("Version history synced with backup directory");
+  }
+
+  private loadHistory(): VersionHistory {
+    const empty: VersionHistory = { current: null, previous: [], installedAt: {} };
+    try {
+      return { ...empty, ...(readJsonFile(this.file) as Partial<VersionHistory> | undefined) };
+    } catch (error) {
+      log.error("Error loading version history:", error);
+      return empty;
+    }
+  }
+
+  private saveHistory(): void {
+    try {
+      writeJsonFile(this.file, this.history);
+    } catch (error) {
+      log.error("Error saving version history:", error);
+    }
+  }
+}
