@@ -30,8 +30,11 @@ export const DESKTOP_DOWNLOADS: readonly DesktopDownload[] = [
   },
 ];
 
+export function desktopDownloadUrl({ folder, fileName }: DesktopDownload): string {
+  return `${window.location.origin}/platforms/latest/${folder}/${fileName}`;
+}
+
 export function downloadDesktopApp(download: DesktopDownload, { track }: { track: boolean }): void {
   if (track) mixpanelService.track(MixpanelEvent.DashboardDownloadApp, { platformId: download.id });
-  const { folder, fileName } = download;
-  window.location.assign(`${window.location.origin}/platforms/latest/${folder}/${fileName}`);
+  window.location.assign(desktopDownloadUrl(download));
 }

@@ -40,6 +40,8 @@ beforeEach(async () => {
   window.desktopAPI = {
     streaming: { stopJanusPublishing },
     screen: { checkPermission },
+    appVersion: "4.0.4",
+    checkForUpdates: async () => null,
   } as unknown as DesktopApi;
   sharedStore.set(selectedSourceAtom, { type: "window", windowId: 7 });
   root = createRoot(document.createElement("div"));
@@ -72,8 +74,8 @@ it("gives up a start whose check never ends, and ignores its late answer", async
   act(() => sharedStore.set(streamingStatusAtom, {}));
   let answer: (isAllowed: boolean) => void = () => {};
   checkPermission.mockReturnValue(new Promise((resolve) => (answer = resolve)));
-  act(() => void presenting.start());
-  act(() => void presenting.start());
+  await act(async () => void presenting.start());
+  await act(async () => void presenting.start());
   expect(checkPermission).toHaveBeenCalledTimes(1);
   expect(presenting.isStarting).toBe(true);
   act(() => void vi.advanceTimersByTime(20_000));

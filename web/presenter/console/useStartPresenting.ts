@@ -5,12 +5,14 @@ import { sharedStore } from "../../stores/sharedStore";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streaming } from "../../streaming/streaming";
 import { isNativePublishActiveAtom } from "../../streaming/streamingActions";
+import { confirmReadyToPresent } from "../../updates/gate/gateChecks";
 import { ensureScreenPermission, showScreenPermissionDialog } from "../picker/screenPermission";
 
 /** After that the button is free again, whatever a start still waits for. */
 const PENDING_PHASE_TIMEOUT_MS = 20_000;
 
 async function startUnlessStale(isStale: () => boolean): Promise<void> {
+  if (!(await confirmReadyToPresent()) || isStale()) return;
   const source = sharedStore.get(selectedSourceAtom);
   const isAllowed = !source || (await ensureScreenPermission(source.type));
   if (isStale()) return;

@@ -1,0 +1,129 @@
+import { MixpanelEvent } from "../../analytics/events";
+import { delay } from "../../lib/delay";
+import { desktopBridge } from "../../platform/desktopBridge";
+import { desktopBusyReasonAtom } from "../../stores/busyState";
+import { sharedStore } from "../../stores/sharedStore";
+import { checkForDesktopUpdate, feedPlatform, type UpdateCheckResult } from "./checkForDesktopUpdate";
+import { reportUpdateGateOutcome } from "./gatedUpdate";
+import {
+  getUpdateGateState,
+  hasNewerDesktopVersion,
+  setUpdateGateState,
+  trackUpdateGateEvent,
+} from "./updateGateState";
+
+const CHECK_INTERVAL_MS = 600_000;
+const LAUNCH_OVERLAY_MAX_MS = 3_000;
+const PRESENT_WAIT_MAX_MS = 3_000;
+/** The desktop process's notices about a check can arrive after its reply. */
+const TRAILING_NOTICES_MS = 1_000;
+
+type Trigger = "launch" | "interval" | "present";
+
+let runningCheck: Promise<UpdateCheckResult> | null = null;
+let checksInFlight = 0;
+let isScheduled = false;
+
+export const isDesktopBusy = (): boolean => sharedStore.get(desktopBusyReasonAtom) !== null;
+
+/** While true, update notices belong to the gate's own check and must not open a dialog. */
+export const isGateCheckInFlight = (): boolean => checksInFlight > 0;
+
+/** Lets in who is up to date or can't reach the feed, defers for who is busy, and blocks everybody else. */
+function applyUpdateGateDecision(result: UpdateCheckResult, trigger: Trigger): void {
+  const common = { currentVersion: result.current, trigger };
+  if (result.kind === "up-to-date") {
+    setUpdateGateState({ current: result.current, latest: null, enforced: false });
+    return;
+  }
+  if (result.kind === "unknown") {
+    console.warn("[UpdateGate] could not reach the update feed, letting the user in:", result.reason);
+    trackUpdateGateEvent(MixpanelEvent.DesktopUpdateGateCheckFailed, { ...common, reason: result.reason });
+    return;
+  }
+
+  const { current, latest, source, updaterError } = result;
+  const mode = result.canAutoUpdate ? "update" : "download";
+  const busy = sharedStore.get(desktopBusyReasonAtom);
+  if (busy) {
+    setUpdateGateState({ current, latest, mode });
+    const properties = { ...common, latestVersion: latest, busy };
+    trackUpdateGateEvent(MixpanelEvent.DesktopUpdateGateDeferred, properties, `deferred:${latest}`);
+    return;
+  }
+  setUpdateGateState({ current, latest, mode, enforced: true });
+  const properties = { ...common, latestVersion: latest, mode, source, updaterError };
+  trackUpdateGateEvent(MixpanelEvent.DesktopUpdateGateShown, properties, `shown:${latest}`);
+  if (mode === "download") {
+    trackUpdateGateEvent(MixpanelEvent.DesktopUpdateGateDownloadLinkShown, properties, `link:${latest}`);
+  }
+}
+
+/** Triggers that arrive during a check share its result. */
+function runUpdateGateCheck(trigger: Trigger): Promise<UpdateCheckResult> {
+  if (runningCheck) return runningCheck;
+  const bridge = desktopBridge();
+  if (!bridge) return Promise.resolve({ kind: "unknown", current: null, reason: "not Desktop" });
+  checksInFlight += 1;
+  runningCheck = checkForDesktopUpdate(bridge, window.location.origin, feedPlatform())
+    .then((result) => {
+      if (getUpdateGateState().phase === "idle") applyUpdateGateDecision(result, trigger);
+      return result;
+    })
+    .finally(() => {
+      runningCheck = null;
+      setTimeout(() => {
+        checksInFlight -= 1;
+      }, TRAILING_NOTICES_MS);
+    });
+  return runningCheck;
+}
+
+/**
+ * Whether a presentation may start. On false the block is showing, so the caller gives up silently.
+ * Ask before the streaming store is told of the start: a starting page is busy, and a busy page is never blocked.
+ * A switch of source while live does not ask.
+ */
+export async function confirmReadyToPresent(): Promise<boolean> {
+  if (!desktopBridge()) return true;
+  const state = getUpdateGateState();
+  if (state.phase !== "idle") return false;
+  if (state.enforced) return isDesktopBusy();
+
+  if (hasNewerDesktopVersion(state)) {
+    const { current, latest, mode } = state;
+    applyUpdateGateDecision(
+      { kind: "newer", current, latest, source: "updater", canAutoUpdate: mode === "update" },
+      "present",
+    );
+    if (getUpdateGateState().enforced) return false;
+  }
+  await Promise.race([runUpdateGateCheck("present"), delay(PRESENT_WAIT_MAX_MS)]);
+  return !getUpdateGateState().enforced;
+}
+
+/** Checks now, every ten minutes and whenever the network comes back. Returns the stop function. */
+export function startUpdateGateChecks(): () => void {
+  const bridge = desktopBridge();
+  if (isScheduled || !bridge) return () => {};
+  isScheduled = true;
+  void reportUpdateGateOutcome(bridge);
+
+  const endLaunchCheck = () => {
+    clearTimeout(launchTimer);
+    setUpdateGateState({ launchCheckPending: false });
+  };
+  const launchTimer = setTimeout(endLaunchCheck, LAUNCH_OVERLAY_MAX_MS);
+  setUpdateGateState({ launchCheckPending: true });
+  void runUpdateGateCheck("launch").finally(endLaunchCheck);
+
+  const check = () => void runUpdateGateCheck("interval");
+  const interval = setInterval(check, CHECK_INTERVAL_MS);
+  window.addEventListener("online", check);
+  return () => {
+    isScheduled = false;
+    endLaunchCheck();
+    clearInterval(interval);
+    window.removeEventListener("online", check);
+  };
+}
