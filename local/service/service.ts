@@ -15,6 +15,8 @@ import type { EmailCodes } from "./people/emailCodes";
 import type { MailBox } from "./people/mailBox";
 import type { People } from "./people/people";
 import type { Sessions } from "./people/sessions";
+import type { Playback } from "./playback/playbackArea";
+import type { Presenters } from "./presenters/presenters";
 import type { TelemetryRecord } from "./telemetry/telemetryRoutes";
 import type { Uploads } from "./uploads/uploads";
 import type { Invitations } from "./workspaces/invitations";
@@ -45,6 +47,8 @@ export interface Service {
   gateway: GatewayAccess;
   gatewayTokens: { lifeSeconds: number };
   meetings: Meetings;
+  playback: Playback;
+  presenters: Presenters;
   telemetry: TelemetryRecord[];
   channel: EventChannel;
   /** Notifies the workspace's members, and `others`, that it changed. */

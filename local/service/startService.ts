@@ -35,6 +35,9 @@ import { providerPages } from "./people/providerPages";
 import { seed } from "./people/seed";
 import { openSessions } from "./people/sessions";
 import { signInRoutes } from "./people/signInRoutes";
+import { openPlayback } from "./playback/playbackArea";
+import { openPresenters } from "./presenters/presenters";
+import { presentersPage } from "./presenters/presentersPage";
 import type { Service } from "./service";
 import { telemetryRoutes } from "./telemetry/telemetryRoutes";
 import { uploadRoutes } from "./uploads/uploadRoutes";
@@ -86,6 +89,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   const channel = openEventChannel(app.server, { sessions, recorder, origins });
   const gateway = openGatewayAccess(options.gateway);
   const localFiles = openLocalFiles(tables, join(options.dataDir, "media"));
+  const meetings = openMeetings({ tables, channel, people, workspaces, localFiles, gateway });
   let origin = "";
   const bucketAccess = tables.table<{ secret: string; port?: number }>("bucket");
   const { secret, port: preferredPort } = bucketAccess.get("current") ?? { secret: newToken() };
@@ -114,7 +118,9 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
     uploads: openUploads({ tables, bucket, localFiles, channel }),
     gateway,
     gatewayTokens: { lifeSeconds: 3600 },
-    meetings: openMeetings({ tables, channel, people, workspaces, localFiles, gateway }),
+    meetings,
+    playback: openPlayback({ channel, meetings, workspaces, localFiles }),
+    presenters: openPresenters({ origin: () => origin, people, sessions, meetings, localFiles }),
     telemetry: [],
     announceWorkspace(workspace, others = []) {
       const concerned = new Set([...workspace.members.map((member) => member.userId), ...others]);
@@ -138,6 +144,8 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
       return own && { workspaceId, folder: own.folder };
     },
   });
+  service.playback.faults.interceptMedia(app, sessions);
+  presentersPage(app, service);
   seatRoutes(app, service);
   meetingRoutes(app, service);
   gatewayRoutes(app, service);
@@ -162,6 +170,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
     startPage: service.startPage,
     gateway: () => gateway.get(),
     async stop() {
+      await service.presenters.stop();
       service.meetings.stop();
       app.server.close();
       const channelStopped = channel.stop();

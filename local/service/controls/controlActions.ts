@@ -5,6 +5,8 @@ import { notFound } from "../core/refusal";
 import type { AwaitedPerson } from "../meeting/participants";
 import type { PersonalPermissions } from "../meeting/permissions";
 import type { Mail } from "../people/mailBox";
+import type { PlaybackFault } from "../playback/playbackFaults";
+import { FILE_PRESENTER } from "../presenters/presenters";
 import type { Service } from "../service";
 import type { TelemetryKind, TelemetryRecord } from "../telemetry/telemetryRoutes";
 import { uploadControls } from "../uploads/uploadControls";
@@ -144,6 +146,17 @@ export function controlActions(service: Service) {
     setGatewayTokenLife(seconds: number) {
       service.gatewayTokens.lifeSeconds = seconds;
     },
+
+    // ---- file playback
+
+    presentSample: service.presenters.presentSample,
+    controlSample: service.presenters.controlSample,
+    stopSample: () => service.presenters.leave(FILE_PRESENTER),
+    /** A room's records, oldest first. */
+    listPlaybackRecords: (roomId: string) =>
+      service.playback.records.history().filter((record) => record.roomId === roomId),
+    /** Replaces what goes wrong for one person; {} ends it. */
+    setPlaybackFault: (who: string, fault: PlaybackFault) => service.playback.faults.set(idOf(who), fault),
 
     // ---- what the page reports about itself
 

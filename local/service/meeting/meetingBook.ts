@@ -14,11 +14,12 @@ export function openMeetingBook(tables: JsonTables) {
   const rulesOf = (meetingId: string) => table.get(meetingId) ?? NEW_MEETING_RULES;
 
   return {
-    /** The first person with an account who opens a meeting is its admin. */
+    /** The first person with an account who opens a meeting is its admin, unless they were given a role before. */
     enter(meetingId: string, { id, isGuest }: { id: string; isGuest: boolean }) {
       const rules = rulesOf(meetingId);
       const hasAdmin = Object.values(rules.people).some((one) => one.permissionRole === "admin");
-      if (!isGuest && !hasAdmin) table.set(meetingId, withPersonal(rules, id, { permissionRole: "admin" }));
+      if (isGuest || hasAdmin || rules.people[id]?.permissionRole) return;
+      table.set(meetingId, withPersonal(rules, id, { permissionRole: "admin" }));
     },
     permissions: (meetingId: string, person: { id: string; isGuest: boolean }) =>
       permissionsOf(rulesOf(meetingId), person),

@@ -74,15 +74,4 @@ export function handlePresenterEvents({ channel, seats, streams, consoles }: Pre
     seat.watermark = text.trim() ? { text, position: { x: positionX, y: positionY }, size } : undefined;
     tellMeetings(seat, "watermark-updated", payload);
   });
-
-  channel.on(
-    "webrtc-playback-state",
-    streamEvents.toService["webrtc-playback-state"],
-    (connection, payload) => {
-      const seat = seats.get(connection.caller.id);
-      if (seat?.roomId !== payload.roomId) return;
-      seat.playbackState = payload.cleared ? undefined : payload;
-      if (!payload.persistOnly) tellMeetings(seat, "webrtc-playback-state", payload);
-    },
-  );
 }

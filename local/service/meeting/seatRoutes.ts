@@ -1,7 +1,7 @@
 import type { FastifyInstance } from "fastify";
 import { z } from "zod";
 import type { PublisherSeat } from "../../../web/api/types";
-import { StreamMode } from "../../../web/stores/vocabulary";
+import { DamType, StreamMode } from "../../../web/stores/vocabulary";
 import { callerOf, requireUser } from "../core/callerOf";
 import { readInput } from "../core/readInput";
 import { notFound, Refusal } from "../core/refusal";
@@ -11,7 +11,14 @@ import { protectionRefusal } from "./protectionRules";
 
 const LockInput = z.object({
   streamType: z.enum(Object.values(StreamMode)).nullish(),
-  damOptions: z.looseObject({ damType: z.string(), assetId: z.string() }).nullish(),
+  damOptions: z
+    .object({
+      damType: z.enum(DamType),
+      assetId: z.string(),
+      metadataDuration: z.number().nonnegative().optional().catch(undefined),
+      playbackState: z.object({ action: z.string(), videoTime: z.number().nonnegative() }).optional(),
+    })
+    .nullish(),
   mirisOptions: z.object({ assetId: z.string(), sharedOrientationControl: z.boolean().optional() }).nullish(),
   sourceType: z.string().nullish(),
   source: z.enum(["desktop", "meeting-room"]),
@@ -97,7 +104,7 @@ export function seatRoutes(app: FastifyInstance, { sessions, workspaces, meeting
       source: wish.source,
       drmEnabled,
       forensicWatermarkEnabled: wish.forensicWatermarkEnabled,
-      damOptions: (wish.damOptions as never) ?? undefined,
+      damOptions: wish.damOptions ?? undefined,
       mirisOptions: wish.mirisOptions ?? undefined,
     });
     return {

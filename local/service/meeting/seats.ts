@@ -49,6 +49,7 @@ interface SeatDeps {
 /** Each account has at most one publisher's seat, and the seat its room at the gateway. */
 export function openSeats({ gateway, now = Date.now }: SeatDeps) {
   const seats = new Map<string, Seat>();
+  const takeListeners: ((seat: Seat) => void)[] = [];
   const endListeners: ((seat: Seat, end: SeatEnd) => void)[] = [];
   const formerRooms = new Map<string, string>();
   let lifeMs = SEAT_LIFE_MS;
@@ -107,6 +108,7 @@ export function openSeats({ gateway, now = Date.now }: SeatDeps) {
     all: () => [...seats.values()],
     /** The room of the presentation that ended last. */
     formerRoom: (userId: string) => formerRooms.get(userId),
+    onTake: (listener: (seat: Seat) => void) => void takeListeners.push(listener),
     onEnd: (listener: (typeof endListeners)[number]) => void endListeners.push(listener),
 
     async take(wish: NewSeat): Promise<Seat> {
@@ -124,6 +126,7 @@ export function openSeats({ gateway, now = Date.now }: SeatDeps) {
       const server = { wsUrl, ipPublic: "127.0.0.1", region: REGION };
       const seat = { ...wish, roomId, pin, server, heardAt: now(), isLive: false };
       seats.set(wish.userId, seat);
+      for (const listener of takeListeners) listener(seat);
       return seat;
     },
 

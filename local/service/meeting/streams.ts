@@ -1,5 +1,5 @@
 import type { StreamEntry, WatchAnswer } from "../../../web/realtime/events/streams";
-import type { EventChannel } from "../channel/eventChannel";
+import type { Connection, EventChannel } from "../channel/eventChannel";
 import type { PageEvents } from "../channel/pageEvents";
 import type { People } from "../people/people";
 import type { Attendance } from "./attendance";
@@ -19,6 +19,7 @@ export function openStreams({ channel, people, attendance, meetings, seats }: St
   /** Room to the meetings it is shown in. A meeting stays one when the presenter only reloads its page. */
   const links = new Map<string, Set<string>>();
   const changeListeners: ((meetingId: string) => void)[] = [];
+  const describers: ((seat: Seat) => Partial<WatchAnswer> | undefined)[] = [];
   const changed = (meetingIds: Iterable<string>) => {
     for (const meetingId of meetingIds) for (const listener of changeListeners) listener(meetingId);
   };
@@ -34,13 +35,11 @@ export function openStreams({ channel, people, attendance, meetings, seats }: St
     }
   };
   /** The meetings' pages and the presenter's own, each once. */
-  const tellAll = <Event extends keyof PageEvents>(seat: Seat, event: Event, payload: PageEvents[Event]) => {
-    const concerned = new Set([...linksOf(seat)].flatMap((meetingId) => attendance.connections(meetingId)));
-    for (const connection of channel.connections()) {
-      if (connection.caller.id === seat.userId) concerned.add(connection);
-    }
-    for (const connection of concerned) connection.send(event, payload);
-  };
+  const audienceOf = (seat: Seat): Set<Connection> =>
+    new Set([
+      ...[...linksOf(seat)].flatMap((meetingId) => attendance.connections(meetingId)),
+      ...channel.connections().filter(({ caller }) => caller.id === seat.userId),
+    ]);
 
   const entryOf = (seat: Seat, meetingId?: string): StreamEntry => {
     const person = people.get(seat.userId);
@@ -97,7 +96,7 @@ export function openStreams({ channel, people, attendance, meetings, seats }: St
 
   seats.onEnd((seat: Seat, { reason, cause }: SeatEnd) => {
     const stopped = { roomId: seat.roomId, publisherId: seat.userId, reason, ...(cause && { cause }) };
-    tellAll(seat, "stream-stopped", stopped);
+    for (const connection of audienceOf(seat)) connection.send("stream-stopped", stopped);
     if (reason === "superseded") {
       channel.sendTo(seat.userId, "stream-superseded", {
         oldRoomId: seat.roomId,
@@ -150,7 +149,10 @@ export function openStreams({ channel, people, attendance, meetings, seats }: St
     },
     bringToMeeting,
     tellMeetings,
+    audienceOf,
 
+    /** Lets another area add what it knows of a presentation, such as the URLs of a file. */
+    addToWatchAnswers: (describe: (typeof describers)[number]) => void describers.push(describe),
     watchAnswer: (seat: Seat): WatchAnswer => ({
       roomId: seat.roomId,
       userId: seat.userId,
@@ -161,6 +163,7 @@ export function openStreams({ channel, people, attendance, meetings, seats }: St
       ...(seat.watermark && { watermark: seat.watermark }),
       ...(seat.playbackState && { webrtcPlaybackState: seat.playbackState }),
       ...(seat.mirisOptions && { mirisMetadata: { ...seat.mirisOptions } }),
+      ...Object.assign({}, ...describers.map((describe) => describe(seat))),
     }),
 
     /** After the right to present was withdrawn: away from this meeting, and to an end when no other is left. */

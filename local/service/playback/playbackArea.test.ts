@@ -1,0 +1,108 @@
+import { expect, it, vi } from "vitest";
+import type { PlaybackRecordReply } from "../../../web/realtime/events/playback";
+import { setUpTestService } from "../testService";
+
+const { person, control } = setUpTestService();
+
+/** Noel is the meeting's admin, Iris presents "My clip.mp4" from her console, Mara and a guest watch. */
+async function presentation(lock: Record<string, unknown> = {}) {
+  const inMeeting = async (who: string, meetingId = "m1") => (await person(who)).open({ meetingId });
+  const admin = await inMeeting("noel@example.com");
+  const viewer = await inMeeting("mara@example.com");
+  const guest = await inMeeting("guest_kim");
+  const outsider = await inMeeting("tess@harbour.example", "m2");
+  await control().setPermissions("m1", "iris@example.com", { canPresent: true });
+  await inMeeting("iris@example.com");
+  for (const name of ["My clip.mp4", "Other.mov"]) await control().addLocalFile("iris@example.com", name, {});
+
+  const iris = await person("iris@example.com");
+  const presenter = await iris.open({ clientKind: "desktop" });
+  const playbackState = { action: "pause", videoTime: 4 };
+  const damOptions = { damType: "local", assetId: "My clip.mp4", metadataDuration: 20, playbackState };
+  const roomId: string = (await iris.lock({ streamType: "dam", damOptions, ...lock })).body.video_room_id;
+  presenter.socket.emit("publisher-ready", {});
+  await viewer.next("stream-started");
+  const send = (from: typeof admin, command: object): Promise<PlaybackRecordReply> =>
+    from.socket.emitWithAck("playback-command", { v: 1, roomId, ...command });
+  return { admin, viewer, guest, outsider, presenter, iris, roomId, send };
+}
+
+it("takes commands from the presenter and the meeting's admins only", async () => {
+  const { admin, viewer, guest, outsider, presenter, roomId, send } = await presentation();
+  const forbidden = { ok: false, reason: "forbidden" };
+  for (const sender of [viewer, guest, outsider])
+    expect(await send(sender, { action: "play" })).toEqual(forbidden);
+  expect(await send(outsider, { action: "sync" })).toEqual(forbidden);
+  expect(await send(admin, { action: "switch", damType: "local", assetId: "Other.mov" })).toEqual(forbidden);
+  const { record } = await send(guest, { action: "sync" });
+  expect(record).toMatchObject({
+    assetId: "My_clip",
+    version: 1,
+    state: "paused",
+    anchorPos: 4,
+    duration: 20,
+  });
+
+  expect(await send(admin, { action: "play", epoch: 1 })).toEqual({
+    ok: false,
+    reason: "epoch_mismatch",
+    record,
+  });
+  await send(admin, { action: "pause", pauseAtFileTime: 7, step: "forward", baseVersion: 0 });
+  expect((await send(presenter, { action: "play" })).record).toMatchObject({ version: 3, anchorPos: 7 });
+  await vi.waitFor(() =>
+    expect(guest.heard["playback-activity"]).toMatchObject([
+      { action: "forward", actorUserName: "Noel Akers", position: 7 },
+      { action: "play", actorUserId: "user_iris" },
+    ]),
+  );
+  expect(presenter.heard["playback-record"], "the console is in no meeting").toHaveLength(3);
+  expect(outsider.heard["playback-record"]).toBeUndefined();
+
+  viewer.socket.emit("watch-stream", { roomId });
+  await viewer.next("stream-ready");
+  const manifestUrls = { high: "/dam/user_iris/My_clip/hls/clear/master.m3u8" };
+  expect(viewer.heard["stream-ready"]).toMatchObject([
+    {
+      damMetadata: {
+        manifestUrls,
+        mode: "remux",
+        duration: 20,
+        playbackState: { action: "play", videoTime: 7 },
+      },
+    },
+  ]);
+});
+
+it("announces a switch before its record, refuses an unknown file, and removes the record with the seat", async () => {
+  const { viewer, presenter, iris, roomId, send } = await presentation();
+  const first = (await send(viewer, { action: "sync" })).record?.epoch ?? 0;
+  const order: string[] = [];
+  viewer.socket.onAny((event) => /^(dam|playback)-/.test(event) && order.push(event));
+
+  const refusal = await send(presenter, { action: "switch", damType: "local", assetId: "gone.mp4" });
+  expect(refusal).toEqual({ ok: false, reason: "refused", code: "switch_failed" });
+  expect(presenter.heard["playback-error"]).toMatchObject([{ roomId, assetId: "gone.mp4" }]);
+  const { record } = await send(presenter, { action: "switch", damType: "local", assetId: "Other.mov" });
+  expect(record).toMatchObject({ assetId: "Other", version: 1, state: "paused", anchorPos: 0 });
+  expect(record?.epoch).toBeGreaterThan(first);
+
+  await iris.ask("POST", "/meeting/release-publisher-seat");
+  await viewer.next("playback-record-removed");
+  expect(order).toEqual(["dam-source-changed", "playback-record", "playback-record-removed"]);
+  expect(viewer.heard["playback-record-removed"]).toEqual([{ v: 1, roomId, epoch: record?.epoch }]);
+});
+
+it("takes the position of a real-time file from its first report only", async () => {
+  const { presenter, roomId, send } = await presentation({ streamType: "webrtc", damOptions: null });
+  const report = async (state: object) => {
+    presenter.socket.emit("webrtc-playback-state", { roomId, duration: 20, ...state });
+    return send(presenter, { action: "sync" });
+  };
+  expect(await report({ fileId: "a", persistOnly: true })).toEqual({ ok: false, reason: "no_record" });
+  const { record } = await report({ fileId: "a", currentTime: 3 });
+  expect(record).toMatchObject({ pipe: "webrtc", assetId: `webrtc-file:${roomId}:a`, anchorPos: 3 });
+  expect((await report({ fileId: "a", currentTime: 9, isPlaying: true })).record).toEqual(record);
+  expect((await report({ fileId: "b", currentTime: 1 })).record?.epoch).toBeGreaterThan(record?.epoch ?? 0);
+  expect(await report({ cleared: true })).toEqual({ ok: false, reason: "no_record" });
+});

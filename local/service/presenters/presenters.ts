@@ -1,0 +1,107 @@
+import { cp } from "node:fs/promises";
+import { join } from "node:path";
+import { DamType, PlaybackMode, StreamMode } from "../../../web/stores/vocabulary";
+import { notFound } from "../core/refusal";
+import type { LocalFiles } from "../media/localFiles";
+import type { Meetings } from "../meeting/meetingArea";
+import type { People } from "../people/people";
+import type { Sessions } from "../people/sessions";
+import { renderSampleVideo, SAMPLE_VIDEOS, type SampleRate, type SampleVideo } from "./sampleVideos";
+import { connectScriptedPresenter, type ScriptedCommand, type ScriptedPresenter } from "./scriptedPresenter";
+
+export interface Cast {
+  email: string;
+  name: string;
+}
+
+export const FILE_PRESENTER: Cast = { email: "sam@presenters.example", name: "Sam Reel" };
+
+interface PresenterDeps {
+  origin(): string;
+  people: People;
+  sessions: Sessions;
+  meetings: Meetings;
+  localFiles: LocalFiles;
+}
+
+/** The scripted presenters. Each is in one meeting at a time, may present there, and is never its admin. */
+export function openPresenters({ origin, people, sessions, meetings, localFiles }: PresenterDeps) {
+  const present = new Map<string, { meetingId: string; presenter: Promise<ScriptedPresenter> }>();
+  const accountOf = ({ email, name }: Cast) => people.byEmail(email) ?? people.add(email, name);
+
+  async function leave({ email }: Cast): Promise<void> {
+    const entry = present.get(email);
+    present.delete(email);
+    const presenter = await entry?.presenter;
+    await presenter?.stop().finally(presenter.leave);
+  }
+
+  async function enter(cast: Cast, meetingId: string): Promise<ScriptedPresenter> {
+    if (present.get(cast.email)?.meetingId !== meetingId) await leave(cast);
+    const { id } = accountOf(cast);
+    meetings.book.changePerson(meetingId, id, { permissionRole: "viewer", canPresent: true });
+    const entry = present.get(cast.email) ?? {
+      meetingId,
+      presenter: connectScriptedPresenter({ origin: origin(), meetingId, code: sessions.newCode(id) }),
+    };
+    present.set(cast.email, entry);
+    return entry.presenter;
+  }
+
+  async function storeSample(video: SampleVideo): Promise<void> {
+    const { id } = accountOf(FILE_PRESENTER);
+    const { name, duration } = video;
+    if (localFiles.find(id, name)) return;
+    const folder = join(localFiles.folderOf(id, name), "hls");
+    await cp(await renderSampleVideo(video), folder, { recursive: true });
+    localFiles.put(id, {
+      s3Key: name,
+      name,
+      duration,
+      uploadedAt: Date.now(),
+      isPrepared: true,
+      transcodingStatus: "completed",
+      playbackMode: PlaybackMode.REMUX,
+      isCustomerBucket: false,
+    });
+  }
+
+  return {
+    enter,
+    /** Stops the presentation and leaves the meeting. */
+    leave,
+    isScripted: (userId: string) => present.has(people.get(userId)?.email ?? ""),
+    /** The seat of a presenter who is live. */
+    seatOf: (cast: Cast) => meetings.seats.get(people.byEmail(cast.email)?.id ?? ""),
+
+    /** Presents a sample video, paused at its start, or switches to it in the running room. Returns the room id. */
+    async presentSample(meetingId: string, rate: SampleRate): Promise<string> {
+      const video = SAMPLE_VIDEOS[rate];
+      await storeSample(video);
+      const presenter = await enter(FILE_PRESENTER, meetingId);
+      const file = { damType: DamType.LOCAL, assetId: video.name };
+      const roomId = presenter.roomId();
+      if (!roomId) {
+        const damOptions = { ...file, metadataDuration: video.duration };
+        return presenter.start({ streamType: StreamMode.DAM, damOptions });
+      }
+      const { ok, reason } = await presenter.command({ action: "switch", ...file });
+      if (!ok) throw new Error(`The switch to ${video.name} failed: ${reason}`);
+      return roomId;
+    },
+
+    /** Sends a playback command as the presenter of the sample videos. */
+    async controlSample(command: ScriptedCommand) {
+      const presenter = await present.get(FILE_PRESENTER.email)?.presenter;
+      if (!presenter) throw notFound("No sample video is being presented.");
+      return presenter.command(command);
+    },
+
+    async stop(): Promise<void> {
+      const entries = await Promise.allSettled([...present.values()].map((entry) => entry.presenter));
+      for (const entry of entries) if (entry.status === "fulfilled") entry.value.leave();
+    },
+  };
+}
+
+export type Presenters = ReturnType<typeof openPresenters>;

@@ -1,0 +1,88 @@
+import { isDeepStrictEqual } from "node:util";
+import type { FastifyInstance } from "fastify";
+import { z } from "zod";
+import { linkButton, postButton, row, section, sendLocalPage, status } from "../core/htmlPage";
+import { readInput } from "../core/readInput";
+import type { Participant } from "../meeting/attendance";
+import type { PlaybackFault } from "../playback/playbackFaults";
+import type { Service } from "../service";
+import { FILE_PRESENTER } from "./presenters";
+import { SAMPLE_VIDEOS, type SampleRate } from "./sampleVideos";
+
+const PATH = "/presenters";
+const MEETING_ID = "demo";
+const RATES = (Object.keys(SAMPLE_VIDEOS) as SampleRate[]).sort((a, b) => Number(a) - Number(b));
+
+const FAULTS: Record<string, PlaybackFault> = {
+  "No fault": {},
+  "Late records": { recordDelayMs: 500 },
+  "Media held": { holdMedia: true },
+  "Media refused": { refuseMedia: 503 },
+};
+
+/** Lets a person start and stop the scripted presenters in the demo meeting, and disturb its viewers. */
+export function presentersPage(app: FastifyInstance, { presenters, playback, meetings, startPage }: Service) {
+  startPage.add({
+    section: "watch",
+    title: "Review a video together, to the frame",
+    text: "A scripted presenter shows a video with numbered frames. Pause it in one window: every window stops on the same number.",
+    links: { "Sample presentations": PATH },
+  });
+
+  const videoRow = (rate: SampleRate) => {
+    const { name } = SAMPLE_VIDEOS[rate];
+    const isLive = presenters.seatOf(FILE_PRESENTER)?.damOptions?.assetId === name;
+    const actions = isLive
+      ? [status("live", "Live"), postButton("Stop", `${PATH}/stop`)]
+      : postButton("Present", `${PATH}/present`, { fields: { rate } });
+    return row(name, `${rate} frames a second, one minute`, actions);
+  };
+
+  const viewerRow = ({ id, name, isGuest }: Participant) => {
+    const buttons = Object.entries(FAULTS).map(([label, fault]) =>
+      postButton(label, `${PATH}/fault`, {
+        fields: { who: id, fault: label },
+        isStrong: isDeepStrictEqual(playback.faults.of(id), fault),
+      }),
+    );
+    return row(name, isGuest ? "Guest" : "Signed in", buttons);
+  };
+
+  app.get(PATH, (_request, reply) => {
+    const viewers = meetings.attendance
+      .participants(MEETING_ID)
+      .filter(({ id }) => !presenters.isScripted(id));
+    const meetingRow = row(
+      "Open the meeting",
+      "The first person who signs in is its admin and controls playback. Open the same link in a private window to watch as a guest.",
+      linkButton("Meeting", `/web/login?redirect=/web/meeting/${MEETING_ID}`, { isStrong: true }),
+    );
+    const nobodyRow = row("Nobody is in the meeting", "Reload this page after joining.");
+    return sendLocalPage(
+      reply,
+      "Sample presentations",
+      'Scripted presenters, for trying the meeting without a second desktop. Press "Present", then open the meeting.',
+      section(`Videos with numbered frames, presented by ${FILE_PRESENTER.name}`, RATES.map(videoRow)),
+      section("Watch", [meetingRow]),
+      section("Faults for one viewer", viewers.length > 0 ? viewers.map(viewerRow) : [nobodyRow]),
+    );
+  });
+
+  app.post(`${PATH}/present`, async (request, reply) => {
+    const { rate } = readInput(z.object({ rate: z.enum(RATES) }), request.body);
+    await presenters.presentSample(MEETING_ID, rate);
+    return reply.redirect(PATH, 303);
+  });
+  app.post(`${PATH}/stop`, async (_request, reply) => {
+    await presenters.leave(FILE_PRESENTER);
+    return reply.redirect(PATH, 303);
+  });
+  app.post(`${PATH}/fault`, (request, reply) => {
+    const { who, fault } = readInput(
+      z.object({ who: z.string(), fault: z.enum(Object.keys(FAULTS)) }),
+      request.body,
+    );
+    playback.faults.set(who, FAULTS[fault] ?? {});
+    return reply.redirect(PATH, 303);
+  });
+}

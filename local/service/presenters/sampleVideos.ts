@@ -1,0 +1,137 @@
+import { spawn } from "node:child_process";
+import { createHash } from "node:crypto";
+import { once } from "node:events";
+import { existsSync } from "node:fs";
+import { mkdir, mkdtemp, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { pipeline } from "node:stream/promises";
+import { drawTestPicture } from "../../engine/testPicture";
+
+const CACHE_FOLDER = join(import.meta.dirname, "../../../build/sample-videos");
+const SIZE = { width: 640, height: 360 };
+const THUMBNAIL_SIZE = { width: 240, height: 135 };
+/** Long enough that a player never has all of it buffered. */
+const SEGMENT_COUNT = 30;
+
+export interface SampleVideo {
+  /** Also its asset id. */
+  name: string;
+  fps: number;
+  framesPerSegment: number;
+  /** Frames are numbered from 0. */
+  frameCount: number;
+  duration: number;
+  /** For ffmpeg: the exact frame rate, and the U and V values that tint the picture. */
+  rate: string;
+  tint: [u: number, v: number];
+}
+
+function sampleVideo(label: string, frames: number, seconds: number, tint: [number, number]): SampleVideo {
+  const fps = frames / seconds;
+  const framesPerSegment = Math.round(fps * 2);
+  const frameCount = framesPerSegment * SEGMENT_COUNT;
+  const name = `sample-${label}fps.mp4`;
+  return {
+    name,
+    fps,
+    framesPerSegment,
+    frameCount,
+    duration: frameCount / fps,
+    rate: `${frames}/${seconds}`,
+    tint,
+  };
+}
+
+/** One minute of numbered frames with a beep each second, at the usual frame rates. */
+export const SAMPLE_VIDEOS = {
+  "23.976": sampleVideo("23.976", 24000, 1001, [144, 118]),
+  "25": sampleVideo("25", 25, 1, [124, 114]),
+  "29.97": sampleVideo("29.97", 30000, 1001, [114, 142]),
+  "60": sampleVideo("60", 60, 1, [142, 138]),
+};
+
+export type SampleRate = keyof typeof SAMPLE_VIDEOS;
+
+const renderings = new Map<SampleVideo, Promise<string>>();
+
+/** Returns a folder that holds the video as an upload leaves it under "hls/". It is encoded once and cached. */
+export function renderSampleVideo(video: SampleVideo): Promise<string> {
+  const rendering = renderings.get(video) ?? renderOnce(video).finally(() => renderings.delete(video));
+  renderings.set(video, rendering);
+  return rendering;
+}
+
+async function renderOnce(video: SampleVideo): Promise<string> {
+  const recipe = createHash("sha256")
+    .update(await readFile(import.meta.filename))
+    .update(drawTestPicture(SIZE, 1234).data);
+  const target = join(CACHE_FOLDER, `${video.name}-${recipe.digest("hex").slice(0, 12)}`);
+  if (existsSync(target)) return target;
+  await mkdir(CACHE_FOLDER, { recursive: true });
+  const folder = await mkdtemp(`${target}-`);
+  try {
+    await Promise.all(["clear", "thumbnails"].map((name) => mkdir(join(folder, name))));
+    await encode(video, folder);
+    await writePlaylists(video, folder);
+    await rename(folder, target);
+  } catch (error) {
+    await rm(folder, { recursive: true, force: true });
+    // A service that runs beside this one may have finished first.
+    if (!existsSync(target)) throw error;
+  }
+  return target;
+}
+
+async function encode(video: SampleVideo, folder: string): Promise<void> {
+  const { rate, duration, framesPerSegment: gop } = video;
+  const args = [
+    "-v error",
+    `-f rawvideo -pix_fmt yuv420p -s ${SIZE.width}x${SIZE.height} -r ${rate} -i -`,
+    `-f lavfi -i aevalsrc='0.2*sin(2*PI*880*t)*lt(mod(t,1),0.08)':s=48000:d=${duration - 1024 / 48000}`,
+    `-c:v libx264 -preset ultrafast -g ${gop} -sc_threshold 0 -c:a aac -ac 2`,
+    // With B-frames, or with the edit list that hides the audio encoder's delay, time n / fps shows another
+    // frame than n, and not the same one in every browser.
+    "-bf 0 -avoid_negative_ts disabled -af asetpts=PTS+1024/SR/TB",
+    "-f hls -hls_time 2 -hls_playlist_type vod -hls_segment_type fmp4",
+    "-hls_segment_filename clear/segment_%d.m4s clear/stream.m3u8",
+    `-an -vf select='eq(mod(n,${gop}),${gop / 2})',scale=${THUMBNAIL_SIZE.width}:${THUMBNAIL_SIZE.height}`,
+    "-vsync vfr -q:v 4 -start_number 0 thumbnails/thumb%d.jpg",
+  ].flatMap((group) => group.split(" "));
+  const ffmpeg = spawn("ffmpeg", args, { cwd: folder, stdio: ["pipe", "ignore", "inherit"] });
+  const [[exitCode]] = await Promise.all([once(ffmpeg, "close"), pipeline(framesOf(video), ffmpeg.stdin)]);
+  if (exitCode !== 0) throw new Error(`ffmpeg could not encode ${video.name}`);
+}
+
+function* framesOf({ frameCount, tint: [u, v] }: SampleVideo) {
+  const lumaBytes = SIZE.width * SIZE.height;
+  for (let number = 0; number < frameCount; number++) {
+    yield drawTestPicture(SIZE, number)
+      .data.fill(u, lumaBytes)
+      .fill(v, lumaBytes * 1.25);
+  }
+}
+
+async function writePlaylists({ fps, framesPerSegment }: SampleVideo, folder: string): Promise<void> {
+  const seconds = framesPerSegment / fps;
+  const master = [
+    "#EXTM3U",
+    "#EXT-X-VERSION:3",
+    `#EXT-X-STREAM-INF:BANDWIDTH=2000000,FRAME-RATE=${fps.toFixed(3)}`,
+    "stream.m3u8",
+    `#EXT-X-IMAGE-STREAM-INF:BANDWIDTH=10000,CODECS="jpeg",RESOLUTION=${THUMBNAIL_SIZE.width}x${THUMBNAIL_SIZE.height},URI="../thumbnails.m3u8"`,
+  ];
+  const thumbnails = [
+    "#EXTM3U",
+    `#EXT-X-TARGETDURATION:${Math.ceil(seconds)}`,
+    "#EXT-X-VERSION:6",
+    "#EXT-X-IMAGES-ONLY",
+    ...Array.from(
+      { length: SEGMENT_COUNT },
+      (_, index) =>
+        `#EXTINF:${seconds.toFixed(6)},st=${(index * seconds).toFixed(6)}\nthumbnails/thumb${index}.jpg`,
+    ),
+    "#EXT-X-ENDLIST",
+  ];
+  await writeFile(join(folder, "clear/master.m3u8"), `${master.join("\n")}\n`);
+  await writeFile(join(folder, "thumbnails.m3u8"), `${thumbnails.join("\n")}\n`);
+}

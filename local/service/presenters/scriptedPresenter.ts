@@ -1,0 +1,89 @@
+import { io } from "socket.io-client";
+import type { PublisherSeat, PublisherSeatLock } from "../../../web/api/types";
+import { PLAYBACK_PROTOCOL_VERSION } from "../../../web/playback/sync/playbackRecord";
+import type { PlaybackRecordCommand, PlaybackRecordReply } from "../../../web/realtime/events/playback";
+
+const HEARTBEAT_INTERVAL_MS = 10_000;
+const TIMEOUT_MS = 20_000;
+
+export type ScriptedCommand = Omit<PlaybackRecordCommand, "v" | "roomId">;
+
+interface ScriptedPresenterOptions {
+  origin: string;
+  meetingId: string;
+  /** A one-time sign-in code. */
+  code: string;
+}
+
+/** A presenter without a page. It uses the same requests and events as the application does. */
+export async function connectScriptedPresenter({ origin, meetingId, code }: ScriptedPresenterOptions) {
+  const post = async (path: string, body: object, token = "") => {
+    const response = await fetch(`${origin}/api/v1${path}`, {
+      method: "POST",
+      headers: { "content-type": "application/json", authorization: `Bearer ${token}` },
+      body: JSON.stringify(body),
+    });
+    if (!response.ok) throw new Error(`${path}: ${response.status} ${await response.text()}`);
+    return response.json();
+  };
+  const { token } = await post(`/auth/exchange?code=${code}`, {});
+  const socket = io(origin, {
+    path: "/api/socket.io/",
+    transports: ["websocket"],
+    forceNew: true,
+    auth: { token },
+    query: { meetingId, platform: "web" },
+  });
+  await new Promise<void>((resolve, reject) => socket.once("connect", resolve).once("connect_error", reject));
+
+  let roomId: string | undefined;
+  const heartbeat = setInterval(
+    () => roomId && socket.emit("publisher-heartbeat", {}),
+    HEARTBEAT_INTERVAL_MS,
+  );
+  socket.on("stream-stopped", (stopped: { roomId: string }) => {
+    if (stopped.roomId === roomId) roomId = undefined;
+  });
+
+  return {
+    socket,
+    /** Undefined while nothing is presented. */
+    roomId: () => roomId,
+
+    /** Takes a seat and goes live. `publish` runs in between, for a presenter who sends media. */
+    async start(
+      lock: Partial<PublisherSeatLock>,
+      publish?: (seat: PublisherSeat) => Promise<void>,
+    ): Promise<string> {
+      const seat: PublisherSeat = await post(
+        "/meeting/lock-publisher-seat",
+        { source: "desktop", ...lock },
+        token,
+      );
+      const startedRoomId = String(seat.video_room_id);
+      roomId = startedRoomId;
+      await publish?.(seat);
+      socket.emit("publisher-ready", { sourceType: "desktop" });
+      return startedRoomId;
+    },
+
+    command: (command: ScriptedCommand): Promise<PlaybackRecordReply> =>
+      socket
+        .timeout(TIMEOUT_MS)
+        .emitWithAck("playback-command", { v: PLAYBACK_PROTOCOL_VERSION, roomId, ...command }),
+
+    async stop(): Promise<void> {
+      if (!roomId) return;
+      roomId = undefined;
+      await post("/meeting/release-publisher-seat", {}, token);
+    },
+
+    /** Leaves the meeting without releasing the seat. */
+    leave(): void {
+      clearInterval(heartbeat);
+      socket.close();
+    },
+  };
+}
+
+export type ScriptedPresenter = Awaited<ReturnType<typeof connectScriptedPresenter>>;
