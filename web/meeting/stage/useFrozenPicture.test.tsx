@@ -5,8 +5,17 @@ import { expect, it, vi } from "vitest";
 import { useFrozenPicture, useStuckPicture } from "./useFrozenPicture";
 
 let frames = 1;
-const video = { videoWidth: 1280, getVideoPlaybackQuality: () => ({ totalVideoFrames: frames }) };
-const videoRef = { current: video as HTMLVideoElement };
+let onFrame = () => {};
+const video = {
+  videoWidth: 1280,
+  getVideoPlaybackQuality: () => ({ totalVideoFrames: frames }),
+  requestVideoFrameCallback(callback: () => void) {
+    onFrame = callback;
+    return 1;
+  },
+  cancelVideoFrameCallback() {},
+};
+const videoRef = { current: video as unknown as HTMLVideoElement };
 const onStuck = vi.fn();
 
 function Probe() {
@@ -29,6 +38,10 @@ it("notices a video that stands still, later that it is stuck, and leaves audio 
   expect(after(2500)).toEqual(["fine", 0]);
   expect(after(1000)).toEqual(["frozen", 0]);
   frames += 1;
+  expect(after(500)).toEqual(["fine", 0]);
+  expect(after(4000)).toEqual(["frozen", 0]);
+  // In Firefox only the callback tells of a new frame.
+  onFrame();
   expect(after(500)).toEqual(["fine", 0]);
   expect(after(4000)).toEqual(["frozen", 0]);
   expect(after(10_000)).toEqual(["frozen", 1]);

@@ -14,6 +14,7 @@ export function useFrozenPicture(videoRef: RefObject<HTMLVideoElement | null>, i
     if (!isShown) return;
     let frames = -1;
     let movedAt = Date.now();
+    let cancelCallback = () => {};
     const look = () => {
       const now = Date.now();
       const video = videoRef.current;
@@ -21,11 +22,18 @@ export function useFrozenPicture(videoRef: RefObject<HTMLVideoElement | null>, i
       const shown = video?.videoWidth ? video.getVideoPlaybackQuality?.().totalVideoFrames : undefined;
       if (shown === undefined || shown !== frames || pageVisibility.isPageInactive(now)) movedAt = now;
       frames = shown ?? -1;
+      // Firefox keeps that counter at 0 for a live stream, but calls back for each frame.
+      cancelCallback();
+      const handle = video?.requestVideoFrameCallback?.(() => {
+        frames = -1;
+      });
+      cancelCallback = () => handle && video?.cancelVideoFrameCallback(handle);
       setFrozen(now - movedAt > FROZEN_AFTER_MS);
     };
     const timer = setInterval(look, LOOK_EVERY_MS);
     return () => {
       clearInterval(timer);
+      cancelCallback();
       setFrozen(false);
     };
   }, [videoRef, isShown]);
