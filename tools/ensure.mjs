@@ -11,6 +11,7 @@ const isWindows = process.platform === "win32";
 /** Debian's package for each program that the system runs. */
 const PROGRAMS = {
   chromium: "chromium",
+  "firefox-esr": "firefox-esr",
   janus: "janus",
   ffmpeg: "ffmpeg",
   Xvfb: "xvfb",

@@ -3,6 +3,11 @@ import assert from "node:assert/strict";
 /** A busy machine can take this long for what usually takes a tenth of a second. */
 export const PATIENCE_MS = 30_000;
 
+/** Something awaited did not happen in time. Named like Playwright's, so that the runner knows both by one name. */
+export class TimeoutError extends Error {
+  override name = "TimeoutError";
+}
+
 /** Waits until a condition holds; the text says what was awaited when it never does. */
 export async function until<T>(
   what: string,
@@ -13,7 +18,7 @@ export async function until<T>(
   for (;;) {
     const value = await read();
     if (value) return value;
-    if (Date.now() > end) assert.fail(`Not within ${withinMs} ms: ${what}`);
+    if (Date.now() > end) throw new TimeoutError(`Not within ${withinMs} ms: ${what}`);
     await pause(everyMs);
   }
 }

@@ -10,6 +10,8 @@ import { launchBrowser } from "./chromium";
 import { PATIENCE_MS } from "./expect";
 
 type DesktopOptions = Omit<Parameters<typeof launchDesktop>[0], "startUrl"> & { startUrl?: string };
+/** A page of either browser. */
+export type Screen = { url(): string; screenshot(options?: { path?: string }): Promise<Buffer> };
 export type Desktop = Awaited<ReturnType<typeof launchDesktop>>;
 
 /**
@@ -21,7 +23,7 @@ export class Harness {
   control!: Control;
   private browser: Browser | undefined;
   private readonly closers: (() => Promise<unknown> | unknown)[] = [];
-  private readonly openPages = new Set<Page>();
+  private readonly openPages = new Set<Screen>();
   private readonly pageLog: string[] = [];
   private startedAt = Date.now();
   private builds!: Pick<ServiceOptions, "dataDir" | "webRoot" | "scenarioRoot">;
@@ -101,7 +103,7 @@ export class Harness {
 
   /** Keeps what a page reports, for the account of a failure. */
   watch(page: Page): void {
-    this.openPages.add(page);
+    this.screenshotOnFailure(page);
     page.on("close", () => this.openPages.delete(page));
     page.on("console", (message) => {
       if (message.type() === "error" || message.type() === "warning") {
@@ -111,7 +113,11 @@ export class Harness {
     page.on("pageerror", (error) => this.pageLog.push(`[uncaught] ${error.stack ?? error.message}`));
   }
 
-  async screenshot(page: Page, name: string): Promise<string> {
+  screenshotOnFailure(page: Screen): void {
+    this.openPages.add(page);
+  }
+
+  async screenshot(page: Screen, name: string): Promise<string> {
     const folder = join(projectRoot, "build/screenshots", this.name);
     await mkdir(folder, { recursive: true });
     const path = join(folder, `${name}.png`);
