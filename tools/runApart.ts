@@ -7,6 +7,8 @@ import { projectRoot } from "../local/build/webBuild";
 
 export interface Outcome {
   passed: boolean;
+  exitCode: number | null;
+  hitLimit: boolean;
   seconds: number;
   output: string;
 }
@@ -68,7 +70,7 @@ export async function runApart(
   args: string[],
   { limitMs, isShown = false }: { limitMs: number; isShown?: boolean },
 ): Promise<Outcome> {
-  if (isEnding) return { passed: false, seconds: 0, output: "" };
+  if (isEnding) return { passed: false, exitCode: null, hitLimit: false, seconds: 0, output: "" };
   const startedAt = Date.now();
   const folder = await mkdtemp(join(tmpdir(), "run-"));
   const child = spawn(process.execPath, args, {
@@ -93,7 +95,9 @@ export async function runApart(
     await exited;
     clearTimeout(hard);
   };
+  let hitLimit = false;
   const limit = setTimeout(() => {
+    hitLimit = true;
     output += `  ended after ${limitMs / 1000} s\n`;
     void end();
   }, limitMs);
@@ -108,7 +112,7 @@ export async function runApart(
   running.add(stop);
   const passed = await done;
   running.delete(stop);
-  return { passed, seconds: (Date.now() - startedAt) / 1000, output };
+  return { passed, exitCode: await exited, hitLimit, seconds: (Date.now() - startedAt) / 1000, output };
 }
 
 /** Ends all that runs apart, and lets nothing new begin. */

@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { projectRoot } from "../local/build/webBuild";
+import { TimeoutError } from "../scenarios/support/expect";
 import { Harness } from "../scenarios/support/harness";
 import type { Scenario } from "../scenarios/support/scenario";
 
@@ -18,18 +19,21 @@ export async function scenarioNames(): Promise<string[]> {
 function stuckAfter(limitMs: number): { stuck: Promise<never>; cancel: () => void } {
   let timer: NodeJS.Timeout;
   const stuck = new Promise<never>((_resolve, reject) => {
-    timer = setTimeout(() => reject(new Error(`stuck: not done within ${limitMs / 1000} s`)), limitMs);
+    timer = setTimeout(() => reject(new TimeoutError(`stuck: not done within ${limitMs / 1000} s`)), limitMs);
   });
   return { stuck, cancel: () => clearTimeout(timer) };
 }
 
 const END_SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"] as const;
 
-export async function playScenario(name: string): Promise<boolean> {
+/** A timeout has an exit code of its own: a busy machine can cause one, so `npm test` may retry it. */
+export const EXIT_CODES = { passed: 0, failed: 1, timedOut: 124 };
+
+async function playScenario(name: string): Promise<keyof typeof EXIT_CODES> {
   const file = join(scenariosFolder, `${name}.ts`);
   if (!existsSync(file)) {
     console.log(`No scenario "${name}". There are: ${(await scenarioNames()).join(", ")}`);
-    return false;
+    return "failed";
   }
   const { default: scenario } = (await import(file)) as { default: Scenario };
   const harness = new Harness(name);
@@ -44,11 +48,11 @@ export async function playScenario(name: string): Promise<boolean> {
   try {
     await Promise.race([harness.open().then(() => scenario.play(harness)), stuck]);
     console.log(`  passed in ${((Date.now() - startedAt) / 1000).toFixed(1)} s`);
-    return true;
+    return "passed";
   } catch (error) {
     console.log(`  FAILED: ${error instanceof Error ? (error.stack ?? error.message) : String(error)}`);
     await harness.describeFailure();
-    return false;
+    return error instanceof Error && error.name === "TimeoutError" ? "timedOut" : "failed";
   } finally {
     cancel();
     await close();
@@ -58,9 +62,8 @@ export async function playScenario(name: string): Promise<boolean> {
 
 if (import.meta.filename === process.argv[1]) {
   const names = process.argv.slice(2);
-  let failed = 0;
-  for (const name of names.length > 0 ? names : await scenarioNames()) {
-    if (!(await playScenario(name))) failed += 1;
-  }
-  process.exit(failed > 0 ? 1 : 0);
+  const results = new Set<keyof typeof EXIT_CODES>();
+  for (const name of names.length > 0 ? names : await scenarioNames()) results.add(await playScenario(name));
+  const worst = (["failed", "timedOut"] as const).find((result) => results.has(result)) ?? "passed";
+  process.exit(EXIT_CODES[worst]);
 }

@@ -1,11 +1,11 @@
-import { readFile, rm } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
 import { availableParallelism } from "node:os";
 import { join } from "node:path";
 import { buildEngine } from "../local/build/buildEngine";
 import { buildForHost } from "../local/build/buildForHost";
 import { buildScenarioPages, buildWeb, projectRoot } from "../local/build/webBuild";
 import { endAll, type Outcome, runApart } from "./runApart";
-import { scenarioNames } from "./scenario";
+import { EXIT_CODES, scenarioNames } from "./scenario";
 
 /** A scenario needs about three cores while it encodes and decodes video. */
 const SIDE_BY_SIDE = Math.max(1, Math.floor(availableParallelism() / 3));
@@ -13,6 +13,8 @@ const SIDE_BY_SIDE = Math.max(1, Math.floor(availableParallelism() / 3));
 const SCENARIO_LIMIT_MS = 7 * 60_000;
 const UNITS_LIMIT_MS = 10 * 60_000;
 const CHECK_LIMIT_MS = 5 * 60_000;
+/** Seconds by scenario, which only decide the order. `npm test -- --save-durations` rewrites it. */
+const DURATIONS_FILE = join(projectRoot, "scenarios/durations.json");
 
 let isInterrupted = false;
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
@@ -39,51 +41,47 @@ async function buildAll(): Promise<boolean> {
   }
 }
 
-/** None when the run ended before it could report. */
-async function failedFiles(report: string): Promise<string[]> {
-  const text = await readFile(report, "utf8").catch(() => '{"testResults":[]}');
-  const { testResults } = JSON.parse(text) as { testResults: { name: string; status: string }[] };
-  return testResults.filter(({ status }) => status === "failed").map(({ name }) => name);
-}
-
 async function runUnits(): Promise<boolean> {
-  const report = join(projectRoot, "build/unit-tests.json");
-  await rm(report, { force: true });
-  const vitest = ["node_modules/vitest/vitest.mjs", "run", "--silent=passed-only"];
-  const reporters = ["--reporter=dot", "--reporter=json", `--outputFile.json=${report}`];
-  const first = await runApart([...vitest, ...reporters], { limitMs: UNITS_LIMIT_MS, isShown: true });
-  tell("unit tests", first);
-  if (first.passed) return true;
-  const failed = await failedFiles(report);
-  if (failed.length === 0) return false;
-  const second = await runApart([...vitest, "--no-file-parallelism", ...failed], { limitMs: UNITS_LIMIT_MS });
-  tell(`second try of ${failed.length} unit test files, one by one`, second);
-  return second.passed;
+  const vitest = ["node_modules/vitest/vitest.mjs", "run", "--silent=passed-only", "--reporter=dot"];
+  const outcome = await runApart(vitest, { limitMs: UNITS_LIMIT_MS, isShown: process.stdout.isTTY });
+  tell("unit tests", outcome);
+  if (outcome.passed)
+    for (const line of outcome.output.match(/^ *(Test Files|Tests) .*/gm) ?? []) console.log(line);
+  return outcome.passed;
 }
 
 const playApart = (name: string) =>
   runApart(["--import", "tsx", "tools/scenario.ts", name], { limitMs: SCENARIO_LIMIT_MS });
 
-/** Returns the names of those that failed twice. */
-async function playAll(names: string[]): Promise<string[]> {
-  const waiting = [...names];
-  const failedOnce: string[] = [];
+/**
+ * Plays the longest first, so that no long one is left to run alone at the end. One that ran out of time is
+ * played once more, alone; one that saw something wrong is not.
+ */
+async function playAll(names: string[]): Promise<{ failed: string[]; retried: string[] }> {
+  const known: Record<string, number> = JSON.parse(await readFile(DURATIONS_FILE, "utf8"));
+  const secondsOf = (name: string) => known[name] ?? SCENARIO_LIMIT_MS / 1000;
+  const waiting = [...names].sort((a, b) => secondsOf(b) - secondsOf(a));
+  const outcomes = new Map<string, Outcome>();
+  const play = async (name: string, remark = "") => {
+    const outcome = await playApart(name);
+    outcomes.set(name, outcome);
+    tell(name, outcome, remark);
+  };
   const playNext = async (): Promise<void> => {
-    for (let name = waiting.shift(); name; name = waiting.shift()) {
-      const outcome = await playApart(name);
-      tell(name, outcome);
-      if (!outcome.passed) failedOnce.push(name);
-    }
+    for (let name = waiting.shift(); name; name = waiting.shift()) await play(name);
   };
   await Promise.all(Array.from({ length: SIDE_BY_SIDE }, playNext));
 
-  const failedTwice: string[] = [];
-  for (const name of failedOnce) {
-    const outcome = await playApart(name);
-    tell(name, outcome, outcome.passed ? ": passed at the second try, alone" : " at the second try too");
-    if (!outcome.passed) failedTwice.push(name);
+  const retried = [...outcomes]
+    .filter(([, { exitCode, hitLimit }]) => hitLimit || exitCode === EXIT_CODES.timedOut)
+    .map(([name]) => name);
+  for (const name of retried) await play(name, " (second try, alone)");
+
+  if (process.argv.includes("--save-durations")) {
+    const seconds = names.map((name) => [name, Math.round(outcomes.get(name)?.seconds ?? 0)]);
+    await writeFile(DURATIONS_FILE, `${JSON.stringify(Object.fromEntries(seconds), null, 2)}\n`);
   }
-  return failedTwice;
+  return { failed: names.filter((name) => !outcomes.get(name)?.passed), retried };
 }
 
 const startedAt = Date.now();
@@ -94,11 +92,12 @@ const [check, isBuilt] = await Promise.all([
 tell("types, lint and format", check);
 const unitsPassed = await runUnits();
 const names = await scenarioNames();
-const failed = isBuilt ? await playAll(names) : names;
+const { failed, retried } = isBuilt ? await playAll(names) : { failed: names, retried: [] };
 
 console.log(`${((Date.now() - startedAt) / 60_000).toFixed(1)} minutes`);
 if (!check.passed) console.log("Types, lint or format: FAILED");
 if (!unitsPassed) console.log("Unit tests: FAILED");
+if (retried.length > 0) console.log(`Ran out of time and were played again: ${retried.join(", ")}`);
 if (failed.length > 0) console.log(`Failed scenarios: ${failed.join(", ")}`);
 console.log(`scenarios: ${names.length - failed.length} passed, ${failed.length} failed`);
 process.exit(check.passed && unitsPassed && failed.length === 0 ? 0 : 1);
