@@ -1,10 +1,8 @@
+import { isPositiveNumber } from "../../lib/numbers";
 import type { PlaybackRecord } from "../../realtime/events/playback";
 import { PlaybackCommand } from "../../stores/vocabulary";
 import { recordPositionAt } from "./playbackRecord";
 import { serverNow } from "./serverClock";
-
-const isLength = (value: number | null | undefined): value is number =>
-  typeof value === "number" && Number.isFinite(value) && value > 0;
 
 export const elapsedSeconds = (stampMs: number, nowMs: number): number =>
   Math.max(0, (nowMs - stampMs) / 1000);
@@ -16,7 +14,7 @@ interface Bounds {
 
 export function advancePosition(position: number, elapsed: number, { duration, loop }: Bounds = {}): number {
   const reached = position + elapsed;
-  if (!isLength(duration)) return Math.max(0, reached);
+  if (!isPositiveNumber(duration)) return Math.max(0, reached);
   const bounded = loop ? reached - Math.floor(reached / duration) * duration : Math.min(reached, duration);
   return Math.max(0, bounded);
 }
@@ -35,7 +33,7 @@ export function extrapolatePosition(report: ReportedPosition): number {
   const { pos, playing, stampedAt, now, duration, clampPaused } = report;
   if (playing) return advancePosition(pos, elapsedSeconds(stampedAt, now), report);
   if (!clampPaused) return pos;
-  return Math.max(0, isLength(duration) ? Math.min(pos, duration) : pos);
+  return Math.max(0, isPositiveNumber(duration) ? Math.min(pos, duration) : pos);
 }
 
 export type EngineAction = "play" | "pause" | "seek";

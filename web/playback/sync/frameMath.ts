@@ -1,3 +1,5 @@
+import { clamp, isPositiveNumber } from "../../lib/numbers";
+
 export const DEFAULT_FRAME_DURATION = 1 / 30;
 
 /** A time stored a hair before a frame's start still belongs to that frame. */
@@ -28,6 +30,15 @@ export const frameIndexFloor = (pts: number, fps: number): number | null =>
   isFrameTime(pts, fps) ? Math.max(0, Math.floor(pts * fps + BOUNDARY_BIAS_FRAMES)) : null;
 
 export const frameCenterOfIndex = (index: number, fps: number): number => (index + 0.5) / fps;
+
+/** The last position of a file that still shows a frame: the middle of its last one. */
+export function clampBeforeEnd(
+  position: number,
+  duration: number | null | undefined,
+  frameDuration: number,
+): number {
+  return isPositiveNumber(duration) ? clamp(position, 0, duration - frameDuration / 2) : position;
+}
 
 export function validFrameDuration(value: unknown): number | null {
   return typeof value === "number" && value >= SHORTEST_FRAME && value <= LONGEST_FRAME ? value : null;
@@ -91,15 +102,12 @@ export function pauseTargetOfFrame(
   return { pauseAtFileTime: frame.pts, ...(fileFrame !== null && { fileFrame }) };
 }
 
-const isDuration = (value: unknown): value is number =>
-  typeof value === "number" && Number.isFinite(value) && value > 0;
-
 /** The new duration, or undefined when the current one stays. */
 export function acceptDurationUpdate(
   current: number | null | undefined,
   candidate: unknown,
   final: boolean,
 ): number | undefined {
-  if (!isDuration(candidate)) return undefined;
-  return !isDuration(current) || (final && candidate !== current) ? candidate : undefined;
+  if (!isPositiveNumber(candidate)) return undefined;
+  return !isPositiveNumber(current) || (final && candidate !== current) ? candidate : undefined;
 }

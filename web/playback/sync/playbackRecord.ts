@@ -1,3 +1,4 @@
+import { streamNameFromFile } from "../../lib/fileNames";
 import type { PlaybackRecord } from "../../realtime/events/playback";
 
 export const PLAYBACK_PROTOCOL_VERSION = 1;
@@ -31,4 +32,16 @@ type RecordOrder = Pick<PlaybackRecord, "epoch" | "version">;
 export function isNewerRecord(record: RecordOrder, held: RecordOrder | null | undefined): boolean {
   if (!held) return true;
   return record.epoch === held.epoch ? record.version > held.version : record.epoch > held.epoch;
+}
+
+export const isHlsFileRecord = (record: PlaybackRecord): boolean =>
+  record.kind === "file" && record.pipe === "hls";
+
+/** The record names its file by stream name, the client by asset id. */
+export function isRecordForPlayerAsset(
+  record: PlaybackRecord,
+  client: { getDAMStreamData(): { assetId?: string } },
+): boolean {
+  const { assetId } = client.getDAMStreamData();
+  return isHlsFileRecord(record) && assetId !== undefined && record.assetId === streamNameFromFile(assetId);
 }

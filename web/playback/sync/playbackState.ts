@@ -27,6 +27,9 @@ export interface PlaybackControls {
   forward(position?: number): unknown;
   previous(position?: number): unknown;
   loop(on: boolean): unknown;
+  /** Freezes a playing buffered file while the pause button is held down. Returns whether it did. */
+  pressHold?(): boolean;
+  pressRelease?(): void;
 }
 
 const nothing = () => {};

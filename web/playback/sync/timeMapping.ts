@@ -1,3 +1,5 @@
+import { isPositiveNumber } from "../../lib/numbers";
+
 /** How a player's own time relates to the time of the file. All in seconds. */
 export type TimeMapping =
   | { kind: "identity" }
@@ -61,3 +63,9 @@ export const assetToElementTime = (source: HTMLElement | number, assetTime: numb
 
 export const elementDurationInAssetTime = (element: HTMLMediaElement): number =>
   elementToAssetTime(element, element.duration);
+
+/** The frame rate that the playlist declares, which the player stores on the element. */
+export function declaredFrameRate(element: HTMLElement): number | null {
+  const fps = Number(element.dataset?.frameRate);
+  return isPositiveNumber(fps) ? fps : null;
+}

@@ -1,0 +1,118 @@
+import { listen } from "../../../lib/listen";
+import { isFiniteNumber } from "../../../lib/numbers";
+
+const WATCH_MS = 1500;
+const CHECK_INTERVAL_MS = 100;
+const SLACK_SECONDS = 0.5;
+const MAX_CORRECTIONS = 2;
+/** Multiplied by the corrections made so far. */
+const CORRECTION_SPACING_MS = 300;
+const OWN_CORRECTION_SECONDS = 0.05;
+
+interface SeekRevertWatch {
+  target: number;
+  /** When its seek began, on the monotonic clock. */
+  at: number;
+  corrections: number;
+  notBefore: number;
+}
+
+export interface SeekRevertGuard {
+  onSeeking(): void;
+  cancel(): void;
+  dispose(): void;
+}
+
+/** The upper bound grows with time, since the element may have played on. */
+const isNear = ({ target, at }: SeekRevertWatch, position: number, now: number) =>
+  position >= target - SLACK_SECONDS && position <= target + (now - at) / 1000 + SLACK_SECONDS;
+
+/**
+ * Repeats a seek that the browser silently takes back shortly after it was made, as long as the element is
+ * still `expected` there.
+ */
+export function createSeekRevertGuard(
+  element: HTMLMediaElement,
+  { expected }: { expected?: () => number | null },
+): SeekRevertGuard {
+  let watch: SeekRevertWatch | null = null;
+  let pendingCorrection: { target: number; count: number } | null = null;
+  let checks: ReturnType<typeof setInterval> | undefined;
+
+  function close(): void {
+    watch = null;
+    clearInterval(checks);
+  }
+
+  function open(target: number, at: number, corrections: number): void {
+    close();
+    watch = { target, at, corrections, notBefore: at + CORRECTION_SPACING_MS * corrections };
+    checks = setInterval(check, CHECK_INTERVAL_MS);
+  }
+
+  /** Null when the room has moved elsewhere, which makes the element's new position legitimate. */
+  function stillExpected(current: SeekRevertWatch, now: number): number | null {
+    const position = expected?.();
+    return isFiniteNumber(position) && isNear(current, position, now) ? position : null;
+  }
+
+  function reseek({ target, at, corrections }: SeekRevertWatch, to: number, now: number): void {
+    const count = corrections + 1;
+    console.debug(
+      `[seek-revert] seek to ${target.toFixed(3)} s reverted to ${element.currentTime.toFixed(3)} s after ${(now - at).toFixed(0)} ms — re-seeking ${to.toFixed(3)} (${count}/${MAX_CORRECTIONS})`,
+    );
+    pendingCorrection = { target: to, count };
+    close();
+    element.currentTime = to;
+  }
+
+  function check(): void {
+    if (!watch) return;
+    const now = performance.now();
+    const position = element.currentTime;
+    const isExpired = now - watch.at > WATCH_MS;
+    if (!isExpired && isNear(watch, position, now)) return;
+    const to = isExpired ? null : stillExpected(watch, now);
+    if (to === null) {
+      close();
+    } else if (watch.corrections >= MAX_CORRECTIONS) {
+      console.debug(
+        `[seek-revert] seek to ${watch.target.toFixed(3)} s still reverted (${position.toFixed(3)} s) — giving up`,
+      );
+      close();
+    } else if (now >= watch.notBefore) {
+      reseek(watch, to, now);
+    }
+  }
+
+  function onSeeking(): void {
+    if (!expected) return;
+    const now = performance.now();
+    const position = element.currentTime;
+    const correction = pendingCorrection;
+    pendingCorrection = null;
+    if (correction && Math.abs(position - correction.target) <= OWN_CORRECTION_SECONDS) {
+      open(position, now, correction.count);
+      return;
+    }
+    const to = watch && !isNear(watch, position, now) ? stillExpected(watch, now) : null;
+    if (!watch || to === null || Math.abs(to - position) <= SLACK_SECONDS) open(position, now, 0);
+    else if (watch.corrections < MAX_CORRECTIONS && now >= watch.notBefore) reseek(watch, to, now);
+    else close();
+  }
+
+  function cancel(): void {
+    pendingCorrection = null;
+    close();
+  }
+
+  const stopListening = listen(element, { timeupdate: check });
+  return {
+    onSeeking,
+    cancel,
+    dispose() {
+      cancel();
+      stopListening();
+    },
+  };
+}
