@@ -18,8 +18,8 @@ export interface BucketOptions {
   secret: string;
   /** Tried first, so that URLs signed before a restart stay valid. */
   preferredPort?: number;
-  /** The only origin that CORS allows. */
-  appOrigin(): string;
+  /** CORS allows only the application's own pages. */
+  isAppOrigin(origin: string): boolean;
 }
 
 export interface BucketRequest {
@@ -35,7 +35,7 @@ export interface BucketRequest {
 export type Bucket = Awaited<ReturnType<typeof startBucket>>;
 
 /** An object store on an origin of its own that accepts nothing but presigned PUTs, as strictly as S3. */
-export async function startBucket({ root, secret, preferredPort = 0, appOrigin }: BucketOptions) {
+export async function startBucket({ root, secret, preferredPort = 0, isAppOrigin }: BucketOptions) {
   const faults = new BucketFaults();
   const requests: BucketRequest[] = [];
   const settings = { urlLifeMs: URL_LIFE_MS };
@@ -96,9 +96,10 @@ export async function startBucket({ root, secret, preferredPort = 0, appOrigin }
     if (requests.push(record) > LOGGED_REQUESTS) requests.shift();
     await faults.transmit(0);
 
-    const isApp = request.headers.origin === appOrigin();
+    const pageOrigin = request.headers.origin ?? "";
+    const isApp = isAppOrigin(pageOrigin);
     response.setHeader("vary", "Origin");
-    if (isApp) response.setHeader("access-control-allow-origin", appOrigin());
+    if (isApp) response.setHeader("access-control-allow-origin", pageOrigin);
     if (isApp && request.method === "OPTIONS") {
       response.setHeader("access-control-allow-methods", "PUT");
       response.setHeader("access-control-allow-headers", "content-type, cache-control");

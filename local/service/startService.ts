@@ -93,7 +93,12 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   let origin = "";
   const bucketAccess = tables.table<{ secret: string; port?: number }>("bucket");
   const { secret, port: preferredPort } = bucketAccess.get("current") ?? { secret: newToken() };
-  const bucket = await startBucket({ root: options.dataDir, secret, preferredPort, appOrigin: () => origin });
+  const bucket = await startBucket({
+    root: options.dataDir,
+    secret,
+    preferredPort,
+    isAppOrigin: (candidate) => origins.isApplication(candidate),
+  });
   bucketAccess.set("current", { secret, port: bucket.port });
 
   const service: Service = {

@@ -185,7 +185,7 @@ export const damApi = {
   checkFileExists: (fileName: string) =>
     post<{ exists: boolean; transcodingStatus?: string | null }>("/dam/upload/check", { fileName }),
 
-  cancelUpload: ({ s3Key, fileName }: { s3Key?: string; fileName?: string }, keepAlive = false) =>
+  cancelUpload: ({ s3Key, fileName }: { s3Key?: string | null; fileName?: string }, keepAlive = false) =>
     post<unknown>("/dam/upload/cancel", { s3Key, fileName }, keepAlive ? keepAliveTransport : undefined),
 
   async deleteDamCache(damType: DamType, assetId: string, mode?: PreparedFilesMode): Promise<unknown> {

@@ -1,4 +1,9 @@
 const VIDEO_EXTENSION = /\.(mp4|mov|avi|mkv|webm|m4v)$/i;
+const VIDEO_FILE_NAME = /\.(3g2|3gp|avi|flv|mkv|mov|mp4|m4v|mxf|webm|wmv)$/i;
+
+export function isVideoFileName(name: string): boolean {
+  return VIDEO_FILE_NAME.test(name);
+}
 
 /** The name a file streams under. Only "/" separates: a Windows path stays whole, as stored names rely on it. */
 export function streamNameFromFile(path: string): string {

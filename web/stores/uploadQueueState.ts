@@ -1,25 +1,86 @@
-import { atom } from "./sharedStore";
+import type { GrantedFile } from "../../src/shared/desktopApi";
+import { atom, sharedStore } from "./sharedStore";
+import { provideSignOutCleaner } from "./signOutCleaners";
+import type { SourceMediaDescriptor } from "./sourceMedia";
+import type { DamType } from "./vocabulary";
 
+/** "processing" means playable while the rest is still being uploaded or prepared. */
 export type UploadStatus = "queued" | "uploading" | "processing" | "completed" | "failed";
 
-/** A file that is being made presentable; the ingest feature adds what else it keeps about it. */
-export interface UploadQueueItem {
+/** A picked `File`, or after a reload a file that the desktop shell reads for the page. */
+export interface UploadFile {
+  readonly name: string;
+  readonly size: number;
+  readonly type: string;
+  slice(start: number, end: number): { arrayBuffer(): Promise<ArrayBuffer> };
+}
+
+/** Where an upload stood when the page was reloaded. */
+export interface ResumeState {
+  segments: number[];
+  thumbs: number[];
+  thumbRes?: { width: number; height: number };
+  pdtAnchorEpochMs: number;
+  totalChunks: number;
+  /** The first segment of the stretch that was being uploaded. */
+  anchor: number;
+  source: GrantedFile;
+}
+
+/** What a queue item and its row in the history both know. */
+export interface UploadFacts {
+  s3Key?: string | null;
+  /** The poster or sprite image, and the sprite's WebVTT index. */
+  thumbnailUrl?: string;
+  vttUrl?: string;
+  /** Seconds. */
+  duration?: number;
+  fileSize?: number;
+  localFilePath?: string;
+  preparedAt?: number;
+}
+
+/** A file that is being made presentable. A local file's id is also its asset id. */
+export interface UploadQueueItem extends UploadFacts {
   id: string;
-  source: string;
+  source: DamType;
   fileName: string;
   status: UploadStatus;
+  /** 0 to 100. */
   progress: number;
+  /** Stays null for the page's own uploads. */
   s3Key: string | null;
   error: string | null;
   addedAt: number;
-  file?: File;
+  file?: UploadFile;
+  /** The service's preparation phase. */
   phase?: string;
+  /** The asset id at the cloud provider, whichever provider it is. */
   frameioAssetId?: string;
-  fileSize?: number;
-  localFilePath?: string;
   useDrm?: boolean;
   useMediaPackage?: boolean;
+  /** Queued for presenting in real time only; never uploaded. */
   uploadDeferred?: boolean;
+  resume?: ResumeState;
+  convertMode?: "remux" | "transcode";
+  sourceMedia?: SourceMediaDescriptor;
+  warning?: string;
+}
+
+/** A row of the file lists. It outlives its queue item. */
+export interface FileUploadEntry extends UploadFacts {
+  id: string;
+  name: string;
+  source: DamType;
+  addedAt: number;
+  file?: UploadFile;
+  useDrm?: boolean;
+  drmProtected?: boolean;
+}
+
+export interface SpriteUrls {
+  thumbnailUrl?: string;
+  vttUrl?: string;
 }
 
 /** Files that can be buffered without caching at a time: each takes a channel. */
@@ -39,4 +100,58 @@ export interface MediaPackageItem {
 }
 
 export const uploadQueueAtom = atom<UploadQueueItem[]>([]);
+export const uploadHistoryAtom = atom<FileUploadEntry[]>([]);
 export const mediaPackageQueueAtom = atom<MediaPackageItem[]>([]);
+/** By item id or channel id. */
+export const spriteUrlsAtom = atom<ReadonlyMap<string, SpriteUrls>>(new Map());
+/** Cancels the running upload; registered by the queue processor. */
+export const uploadAbortCallbackAtom = atom<{ callback: (() => void) | null }>({ callback: null });
+
+const itemsWith = (...statuses: UploadStatus[]) =>
+  atom((get) => get(uploadQueueAtom).filter(({ status }) => statuses.includes(status)));
+
+export const activeUploadsAtom = itemsWith("uploading", "processing");
+export const queuedUploadsAtom = itemsWith("queued");
+export const completedUploadsAtom = itemsWith("completed");
+export const currentUploadAtom = atom((get) => get(activeUploadsAtom)[0] ?? null);
+export const hasActiveUploadAtom = atom((get) => get(currentUploadAtom) !== null);
+export const pendingUploadCountAtom = atom(
+  (get) => get(activeUploadsAtom).length + get(queuedUploadsAtom).length,
+);
+
+/** Merges the entry into the row with its id, else into the row with its name, which keeps its id; else appends it. */
+export const upsertUploadHistoryAtom = atom(null, (get, set, entry: FileUploadEntry) => {
+  const rows = get(uploadHistoryAtom);
+  const given = Object.fromEntries(Object.entries(entry).filter(([, value]) => value != null));
+  const known =
+    rows.find(({ id }) => id === entry.id) ??
+    rows.find(({ name }) => name.toLowerCase() === entry.name.toLowerCase());
+  set(
+    uploadHistoryAtom,
+    known ? rows.map((row) => (row === known ? { ...row, ...given, id: row.id } : row)) : [...rows, entry],
+  );
+});
+
+/** Replaces the item with the same id or appends it, and gives it a row in the history. */
+export const upsertUploadItemAtom = atom(null, (get, set, item: UploadQueueItem) => {
+  const { id, fileName, source, addedAt, file, fileSize, localFilePath, useDrm } = item;
+  set(upsertUploadHistoryAtom, {
+    id,
+    name: fileName,
+    source,
+    addedAt,
+    file,
+    fileSize,
+    localFilePath,
+    useDrm,
+  });
+  const queue = get(uploadQueueAtom);
+  const isKnown = queue.some((one) => one.id === id);
+  set(uploadQueueAtom, isKnown ? queue.map((one) => (one.id === id ? item : one)) : [...queue, item]);
+});
+
+provideSignOutCleaner("uploadQueue", () => {
+  sharedStore.set(uploadQueueAtom, []);
+  sharedStore.set(uploadHistoryAtom, []);
+  sharedStore.set(spriteUrlsAtom, new Map());
+});

@@ -3,7 +3,7 @@ import type { PublisherSeat } from "../../api/types";
 import type { WatermarkPosition, WatermarkSize } from "../../overlays/watermark/watermarkGeometry";
 import { publisherRoomIdAtom, streamingLoadingAtom, streamingStatusAtom } from "../../stores/activityState";
 import { atom } from "../../stores/sharedStore";
-import { ConnectionStatus, Quality } from "../../stores/vocabulary";
+import { ConnectionStatus, Quality, type StreamMode } from "../../stores/vocabulary";
 
 /*
  * The page's model of presenting from the desktop, beside what web/stores/activityState holds for everybody.
@@ -17,6 +17,9 @@ export const isSwitchingAtom = atom((get) => {
 
 /** Position and frame facts of a file that the engine plays. */
 export const playbackStateAtom = atom<EnginePlayback | null>({});
+
+/** The delivery mode of single files, by file name, where it overrides the chosen one. */
+export const perFileStreamModesAtom = atom<ReadonlyMap<string, StreamMode>>(new Map());
 
 export interface ScreenAccessState {
   screen: {

@@ -1,0 +1,53 @@
+// @vitest-environment jsdom
+import { beforeEach, expect, it, vi } from "vitest";
+import { damApi } from "../../../api/damApi";
+import { sharedStore } from "../../../stores/sharedStore";
+import { runSignOutCleaners } from "../../../stores/signOutCleaners";
+import { uploadHistoryAtom, uploadQueueAtom } from "../../../stores/uploadQueueState";
+import { toast } from "../../../ui/toast";
+import { uploadQueue } from "./uploadQueue";
+
+const queue = () => sharedStore.get(uploadQueueAtom);
+const history = () => sharedStore.get(uploadHistoryAtom);
+const files = (...names: string[]) => names.map((name) => new File(["x"], name));
+
+beforeEach(runSignOutCleaners);
+
+it("skips a file that the service is processing, and adds nothing if one check fails", async () => {
+  const info = vi.spyOn(toast, "info").mockImplementation(() => {});
+  vi.spyOn(damApi, "checkFileExists").mockImplementation(async (name) => {
+    if (name === "down.mp4") throw new Error("down");
+    return { exists: true, transcodingStatus: name === "busy.mp4" ? "processing" : "completed" };
+  });
+  await expect(uploadQueue.addFilesToQueue(files("a.mp4", "down.mp4"))).rejects.toThrow("down");
+  await uploadQueue.addFilesToQueue(files("busy.mp4", "b.mp4"));
+  expect(queue()).toMatchObject([{ fileName: "b.mp4", status: "queued", fileSize: 1 }]);
+  expect(info).toHaveBeenCalledWith('"busy.mp4" is already being uploaded or processed.');
+});
+
+it("matches by stream name or provider id, and copies only shared facts into the history", () => {
+  const local = uploadQueue.addToQueue({ source: "local", fileName: "My cut.mp4" });
+  uploadQueue.addToQueue({ source: "box", fileName: "b.mp4", frameioAssetId: "77" });
+  uploadQueue.updateItemByAssetId(local, { duration: 1 });
+  expect(queue()[0]?.duration).toBeUndefined();
+
+  uploadQueue.updateItem(local, { s3Key: "me/My cut.mp4" });
+  uploadQueue.updateItemByAssetId("My_cut", { duration: 3, progress: 50 });
+  uploadQueue.removeFromQueueByS3Key("77");
+  expect(queue()).toMatchObject([{ duration: 3, progress: 50 }]);
+  expect(history()).toMatchObject([{ duration: 3 }, { id: "77" }]);
+  expect(history()[0]).not.toHaveProperty("progress");
+});
+
+it("merges a history entry into the row of the same name, which keeps its id and its values", () => {
+  const entry = { source: "local", addedAt: 1 } as const;
+  uploadQueue.upsertFileUploadFile({ ...entry, id: "old", name: "Cut.mp4", duration: 3 });
+  uploadQueue.upsertFileUploadFile({
+    ...entry,
+    id: "new",
+    name: "cut.MP4",
+    duration: undefined,
+    fileSize: 9,
+  });
+  expect(history()).toMatchObject([{ id: "old", duration: 3, fileSize: 9 }]);
+});

@@ -1,0 +1,135 @@
+import { damApi } from "../../../api/damApi";
+import { streamNameFromFile } from "../../../lib/fileNames";
+import { sharedStore } from "../../../stores/sharedStore";
+import {
+  type FileUploadEntry,
+  type SpriteUrls,
+  spriteUrlsAtom,
+  type UploadFacts,
+  type UploadQueueItem,
+  uploadAbortCallbackAtom,
+  uploadHistoryAtom,
+  uploadQueueAtom,
+  upsertUploadHistoryAtom,
+  upsertUploadItemAtom,
+} from "../../../stores/uploadQueueState";
+import { DamType } from "../../../stores/vocabulary";
+import { toast } from "../../../ui/toast";
+
+const HISTORY_FIELDS = [
+  "s3Key",
+  "thumbnailUrl",
+  "vttUrl",
+  "duration",
+  "fileSize",
+  "localFilePath",
+  "preparedAt",
+] as const satisfies (keyof UploadFacts)[];
+
+type ItemPatch = Partial<UploadQueueItem>;
+type EntryPatch = Partial<FileUploadEntry>;
+type Match<Row> = (row: Row) => boolean;
+type NewItem = Pick<UploadQueueItem, "source" | "fileName"> &
+  Pick<ItemPatch, "file" | "status" | "frameioAssetId" | "useMediaPackage" | "useDrm">;
+
+/** Storage keys are compared by their stream names. A missing key equals nothing. */
+export function isSameStorageKey(s3Key: string | null | undefined, key: string): boolean {
+  return Boolean(s3Key) && streamNameFromFile(s3Key as string) === streamNameFromFile(key);
+}
+
+const hasId = (id: string) => (row: { id: string }) => row.id === id;
+const itemHasKey = (key: string) => (item: UploadQueueItem) =>
+  isSameStorageKey(item.s3Key, key) || item.frameioAssetId === key;
+const entryHasKey = (key: string) => (entry: FileUploadEntry) =>
+  isSameStorageKey(entry.s3Key, key) || entry.id === key;
+
+/** Both return the same list when nothing matches, so that nobody is notified. */
+const patched = <Row>(rows: Row[], matches: Match<Row>, patch: Partial<Row>) =>
+  rows.some(matches) ? rows.map((row) => (matches(row) ? { ...row, ...patch } : row)) : rows;
+const without = <Row>(rows: Row[], matches: Match<Row>) =>
+  rows.some(matches) ? rows.filter((row) => !matches(row)) : rows;
+
+const removeItems = (matches: Match<UploadQueueItem>) =>
+  sharedStore.set(uploadQueueAtom, (queue) => without(queue, matches));
+const removeEntries = (matches: Match<FileUploadEntry>) =>
+  sharedStore.set(uploadHistoryAtom, (rows) => without(rows, matches));
+const patchEntries = (matches: Match<FileUploadEntry>, patch: EntryPatch) =>
+  sharedStore.set(uploadHistoryAtom, (rows) => patched(rows, matches, patch));
+
+function patchItems(items: Match<UploadQueueItem>, entries: Match<FileUploadEntry>, patch: ItemPatch): void {
+  const fields = HISTORY_FIELDS.filter((field) => field in patch);
+  if (fields.length > 0)
+    patchEntries(entries, Object.fromEntries(fields.map((field) => [field, patch[field]])));
+  sharedStore.set(uploadQueueAtom, (queue) => patched(queue, items, patch));
+}
+
+function append(given: NewItem & ItemPatch): string {
+  const id = given.frameioAssetId ?? crypto.randomUUID();
+  const status = given.status ?? "queued";
+  sharedStore.set(upsertUploadItemAtom, {
+    ...given,
+    id,
+    status,
+    progress: 0,
+    s3Key: null,
+    error: null,
+    addedAt: Date.now(),
+  });
+  return id;
+}
+
+/** Skips files that the service is still processing. Rejects, adding nothing, when it can't be asked. */
+async function addFilesToQueue(
+  files: readonly File[],
+  localFilePath?: string,
+  isDeferred = false,
+): Promise<{ id: string; file: File }[]> {
+  const fresh: File[] = [];
+  for (const file of files) {
+    const { exists, transcodingStatus } = await damApi.checkFileExists(file.name);
+    if (exists && transcodingStatus === "processing") {
+      toast.info(`"${file.name}" is already being uploaded or processed.`);
+    } else {
+      fresh.push(file);
+    }
+  }
+  return fresh.map((file) => {
+    const id = append({
+      source: DamType.LOCAL,
+      fileName: file.name,
+      file,
+      fileSize: file.size,
+      localFilePath,
+      ...(isDeferred && { uploadDeferred: true }),
+    });
+    return { id, file };
+  });
+}
+
+/** The operations on the upload queue and its history, for components and plain functions alike. */
+export const uploadQueue = {
+  /** Returns the new item's id. */
+  addToQueue: (item: NewItem): string => append(item),
+  addFilesToQueue,
+  getItemById: (id: string) => sharedStore.get(uploadQueueAtom).find(hasId(id)) ?? null,
+  updateItem: (id: string, patch: ItemPatch) => patchItems(hasId(id), hasId(id), patch),
+  updateItemByAssetId: (key: string, patch: ItemPatch) =>
+    patchItems(itemHasKey(key), entryHasKey(key), patch),
+  removeFromQueue: (id: string) => removeItems(hasId(id)),
+  removeFromQueueByS3Key: (key: string) => removeItems(itemHasKey(key)),
+  clearCompleted: () => removeItems(({ status }) => status === "completed"),
+  clearQueue: () => removeItems(() => true),
+
+  registerAbortCallback: (callback: (() => void) | null) =>
+    sharedStore.set(uploadAbortCallbackAtom, { callback }),
+  abortCurrentUpload: () => sharedStore.get(uploadAbortCallbackAtom).callback?.(),
+
+  setSpriteUrls: (id: string, urls: SpriteUrls) =>
+    sharedStore.set(spriteUrlsAtom, (all) => new Map(all).set(id, urls)),
+
+  upsertFileUploadFile: (entry: FileUploadEntry) => sharedStore.set(upsertUploadHistoryAtom, entry),
+  updateFileUploadFile: (id: string, patch: EntryPatch) => patchEntries(hasId(id), patch),
+  updateFileUploadFileByAssetId: (key: string, patch: EntryPatch) => patchEntries(entryHasKey(key), patch),
+  removeFileUploadFile: (id: string) => removeEntries(hasId(id)),
+  removeFileUploadFileByS3Key: (key: string) => removeEntries(entryHasKey(key)),
+} as const;

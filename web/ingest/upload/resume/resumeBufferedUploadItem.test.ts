@@ -1,0 +1,56 @@
+// @vitest-environment jsdom
+import { expect, it, vi } from "vitest";
+import type { GrantedFile } from "../../../../src/shared/desktopApi";
+import { resumeBufferedUploadItem } from "./resumeBufferedUploadItem";
+import { resumeSeekTarget } from "./resumeRecord";
+
+const SOURCE = { path: "/cuts/a b.mov", size: 200, mtimeMs: 7.5 };
+const RECORD = {
+  ...{ v: 1, assetId: "a b.mov", fileName: "a b.mov", fileType: "", ...SOURCE, pdtAnchorEpochMs: 1 },
+  ...{ totalChunks: 40, anchor: 10, segments: "10-20", thumbs: "10", drm: true },
+};
+const CONTENT = Uint8Array.from({ length: 200 }, (_, index) => index);
+
+const resume = (change: object = {}, stat: GrantedFile | null = SOURCE) =>
+  resumeBufferedUploadItem("a_b", "local", {
+    storage: { read: () => JSON.stringify({ ...RECORD, ...change }), write() {} },
+    files: { stat: async () => stat, readRange: async (_path, start, end) => CONTENT.subarray(start, end) },
+  });
+
+it.each<[string, object, (GrantedFile | null)?]>([
+  ["no-state", { v: 2 }],
+  ["other-asset", { assetId: "c" }],
+  ["not-planned", { totalChunks: 0 }],
+  ["nothing-uploaded", { totalChunks: 10 }],
+  ["source file missing or changed", {}, null],
+  ["source file missing or changed", {}, { ...SOURCE, mtimeMs: 8 }],
+  ["source file missing or changed", {}, { ...SOURCE, size: 201 }],
+])("does not resume: %s", async (reason, change, stat = SOURCE) => {
+  const info = vi.spyOn(console, "info");
+  expect(await resume(change, stat)).toBeNull();
+  expect(info).toHaveBeenCalledWith(`[BufferedUploadResume] not resuming a_b: ${reason}`);
+});
+
+it("rebuilds the item, with a file that reads exactly the bytes asked for", async () => {
+  const item = await resume();
+  expect(item).toMatchObject({
+    id: "a_b",
+    useDrm: true,
+    file: { type: "video/mp4" },
+    resume: { source: SOURCE },
+  });
+  const read = async (start: number, end: number) => [
+    ...new Uint8Array((await item?.file?.slice(start, end).arrayBuffer()) ?? []),
+  ];
+  expect([await read(3.9, 5), await read(-2, 999), await read(9, 2)]).toEqual([[3, 4], [198, 199], []]);
+});
+
+it.each<[string, number, number | undefined]>([
+  ["10-20", 10, 11],
+  ["0-20", 10, undefined],
+  ["39", 39, 39],
+  ["5-9", 0, undefined],
+])("with segments %s and anchor %i, seeks to %s", async (segments, anchor, target) => {
+  const state = (await resume({ segments, anchor }))?.resume;
+  expect(state && resumeSeekTarget(state)).toBe(target);
+});

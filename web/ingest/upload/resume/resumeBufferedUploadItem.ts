@@ -1,0 +1,63 @@
+import type { DesktopApi } from "../../../../src/shared/desktopApi";
+import { errorMessage } from "../../../lib/errorMessage";
+import type { PageStorage } from "../../../platform/browserStorage";
+import { desktopBridge } from "../../../platform/desktopBridge";
+import type { UploadQueueItem } from "../../../stores/uploadQueueState";
+import { DamType } from "../../../stores/vocabulary";
+import { FileRangeFile } from "./FileRangeFile";
+import {
+  checkResumeEligibility,
+  isSameGrantedFile,
+  readBufferedUploadResume,
+  resumeStateFromRecord,
+} from "./resumeRecord";
+
+interface ResumeDeps {
+  files?: Pick<DesktopApi["files"], "stat" | "readRange">;
+  storage?: PageStorage;
+  now?: () => number;
+}
+
+/** Rebuilds the queue item of an upload that a reload interrupted. Returns null if it can't be resumed. */
+export async function resumeBufferedUploadItem(
+  assetId: string,
+  damType: string,
+  { files = desktopBridge()?.files, storage, now = Date.now }: ResumeDeps = {},
+): Promise<UploadQueueItem | null> {
+  if (damType !== DamType.LOCAL) return null;
+  const refuse = (reason: string) => {
+    console.info(`[BufferedUploadResume] not resuming ${assetId}: ${reason}`);
+    return null;
+  };
+  const verdict = checkResumeEligibility(assetId, readBufferedUploadResume(storage), files !== undefined);
+  if (!verdict.ok) return refuse(verdict.reason);
+  const record = verdict.state;
+  try {
+    const stat = (await files?.stat(record.path)) ?? null;
+    if (!files || !isSameGrantedFile(record, stat)) return refuse("source file missing or changed");
+  } catch (error) {
+    console.warn("[BufferedUploadResume] stat failed:", errorMessage(error));
+    return null;
+  }
+  return {
+    id: assetId,
+    source: DamType.LOCAL,
+    fileName: record.fileName,
+    file: new FileRangeFile({
+      read: (start, end) => files.readRange(record.path, start, end),
+      size: record.size,
+      type: record.fileType || "video/mp4",
+      path: record.path,
+      name: record.fileName,
+      lastModified: record.mtimeMs,
+    }),
+    status: "queued",
+    progress: 0,
+    s3Key: null,
+    error: null,
+    addedAt: now(),
+    fileSize: record.size,
+    useDrm: record.drm,
+    resume: resumeStateFromRecord(record),
+  };
+}
