@@ -1,4 +1,5 @@
 import { execFileSync } from "node:child_process";
+import { readFileSync } from "node:fs";
 import tailwindcss from "@tailwindcss/vite";
 import { defineConfig, type Plugin } from "vite";
 
@@ -13,6 +14,7 @@ function readBuildId(): string {
   }
 }
 
+const { version } = JSON.parse(readFileSync(new URL("package.json", import.meta.url), "utf8"));
 const buildId = process.env.BUILD_ID || readBuildId();
 
 /** An open page compares this file with the build it runs, to learn that a newer one is deployed. */
@@ -46,7 +48,7 @@ export default defineConfig({
   envDir: "..",
   publicDir: "public",
   plugins: [tailwindcss(), versionFile, stylesAfterBootLoader],
-  define: { __BUILD_ID__: JSON.stringify(buildId) },
+  define: { __BUILD_ID__: JSON.stringify(buildId), __APP_VERSION__: JSON.stringify(version) },
   build: {
     outDir: "../build/web",
     emptyOutDir: true,

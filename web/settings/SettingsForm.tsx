@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { gaConfigApi } from "../api/gaConfigApi";
 import { APP_VERSION } from "../platform/buildInfo";
+import { desktopBridge } from "../platform/desktopBridge";
 import type { FileBufferMode, ScreenshareBufferMode } from "../policy/bufferModes";
 import type { DeliveryContext } from "../policy/deliveryOptions";
 import { useFileBufferMode, useScreenshareBufferMode } from "../policy/useBufferModes";
@@ -23,6 +24,11 @@ const THEME_OPTIONS = [
   { value: Theme.LIGHT, label: "Light mode" },
   { value: Theme.DARK, label: "Dark mode" },
 ];
+const UPDATE_OPTIONS = [
+  { value: "auto", label: "Automatic", description: "Check for and install updates automatically" },
+  { value: "manual", label: "Manual", description: "Check for updates yourself" },
+] as const;
+type UpdateInstallMode = (typeof UPDATE_OPTIONS)[number]["value"];
 // The label itself names the default.
 const ROUTE_OPTIONS = PUBLISH_ROUTE_OPTIONS.map(({ isDefault: _named, ...option }) => option);
 
@@ -34,6 +40,7 @@ export interface SettingsFormProps {
   drmBufferedScreenshare?: boolean;
   forensicScreenshare?: boolean;
   hideBufferSettings?: boolean;
+  showUpdates?: boolean;
   showGaRoute?: boolean;
   onBufferModeSave?: (mode: FileBufferMode) => void;
   onThemeSave?: (theme: Theme) => void;
@@ -45,6 +52,7 @@ interface Choices {
   theme?: Theme;
   fileMode?: FileBufferMode;
   screenshareMode?: ScreenshareBufferMode;
+  updates?: UpdateInstallMode;
   route?: PublishRoute;
   bitrates?: ScreenshareBitrateOverride;
 }
@@ -64,6 +72,19 @@ function useHasAccelerator(isAsked: boolean): boolean {
   return hasAccelerator;
 }
 
+/** "auto" until the desktop process has replied, and in a development run, which has no updater. */
+function useUpdateInstallMode(isAsked: boolean): UpdateInstallMode {
+  const [mode, setMode] = useState<UpdateInstallMode>("auto");
+  useEffect(() => {
+    if (!isAsked) return;
+    desktopBridge()
+      ?.getAutomaticBackgroundUpdates?.()
+      .then((isAutomatic) => setMode(isAutomatic ? "auto" : "manual"))
+      .catch(() => {});
+  }, [isAsked]);
+  return mode;
+}
+
 export function SettingsForm({
   bufferOptions = ["s3", "mediapackage"],
   defaultBufferMode,
@@ -71,6 +92,7 @@ export function SettingsForm({
   drmBufferedScreenshare = false,
   forensicScreenshare = false,
   hideBufferSettings = false,
+  showUpdates = true,
   showGaRoute = false,
   onBufferModeSave,
   onThemeSave,
@@ -86,6 +108,7 @@ export function SettingsForm({
   const { nextMode: fileMode, setMode: setFileMode } = useFileBufferMode();
   const { mode: screenshareMode, setMode: setScreenshareMode } = useScreenshareBufferMode();
   const { route, setRoute } = usePublishRoute();
+  const updateMode = useUpdateInstallMode(showUpdates);
   const hasAccelerator = useHasAccelerator(showGaRoute);
 
   const [bitrates, setBitrates] = useAtom(screenshareBitrateOverrideAtom);
@@ -124,6 +147,11 @@ export function SettingsForm({
     if (choices.screenshareMode && choices.screenshareMode !== screenshareMode) {
       setScreenshareMode(choices.screenshareMode);
     }
+    if (choices.updates) {
+      desktopBridge()
+        ?.setAutomaticBackgroundUpdates?.(choices.updates === "auto")
+        .catch((error: unknown) => console.warn("[Settings] The update preference was not saved:", error));
+    }
     if (choices.route && choices.route !== route) {
       setRoute(choices.route);
       onGaRouteSave?.(choices.route);
@@ -159,6 +187,15 @@ export function SettingsForm({
         onChange={(next) => choose({ theme: next })}
         options={THEME_OPTIONS}
       />
+      {showUpdates && (
+        <SettingRow
+          label="Updates"
+          description="Choose how you'd like to get updates"
+          value={choices.updates ?? updateMode}
+          onChange={(next) => choose({ updates: next })}
+          options={UPDATE_OPTIONS}
+        />
+      )}
       {hasAccelerator && (
         <SettingRow
           label="Streaming route"
@@ -186,7 +223,7 @@ export function SettingsForm({
           className="-ml-2 font-normal text-ink-muted"
           onClick={() => setBitrateRevealed(!isBitrateRevealed)}
         >
-          Tessavon Quorvane v{APP_VERSION}
+          Tessavon Quorvane v{desktopBridge()?.appVersion ?? APP_VERSION}
         </Button>
         <div className="ml-auto flex gap-2">
           <Button variant="outline" onClick={onCancel}>

@@ -13,6 +13,7 @@ import { useWorkspaceUpdatedListener } from "./useWorkspaceUpdatedListener";
 const DesktopShellSync = lazy(() =>
   bootLoader.gone.then(() => import("../streaming/desktop/DesktopShellSync")),
 );
+const DesktopUpdates = lazy(() => bootLoader.gone.then(() => import("../updates/DesktopUpdates")));
 
 declare global {
   interface Window {
@@ -69,6 +70,7 @@ export function App({ router }: { router: ReturnType<typeof createBrowserRouter>
       {desktopBridge() && (
         <Suspense fallback={null}>
           <DesktopShellSync />
+          <DesktopUpdates />
         </Suspense>
       )}
       <AppToastContainer />

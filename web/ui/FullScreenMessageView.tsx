@@ -5,7 +5,7 @@ import { mergeClassNames } from "./mergeClassNames";
 interface FullScreenMessageViewProps {
   title: string;
   description: string;
-  action?: { label: string; onClick: () => void; disabled?: boolean };
+  action?: { label: string; onClick?: () => void; disabled?: boolean };
   children?: ReactNode;
   className?: string;
 }

@@ -21,6 +21,7 @@ export function MeetingSettingsDialog({ open, onOpenChange, canPresent }: Meetin
       open={open}
       onOpenChange={onOpenChange}
       bufferOptions={isReady ? ["s3", "mediapackage"] : []}
+      showUpdates={false}
       defaultBufferMode="s3"
       appWindowBufferOptions={isReady ? (isInMeetingClient ? ["buffer"] : ["buffer", "never"]) : []}
       drmBufferedScreenshare={isReady}

@@ -1,7 +1,8 @@
-import { LayoutDashboard, LogOut, Settings } from "lucide-react";
+import { LayoutDashboard, LogOut, RefreshCw, Settings } from "lucide-react";
 import { useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
+import { desktopBridge } from "../../platform/desktopBridge";
 import { openAppPath } from "../../platform/openExternally";
 import { Platform } from "../../platform/platform";
 import { PresenterSettingsDialog } from "../../settings/PresenterSettingsDialog";
@@ -16,6 +17,14 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from "../../ui/DropdownMenu";
+import { toast } from "../../ui/toast";
+
+/** The update dialogs show the result. */
+function checkForUpdates(): void {
+  desktopBridge()
+    ?.checkForUpdates()
+    .catch(() => toast.error("Update Check Failed", "Unable to check for updates. Please try again later."));
+}
 
 export function UserMenu({ onLogout }: { onLogout?: () => void }) {
   const user = useAtomValue(userAtom);
@@ -53,6 +62,10 @@ export function UserMenu({ onLogout }: { onLogout?: () => void }) {
           <DropdownMenuItem onSelect={openSettings}>
             <Settings size={16} className="text-ink-muted" />
             Settings
+          </DropdownMenuItem>
+          <DropdownMenuItem onSelect={checkForUpdates}>
+            <RefreshCw size={16} className="text-ink-muted" />
+            Check for updates
           </DropdownMenuItem>
           {onLogout && (
             <DropdownMenuItem onSelect={onLogout}>

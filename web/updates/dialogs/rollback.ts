@@ -1,0 +1,43 @@
+import type { DesktopApi } from "../../../src/shared/desktopApi";
+import type { RollbackProgress } from "../../../src/shared/desktopUpdates";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { errorMessage } from "../../lib/errorMessage";
+import { atom, sharedStore } from "../../stores/sharedStore";
+
+/** Outlives the dialog, which can be closed while the rollback runs. */
+export type Rollback = { phase: "idle"; error?: string } | { phase: "running"; progress: RollbackProgress };
+
+export const rollbackAtom = atom<Rollback>({ phase: "idle" });
+
+const show = (progress: RollbackProgress) => sharedStore.set(rollbackAtom, { phase: "running", progress });
+const fail = (error: string) => sharedStore.set(rollbackAtom, { phase: "idle", error });
+
+/** Call once per page: these subscriptions can't be removed. */
+export function followRollback(bridge: DesktopApi): void {
+  bridge.onRollbackProgress((progress) => {
+    show(progress);
+    if (progress.stage === "installing" && progress.progress >= 100) {
+      mixpanelService.track(MixpanelEvent.DesktopRollbackToPreviousVersionInstallCompleted);
+    }
+  });
+  // The install follows the reply, so its failure arrives only as a notice.
+  bridge.onUpdateError((error) => {
+    const rollback = sharedStore.get(rollbackAtom);
+    if (rollback.phase === "running" && rollback.progress.stage === "installing") fail(error);
+  });
+}
+
+export async function rollBack(bridge: DesktopApi, targetVersion: string): Promise<void> {
+  mixpanelService.track(MixpanelEvent.DesktopRollbackToPreviousVersionDownloadStarted, { targetVersion });
+  show({ stage: "downloading", progress: 0, message: `Downloading version ${targetVersion}...` });
+  try {
+    const { success, message } = await bridge.downloadSpecificVersion(targetVersion);
+    if (!success) throw new Error(message || "Failed to download version");
+    mixpanelService.track(MixpanelEvent.DesktopRollbackToPreviousVersionDownloadCompleted, { targetVersion });
+    mixpanelService.track(MixpanelEvent.DesktopRollbackToPreviousVersionInstallStarted, { targetVersion });
+    show({ stage: "installing", progress: 90, message: "Installing update, app will restart..." });
+  } catch (error) {
+    fail(errorMessage(error) || "Rollback failed");
+  }
+}

@@ -1,0 +1,83 @@
+import type { DesktopApi } from "../../../src/shared/desktopApi";
+import type { UpdateInfo } from "../../../src/shared/desktopUpdates";
+import { formatBytes } from "../../lib/formatters";
+import { atom, sharedStore } from "../../stores/sharedStore";
+import { isDesktopBusy, isGateCheckInFlight } from "../gate/gateChecks";
+import { isUpdateGateActive } from "../gate/updateGateState";
+
+/** Which of the three dialogs is wanted. */
+export interface UpdateState {
+  showRollbackDialog: boolean;
+  showUpdateNotification: boolean;
+  showLatestVersionNotification: boolean;
+  /** The user sent the running download to the background; the dialog comes back when it ends. */
+  isBackgroundDownload: boolean;
+  updateInfo: UpdateInfo | null;
+  isManualCheck: boolean;
+  currentVersion: string;
+}
+
+const UPDATE_STATE_DEFAULTS: UpdateState = {
+  showRollbackDialog: false,
+  showUpdateNotification: false,
+  showLatestVersionNotification: false,
+  isBackgroundDownload: false,
+  updateInfo: null,
+  isManualCheck: false,
+  currentVersion: "",
+};
+
+export const updateStateAtom = atom(UPDATE_STATE_DEFAULTS);
+
+export const getUpdateState = (): UpdateState => sharedStore.get(updateStateAtom);
+
+export function setUpdateState(patch: Partial<UpdateState>): void {
+  sharedStore.set(updateStateAtom, (state) => ({ ...state, ...patch }));
+}
+
+export function hideUpdateNotification(isBackgroundDownload = false): void {
+  setUpdateState({ showUpdateNotification: false, isBackgroundDownload });
+}
+
+/** The size of the file that the updater downloads; a macOS manifest also lists the disk image. */
+export function pickUpdateDownloadSize(files: UpdateInfo["files"] = []): string {
+  const zip = files.find(({ url }) => url.endsWith(".zip") && !url.includes("-mac.zip"));
+  const [smallest] = files
+    .filter(({ url }) => !url.endsWith(".dmg"))
+    .sort((a, b) => (a.size ?? 0) - (b.size ?? 0));
+  return formatBytes((zip ?? smallest ?? files[0])?.size);
+}
+
+/** Opens the dialogs as the desktop process asks. Call once per page: these subscriptions can't be removed. */
+export function followUpdateNotices(bridge: DesktopApi): void {
+  bridge.getVersionInfo().then(
+    ({ current }) => setUpdateState({ currentVersion: current }),
+    (error: unknown) => console.error("Failed to get version info:", error),
+  );
+  bridge.onShowRollbackDialog(() => setUpdateState({ showRollbackDialog: true }));
+  bridge.onManualUpdateCheckStarted(() => {
+    // The desktop process announces the gate's checks as manual too.
+    if (!isGateCheckInFlight()) setUpdateState({ isManualCheck: true });
+  });
+  bridge.onShowUpdateNotification((updateInfo) => {
+    const { isManualCheck } = getUpdateState();
+    setUpdateState({ isManualCheck: false });
+    if (isUpdateGateActive()) return;
+    // An automatic download that ends during a presentation must not put a dialog over the Stop button.
+    if (!isManualCheck && (isGateCheckInFlight() || isDesktopBusy())) return;
+    setUpdateState({ showUpdateNotification: true, updateInfo });
+  });
+  bridge.onUpdateNotAvailable(() => {
+    if (getUpdateState().isManualCheck)
+      setUpdateState({ showLatestVersionNotification: true, isManualCheck: false });
+  });
+  // Otherwise the next automatic check would pass for the answer to the manual one that failed.
+  bridge.onUpdateError(() => setUpdateState({ isManualCheck: false }));
+  for (const onDownloadEnded of [bridge.onUpdateDownloaded, bridge.onUpdateErrorLogged]) {
+    onDownloadEnded(() => {
+      if (getUpdateState().isBackgroundDownload) {
+        setUpdateState({ showUpdateNotification: true, isBackgroundDownload: false });
+      }
+    });
+  }
+}
