@@ -58,7 +58,10 @@ export function initializeAutoUpdateHandlers(): void {
   buildMenu(records);
   if (!feed) return;
   setTimeout(() => {
-    checkForUpdates().catch((error) => log.error("Auto-update check failed:", error));
+    checkForUpdates().then(
+      (info) => log.info("First update check done, the feed has", info?.version),
+      (error) => log.error("Auto-update check failed:", error),
+    );
   }, FIRST_CHECK_DELAY_MS);
 }
 

@@ -48,6 +48,14 @@ interface DownloadReply {
   message: string;
 }
 
+interface Check {
+  /** "latest" or a version. */
+  release: string;
+  result: Promise<UpdateCheckResult | null>;
+  /** Its connection was closed by a cancel, so its failure is not the feed's. */
+  isAborted?: boolean;
+}
+
 /** A download that the page asked for, from its check to its last byte. */
 interface Request {
   kind: "update" | "rollback";
@@ -73,7 +81,7 @@ interface Transfer {
 export class Updater {
   private readonly client: AppUpdater;
   private readonly watchdog = createDownloadWatchdog({ onStall: (stall) => this.onStall(stall) });
-  private runningCheck: { release: string; result: Promise<UpdateCheckResult | null> } | null = null;
+  private runningCheck: Check | null = null;
   private request: Request | null = null;
   private transfer: Transfer | null = null;
   private lastProgress: UpdateDownloadProgress | null = null;
@@ -143,12 +151,12 @@ export class Updater {
   cancelDownload(): void {
     this.watchdog.stop();
     this.request?.token.cancel();
-    this.transfer?.token.cancel();
+    if (this.request || this.transfer) void this.abortTransfer();
   }
 
   async clearCache(): Promise<void> {
-    this.cancelDownload();
-    await this.transfer?.done.catch(() => {});
+    this.request?.token.cancel();
+    if (this.transfer) await this.abortTransfer();
     clearUpdaterCache(this.deps.folders, this.deps.platform);
     this.forgetDownload();
   }
@@ -220,7 +228,7 @@ export class Updater {
 
   /** A version's feed is set only for its check: the download keeps the URL that the check found. */
   private async check(release: string): Promise<UpdateCheckResult | null> {
-    while (this.runningCheck && this.runningCheck.release !== release) {
+    while (this.runningCheck && (this.runningCheck.release !== release || this.runningCheck.isAborted)) {
       await this.runningCheck.result.catch(() => {});
     }
     if (this.runningCheck) return this.runningCheck.result;
@@ -261,8 +269,7 @@ export class Updater {
 
   private async fetchVersion(version: string, token: CancellationToken): Promise<void> {
     if (this.transfer && (this.transfer.info.version !== version || this.transfer.token.cancelled)) {
-      this.transfer.token.cancel();
-      await this.transfer.done.catch(() => {});
+      await this.abortTransfer();
     }
     if (token.cancelled) return;
     const result = await this.check(version).catch((error: NodeJS.ErrnoException) => {
@@ -287,6 +294,13 @@ export class Updater {
     });
     this.transfer = { info, token, done };
     return this.transfer;
+  }
+
+  /** A cancelled token only makes the client stop reading; its connection would stay open for good. */
+  private async abortTransfer(): Promise<void> {
+    this.transfer?.token.cancel();
+    if (this.runningCheck) this.runningCheck.isAborted = true;
+    await Promise.allSettled([this.transfer?.done, this.client.netSession.closeAllConnections()]);
   }
 
   private forgetDownload(): void {
@@ -339,6 +353,7 @@ export class Updater {
   }
 
   private onError(error: NodeJS.ErrnoException): void {
+    if (this.runningCheck?.isAborted) return;
     this.watchdog.stop();
     log.error("Update error:", error.message);
     if (isCancellation(error.message)) return;
