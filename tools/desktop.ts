@@ -6,6 +6,7 @@ import { buildEngine } from "../local/build/buildEngine";
 import { buildForHost, developmentSettings, developmentUserData } from "../local/build/buildForHost";
 import { buildDesktop } from "../local/build/desktopBuild";
 import { projectRoot } from "../local/build/webBuild";
+import { runInstalledDesktop } from "./installedDesktop";
 
 /** Electron's own runtime where it is installed. Asking the package for it would start a download. */
 function findElectron(): string | undefined {
@@ -16,7 +17,10 @@ function findElectron(): string | undefined {
   return [join(packageFolder, "dist", name)].find(existsSync);
 }
 
+const startUrl = process.env.DESKTOP_START_URL || `http://localhost:${process.env.PORT || 4400}`;
 const links = process.argv.slice(2);
+if (links[0] === "installed") await runInstalledDesktop(startUrl);
+
 const electron = findElectron();
 // Electron finds its script, and the application's version, by the project's package description.
 const [program, script] = electron
@@ -25,7 +29,7 @@ const [program, script] = electron
 const child = spawn(program, [script, ...links], {
   stdio: "inherit",
   env: {
-    DESKTOP_START_URL: "http://localhost:4400",
+    DESKTOP_START_URL: startUrl,
     DESKTOP_ENGINE_MODULE: await buildEngine(),
     DESKTOP_USER_DATA: developmentUserData,
     ...developmentSettings,

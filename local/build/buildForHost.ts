@@ -9,14 +9,20 @@ export const developmentUserData = join(projectRoot, "data/desktop");
 export const developmentSettings = { DESKTOP_APP_NAME: "Tessavon Quorvane" };
 
 const shellFolder = join(projectRoot, "local/shell");
+
+/** What takes the place of the module "electron". */
+export const hostModules = {
+  electronForMain: join(shellFolder, "electron.ts"),
+  electronForBridge: join(shellFolder, "bridge/electron.ts"),
+};
+
 let built: Promise<string> | undefined;
 
 /** Bundles the desktop application to run on Chromium; returns the script to start. */
 export function buildForHost(): Promise<string> {
   built ??= buildDesktop({
     outDir: join(projectRoot, "build/desktop-on-chromium"),
-    electronForMain: join(shellFolder, "electron.ts"),
-    electronForBridge: join(shellFolder, "bridge/electron.ts"),
+    ...hostModules,
   }).then((folder) => join(folder, "main.cjs"));
   return built;
 }

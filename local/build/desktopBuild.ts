@@ -1,6 +1,6 @@
 import { mkdir, readFile, rename, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { type BuildOptions, build } from "esbuild";
+import { type BuildOptions, build, type Plugin } from "esbuild";
 import { projectRoot } from "./webBuild";
 
 interface DesktopBuildOptions {
@@ -10,7 +10,12 @@ interface DesktopBuildOptions {
   electronForMain?: string;
   /** The same for the bridge script, which runs inside the page. */
   electronForBridge?: string;
+  /** For a package. It also makes the update client's own `require("electron")` follow `electronForMain`. */
+  bundlesPackages?: boolean;
+  plugins?: Plugin[];
 }
+
+export const DESKTOP_FILES = ["main.cjs", "bridge.cjs", "offline.html"];
 
 /** An application that starts at this moment reads either the old file or the new one, never a part. */
 async function replaceFile(path: string, contents: Uint8Array): Promise<void> {
@@ -38,7 +43,9 @@ export async function buildDesktop(options: DesktopBuildOptions = {}): Promise<s
       entryPoints: [join(projectRoot, "src/main/main.ts")],
       outfile: join(outDir, "main.cjs"),
       platform: "node",
-      packages: "external",
+      packages: options.bundlesPackages ? "bundle" : "external",
+      external: options.electronForMain ? [] : ["electron"],
+      plugins: options.plugins,
       sourcemap: "linked",
       alias: options.electronForMain ? { electron: options.electronForMain } : {},
     }),

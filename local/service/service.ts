@@ -18,6 +18,7 @@ import type { Sessions } from "./people/sessions";
 import type { Playback } from "./playback/playbackArea";
 import type { Presenters } from "./presenters/presenters";
 import type { TelemetryRecord } from "./telemetry/telemetryRoutes";
+import type { ReleaseFeed } from "./updates/releaseFeed";
 import type { Uploads } from "./uploads/uploads";
 import type { Invitations } from "./workspaces/invitations";
 import type { OwnBuckets } from "./workspaces/ownBuckets";
@@ -50,6 +51,7 @@ export interface Service {
   playback: Playback;
   presenters: Presenters;
   telemetry: TelemetryRecord[];
+  releases: ReleaseFeed;
   channel: EventChannel;
   /** Notifies the workspace's members, and `others`, that it changed. */
   announceWorkspace(workspace: Workspace, others?: string[]): void;

@@ -22,7 +22,6 @@ import { gatewayRoutes } from "./meeting/gatewayRoutes";
 import { openMeetings } from "./meeting/meetingArea";
 import { meetingRoutes } from "./meeting/meetingRoutes";
 import { seatRoutes } from "./meeting/seatRoutes";
-import { downloadRoutes } from "./pages/downloadRoutes";
 import { helpPage } from "./pages/helpPage";
 import { servePages } from "./pages/servePages";
 import { type StartPage, startPage } from "./pages/startPage";
@@ -40,6 +39,9 @@ import { openPresenters } from "./presenters/presenters";
 import { presentersPage } from "./presenters/presentersPage";
 import type { Service } from "./service";
 import { telemetryRoutes } from "./telemetry/telemetryRoutes";
+import { feedRoutes } from "./updates/feedRoutes";
+import { ReleaseFeed } from "./updates/releaseFeed";
+import { updatesPage } from "./updates/updatesPage";
 import { uploadRoutes } from "./uploads/uploadRoutes";
 import { openUploads } from "./uploads/uploads";
 import { openInvitations } from "./workspaces/invitations";
@@ -127,6 +129,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
     playback: openPlayback({ channel, meetings, workspaces, localFiles }),
     presenters: openPresenters({ origin: () => origin, people, sessions, meetings, localFiles }),
     telemetry: [],
+    releases: new ReleaseFeed(tables.table("releases"), () => origin),
     announceWorkspace(workspace, others = []) {
       const concerned = new Set([...workspace.members.map((member) => member.userId), ...others]);
       for (const userId of concerned) channel.sendTo(userId, "workspace-updated", {});
@@ -155,7 +158,8 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   meetingRoutes(app, service);
   gatewayRoutes(app, service);
   telemetryRoutes(app, service);
-  downloadRoutes(app);
+  feedRoutes(app, service.releases, options.webRoot);
+  updatesPage(app, service.releases, service.startPage);
   helpPage(app);
   pageAssetRoutes(app);
   if (options.hasControls ?? true) controlRoutes(app, service);

@@ -1,4 +1,6 @@
 // Takes the place of the module "electron" in the desktop process.
+import { EventEmitter } from "node:events";
+
 // `app` comes first: loading it starts the browser, which takes longer than everything else.
 export { app } from "./app/app";
 export { desktopCapturer } from "./system/desktopCapturer";
@@ -11,3 +13,6 @@ export { session } from "./system/session";
 export { shell } from "./system/shell";
 export { systemPreferences } from "./system/systemPreferences";
 export { BrowserWindow } from "./window/browserWindow";
+
+/** The system's own updater. The update client only announces on it that it is about to quit. */
+export const autoUpdater = new EventEmitter();

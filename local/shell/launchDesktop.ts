@@ -27,6 +27,8 @@ export interface DesktopOptions {
   forPerson?: boolean;
   /** Another application than the project's own. */
   mainScript?: string;
+  /** A local package to start, in place of a development run. */
+  installedFile?: string;
 }
 
 /** Longer than the application's own five seconds for a page that does not answer its closing. */
@@ -95,6 +97,13 @@ export class Desktop {
   /** The newest part of what the application wrote to its console. */
   get log(): string {
     return this.output;
+  }
+
+  on<Name extends Observation["event"]>(
+    name: Name,
+    listener: (observation: Observed[Name][0]) => void,
+  ): void {
+    this.events.on(name, listener as never);
   }
 
   /** The next thing of this kind that the application does. */
@@ -174,15 +183,15 @@ function removeFolder(folder: string): Promise<void> {
  * a second start in one user-data folder only wakes the first.
  */
 export async function launchDesktop(options: DesktopOptions): Promise<Desktop> {
-  const [mainScript, engineModule] = options.mainScript
-    ? [options.mainScript, ""]
-    : await Promise.all([buildForHost(), buildEngine()]);
+  const given = options.installedFile ?? options.mainScript;
+  const [script, engineModule] = given ? [given, ""] : await Promise.all([buildForHost(), buildEngine()]);
+  const program = options.installedFile ? "sh" : process.execPath;
   const temporaryFolder = await mkdtemp(join(tmpdir(), "desktop-"));
   const userDataDir = options.userDataDir ?? join(temporaryFolder, "user-data");
   const observerPath = join(temporaryFolder, "observer.sock");
   const server = createServer().listen(observerPath);
   await once(server, "listening");
-  const child = spawn(process.execPath, [mainScript, ...(options.args ?? [])], {
+  const child = spawn(program, [script, ...(options.args ?? [])], {
     stdio: ["ignore", "pipe", "pipe"],
     env: {
       ...developmentSettings,

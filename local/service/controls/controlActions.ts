@@ -9,6 +9,7 @@ import type { PlaybackFault } from "../playback/playbackFaults";
 import { FILE_PRESENTER } from "../presenters/presenters";
 import type { Service } from "../service";
 import type { TelemetryKind, TelemetryRecord } from "../telemetry/telemetryRoutes";
+import type { FeedFault } from "../updates/releaseFeed";
 import { uploadControls } from "../uploads/uploadControls";
 
 /**
@@ -157,6 +158,18 @@ export function controlActions(service: Service) {
       service.playback.records.history().filter((record) => record.roomId === roomId),
     /** Replaces what goes wrong for one person; {} ends it. */
     setPlaybackFault: (who: string, fault: PlaybackFault) => service.playback.faults.set(idOf(who), fault),
+
+    // ---- releases of the desktop app
+
+    latestVersion: () => service.releases.latest(),
+    /** Returns the version; without one, the next is published. */
+    publishVersion: (version?: string) => service.releases.publish(version),
+    withdrawVersion: (version: string) => service.releases.withdraw(version),
+    setFeedFault(fault: FeedFault) {
+      service.releases.fault = fault;
+    },
+    /** Package downloads, oldest first. */
+    listFeedTransfers: () => service.releases.transfers,
 
     // ---- what the page reports about itself
 

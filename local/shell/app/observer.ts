@@ -7,6 +7,7 @@ export type Observation =
   | { event: "windowOpened"; debuggingUrl: string | undefined }
   | { event: "openedExternally"; url: string }
   | { event: "focused" }
+  | { event: "checkboxToggled"; label: string | undefined; checked: boolean }
   | { event: "messageBox"; options: object };
 
 /** What a person does where a script has no hand: at the window's frame, in menus, in system dialogs. */

@@ -21,7 +21,11 @@ function writeStarter(command: string[]): string {
 }
 
 /** Lets the system's browser hand links of the scheme to this application, as freedesktop systems do it. */
-export function registerScheme(scheme: string, program = process.execPath, args: string[] = []): boolean {
+export function registerScheme(
+  scheme: string,
+  program = process.env.APPIMAGE ?? process.execPath,
+  args: string[] = [],
+): boolean {
   if (!/^[a-z][a-z0-9+.-]*$/.test(scheme)) return false;
   registered.add(scheme);
   if (observer.isScenario || process.platform !== "linux") return true;

@@ -16,7 +16,10 @@ function createItem(options: MenuItemConstructorOptions): MenuItem {
     submenu,
     click() {
       if (options.enabled === false) return;
-      if (options.type === "checkbox") item.checked = !item.checked;
+      if (options.type === "checkbox") {
+        item.checked = !item.checked;
+        observer.report({ event: "checkboxToggled", label: item.label, checked: item.checked });
+      }
       const [window] = BrowserWindow.getAllWindows();
       // Electron's own types of item and window are far wider than what handlers read.
       options.click?.(item as never, window as never, {} as never);

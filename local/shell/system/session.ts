@@ -2,6 +2,7 @@ import type { Cookie, CookiesGetFilter, Streams } from "electron";
 import { browser } from "../browser/browser";
 import { shellUserAgent } from "../window/shellUserAgent";
 import { type DisplayGrant, grantDisplay } from "./displayChoice";
+import { Partition } from "./net";
 
 interface DisplayRequest {
   frame: { url: string };
@@ -45,7 +46,15 @@ export const defaultSession = {
   },
 };
 
-export const session = { defaultSession };
+const partitions = new Map<string, Partition>();
+
+function fromPartition(name: string): Partition {
+  const partition = partitions.get(name) ?? new Partition();
+  partitions.set(name, partition);
+  return partition;
+}
+
+export const session = { defaultSession, fromPartition };
 
 /** What a page's request to capture a display is granted; null refuses it. */
 export function askForDisplay(url: string, audio: boolean): Promise<DisplayGrant | null> {
