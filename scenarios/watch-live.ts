@@ -5,33 +5,13 @@ import { makeNumberedClip } from "./support/numberedClip";
 import { openConsole } from "./support/openConsole";
 import { openRemotePresenter } from "./support/remotePresenter";
 import { scenario } from "./support/scenario";
+import { seesMovingVideo } from "./support/shownFrames";
 import { openVirtualDisplay } from "./support/virtualDisplay";
 
 const PRESENTER = "iris@example.com";
 const MEETING = "dailies";
 const UNREACHABLE = "This presentation can't be reached";
 const EMPTY = "No active presentations";
-
-/** The same frame for half a second counts as frozen. */
-async function seesMovingVideo(page: Page, withinMs = 10_000): Promise<void> {
-  const readFrames = () =>
-    page.evaluate(() => {
-      const video = document.querySelector("video");
-      return { at: performance.now(), frames: video?.getVideoPlaybackQuality().totalVideoFrames ?? 0 };
-    });
-  let last = await readFrames();
-  await until(
-    "the picture moves",
-    async () => {
-      await pause(500);
-      const now = await readFrames();
-      const moves = now.frames > last.frames + 5;
-      last = now;
-      return moves;
-    },
-    { withinMs },
-  );
-}
 
 export default scenario("watch-live", async (harness) => {
   const display = await openVirtualDisplay(harness);

@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { readFrameNumber } from "../../local/engine/testPicture";
+import { pause, until } from "./expect";
 
 /** When a page showed which numbered frame, on the machine's clock. */
 export async function shownPictures(page: Page, count: number): Promise<Map<number, number>> {
@@ -37,5 +38,26 @@ export async function shownPictures(page: Page, count: number): Promise<Map<numb
       const rest = lumas.values();
       return [readFrameNumber(() => rest.next().value ?? 0), at];
     }),
+  );
+}
+
+/** The same frame for half a second counts as frozen. */
+export async function seesMovingVideo(page: Page, withinMs = 10_000): Promise<void> {
+  const readFrames = () =>
+    page.evaluate(() => {
+      const video = document.querySelector("video");
+      return { at: performance.now(), frames: video?.getVideoPlaybackQuality().totalVideoFrames ?? 0 };
+    });
+  let last = await readFrames();
+  await until(
+    "the video moves",
+    async () => {
+      await pause(500);
+      const now = await readFrames();
+      const moves = now.frames > last.frames + 5;
+      last = now;
+      return moves;
+    },
+    { withinMs },
   );
 }
