@@ -1,5 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { readFileSync } from "node:fs";
+import { copyFile, mkdir } from "node:fs/promises";
+import { basename, join } from "node:path";
 import tailwindcss from "@tailwindcss/vite";
 import { defineConfig, type Plugin } from "vite";
 
@@ -43,11 +45,33 @@ const stylesAfterBootLoader: Plugin = {
   },
 };
 
+/** FFmpeg's workers load these by URL, from this origin only. They stay separate files: the core is GPL. */
+const FFMPEG_FILES = [
+  "core/dist/esm/ffmpeg-core.js",
+  "core/dist/esm/ffmpeg-core.wasm",
+  "ffmpeg/dist/esm/worker.js",
+  "ffmpeg/dist/esm/const.js",
+  "ffmpeg/dist/esm/errors.js",
+];
+
+const ffmpegFiles: Plugin = {
+  name: "ffmpeg-files",
+  // Like the other public files, they belong to the application's build only.
+  apply: ({ publicDir }, { command }) => command === "build" && publicDir !== false,
+  async writeBundle({ dir = "" }) {
+    const folder = join(dir, "ffmpeg");
+    await mkdir(folder, { recursive: true });
+    for (const file of FFMPEG_FILES) {
+      await copyFile(join(import.meta.dirname, "node_modules/@ffmpeg", file), join(folder, basename(file)));
+    }
+  },
+};
+
 export default defineConfig({
   root: "web",
   envDir: "..",
   publicDir: "public",
-  plugins: [tailwindcss(), versionFile, stylesAfterBootLoader],
+  plugins: [tailwindcss(), versionFile, stylesAfterBootLoader, ffmpegFiles],
   define: { __BUILD_ID__: JSON.stringify(buildId), __APP_VERSION__: JSON.stringify(version) },
   build: {
     outDir: "../build/web",

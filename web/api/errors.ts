@@ -30,6 +30,8 @@ export function apiErrorMessage(error: unknown): string | undefined {
   return typeof text === "string" && text ? text : undefined;
 }
 
+export const isUnauthorizedError = (error: unknown) => apiErrorStatus(error) === 401;
+
 export function isForbiddenOrNotFound(error: unknown): boolean {
   const status = apiErrorStatus(error);
   return status === 403 || status === 404;

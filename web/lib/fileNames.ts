@@ -11,6 +11,11 @@ export function streamNameFromFile(path: string): string {
   return name.replace(VIDEO_EXTENSION, "").replace(/\s+/g, "_") || path;
 }
 
+/** The last segment of a POSIX or Windows path; null when there is none. */
+export function baseFileName(path: string | null | undefined): string | null {
+  return path?.split(/[/\\]/).at(-1) || null;
+}
+
 export function normalizeName(text: string): string {
   return text.replace(/\s+/g, " ").trim().toLowerCase();
 }

@@ -35,7 +35,7 @@ export async function servePages(app: FastifyInstance, { webRoot, scenarioRoot, 
     const file = await fileBelow(webRoot, path);
     if (file !== undefined) return sendFile(reply, webRoot, file);
     // Serving the HTML page for a missing script would fail later and far less clearly.
-    if (path.startsWith("/assets/") || MEDIA_PATH.test(path)) throw notFound();
+    if (/^\/(assets|ffmpeg)\//.test(path) || MEDIA_PATH.test(path)) throw notFound();
     return sendFile(reply, webRoot, "index.html");
   });
 }

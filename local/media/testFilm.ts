@@ -1,0 +1,74 @@
+import { mkdtemp, readFile, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Size } from "../engine/picture";
+import { drawTestPicture } from "../engine/testPicture";
+import { runFfmpeg, words } from "./runFfmpeg";
+
+const BEEP_EACH_SECOND = "aevalsrc='0.5*sin(2*PI*1000*t)*lt(mod(t,1),0.1)'";
+
+/** With B-frames, and a keyframe every 25 frames. */
+export const H264 = "-c:v libx264 -preset veryfast -g 25 -sc_threshold 0 -pix_fmt yuv420p";
+/** Only the first keyframe is an IDR. The browser's Linux builds cannot decode it. */
+export const HEVC_OPEN_GOP =
+  "-c:v libx265 -preset ultrafast -pix_fmt yuv420p10le -tag:v hvc1 -x265-params log-level=none:keyint=25:open-gop=1:bframes=3:b-adapt=0:pools=2";
+export const PRORES = "-c:v prores -profile:v 0";
+export const VP9 = "-c:v libvpx-vp9 -deadline realtime -cpu-used 8 -g 25";
+
+export interface TestFilmOptions {
+  /** 6 by default. */
+  seconds?: number;
+  /** 25 by default; a fraction such as "30000/1001" works too. */
+  fps?: number | string;
+  size?: Size;
+  /** ffmpeg's output options for the video; `H264` by default. */
+  video?: string;
+  /** The same for the audio; AAC stereo at 48 kHz by default. */
+  audio?: string | false;
+  /** Lets the audio end before the video. */
+  audioSeconds?: number;
+  /** Options for the container, which the file's extension selects. */
+  container?: string;
+}
+
+/** Writes a video whose frames show their number, from 0 on, with a beep at the start of every second. */
+export async function writeTestFilm(path: string, options: TestFilmOptions = {}): Promise<string> {
+  const { seconds = 6, fps = 25, size = { width: 320, height: 180 }, video = H264, container } = options;
+  const { audio = "-c:a aac -ac 2", audioSeconds = seconds } = options;
+  const [numerator = 1, denominator = 1] = String(fps).split("/").map(Number);
+  function* frames() {
+    const count = Math.round((seconds * numerator) / denominator);
+    for (let number = 0; number < count; number++) yield drawTestPicture(size, number).data;
+  }
+  const args = [
+    `-f rawvideo -pix_fmt yuv420p -s ${size.width}x${size.height} -r ${fps} -i -`,
+    audio ? `-f lavfi -i ${BEEP_EACH_SECOND}:s=48000:d=${audioSeconds} ${audio}` : "",
+    video,
+    container,
+  ];
+  await runFfmpeg([...args.flatMap(words), path], { input: frames() });
+  return path;
+}
+
+/** Runs `use` with a temporary folder that is gone afterwards. */
+export async function inTemporaryFolder<Result>(use: (folder: string) => Promise<Result>): Promise<Result> {
+  const folder = await mkdtemp(join(tmpdir(), "film-"));
+  try {
+    return await use(folder);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}
+
+/** A test film as a picked file, for unit tests. */
+export function testFilmFile(name: string, options?: TestFilmOptions): Promise<File> {
+  return inTemporaryFolder(
+    async (folder) => new File([await readFile(await writeTestFilm(join(folder, name), options))], name),
+  );
+}
+
+/** Copies a film into another file with changes that need no encode. Options in `input` go before the input. */
+export async function copyFilm(from: string, to: string, { input = "", output = "" } = {}): Promise<string> {
+  await runFfmpeg([...words(input), "-i", from, "-c", "copy", ...words(output), to]);
+  return to;
+}

@@ -1,0 +1,270 @@
+import type { SourceMediaDescriptor } from "../stores/sourceMedia";
+import { maxGopBytes, S3_CHUNK_SECONDS, S3_MAX_GOP_BYTES } from "./chunks/chunkSizes";
+import { type ChunkSource, type ConvertMode, openChunkSource, requireVideoTrack } from "./chunks/chunkSource";
+import { editListInfo } from "./chunks/editList";
+import { hlsOutputFps, vuiTimingPatchArgs } from "./chunks/frameRates";
+import {
+  type HevcRandomAccessScan,
+  hasOpenGopProblem,
+  scanHevcRandomAccess,
+} from "./chunks/hevcRandomAccess";
+import {
+  checkMediaPackageIngest,
+  checkTranscodable,
+  dolbyVisionColourWarning,
+  isNearConstantFrameRate,
+  isSpsVuiFixable,
+  UnsupportedCodecError,
+} from "./chunks/ingestVerdict";
+import { type ChunkPlanEntry, planChunks } from "./chunks/planChunks";
+import { assignPreroll, closedGopKeyframes } from "./chunks/preroll";
+import { describeSourceMedia } from "./container/describeSourceMedia";
+import { isEbmlMagic } from "./container/ebml";
+import { type MatroskaProbe, mergeMatroskaMedia, probeMatroskaFile } from "./container/probeMatroskaFile";
+import { type MovTrack, sampleSize } from "./container/sampleTable";
+import { scanTopLevelAtoms, type TopLevelAtom } from "./container/scanTopLevelAtoms";
+import {
+  SourceAnalysisError,
+  toSourceAnalysisError,
+  UNREADABLE_FILE_TEXT,
+  UNSUPPORTED_FORMAT_TEXT,
+} from "./container/sourceAnalysisError";
+import { readRange, type SourceFile } from "./container/sourceFile";
+import { FFmpegPool, pickPoolSize } from "./ffmpeg/FFmpegPool";
+import { FFMPEG_CONFIG } from "./ffmpeg/FfmpegInstance";
+import {
+  asMp4File,
+  MAX_WHOLE_FILE_REWRAP_BYTES,
+  matroskaTooLargeText,
+  remuxFragmentedMp4,
+  rewrapMatroskaToMp4,
+} from "./ffmpeg/rewrap";
+
+export interface SourceAnalysis {
+  /** Its file is a new MP4 when the given one was Matroska or fragmented. */
+  source: ChunkSource;
+  convertMode: ConvertMode;
+  /** The bitstream filters for every chunk of a remux. */
+  vuiPatchArgs: string[];
+  /** For the user; the file can be buffered all the same. */
+  warning?: string;
+  sourceMedia: SourceMediaDescriptor;
+  /** In seconds: where the last chunk ends. */
+  duration: number;
+  targetChunkDuration: number;
+  outputFrameRate?: number;
+  /** Never empty. */
+  chunks: ChunkPlanEntry[];
+}
+
+export interface AnalyzeOptions {
+  drmEnabled?: boolean;
+  /** Keeps an aborted analysis from starting a rewrap; `terminateFFmpeg` ends one that runs. */
+  signal?: AbortSignal;
+}
+
+interface Conversion extends Pick<SourceAnalysis, "convertMode" | "vuiPatchArgs"> {
+  /** The only samples at which a remux may cut, when those are not all keyframes. */
+  cuts?: number[];
+  randomAccess?: HevcRandomAccessScan;
+}
+
+/**
+ * Decides how a local file becomes fragmented-MP4 segments, and plans its chunks. A regular MP4 or MOV is never
+ * read whole. Rejects with `SourceAnalysisError` or `UnsupportedCodecError`, or with the signal's reason.
+ */
+export async function analyzeSource(file: SourceFile, options: AnalyzeOptions = {}): Promise<SourceAnalysis> {
+  try {
+    return await analyze(file, options);
+  } catch (error) {
+    options.signal?.throwIfAborted();
+    throw error instanceof UnsupportedCodecError ? error : toSourceAnalysisError(error);
+  }
+}
+
+/** A transcode gets a pool, which starts loading and which the caller must destroy. A remux needs none. */
+export function createConversionPool({ source, convertMode }: SourceAnalysis): FFmpegPool | undefined {
+  const fourcc = source.movie.videoTrack?.codecFourCC || "none";
+  if (convertMode === "remux") {
+    logCodecCheck(`${fourcc} — mode:remux`);
+    return undefined;
+  }
+  const pool = new FFmpegPool(pickPoolSize(1920, 1080, "s3"), FFMPEG_CONFIG);
+  logCodecCheck(
+    `${fourcc} — mode:transcode, pool=${pool.size} (cores=${globalThis.navigator?.hardwareConcurrency})`,
+  );
+  pool.prewarm().catch((error: unknown) => console.warn("[ffmpeg-pool] prewarm failed:", error));
+  return pool;
+}
+
+async function analyze(
+  input: SourceFile,
+  { drmEnabled = false, signal }: AnalyzeOptions,
+): Promise<SourceAnalysis> {
+  const matroska = await rewrapMatroskaUpload(input, signal);
+  const { source, mdat } = await openRegularMp4(matroska?.file ?? input, signal);
+  const { movie } = source;
+  const track = requireVideoTrack(movie);
+  const warning = dolbyVisionColourWarning(track);
+  if (warning) logCodecCheck(warning);
+
+  const { convertMode, vuiPatchArgs, cuts, randomAccess } = await chooseConversion(source, drmEnabled);
+  const transcodable = checkTranscodable(track);
+  if (convertMode === "transcode" && !transcodable.ok) {
+    throw new UnsupportedCodecError(transcodable.reason, track.codecFourCC || "unknown", track.videoBitDepth);
+  }
+
+  const chunks = planChunks(movie, S3_CHUNK_SECONDS, mdat, cuts);
+  const last = chunks.at(-1);
+  if (!last) {
+    throw new Error(
+      "No segments could be planned — the video may have an empty sample table or unsupported structure.",
+    );
+  }
+  if (convertMode === "transcode") {
+    assignPreroll(chunks, track, randomAccess?.idrSampleIndices ?? closedGopKeyframes(track));
+  }
+
+  const duration = last.startTime + last.duration;
+  const described = describeSourceMedia({
+    parsed: movie,
+    fileName: input.name,
+    fileSize: input.size,
+    duration,
+  });
+  return {
+    source,
+    convertMode,
+    vuiPatchArgs,
+    warning,
+    sourceMedia: matroska ? mergeMatroskaMedia(described, matroska.probe) : described,
+    duration,
+    targetChunkDuration: S3_CHUNK_SECONDS,
+    outputFrameRate: hlsOutputFps(track, convertMode),
+    chunks,
+  };
+}
+
+/** Returns undefined for a file that is not WebM or Matroska. */
+async function rewrapMatroskaUpload(
+  file: SourceFile,
+  signal?: AbortSignal,
+): Promise<{ file: File; probe: MatroskaProbe | null } | undefined> {
+  if (!isEbmlMagic(await readRange(file, 0, 4))) return undefined;
+  if (file.size > MAX_WHOLE_FILE_REWRAP_BYTES) {
+    const detail = `matroska rewrap: ${mebibytes(file)} MB over the ${MAX_WHOLE_FILE_REWRAP_BYTES} byte cap`;
+    throw new SourceAnalysisError(matroskaTooLargeText(file), detail);
+  }
+  const probe = await probeMatroskaFile(file);
+  signal?.throwIfAborted();
+  const audio = probe?.sourceAudioCodec ?? (probe?.hasAudioTrack === false ? "no audio" : "?");
+  const contents = `${mebibytes(file)} MB, ${probe?.sourceVideoCodec ?? "?"} + ${audio}`;
+  console.info(
+    `[chunked-transmux] ${probe?.sourceContainer ?? "matroska"} detected (${contents}) — rewrapping to MP4`,
+  );
+  return { file: asMp4File(await rewrapMatroskaToMp4(file, probe?.sourceAudioCodec), file.name), probe };
+}
+
+async function openRegularMp4(
+  file: SourceFile,
+  signal?: AbortSignal,
+  isRemuxed = false,
+): Promise<{ source: ChunkSource; mdat: TopLevelAtom }> {
+  const { ftyp, moov, mdat, isFragmented } = await scanTopLevelAtoms(file);
+  signal?.throwIfAborted();
+  if (!ftyp || !moov || !mdat) {
+    const found = `ftyp ${ftyp !== null}, moov ${moov !== null}, mdat ${mdat !== null}`;
+    throw new SourceAnalysisError(
+      UNSUPPORTED_FORMAT_TEXT,
+      isRemuxed ? "Remuxed MP4 is invalid" : `Invalid MP4 (${found})`,
+    );
+  }
+  if (isFragmented && !isRemuxed) {
+    console.info(
+      `[chunked-transmux] fragmented MP4 detected (${mebibytes(file)} MB) — remuxing to regular MP4`,
+    );
+    return openRegularMp4(asMp4File(await remuxFragmentedMp4(file), file.name), signal, true);
+  }
+
+  // A truncated download is refused here, not after half of it has been presented.
+  if (moov.offset + moov.size > file.size)
+    throw new SourceAnalysisError(UNREADABLE_FILE_TEXT, "the moov is cut off");
+  const source = await openChunkSource(file, { ftyp, moov });
+  const { videoTrack, audioTrack } = source.movie;
+  if ([videoTrack, audioTrack].some((track) => track && reachesBeyond(track, file.size))) {
+    throw new SourceAnalysisError(UNREADABLE_FILE_TEXT, "samples lie outside the file");
+  }
+  return { source, mdat };
+}
+
+function reachesBeyond(track: MovTrack, fileSize: number): boolean {
+  if (track.chunkOffsets.some((offset) => offset > fileSize)) return true;
+  return track.sampleOffsets.some((offset, sample) => offset + sampleSize(track, sample) > fileSize);
+}
+
+/** The video is copied unless something forbids it. */
+async function chooseConversion(source: ChunkSource, drmEnabled: boolean): Promise<Conversion> {
+  const track = requireVideoTrack(source.movie);
+  const vuiPatchArgs = patchForCopy(track);
+  if (!vuiPatchArgs) return { convertMode: "transcode", vuiPatchArgs: [] };
+
+  const randomAccess = await scanHevcRandomAccess(source.file, track);
+  let cuts: number[] | undefined;
+  if (randomAccess && hasOpenGopProblem(randomAccess)) {
+    const { maxIdrGapSec, openCount, idrCount, idrSampleIndices } = randomAccess;
+    // An empty list would allow a cut at every sample.
+    cuts = idrCount > 0 ? idrSampleIndices : [0];
+    logCodecCheck(
+      `HEVC open-GOP source (max IDR gap ${maxIdrGapSec.toFixed(1)}s, ${openCount} open RAPs, ${idrCount} IDRs) — remuxing with IDR-only segment cuts to keep HDR`,
+    );
+  }
+
+  const obstacle = obstacleToCopy(source, cuts, drmEnabled);
+  if (!obstacle) return { convertMode: "remux", vuiPatchArgs, cuts };
+  logCodecCheck(obstacle);
+  return { convertMode: "transcode", vuiPatchArgs: [], randomAccess };
+}
+
+/** The bitstream filters with which the codec and frame rate allow a copy; undefined when they do not. */
+function patchForCopy(track: MovTrack): string[] | undefined {
+  const fourcc = track.codecFourCC;
+  const verdict = checkMediaPackageIngest(track, { requireChroma420: false });
+  if (verdict.ok) return [];
+  if (isSpsVuiFixable(verdict)) {
+    const args = vuiTimingPatchArgs(track);
+    logCodecCheck(
+      `${fourcc} lacks SPS VUI timing — patching it in (${args.join(",")}) and remuxing instead of re-encoding`,
+    );
+    return args;
+  }
+  if (!isNearConstantFrameRate(track)) return undefined;
+  logCodecCheck(`${fourcc} flagged VFR but is near-CFR (sub-frame jitter) — keeping remux`);
+  return [];
+}
+
+function obstacleToCopy(
+  { movie }: ChunkSource,
+  cuts: number[] | undefined,
+  drmEnabled: boolean,
+): string | undefined {
+  const track = requireVideoTrack(movie);
+  const peakBytes = cuts ? maxGopBytes(track, cuts) : 0;
+  if (peakBytes > S3_MAX_GOP_BYTES) {
+    return `IDR-aligned segments would reach ${(peakBytes / 1e6).toFixed(1)} MB (cap ${S3_MAX_GOP_BYTES / 1e6} MB) — re-encoding so the encoder emits its own keyframes`;
+  }
+  if (drmEnabled && track.codecFourCC !== "avc1") {
+    return `${track.codecFourCC} with DRM on — re-encoding to H.264 avc1 (the DRM encrypt step only supports avc1)`;
+  }
+  const { hiddenVideoFrames, hiddenVideoSec } = editListInfo(movie);
+  if (hiddenVideoFrames > 0) {
+    return `edit list hides the first ${hiddenVideoFrames} frames (${hiddenVideoSec.toFixed(3)} s) — re-encoding so playback starts on the first shown frame`;
+  }
+  if (track.stsc.some(({ sampleDescIdx }) => sampleDescIdx > 1)) {
+    return "the video changes its sample description — re-encoding, as all segments share one init";
+  }
+  return undefined;
+}
+
+const logCodecCheck = (message: string) => console.info(`[codec-check] ${message}`);
+
+const mebibytes = (file: SourceFile) => (file.size / 1024 ** 2).toFixed(1);

@@ -1,0 +1,109 @@
+// Audio that cannot be copied is encoded chunk by chunk on one grid of AAC frames that spans the whole file,
+// so that the pieces join without a gap, an overlap or a click.
+import { locatedSampleCount, type MovTrack } from "../container/sampleTable";
+import type { FfmpegInstance } from "../ffmpeg/FfmpegInstance";
+import { AAC_ENCODE_ARGS, argv, silentInputArgs } from "../ffmpeg/ffmpegArgs";
+import { AAC_FRAME_SAMPLES, sliceAdtsFrames } from "./adts";
+import { type ChunkSource, requireVideoTrack } from "./chunkSource";
+import type { ChunkPlanEntry } from "./planChunks";
+import { type ChunkAudio, readChunkAudio } from "./readSamples";
+
+const SAMPLE_RATE = 48_000;
+export const AAC_FRAME_SEC = AAC_FRAME_SAMPLES / SAMPLE_RATE;
+/** The encoder needs this many frames on either side of those that are kept. */
+const CONTEXT_FRAMES = 2;
+/** The source's decoder needs some more. */
+const DECODER_MARGIN_SEC = 0.1;
+/** AAC-LC, HE-AAC and HE-AAC v2. */
+const COPYABLE_AAC_OBJECT_TYPES = [2, 5, 29];
+const OBJECT_TYPE = { mpeg4Audio: 64, mpeg2AacLc: 103 };
+
+/** A chunk keeps frames [first, end) of the grid; without `end`, all that remain. */
+export interface AacFrameWindow {
+  first: number;
+  end?: number;
+  encodeFrom: number;
+}
+
+/** A chunk's source audio, if it has any, and the frames to make of it. */
+export interface DecodedAudio {
+  samples?: ChunkAudio;
+  window: AacFrameWindow;
+}
+
+/** Whether every browser plays the track as it is. */
+export function isCopyableAudio(track: MovTrack): boolean {
+  const { codecFourCC, channelCount, audioObjectType = OBJECT_TYPE.mpeg4Audio, aacObjectType = 2 } = track;
+  if ((codecFourCC !== "mp4a" && codecFourCC !== "aac ") || channelCount > 2) return false;
+  if (audioObjectType === OBJECT_TYPE.mpeg2AacLc) return true;
+  return audioObjectType === OBJECT_TYPE.mpeg4Audio && COPYABLE_AAC_OBJECT_TYPES.includes(aacObjectType);
+}
+
+/** `floorSec` is where the audio starts. */
+export function aacFrameWindow(startSec: number, endSec: number | undefined, floorSec = 0): AacFrameWindow {
+  const frameAt = (seconds: number) => Math.max(0, Math.ceil(Number((seconds / AAC_FRAME_SEC).toFixed(6))));
+  const floor = frameAt(floorSec);
+  const first = Math.max(frameAt(startSec), floor);
+  return {
+    first,
+    end: endSec === undefined ? undefined : Math.max(first, frameAt(endSec)),
+    encodeFrom: Math.max(floor, first - CONTEXT_FRAMES),
+  };
+}
+
+/** Reads the chunk's audio, and enough around it to decode and encode its edges cleanly. */
+export async function readAudioToDecode(
+  { file, movie }: ChunkSource,
+  chunk: ChunkPlanEntry,
+): Promise<DecodedAudio> {
+  const isLast = chunk.sampleEnd >= locatedSampleCount(requireVideoTrack(movie));
+  const endSec = isLast && !chunk.padAudio ? undefined : chunk.startTime + chunk.duration;
+  const window = aacFrameWindow(chunk.startTime, endSec);
+
+  const startTime = Math.max(0, window.encodeFrom * AAC_FRAME_SEC - DECODER_MARGIN_SEC);
+  const readEnd = ((window.end ?? Infinity) + CONTEXT_FRAMES) * AAC_FRAME_SEC + DECODER_MARGIN_SEC;
+  const samples = await readChunkAudio(
+    file,
+    movie,
+    { startTime, duration: readEnd - startTime },
+    { decoded: true },
+  );
+  return { samples, window: aacFrameWindow(chunk.startTime, endSec, samples?.startSec) };
+}
+
+/**
+ * Encodes the window's frames from the audio in `miniMov` and writes them to `output` as an MP4.
+ * Returns false when the chunk has no audio frame.
+ */
+export async function encodeChunkAudio(
+  instance: FfmpegInstance,
+  chunk: ChunkPlanEntry,
+  { samples, window: { first, end, encodeFrom } }: DecodedAudio,
+  files: { miniMov: string; adts: string; output: string },
+): Promise<boolean> {
+  if (!samples && !chunk.padAudio) return false;
+  const run = async (step: string, args: string[]) => {
+    const exitCode = await instance.exec(args);
+    if (exitCode !== 0)
+      throw new Error(`FFmpeg audio ${step} failed for chunk ${chunk.index} (exit code ${exitCode})`);
+  };
+
+  const paddedFrames = (end ?? first) + CONTEXT_FRAMES - encodeFrom;
+  let input = silentInputArgs(paddedFrames * AAC_FRAME_SEC);
+  if (samples) {
+    const trim = Math.max(0, Math.round((encodeFrom * AAC_FRAME_SEC - samples.startSec) * SAMPLE_RATE));
+    // Padded before the trim: where the audio ends, the trim may leave nothing to pad.
+    const pad = chunk.padAudio ? `apad=whole_len=${trim + paddedFrames * AAC_FRAME_SAMPLES},` : "";
+    const filter = `aresample=${SAMPLE_RATE},${pad}atrim=start_sample=${trim},asetpts=PTS-STARTPTS`;
+    input = ["-i", files.miniMov, ...argv("-map 0:a:0 -vn -af"), filter];
+  }
+  await run("encode", [...input, ...AAC_ENCODE_ARGS, "-f", "adts", files.adts]);
+
+  // The encoder's first frame is its own priming.
+  const encoded = await instance.readFile(files.adts);
+  const kept = sliceAdtsFrames(encoded, 1 + first - encodeFrom, end === undefined ? null : end - first);
+  if (kept.frames === 0) return false;
+  await instance.writeFile(files.adts, kept.data);
+  await run("wrap", ["-i", files.adts, ...argv("-c:a copy -bsf:a aac_adtstoasc -f mp4"), files.output]);
+  return true;
+}

@@ -1,0 +1,29 @@
+import { parseMoov } from "../container/parseMoov";
+import type { MovTrack, ParsedMovie } from "../container/sampleTable";
+import { readMoov, type TopLevelAtom } from "../container/scanTopLevelAtoms";
+import { type Bytes, readRange, type SourceFile } from "../container/sourceFile";
+
+/** "remux" copies the video; "transcode" encodes it as H.264. */
+export type ConvertMode = "remux" | "transcode";
+
+/** Everything needed to cut any chunk out of a regular MP4 or MOV. */
+export interface ChunkSource {
+  file: SourceFile;
+  movie: ParsedMovie;
+  ftypBytes: Bytes;
+  moovBytes: Bytes;
+}
+
+export async function openChunkSource(
+  file: SourceFile,
+  { ftyp, moov }: { ftyp: TopLevelAtom; moov: TopLevelAtom },
+): Promise<ChunkSource> {
+  const ftypBytes = await readRange(file, ftyp.offset, ftyp.offset + ftyp.size);
+  const moovBytes = await readMoov(file, moov);
+  return { file, movie: await parseMoov(moovBytes), ftypBytes, moovBytes };
+}
+
+export function requireVideoTrack({ videoTrack }: ParsedMovie): MovTrack {
+  if (!videoTrack) throw new Error("No video track found in moov");
+  return videoTrack;
+}

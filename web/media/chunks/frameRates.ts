@@ -1,0 +1,80 @@
+import { isH264Fourcc, isHevcFourcc } from "../container/fourcc";
+import { type MovTrack, totalSamples, totalTicks } from "../container/sampleTable";
+import type { ConvertMode } from "./chunkSource";
+
+/** The rates that a MediaPackage channel accepts; every transcode writes one of them. */
+export const ACCEPTED_FRAME_RATES = [
+  { rate: 23.976, numerator: 24000, denominator: 1001 },
+  { rate: 24, numerator: 24, denominator: 1 },
+  { rate: 25, numerator: 25, denominator: 1 },
+  { rate: 29.97, numerator: 30000, denominator: 1001 },
+  { rate: 30, numerator: 30, denominator: 1 },
+  { rate: 50, numerator: 50, denominator: 1 },
+  { rate: 59.94, numerator: 60000, denominator: 1001 },
+  { rate: 60, numerator: 60, denominator: 1 },
+] as const;
+
+export type AcceptedRate = (typeof ACCEPTED_FRAME_RATES)[number];
+type Timing = Pick<MovTrack, "stts" | "timescale">;
+
+const DEFAULT_RATE = 30;
+/** A frame duration counts as the recording's own once this many samples have it. */
+const DOMINANT_MIN_SAMPLES = 30;
+
+/** How many samples have each duration, in the order in which the durations first occur. */
+export function samplesByDuration({ stts }: Timing): Map<number, number> {
+  const counts = new Map<number, number>();
+  for (const { count, duration } of stts) {
+    if (count > 0) counts.set(duration, (counts.get(duration) ?? 0) + count);
+  }
+  return counts;
+}
+
+export function averageFrameRate({ stts, timescale }: Timing): number {
+  const ticks = totalTicks(stts);
+  return ticks > 0 ? (totalSamples(stts) * timescale) / ticks : DEFAULT_RATE;
+}
+
+/** The rate at which a variable-rate recording runs while something moves. */
+export function dominantFrameRate(track: Timing): number {
+  const durations = [...samplesByDuration(track)]
+    .filter(([duration]) => duration > 0)
+    .sort(([a], [b]) => a - b);
+  const [duration] = durations.find(([, count]) => count >= DOMINANT_MIN_SAMPLES) ?? durations[0] ?? [];
+  return duration ? track.timescale / duration : DEFAULT_RATE;
+}
+
+export function nearestAcceptedRate(fps: number): AcceptedRate {
+  const distance = ({ rate }: AcceptedRate) => Math.abs(rate - fps);
+  return ACCEPTED_FRAME_RATES.reduce((best, entry) => (distance(entry) < distance(best) ? entry : best));
+}
+
+export const transcodeOutputRate = (track: Timing) => nearestAcceptedRate(sourceRate(track));
+
+/** The FRAME-RATE of the master playlist. */
+export function hlsOutputFps(track: Timing, mode: ConvertMode): number | undefined {
+  if (track.stts.length === 0) return undefined;
+  return mode === "transcode" ? transcodeOutputRate(track).rate : sourceRate(track);
+}
+
+export const rationalOf = ({ numerator, denominator }: AcceptedRate) =>
+  denominator === 1 ? `${numerator}` : `${numerator}/${denominator}`;
+
+export function outputFpsArgs(track: Timing | null | undefined): string[] {
+  return track ? ["-r", rationalOf(transcodeOutputRate(track)), "-fps_mode", "cfr"] : [];
+}
+
+/** The bitstream filter that writes the container's frame rate into the parameter sets of a copied stream. */
+export function vuiTimingPatchArgs(track: MovTrack | null | undefined): string[] {
+  if (!track) return [];
+  const { numerator, denominator } = nearestAcceptedRate(averageFrameRate(track));
+  // H.264 counts two ticks per frame.
+  if (isH264Fourcc(track.codecFourCC)) return [`h264_metadata=tick_rate=${2 * numerator}/${denominator}`];
+  return isHevcFourcc(track.codecFourCC) ? [`hevc_metadata=tick_rate=${numerator}/${denominator}`] : [];
+}
+
+/** Stills drag the average down; the dominant rate then keeps the motion smooth. */
+function sourceRate(track: Timing): number {
+  const [dominant, average] = [dominantFrameRate(track), averageFrameRate(track)];
+  return dominant > 1.1 * average ? dominant : average;
+}

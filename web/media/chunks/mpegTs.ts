@@ -1,0 +1,87 @@
+import { viewOf } from "../container/boxes";
+import type { Bytes } from "../container/sourceFile";
+
+const PACKET_SIZE = 188;
+const SYNC_BYTE = 0x47;
+const TICKS_PER_SECOND = 90_000;
+const TIMESTAMP_RANGE = 2 ** 33;
+
+/** Where a packet keeps its timestamps. A field that would cross the packet's end is absent. */
+interface PacketTimestamps {
+  pcrAt?: number;
+  /** Present when the packet starts a PES. */
+  streamId?: number;
+  ptsAt?: number;
+  dtsAt?: number;
+}
+
+/** Returns a copy with every PCR, PTS and DTS moved, or the input itself when neither shift is positive. */
+export function shiftTsTimestamps(bytes: Bytes, videoShiftSec: number, audioShiftSec = videoShiftSec): Bytes {
+  const videoTicks = Math.round(videoShiftSec * TICKS_PER_SECOND);
+  const audioTicks = Math.round(audioShiftSec * TICKS_PER_SECOND);
+  if (videoTicks <= 0 && audioTicks <= 0) return bytes;
+
+  const shifted = new Uint8Array(bytes);
+  const view = viewOf(shifted);
+  for (const { pcrAt, streamId, ptsAt, dtsAt } of packetTimestamps(view)) {
+    if (pcrAt !== undefined) shiftPcr(view, pcrAt, videoTicks);
+    const ticks = isAudioStream(streamId) ? audioTicks : videoTicks;
+    if (ptsAt !== undefined) shiftTimestamp(view, ptsAt, ticks);
+    if (dtsAt !== undefined) shiftTimestamp(view, dtsAt, ticks);
+  }
+  return shifted;
+}
+
+/** In 90 kHz ticks; undefined for a segment without a video frame. */
+export function firstVideoPts(bytes: Uint8Array): number | undefined {
+  const view = viewOf(bytes);
+  for (const { streamId, ptsAt } of packetTimestamps(view)) {
+    if (isVideoStream(streamId) && ptsAt !== undefined) return readTimestamp(view, ptsAt);
+  }
+  return undefined;
+}
+
+const isAudioStream = (id = 0) => id >= 0xc0 && id <= 0xdf;
+const isVideoStream = (id = 0) => id >= 0xe0 && id <= 0xef;
+const wrap = (ticks: number) => ((ticks % TIMESTAMP_RANGE) + TIMESTAMP_RANGE) % TIMESTAMP_RANGE;
+
+function* packetTimestamps(view: DataView): Generator<PacketTimestamps> {
+  for (let start = 0, end = PACKET_SIZE; end <= view.byteLength; start = end, end += PACKET_SIZE) {
+    if (view.getUint8(start) !== SYNC_BYTE) continue;
+    const control = view.getUint8(start + 3);
+    const adaptationSize = control & 0x20 ? 1 + view.getUint8(start + 4) : 0;
+    const packet: PacketTimestamps = {};
+    if (adaptationSize > 7 && view.getUint8(start + 5) & 0x10) packet.pcrAt = start + 6;
+
+    const pes = start + 4 + adaptationSize;
+    const startsPayload = control & 0x10 && view.getUint8(start + 1) & 0x40;
+    if (startsPayload && pes + 9 <= end && view.getUint32(pes) >>> 8 === 1) {
+      const ptsDtsFlags = view.getUint8(pes + 7) >> 6;
+      packet.streamId = view.getUint8(pes + 3);
+      if (ptsDtsFlags !== 0 && pes + 14 <= end) packet.ptsAt = pes + 9;
+      if (ptsDtsFlags === 3 && pes + 19 <= end) packet.dtsAt = pes + 14;
+    }
+    yield packet;
+  }
+}
+
+/** A 4-bit prefix, then 3, 15 and 15 bits, each group followed by a marker bit. */
+function readTimestamp(view: DataView, at: number): number {
+  const high = (view.getUint8(at) >> 1) & 7;
+  return high * 2 ** 30 + (view.getUint16(at + 1) >> 1) * 2 ** 15 + (view.getUint16(at + 3) >> 1);
+}
+
+function shiftTimestamp(view: DataView, at: number, ticks: number): void {
+  const time = wrap(readTimestamp(view, at) + ticks);
+  view.setUint8(at, (view.getUint8(at) & 0xf0) | (Math.floor(time / 2 ** 30) << 1) | 1);
+  view.setUint16(at + 1, ((Math.floor(time / 2 ** 15) % 2 ** 15) << 1) | 1);
+  view.setUint16(at + 3, ((time % 2 ** 15) << 1) | 1);
+}
+
+/** The 33-bit base fills four bytes and the top bit of the fifth. */
+function shiftPcr(view: DataView, at: number, ticks: number): void {
+  const last = view.getUint8(at + 4);
+  const base = wrap(view.getUint32(at) * 2 + (last >> 7) + ticks);
+  view.setUint32(at, Math.floor(base / 2));
+  view.setUint8(at + 4, ((base % 2) << 7) | (last & 0x7f));
+}

@@ -1,0 +1,65 @@
+// In an open GOP, the frames shown just before a keyframe are stored after it and refer to the GOP before.
+// A transcode that starts there must decode that earlier GOP too, and then drop it.
+import {
+  compositionTimes,
+  decodeTime,
+  earliest,
+  type MovTrack,
+  sampleBytesBetween,
+} from "../container/sampleTable";
+import type { ChunkPlanEntry } from "./planChunks";
+
+const PREROLL_LIMIT_BYTES = 60_000_000;
+/** Keeps rounding from dropping the chunk's first frame too. */
+export const PREROLL_MARGIN_SEC = 0.001;
+
+export interface PrerollSpan {
+  prerollDurationSec: number;
+  /** How much of the decoded video comes before the chunk. */
+  trimSec: number;
+}
+
+/** Sets `prerollSampleStart` on the chunks that do not start on one of `closedKeyframes` (IDR frames). */
+export function assignPreroll(
+  plan: ChunkPlanEntry[],
+  track: MovTrack,
+  closedKeyframes: readonly number[],
+): void {
+  const closed = new Set(closedKeyframes);
+  for (const chunk of plan) {
+    if (closed.has(chunk.sampleStart)) continue;
+    const previous = track.keyframeSamples.findLast((sample) => sample < chunk.sampleStart);
+    if (
+      previous !== undefined &&
+      sampleBytesBetween(track, previous, chunk.sampleEnd) <= PREROLL_LIMIT_BYTES
+    ) {
+      chunk.prerollSampleStart = previous;
+    }
+  }
+}
+
+/** The keyframes that are shown before every other frame of their GOP, judged by the sample table alone. */
+export function closedGopKeyframes(track: MovTrack): number[] {
+  const times = compositionTimes(track);
+  return track.keyframeSamples.filter(
+    (sample, i) => times[sample] === earliest(times.subarray(sample, track.keyframeSamples[i + 1])),
+  );
+}
+
+/** Returns undefined when the sample table does not place the chunk after its preroll. */
+export function prerollSpan(
+  track: MovTrack,
+  prerollSample: number,
+  chunk: ChunkPlanEntry,
+): PrerollSpan | undefined {
+  const prerollTicks = decodeTime(track, chunk.sampleStart) - decodeTime(track, prerollSample);
+  if (prerollTicks <= 0) return undefined;
+  // The decoder's first frame is the keyframe itself: it discards that keyframe's own leading frames.
+  const times = compositionTimes(track);
+  const trimTicks =
+    earliest(times.subarray(chunk.sampleStart, chunk.sampleEnd)) - (times[prerollSample] ?? 0);
+  return {
+    prerollDurationSec: prerollTicks / track.timescale,
+    trimSec: Math.max(0, trimTicks / track.timescale - PREROLL_MARGIN_SEC),
+  };
+}

@@ -1,0 +1,177 @@
+import { decodeTime, type MovTrack, sampleDuration } from "../container/sampleTable";
+import type { Bytes } from "../container/sourceFile";
+import { type FfmpegInstance, uniqueStem } from "../ffmpeg/FfmpegInstance";
+import { argv, bitstreamFilterArgs, X264_ARGS } from "../ffmpeg/ffmpegArgs";
+import { withSharedFfmpeg } from "../ffmpeg/sharedFfmpeg";
+import { buildMiniMov, compositionLift } from "./buildMiniMov";
+import { AAC_FRAME_SEC, encodeChunkAudio, isCopyableAudio, readAudioToDecode } from "./chunkAudio";
+import { type ChunkSource, type ConvertMode, requireVideoTrack } from "./chunkSource";
+import { chunkVideoFilter, outputFrames } from "./chunkVideoFilter";
+import { editSeconds } from "./editList";
+import {
+  fixFirstSampleDuration,
+  fixStretchedLastSamples,
+  listTrackFragments,
+  shiftCompositionOffsets,
+  shiftTfdt,
+} from "./fragments";
+import { outputFpsArgs } from "./frameRates";
+import { type ChunkPlanEntry, reportUncopyableEdit } from "./planChunks";
+import { PREROLL_MARGIN_SEC, prerollSpan } from "./preroll";
+import { readChunkAudio, readSampleBytes } from "./readSamples";
+
+/** An empty moov and a single fragment. */
+const FMP4_OUTPUT_ARGS = argv("-f mp4 -movflags empty_moov+default_base_moof -frag_duration 999999999");
+
+export interface ProcessChunkOptions {
+  mode: ConvertMode;
+  /** The shared instance is used when none is given. */
+  instance?: FfmpegInstance;
+  /** Applied to a remux only. */
+  bitstreamFilters?: readonly string[];
+}
+
+export interface ProcessedChunk {
+  /** The init boxes, then the fragment: see `splitInitSegment`. */
+  segmentData: Bytes;
+  miniMovSize: number;
+  durationMs: number;
+}
+
+/** How a chunk's video is read and converted. */
+interface VideoJob {
+  sampleStart: number;
+  /** Seconds dropped from the start of FFmpeg's output. */
+  prerollTrim?: string;
+  args: string[];
+  /** Where the segment's video starts on the decode timeline. */
+  decodeStartSec: number;
+}
+
+/**
+ * Turns one chunk into a fragmented-MP4 segment that lies at its place on the file's timeline. Chunks can be
+ * processed in any order and on any instance. There is no time limit: the caller's watchdog catches a hang.
+ */
+export async function processChunk(
+  source: ChunkSource,
+  chunk: ChunkPlanEntry,
+  options: ProcessChunkOptions,
+): Promise<ProcessedChunk> {
+  const { mode, instance, bitstreamFilters } = options;
+  if (!instance)
+    return withSharedFfmpeg((shared) => processChunk(source, chunk, { ...options, instance: shared }));
+
+  const startedAt = performance.now();
+  const { file, movie } = source;
+  const track = requireVideoTrack(movie);
+  const video = mode === "remux" ? planRemux(track, chunk, bitstreamFilters) : planTranscode(track, chunk);
+  const decodesAudio =
+    movie.audioTrack && (mode === "transcode" || chunk.padAudio || !isCopyableAudio(movie.audioTrack));
+  const decoded = decodesAudio ? await readAudioToDecode(source, chunk) : undefined;
+  const audio = decoded ? decoded.samples : await readChunkAudio(file, movie, chunk);
+
+  // Unique, because a seek can start a chunk that is still running on the same instance.
+  const stem = uniqueStem(`chunk_${chunk.index}`);
+  const files = {
+    miniMov: `${stem}.mov`,
+    adts: `${stem}.aac`,
+    output: `${stem}.m4a`,
+    segment: `${stem}.mp4`,
+  };
+  try {
+    const miniMov = buildMiniMov(source, await readVideo(source, chunk, video.sampleStart), audio);
+    const miniMovSize = miniMov.length;
+    await instance.writeFile(files.miniMov, miniMov, { transfer: true });
+    const isAudioEncoded = decoded !== undefined && (await encodeChunkAudio(instance, chunk, decoded, files));
+
+    const trimArgs = (option: string) => (video.prerollTrim ? [option, video.prerollTrim] : []);
+    const exitCode = await instance.exec([
+      ...["-fflags", "+genpts", "-i", files.miniMov],
+      ...(isAudioEncoded
+        ? [...trimArgs("-itsoffset"), "-i", files.output, ...argv("-map 0:v:0 -map 1:a:0")]
+        : []),
+      ...trimArgs("-ss"),
+      ...video.args,
+      // Audio that was read only as context for the encoder belongs to the neighbours.
+      ...(decoded && !isAudioEncoded ? ["-an"] : ["-c:a", "copy"]),
+      ...FMP4_OUTPUT_ARGS,
+      files.segment,
+    ]);
+    if (exitCode !== 0)
+      throw new Error(`FFmpeg ${mode} failed for chunk ${chunk.index} (exit code ${exitCode})`);
+
+    const segmentData = await instance.readFile(files.segment);
+    const audioStartSec = decoded ? decoded.window.first * AAC_FRAME_SEC : (audio?.startSec ?? 0);
+    placeOnTimeline(segmentData, { track, chunk, mode, videoStartSec: video.decodeStartSec, audioStartSec });
+    return { segmentData, miniMovSize, durationMs: Math.round(performance.now() - startedAt) };
+  } finally {
+    await instance.deleteFiles(...Object.values(files));
+  }
+}
+
+function planRemux(track: MovTrack, chunk: ChunkPlanEntry, bitstreamFilters?: readonly string[]): VideoJob {
+  reportUncopyableEdit(chunk);
+  return {
+    sampleStart: chunk.sampleStart,
+    args: ["-c:v", "copy", ...bitstreamFilterArgs(bitstreamFilters)],
+    decodeStartSec: decodeTime(track, chunk.sampleStart) / track.timescale,
+  };
+}
+
+function planTranscode(track: MovTrack, chunk: ChunkPlanEntry): VideoJob {
+  const { first, frameSec } = outputFrames(track, chunk);
+  const job = (sampleStart: number, prerollFrames?: number): VideoJob => ({
+    sampleStart,
+    prerollTrim: prerollFrames ? (prerollFrames * frameSec - PREROLL_MARGIN_SEC).toFixed(6) : undefined,
+    args: ["-vf", chunkVideoFilter(track, chunk, prerollFrames), ...X264_ARGS, ...outputFpsArgs(track)],
+    decodeStartSec: first * frameSec,
+  });
+
+  if (chunk.prerollSampleStart === undefined) return job(chunk.sampleStart);
+  const span = prerollSpan(track, chunk.prerollSampleStart, chunk);
+  if (span)
+    return job(chunk.prerollSampleStart, Math.round((span.trimSec + (chunk.editTrim?.sec ?? 0)) / frameSec));
+  console.error(`[ChunkProcessor] chunk ${chunk.index}: pre-roll tick lookup failed — skipping pre-roll`);
+  return job(chunk.sampleStart);
+}
+
+async function readVideo(
+  { file, movie }: ChunkSource,
+  { index, sampleEnd }: ChunkPlanEntry,
+  sampleStart: number,
+) {
+  const track = requireVideoTrack(movie);
+  const data = await readSampleBytes(file, track, sampleStart, sampleEnd);
+  if (data.length === 0) {
+    const sample = `sampleOffsets[${sampleStart}]=${track.sampleOffsets[sampleStart]} stsz[${sampleStart}]=${track.stsz[sampleStart]}`;
+    console.error(`[ChunkProcessor] chunk ${index}: EMPTY video data! ${sample}`);
+  }
+  return { track, data, sampleStart, sampleEnd };
+}
+
+function placeOnTimeline(
+  segment: Bytes,
+  place: {
+    track: MovTrack;
+    chunk: ChunkPlanEntry;
+    mode: ConvertMode;
+    videoStartSec: number;
+    audioStartSec: number;
+  },
+): void {
+  const { track, chunk, mode } = place;
+  const fragments = listTrackFragments(segment);
+  if (!fragments.some(({ handlerType }) => handlerType === "vide")) {
+    throw new Error(`FFmpeg produced empty output for chunk ${chunk.index} — codec likely unsupported`);
+  }
+  const stretched = fixStretchedLastSamples(fragments);
+  if (stretched > 0)
+    console.warn(`[HLS] chunk ${chunk.index}: ${stretched} stretched last sample(s) set back`);
+
+  const firstSampleSec =
+    mode === "remux" ? sampleDuration(track, chunk.sampleStart) / track.timescale : undefined;
+  const stretchSec = fixFirstSampleDuration(fragments, firstSampleSec);
+  shiftTfdt(fragments, place.videoStartSec, place.audioStartSec - stretchSec);
+  if (mode === "remux")
+    shiftCompositionOffsets(fragments, editSeconds(track) + compositionLift(track) / track.timescale);
+}

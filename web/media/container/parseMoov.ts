@@ -1,0 +1,148 @@
+import { delay } from "../../lib/delay";
+import {
+  type BoxEntry,
+  childBoxes,
+  findBox,
+  handlerTypeOf,
+  readFieldAfterTimes,
+  readUint64,
+  rootBox,
+  viewOf,
+} from "./boxes";
+import { type CodecDetails, parseSampleEntry } from "./sampleEntry";
+import { type MovTrack, type ParsedMovie, storedChunks } from "./sampleTable";
+import { readMoov, scanTopLevelAtoms } from "./scanTopLevelAtoms";
+import type { ByteSource } from "./sourceFile";
+
+/** Above this many samples of one size, a track keeps no per-sample lists. */
+export const COMPACT_SAMPLE_COUNT_THRESHOLD = 10_000_000;
+/** Long tables yield to the event loop after this many entries. */
+const ENTRIES_PER_TURN = 1_048_576;
+
+type SampleSizes = Pick<MovTrack, "stsz" | "uniformSampleSize" | "totalSampleCount">;
+
+/** Scans a file and parses its moov. Returns null when it has none. */
+export async function readMovie(file: ByteSource): Promise<ParsedMovie | null> {
+  const { moov } = await scanTopLevelAtoms(file);
+  return moov && parseMoov(await readMoov(file, moov));
+}
+
+/** Takes the moov box with its header. A table that claims more than its box holds yields what is there. */
+export async function parseMoov(moov: Uint8Array): Promise<ParsedMovie> {
+  const tracks: MovTrack[] = [];
+  for (const box of childBoxes(moov, rootBox(moov))) {
+    if (box.type === "trak" && box.end > box.body) tracks.push(await parseTrack(moov, box));
+  }
+  const first = (handlerType: string) => tracks.find((track) => track.handlerType === handlerType) ?? null;
+  return { tracks, videoTrack: first("vide"), audioTrack: first("soun") };
+}
+
+async function parseTrack(moov: Uint8Array, trak: BoxEntry): Promise<MovTrack> {
+  const view = viewOf(moov);
+  const table = (type: string) => findBox(moov, trak, "mdia", "minf", "stbl", type);
+  const uint32 = (at: number) => view.getUint32(at);
+
+  const handlerType = handlerTypeOf(moov, trak);
+  const codec = parseSampleEntry(moov, table("stsd"), handlerType);
+  const sizes = await readSampleSizes(view, table("stsz"), pcmFrameBytes(codec));
+  const stsc = await readEntries(view, table("stsc"), 12, (at) => ({
+    firstChunk: uint32(at),
+    samplesPerChunk: uint32(at + 4),
+    sampleDescIdx: uint32(at + 8),
+  }));
+  const co64 = table("co64");
+  const chunkOffsets = new Float64Array(
+    await (co64
+      ? readEntries(view, co64, 8, (at) => readUint64(view, at))
+      : readEntries(view, table("stco"), 4, uint32)),
+  );
+  const ctts = table("ctts");
+  return {
+    ...codec,
+    ...sizes,
+    handlerType,
+    timescale: readFieldAfterTimes(moov, findBox(moov, trak, "mdia", "mdhd")),
+    stts: await readEntries(view, table("stts"), 8, (at) => ({
+      count: uint32(at),
+      duration: uint32(at + 4),
+    })),
+    // Signed in either version: QuickTime writes negative offsets into version 0 tables too.
+    ctts:
+      ctts &&
+      (await readEntries(view, ctts, 8, (at) => ({ count: uint32(at), duration: view.getInt32(at + 4) }))),
+    stsc,
+    chunkOffsets,
+    sampleOffsets: await locateSamples({ stsc, chunkOffsets }, sizes.stsz),
+    keyframeSamples: await readEntries(view, table("stss"), 4, (at) => uint32(at) - 1),
+    editMediaTime: await readEditMediaTime(view, findBox(moov, trak, "edts", "elst")),
+  };
+}
+
+/** Reads a table: version and flags, an entry count, the entries. */
+async function readEntries<Entry>(
+  view: DataView,
+  box: Pick<BoxEntry, "body" | "end"> | undefined,
+  entrySize: number,
+  readEntry: (at: number) => Entry,
+): Promise<Entry[]> {
+  if (!box || box.end - box.body < 8) return [];
+  const first = box.body + 8;
+  const count = Math.min(view.getUint32(box.body + 4), Math.floor((box.end - first) / entrySize));
+  const entries: Entry[] = [];
+  for (let index = 0; index < count; index++) {
+    if (index > 0 && index % ENTRIES_PER_TURN === 0) await delay(0);
+    entries.push(readEntry(first + index * entrySize));
+  }
+  return entries;
+}
+
+const pcmFrameBytes = ({ bitsPerSample = 0, channelCount }: CodecDetails) =>
+  Math.max(1, Math.floor(bitsPerSample / 8) * channelCount);
+
+/** QuickTime declares PCM samples as 1 byte long; they are `frameBytes` long. */
+async function readSampleSizes(
+  view: DataView,
+  box: BoxEntry | undefined,
+  frameBytes: number,
+): Promise<SampleSizes> {
+  if (!box || box.end - box.body < 12) return { stsz: new Uint32Array() };
+  const declaredSize = view.getUint32(box.body + 4);
+  if (declaredSize === 0) {
+    const listed = await readEntries(view, { body: box.body + 4, end: box.end }, 4, (at) =>
+      view.getUint32(at),
+    );
+    const stsz = new Uint32Array(listed);
+    return { stsz: listed.every((size) => size === 1) ? stsz.fill(frameBytes) : stsz };
+  }
+  const size = declaredSize === 1 ? frameBytes : declaredSize;
+  const count = view.getUint32(box.body + 8);
+  return count > COMPACT_SAMPLE_COUNT_THRESHOLD
+    ? { stsz: new Uint32Array(), uniformSampleSize: size, totalSampleCount: count }
+    : { stsz: new Uint32Array(count).fill(size) };
+}
+
+async function locateSamples(
+  chunkTables: Pick<MovTrack, "stsc" | "chunkOffsets">,
+  sizes: Uint32Array,
+): Promise<Float64Array> {
+  const offsets = new Float64Array(sizes.length);
+  let index = 0;
+  for (const chunk of storedChunks(chunkTables, 0, sizes.length)) {
+    const end = Math.min(chunk.sampleEnd, sizes.length);
+    for (let offset = chunk.offset; index < end; index++) {
+      if (index > 0 && index % ENTRIES_PER_TURN === 0) await delay(0);
+      offsets[index] = offset;
+      offset += sizes[index] ?? 0;
+    }
+  }
+  return offsets.subarray(0, index);
+}
+
+/** Empty edits, whose media time is -1, are skipped. */
+async function readEditMediaTime(view: DataView, elst: BoxEntry | undefined): Promise<number | undefined> {
+  if (!elst || elst.end === elst.body) return undefined;
+  const mediaTimes = await (view.getUint8(elst.body) === 1
+    ? readEntries(view, elst, 20, (at) => Number(view.getBigInt64(at + 8)))
+    : readEntries(view, elst, 12, (at) => view.getInt32(at + 4)));
+  return mediaTimes.find((time) => time >= 0);
+}

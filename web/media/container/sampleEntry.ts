@@ -1,0 +1,200 @@
+import { type BoxEntry, fourccAt, listBoxes, viewOf } from "./boxes";
+import type { DolbyVisionConfig } from "./fourcc";
+import {
+  type ColourDescription,
+  findHevcSps,
+  type H264VuiTiming,
+  parseH264SpsTiming,
+  parseHevcSpsColour,
+} from "./parameterSets";
+
+const VISUAL_ENTRY_SIZE = 86;
+/** By the entry's version; 1 and 2 are QuickTime's. */
+const SOUND_ENTRY_SIZES = [36, 52, 72];
+
+const ES_DESCRIPTOR = 3;
+const DECODER_CONFIG_DESCRIPTOR = 4;
+const DECODER_SPECIFIC_INFO = 5;
+
+/** What a track's first sample entry says about its codec. */
+export interface CodecDetails {
+  /** "" when the track has no sample entry. */
+  codecFourCC: string;
+
+  width?: number;
+  height?: number;
+  videoBitDepth?: number;
+  videoProfileIdc?: number;
+  videoConstraintFlags?: number;
+  chromaFormatIdc?: number;
+  colour?: ColourDescription;
+  dolbyVision?: DolbyVisionConfig;
+  /** From the SPS itself, where `videoProfileIdc` is the container's copy. */
+  h264ProfileIdc?: number;
+  h264VuiTiming?: H264VuiTiming;
+
+  channelCount: number;
+  sampleRate?: number;
+  bitsPerSample?: number;
+  /** The MPEG-4 object type indication. */
+  audioObjectType?: number;
+  aacObjectType?: number;
+  /** Where the AudioSpecificConfig lies in the moov. */
+  aacConfig?: { offset: number; length: number };
+}
+
+export interface EsdsInfo extends Pick<CodecDetails, "aacObjectType" | "aacConfig"> {
+  objectType: number;
+}
+
+export function parseSampleEntry(
+  moov: Uint8Array,
+  stsd: BoxEntry | undefined,
+  handlerType: string,
+): CodecDetails {
+  const view = viewOf(moov);
+  if (!stsd || stsd.end - stsd.body < 16 || view.getUint32(stsd.body + 4) === 0) {
+    return { codecFourCC: "", channelCount: 0 };
+  }
+  const start = stsd.body + 8;
+  const size = view.getUint32(start);
+  const end = size >= 8 ? Math.min(start + size, stsd.end) : stsd.end;
+  const entry = { type: fourccAt(moov, start + 4), start, body: start + 8, end };
+  return {
+    codecFourCC: entry.type,
+    channelCount: 0,
+    ...(handlerType === "vide" && parseVisualEntry(moov, entry)),
+    ...(handlerType === "soun" && parseSoundEntry(moov, entry)),
+  };
+}
+
+function parseVisualEntry(moov: Uint8Array, { start, end }: BoxEntry): Partial<CodecDetails> {
+  if (start + 36 > end) return {};
+  const width = viewOf(moov).getUint16(start + 32);
+  const height = viewOf(moov).getUint16(start + 34);
+  const details: Partial<CodecDetails> = width > 0 && height > 0 ? { width, height } : {};
+  let colrColour: ColourDescription | undefined;
+  for (const box of listBoxes(moov, start + VISUAL_ENTRY_SIZE, end)) {
+    const body = moov.subarray(box.body, box.end);
+    if (box.type === "colr") colrColour ??= parseColr(body);
+    else Object.assign(details, parseConfigurationBox(box.type, body));
+  }
+  return colrColour ? { ...details, colour: colrColour } : details;
+}
+
+function parseConfigurationBox(type: string, body: Uint8Array): Partial<CodecDetails> {
+  const byte = (at: number) => body[at] ?? 0;
+  if (type === "avcC" && body.length >= 8) {
+    const spsEnd = 8 + viewOf(body).getUint16(6);
+    const sps = (byte(5) & 31) >= 1 && spsEnd <= body.length ? body.subarray(8, spsEnd) : undefined;
+    return {
+      videoProfileIdc: byte(1),
+      videoConstraintFlags: byte(2),
+      h264ProfileIdc: sps?.[1],
+      h264VuiTiming: (sps && parseH264SpsTiming(sps)) ?? undefined,
+    };
+  }
+  if (type === "hvcC" && body.length >= 18) {
+    const sps = findHevcSps(body);
+    return {
+      videoProfileIdc: byte(1) & 31,
+      chromaFormatIdc: byte(16) & 3,
+      videoBitDepth: (byte(17) & 7) + 8,
+      colour: (sps && parseHevcSpsColour(sps)) ?? undefined,
+    };
+  }
+  if ((type === "dvcC" || type === "dvvC") && body.length >= 4) {
+    const level = ((byte(2) & 1) << 5) | (byte(3) >> 3);
+    return { dolbyVision: { profile: byte(2) >> 1, level, blCompatibilityId: byte(4) >> 4 } };
+  }
+  return type === "av1C" && body.length >= 4 ? { videoBitDepth: av1BitDepth(byte(2)) } : {};
+}
+
+/** Takes the third byte of an AV1 codec configuration record. */
+export function av1BitDepth(flags: number): number {
+  if ((flags & 0x40) === 0) return 8;
+  return flags & 0x20 ? 12 : 10;
+}
+
+/** Returns undefined for an ICC profile. */
+function parseColr(body: Uint8Array): ColourDescription | undefined {
+  const colourType = fourccAt(body, 0);
+  if (body.length < 10 || (colourType !== "nclx" && colourType !== "nclc")) return undefined;
+  const view = viewOf(body);
+  return {
+    primaries: view.getUint16(4),
+    transfer: view.getUint16(6),
+    matrix: view.getUint16(8),
+    ...(colourType === "nclx" && body.length > 10 && { fullRange: view.getUint8(10) >= 0x80 }),
+  };
+}
+
+function parseSoundEntry(moov: Uint8Array, { type, start, end }: BoxEntry): Partial<CodecDetails> {
+  if (start + 36 > end) return {};
+  const view = viewOf(moov);
+  const version = view.getUint16(start + 16);
+  let channelCount = view.getUint16(start + 24);
+  let bitsPerSample = view.getUint16(start + 26);
+  let sampleRate = view.getUint16(start + 32);
+  if (version === 1 && start + 48 <= end) {
+    const bytesPerFrame = view.getUint32(start + 44);
+    if (bytesPerFrame > 0 && channelCount > 0) bitsPerSample = (bytesPerFrame / channelCount) * 8;
+  }
+  if (version === 2 && start + 60 <= end) {
+    sampleRate = Math.round(view.getFloat64(start + 40));
+    channelCount = view.getUint32(start + 48);
+    bitsPerSample = view.getUint32(start + 56) || bitsPerSample;
+  }
+  const esds = type === "mp4a" ? parseEsds(moov, start + (SOUND_ENTRY_SIZES[version] ?? 36), end) : undefined;
+  return {
+    channelCount,
+    bitsPerSample,
+    sampleRate: Number.isFinite(sampleRate) && sampleRate > 0 ? sampleRate : undefined,
+    audioObjectType: esds?.objectType,
+    aacObjectType: esds?.aacObjectType,
+    aacConfig: esds?.aacConfig,
+  };
+}
+
+/** Reads the first esds among the boxes in [from, to). */
+export function parseEsds(moov: Uint8Array, from: number, to: number): EsdsInfo | undefined {
+  const esds = listBoxes(moov, from, to).find((box) => box.type === "esds");
+  if (!esds) return undefined;
+  const { end } = esds;
+  let at = esds.body + 4;
+  const peek = (ahead = 0) => (at + ahead < end ? (moov[at + ahead] ?? 0) : 0);
+  /** Steps over a descriptor's tag and its length of up to four 7-bit groups, and returns the length. */
+  const enterDescriptor = () => {
+    let length = 0;
+    at++;
+    for (let groups = 0, more = true; more && groups < 4; groups++, at++) {
+      length = (length << 7) | (peek() & 0x7f);
+      more = peek() >= 0x80;
+    }
+    return length;
+  };
+
+  if (peek() !== ES_DESCRIPTOR) return undefined;
+  enterDescriptor();
+  const flags = peek(2);
+  at += 3;
+  if (flags & 0x80) at += 2; // dependsOn_ES_ID
+  if (flags & 0x40) at += 1 + peek(); // URL
+  if (flags & 0x20) at += 2; // OCR_ES_Id
+
+  if (peek() !== DECODER_CONFIG_DESCRIPTOR) return undefined;
+  const configLength = enterDescriptor();
+  if (at >= end) return undefined;
+  const objectType = peek();
+  at += 13;
+  if (configLength <= 13 || peek() !== DECODER_SPECIFIC_INFO) return { objectType };
+  const length = enterDescriptor();
+  if (length < 1 || at >= end) return { objectType };
+
+  const isEscaped = peek() >> 3 === 31 && at + 1 < end;
+  return {
+    objectType,
+    aacObjectType: isEscaped ? 32 + (((peek() & 7) << 3) | (peek(1) >> 5)) : peek() >> 3,
+    ...(at + length <= end && { aacConfig: { offset: at, length } }),
+  };
+}

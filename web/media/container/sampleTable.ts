@@ -1,0 +1,160 @@
+import type { CodecDetails } from "./sampleEntry";
+
+/** `count` consecutive samples with the same value, in ticks: a duration in stts, a composition offset in ctts. */
+export interface SampleRun {
+  count: number;
+  duration: number;
+}
+
+export interface SampleToChunkRun {
+  /** Counted from 1, as is `sampleDescIdx`. */
+  firstChunk: number;
+  samplesPerChunk: number;
+  sampleDescIdx: number;
+}
+
+/** One track of an MP4 or MOV. Samples are indexed from 0, in decode order. */
+export interface MovTrack extends CodecDetails {
+  /** "vide", "soun" and so on. */
+  handlerType: string;
+  /** Ticks per second. */
+  timescale: number;
+  stts: SampleRun[];
+  ctts?: SampleRun[];
+  stsc: SampleToChunkRun[];
+  chunkOffsets: Float64Array;
+  /** Empty in compact mode. */
+  stsz: Uint32Array;
+  /** Empty in compact mode; shorter than `stsz` when the chunks hold fewer samples than it lists. */
+  sampleOffsets: Float64Array;
+  /** Empty when every sample is a sync sample. */
+  keyframeSamples: number[];
+  /** Media time at which the first non-empty edit starts. */
+  editMediaTime?: number;
+  /** Compact mode: a very long track with one sample size (PCM) keeps these two instead of per-sample lists. */
+  uniformSampleSize?: number;
+  totalSampleCount?: number;
+}
+
+export interface ParsedMovie {
+  tracks: MovTrack[];
+  videoTrack: MovTrack | null;
+  audioTrack: MovTrack | null;
+}
+
+/** Samples [sampleStart, sampleEnd). */
+export interface SampleRange {
+  sampleStart: number;
+  sampleEnd: number;
+}
+
+/** A chunk in the container's sense: samples that lie back to back in the file. */
+export interface StoredChunk extends SampleRange {
+  offset: number;
+  sampleDescIdx: number;
+}
+
+export const sampleCount = (track: MovTrack) => track.totalSampleCount ?? track.stsz.length;
+
+/** The number of samples whose place in the file is known. */
+export const locatedSampleCount = (track: MovTrack) => track.totalSampleCount ?? track.sampleOffsets.length;
+
+export const sampleSize = (track: MovTrack, index: number) =>
+  track.uniformSampleSize ?? track.stsz[index] ?? 0;
+
+export function sampleBytesBetween(track: MovTrack, from: number, to: number): number {
+  if (track.uniformSampleSize !== undefined) return (to - from) * track.uniformSampleSize;
+  return track.stsz.subarray(from, to).reduce((sum, size) => sum + size, 0);
+}
+
+export const totalTicks = (runs: readonly SampleRun[]) =>
+  runs.reduce((sum, { count, duration }) => sum + count * duration, 0);
+
+export const totalSamples = (runs: readonly SampleRun[]) => runs.reduce((sum, { count }) => sum + count, 0);
+
+/** The length of the sample table, before any edit. */
+export const trackSeconds = ({ stts, timescale }: MovTrack) =>
+  timescale > 0 ? totalTicks(stts) / timescale : 0;
+
+/** Returns the runs that cover samples [from, to), with equal neighbours merged. */
+export function sliceRuns(runs: readonly SampleRun[], from: number, to: number): SampleRun[] {
+  const sliced: SampleRun[] = [];
+  let first = 0;
+  for (const { count, duration } of runs) {
+    if (first >= to) break;
+    const overlap = Math.min(first + count, to) - Math.max(first, from);
+    first += count;
+    if (overlap <= 0) continue;
+    const previous = sliced.at(-1);
+    if (previous?.duration === duration) previous.count += overlap;
+    else sliced.push({ count: overlap, duration });
+  }
+  return sliced;
+}
+
+/** In ticks; 0 beyond the table. */
+export const sampleDuration = (track: MovTrack, index: number) =>
+  totalTicks(sliceRuns(track.stts, index, index + 1));
+
+export const decodeTime = (track: MovTrack, index: number) => totalTicks(sliceRuns(track.stts, 0, index));
+
+/** The decode time of every sample in `stsz`, and one more entry for the end of the last. */
+export function decodeTimes(track: MovTrack): Float64Array {
+  const times = new Float64Array(track.stsz.length + 1);
+  expandRuns(track.stts, times.subarray(1));
+  let time = 0;
+  return times.map((duration) => {
+    time += duration;
+    return time;
+  });
+}
+
+/** The composition time of every sample in `stsz`. */
+export function compositionTimes(track: MovTrack): Float64Array {
+  const decoded = decodeTimes(track);
+  const offsets = new Float64Array(track.stsz.length);
+  expandRuns(track.ctts ?? [], offsets);
+  return offsets.map((offset, index) => offset + (decoded[index] ?? 0));
+}
+
+export const earliest = (times: Float64Array) => times.reduce((a, b) => Math.min(a, b), times[0] ?? 0);
+
+/** Walks the chunks that overlap samples [from, to), never beyond the chunk offsets. */
+export function* storedChunks(
+  { stsc, chunkOffsets }: Pick<MovTrack, "stsc" | "chunkOffsets">,
+  from: number,
+  to: number,
+): Generator<StoredChunk> {
+  let chunk = 0;
+  let sampleStart = 0;
+  for (const [run, { samplesPerChunk, sampleDescIdx }] of stsc.entries()) {
+    const endChunk = Math.min((stsc[run + 1]?.firstChunk ?? Infinity) - 1, chunkOffsets.length);
+    for (; chunk < endChunk; chunk++, sampleStart += samplesPerChunk) {
+      if (sampleStart >= to) return;
+      const sampleEnd = sampleStart + samplesPerChunk;
+      if (sampleEnd > from) yield { offset: chunkOffsets[chunk] ?? 0, sampleStart, sampleEnd, sampleDescIdx };
+    }
+  }
+}
+
+/** The file offsets of samples [from, to); fewer when the chunks end before `to`. */
+export function sampleOffsetsRange(track: MovTrack, from: number, to: number): ArrayLike<number> {
+  const size = track.uniformSampleSize;
+  if (size === undefined) return track.sampleOffsets.subarray(from, to);
+  const offsets: number[] = [];
+  for (const { offset, sampleStart, sampleEnd } of storedChunks(track, from, to)) {
+    for (let index = Math.max(from, sampleStart); index < Math.min(to, sampleEnd); index++) {
+      offsets.push(offset + (index - sampleStart) * size);
+    }
+  }
+  return offsets;
+}
+
+/** Writes one value per sample; a run that claims more samples than `values` holds is cut short. */
+function expandRuns(runs: readonly SampleRun[], values: Float64Array): void {
+  let first = 0;
+  for (const { count, duration } of runs) {
+    values.fill(duration, first, first + count);
+    first += count;
+  }
+}

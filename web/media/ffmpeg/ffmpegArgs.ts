@@ -1,0 +1,65 @@
+import { isH264Fourcc, isHevcFourcc } from "../container/fourcc";
+
+/** Splits a fixed stretch of a command line. Values that may hold a space stay separate arguments. */
+export const argv = (line: string) => line.split(" ");
+
+export const X264_ARGS = argv("-c:v libx264 -preset ultrafast -pix_fmt yuv420p");
+
+export const bt709Args = [
+  ...argv("-color_primaries bt709 -color_trc bt709 -colorspace bt709"),
+  ...argv("-x264-params colorprim=bt709:transfer=bt709:colormatrix=bt709"),
+];
+
+/** The video encode of every MPEG-TS segment. */
+export const VIDEO_ENCODE_ARGS = [...X264_ARGS, ...bt709Args, "-crf", "28"];
+
+export const AAC_ENCODE_ARGS = argv("-c:a aac -ar 48000 -b:a 128k -ac 2");
+
+export const aacOrCopyArgs = (copy: boolean) => (copy ? ["-c:a", "copy"] : AAC_ENCODE_ARGS);
+
+/** Padding needs an encode; audio that would otherwise be copied keeps its rate and layout. */
+export const transcodeAudioArgs = (copy: boolean, padded: boolean) =>
+  copy && padded ? argv("-c:a aac -b:a 128k") : aacOrCopyArgs(copy);
+
+export const bitstreamFilterArgs = (filters: readonly string[] = []) =>
+  filters.length > 0 ? ["-bsf:v", filters.join(",")] : [];
+
+export const videoFilterArgs = (filter = "") => (filter ? ["-vf", filter] : []);
+
+/** Puts the parameter sets before every keyframe. Other codecs get no filter, not even the extra ones. */
+export function annexBArgs(fourcc: string, extraFilters: readonly string[] = []): string[] {
+  if (!isH264Fourcc(fourcc) && !isHevcFourcc(fourcc)) return [];
+  const toAnnexB = isH264Fourcc(fourcc) ? "h264_mp4toannexb" : "hevc_mp4toannexb";
+  return bitstreamFilterArgs([toAnnexB, "dump_extra=freq=keyframe", ...extraFilters]);
+}
+
+/** An input of silent stereo audio. Without a length it never ends. */
+export function silentInputArgs(seconds = 0): string[] {
+  const length = seconds > 0 ? ["-t", seconds.toFixed(3)] : [];
+  return ["-f", "lavfi", ...length, "-i", "anullsrc=channel_layout=stereo:sample_rate=48000"];
+}
+
+/** Holds the last frame for `padSec`, and pads the audio stream named by `audioInput` (such as "0:a:0") as long. */
+export function padGraphArgs(padSec: number, audioInput: string | undefined, videoFilter = ""): string[] {
+  const video = `[0:V:0]${videoFilter && `${videoFilter},`}tpad=stop_mode=clone:stop_duration=${padSec}[v]`;
+  if (!audioInput) return ["-filter_complex", video, "-map", "[v]"];
+  return [
+    "-filter_complex",
+    `${video};[${audioInput}]apad=pad_dur=${padSec}[a]`,
+    "-map",
+    "[v]",
+    "-map",
+    "[a]",
+  ];
+}
+
+/** 4:2:0 needs an even width and height, which window recordings often lack. Empty when no filter is needed. */
+export function evenSizeFilter({ width = 0, height = 0 }: { width?: number; height?: number }): string {
+  return width % 2 === 0 && height % 2 === 0 ? "" : "scale=trunc(iw/2)*2:trunc(ih/2)*2";
+}
+
+export const fragmentedRemuxArgs = (input: string, output: string) => [
+  ...["-i", input],
+  ...argv("-c copy -movflags faststart"),
+  output,
+];

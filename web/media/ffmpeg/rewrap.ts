@@ -1,0 +1,85 @@
+// Turns files that have no sample table into regular MP4s. Both rewraps hold the whole file in memory.
+import { type ByteSource, type Bytes, readRange } from "../container/sourceFile";
+import { uniqueStem } from "./FfmpegInstance";
+import { argv, fragmentedRemuxArgs } from "./ffmpegArgs";
+import { withFfmpegTimeout, withSharedFfmpeg } from "./sharedFfmpeg";
+
+export const MAX_WHOLE_FILE_REWRAP_BYTES = 1024 ** 3;
+const STEP_TIMEOUT_MS = 120_000;
+
+export class FfmpegExitError extends Error {
+  constructor(readonly exitCode: number) {
+    super(`ffmpeg exited with ${exitCode}`);
+  }
+}
+
+export async function remuxFragmentedMp4(file: ByteSource): Promise<Bytes> {
+  if (file.size > MAX_WHOLE_FILE_REWRAP_BYTES) {
+    throw new Error(
+      `Fragmented MP4s over 1 GB aren't supported yet (${gibibytes(file)} GB). Re-export as a non-fragmented MP4.`,
+    );
+  }
+  return rewrapWholeFile(file, "fmp4", "mp4", fragmentedRemuxArgs).catch(
+    onExitFailWith("Failed to remux fragmented MP4"),
+  );
+}
+
+export const matroskaTooLargeText = (file: ByteSource) =>
+  `WebM files over 1 GB can't be buffered yet (${gibibytes(file)} GB). Export it as MP4 and try again.`;
+
+/** Copies the video, and the audio too where MP4 can hold it. */
+export async function rewrapMatroskaToMp4(file: ByteSource, sourceAudioCodec?: string): Promise<Bytes> {
+  if (file.size > MAX_WHOLE_FILE_REWRAP_BYTES) throw new Error(matroskaTooLargeText(file));
+  const attempt = (audioMode: "copy" | "aac") =>
+    rewrapWholeFile(file, "mkv", "mkv", (input, output) => matroskaRewrapArgs(input, output, audioMode));
+
+  if (sourceAudioCodec !== "vorbis") {
+    try {
+      return await attempt("copy");
+    } catch (error) {
+      if (!(error instanceof FfmpegExitError)) throw error;
+      console.warn("[chunked-transmux] audio copy refused by the MP4 muxer — encoding it to AAC");
+    }
+  }
+  return attempt("aac").catch(onExitFailWith("Failed to rewrap WebM to MP4"));
+}
+
+/** Gives a rewrap's result the name of the file it was made from. */
+export const asMp4File = (bytes: Bytes, name: string) => new File([bytes], name, { type: "video/mp4" });
+
+const gibibytes = (file: ByteSource) => (file.size / 1024 ** 3).toFixed(1);
+
+const onExitFailWith = (message: string) => (error: unknown) => {
+  throw error instanceof FfmpegExitError ? new Error(message, { cause: error }) : error;
+};
+
+function matroskaRewrapArgs(input: string, output: string, audioMode: "copy" | "aac"): string[] {
+  const audio = audioMode === "copy" ? "-c:a copy" : "-c:a aac -b:a 192k";
+  return ["-i", input, ...argv(`-map 0:v:0 -map 0:a:0? -c:v copy ${audio} -movflags faststart`), output];
+}
+
+function rewrapWholeFile(
+  file: ByteSource,
+  tag: string,
+  extension: string,
+  buildArgs: (input: string, output: string) => string[],
+): Promise<Bytes> {
+  const stem = uniqueStem(tag);
+  const [input, output] = [`${stem}.${extension}`, `${stem}.out.mp4`];
+  return withSharedFfmpeg(async (instance) => {
+    const limit = { timeoutMs: STEP_TIMEOUT_MS, instance };
+    const bytes = await readRange(file, 0, file.size);
+    await withFfmpegTimeout(instance.writeFile(input, bytes, { transfer: true }), `${tag}-write`, limit);
+    try {
+      const exitCode = await withFfmpegTimeout(
+        instance.exec(buildArgs(input, output)),
+        `${tag}-remux`,
+        limit,
+      );
+      if (exitCode !== 0) throw new FfmpegExitError(exitCode);
+      return await withFfmpegTimeout(instance.readFile(output), `${tag}-read`, limit);
+    } finally {
+      await instance.deleteFiles(input, output);
+    }
+  });
+}

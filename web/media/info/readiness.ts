@@ -1,0 +1,29 @@
+import type { UploadQueueItem } from "../../stores/uploadQueueState";
+import { PrepareStatus } from "../../stores/vocabulary";
+
+/** Whether a file, known only by its name, can be presented from storage. An upload in the queue decides. */
+export function fileReadinessByName(
+  fileName: string,
+  queue: readonly Pick<UploadQueueItem, "fileName" | "status" | "s3Key">[],
+  listedFiles: readonly { name: string; s3Key?: string | null }[],
+  fallbackKey?: string | null,
+): { isReady: boolean; s3Key: string | null } {
+  const matches = (name: string) => name.toLowerCase() === fileName.toLowerCase();
+  const item = queue.find((queued) => matches(queued.fileName));
+  const s3Key = item?.s3Key ?? listedFiles.find(({ name }) => matches(name))?.s3Key ?? fallbackKey ?? null;
+  return {
+    isReady: item ? item.status === "completed" || item.status === "processing" : Boolean(s3Key),
+    s3Key,
+  };
+}
+
+/** What was prepared for another buffer mode does not count in the current one. */
+export function effectivePrepareStatus(
+  status: PrepareStatus | null | undefined,
+  mode: { isPreparedInCurrentMode: boolean; isPreparingInCurrentMode: boolean },
+): PrepareStatus {
+  const counts =
+    (status === PrepareStatus.PREPARED && mode.isPreparedInCurrentMode) ||
+    (status === PrepareStatus.PREPARING && mode.isPreparingInCurrentMode);
+  return counts ? status : PrepareStatus.NOT_PREPARED;
+}
