@@ -1,12 +1,5 @@
-const SIGNED_OR_CARRIED = [
-  "X-Amz-Signature",
-  "X-Amz-Credential",
-  "Signature",
-  "Key-Pair-Id",
-  "Policy",
-  "tsvv",
-  "tsvr",
-];
+const SIGNATURE_PARAMS = ["X-Amz-Signature", "X-Amz-Credential", "Signature", "Key-Pair-Id", "Policy"];
+const SIGNED_OR_CARRIED = [...SIGNATURE_PARAMS, "tsvv", "tsvr"];
 
 let viewerId: string | null = null;
 let viewerRoomId: string | null = null;
@@ -34,11 +27,22 @@ export function acceptsViewerParams(url: string): boolean {
 /** Tells the service's media servers who watches, and in which room. */
 export function withViewerParams(url: string): string {
   if ((!viewerId && !viewerRoomId) || !acceptsViewerParams(url)) return url;
-  const [address = "", ...fragment] = url.split("#");
   const params = [
     ...(viewerId ? [`tsvv=${encodeURIComponent(viewerId)}`] : []),
     ...(viewerRoomId ? [`tsvr=${encodeURIComponent(viewerRoomId)}`] : []),
-  ].join("&");
-  const joint = !address.includes("?") ? "?" : /[?&]$/.test(address) ? "" : "&";
-  return [`${address}${joint}${params}`, ...fragment].join("#");
+  ];
+  return withQuery(url, params.join("&"));
+}
+
+/** Makes a retry bypass caches. A blob URL or a signed one must not change. */
+export function withCacheMarker(url: string, name: string, value: number): string {
+  if (/^(blob|data):/.test(url) || !URL.canParse(url, window.location.origin)) return url;
+  const { searchParams } = new URL(url, window.location.origin);
+  return SIGNATURE_PARAMS.some((param) => searchParams.has(param)) ? url : withQuery(url, `${name}=${value}`);
+}
+
+function withQuery(url: string, query: string): string {
+  const [base = "", ...fragment] = url.split("#");
+  const joint = !base.includes("?") ? "?" : /[?&]$/.test(base) ? "" : "&";
+  return [`${base}${joint}${query}`, ...fragment].join("#");
 }

@@ -95,6 +95,9 @@ export interface MediaPackageItem {
   file?: File;
   priorStatus?: MediaPackageStatus;
   channelId?: string;
+  /** Seconds, of the source file and of what was pushed to the channel. */
+  duration?: number;
+  hlsDuration?: number;
   useDrm?: boolean;
   error?: string;
 }

@@ -24,6 +24,7 @@ export function IconButton({ label, pressed, size = "md", className, ...rest }: 
         "inline-grid shrink-0 place-items-center rounded-md text-ink-muted transition-colors",
         "hover:bg-hover hover:text-ink aria-expanded:bg-selected aria-expanded:text-ink aria-pressed:bg-selected aria-pressed:text-ink",
         "disabled:cursor-default disabled:bg-transparent disabled:text-ink-disabled",
+        "aria-disabled:cursor-default aria-disabled:bg-transparent aria-disabled:text-ink-disabled",
         SIZES[size],
         className,
       )}

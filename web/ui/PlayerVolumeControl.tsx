@@ -2,6 +2,7 @@ import { Volume2, VolumeX } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { IconButton } from "./IconButton";
 import { Slider } from "./Slider";
+import { useTapHandlers } from "./useTapHandlers";
 
 const CLOSE_DELAY_MS = 120;
 
@@ -34,6 +35,7 @@ export function PlayerVolumeControl({
   const [open, setOpen] = useState(false);
   const closing = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(closing.current), []);
+  const muteHandlers = useTapHandlers(onMuteToggle);
   const silent = isMuted || volume === 0 || disabled;
   const Icon = silent ? VolumeX : Volume2;
 
@@ -55,7 +57,7 @@ export function PlayerVolumeControl({
         label={silent ? "Unmute" : "Mute"}
         size={size}
         disabled={disabled}
-        onClick={onMuteToggle}
+        {...muteHandlers}
         className={size === "lg" ? "rounded-lg text-ink" : undefined}
       >
         {size === "lg" ? <Icon size={20} strokeWidth={1.75} /> : <Icon size={16} />}

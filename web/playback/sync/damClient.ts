@@ -165,6 +165,7 @@ export class DAMClient extends LoggedEventEmitter<DAMClientEvents> {
       this.deferredPlaybarSeek = null;
       this.isVODMode = false;
       this.endHandled = false;
+      this.lastLiveDisplayTime = null;
       // Or the new file would start where an earlier player left the old one.
       this.lastCurrentTime = undefined;
       this.setHasAudio(true);

@@ -9,7 +9,7 @@ const MAX_RETRIES = 6;
 const cache = createBlobUrlLru(40);
 
 /** An image element sends no headers: an image that needs them is fetched here and shown as a blob. */
-function needsBlob(url: string): boolean {
+export function needsBlobUrl(url: string): boolean {
   if (/^(data|blob):/.test(url)) return false;
   return isSafariInFrame() || hasPlaybackTokenFor(url);
 }
@@ -18,11 +18,11 @@ function needsBlob(url: string): boolean {
 export function useCachedImageUrl(url?: string | null): string | undefined {
   const [shown, setShown] = useState(() => {
     if (!url) return undefined;
-    return needsBlob(url) ? cache.peek(url) : url;
+    return needsBlobUrl(url) ? cache.peek(url) : url;
   });
 
   useEffect(() => {
-    const ready = url && (needsBlob(url) ? cache.get(url) : url);
+    const ready = url && (needsBlobUrl(url) ? cache.get(url) : url);
     setShown(ready || undefined);
     if (!url || ready) return;
 

@@ -1,0 +1,30 @@
+import { withDecodedFrame } from "../../../webrtc/frames/decodedFrame";
+
+/** Returns false when there is nothing to copy, or the browser refuses, as it does for protected video. */
+export function copyFrameToCanvas(
+  source: CanvasImageSource,
+  width: number,
+  height: number,
+  canvas: HTMLCanvasElement,
+): boolean {
+  if (!width || !height) return false;
+  if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height });
+  try {
+    const context = canvas.getContext("2d");
+    context?.drawImage(source, 0, 0, width, height);
+    return Boolean(context);
+  } catch {
+    return false;
+  }
+}
+
+export const copyElementToCanvas = (video: HTMLVideoElement, canvas: HTMLCanvasElement): boolean =>
+  copyFrameToCanvas(video, video.videoWidth, video.videoHeight, canvas);
+
+/** Copies the decoder's current frame where the browser exposes it: the element's own picture can lag behind. */
+export function drawVideoFrameToCanvas(video: HTMLVideoElement, canvas: HTMLCanvasElement): boolean {
+  const isCopied = withDecodedFrame(video, (frame) =>
+    copyFrameToCanvas(frame, frame.displayWidth, frame.displayHeight, canvas),
+  );
+  return isCopied || copyElementToCanvas(video, canvas);
+}

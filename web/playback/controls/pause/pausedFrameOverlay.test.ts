@@ -1,0 +1,41 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { createPausedFrameOverlay, type PausedFrameOverlay } from "./pausedFrameOverlay";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+type Step = (overlay: PausedFrameOverlay) => unknown;
+const playing: Step = (overlay) => overlay.followPlayback({ isPlaying: true, isBuffering: false });
+const paused: Step = (overlay) => overlay.followPlayback({ isPlaying: false, isBuffering: false });
+const buffering: Step = (overlay) => overlay.followPlayback({ isPlaying: false, isBuffering: true });
+const enter: Step = (overlay) => overlay.enterPausedOverlay();
+const step: Step = (overlay) => overlay.freezeForStep();
+const seek: Step = (overlay) => overlay.exitPausedOverlay({ seek: true });
+const uncover: Step = (overlay) => overlay.refreshPausedOverlay({ uncover: true });
+const wait = (ms: number) => () => vi.advanceTimersByTime(ms);
+
+it.each<[rule: string, steps: Step[], isVisible: boolean]>([
+  ["a press keeps it up while the room still plays", [playing, enter, playing], true],
+  ["resuming drops it", [playing, enter, paused, playing], false],
+  ["somebody else's pause doesn't raise it", [playing, paused], false],
+  ["a seek drops it", [enter, paused, seek], false],
+  ["a step keeps it through its seek", [playing, step, seek, buffering], true],
+  ["but not for ever", [playing, step, seek, wait(3000)], false],
+  ["a refresh uncovers the element", [enter, paused, uncover, paused], false],
+  ["and covers it again without a frame", [enter, paused, uncover, wait(300)], true],
+  ["unless the room has resumed", [enter, paused, uncover, playing, wait(300)], false],
+])("%s", (_rule, steps, isVisible) => {
+  const canvas = Object.assign(document.createElement("canvas"), {
+    hidden: true,
+    getContext: () => ({ drawImage() {} }),
+  });
+  const video = { videoWidth: 640, videoHeight: 360 } as HTMLVideoElement;
+  const overlay = createPausedFrameOverlay({
+    getVideo: () => video,
+    getCanvas: () => canvas,
+    describeFrame: () => "",
+  });
+  for (const run of steps) run(overlay);
+  expect(!canvas.hidden).toBe(isVisible);
+});

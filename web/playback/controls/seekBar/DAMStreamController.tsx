@@ -1,0 +1,78 @@
+import { type RefObject, useCallback, useMemo, useSyncExternalStore } from "react";
+import { useAtomValue } from "../../../stores/sharedStore";
+import { DamType } from "../../../stores/vocabulary";
+import { seekableEnd, toTimeRanges } from "../../sync/bufferedRanges";
+import { type DAMClient, useDAMStreamData } from "../../sync/damClient";
+import { damPlaybackStateAtom, type PlaybackControls } from "../../sync/playbackState";
+import { createFilePlayhead } from "../filePlayhead";
+import { useSeekPreview } from "../previews/useSeekPreview";
+import { SeekBar, type SeekBarProps } from "./SeekBar";
+import { isSeekAllowed } from "./seekGate";
+
+/** An element this much shorter than its file holds only the part that is served so far. */
+const UNSERVED_SECONDS = 0.5;
+
+interface DAMStreamControllerProps extends Pick<SeekBarProps, "disabled" | "readOnly" | "className"> {
+  videoRef: RefObject<HTMLVideoElement | null>;
+  client: DAMClient;
+  controller: Pick<PlaybackControls, "seek">;
+}
+
+/** The seek bar of a buffered file. */
+export function DAMStreamController({ videoRef, client, controller, ...bar }: DAMStreamControllerProps) {
+  const data = useDAMStreamData(client);
+  const isPlaying = useAtomValue(damPlaybackStateAtom)?.isPlaying ?? false;
+  const elementDuration = useElementDuration(videoRef);
+  const playhead = useMemo(() => createFilePlayhead(client, () => videoRef.current), [client, videoRef]);
+  const duration = playhead.getDuration();
+  const isChannel = data.damType === DamType.MEDIAPACKAGE;
+  const servedUntil = isChannel && elementDuration > 0 ? elementDuration : undefined;
+  const extent = servedUntil && servedUntil < duration - UNSERVED_SECONDS ? servedUntil : undefined;
+  const renderPreview = useSeekPreview(data, servedUntil);
+
+  const isAllowed = (target: number) => {
+    const video = videoRef.current;
+    const seekGated = isChannel && !client.isVODMode && !data.vodReady;
+    return (
+      !video ||
+      isSeekAllowed({
+        target,
+        seekGated,
+        buffered: toTimeRanges(video.buffered),
+        ingestEdge: seekableEnd(video) ?? 0,
+      })
+    );
+  };
+
+  return (
+    <SeekBar
+      {...bar}
+      // A drag doesn't outlive its file.
+      key={data.assetId}
+      duration={duration}
+      extent={extent}
+      bufferValue={extent}
+      getTime={playhead.getCurrentTime}
+      isPlaying={isPlaying}
+      isAllowed={isAllowed}
+      onSeek={(seconds) => void controller.seek(seconds)}
+      renderPreview={renderPreview}
+    />
+  );
+}
+
+/** Returns 0 while the duration is unknown or unbounded. */
+function useElementDuration(videoRef: RefObject<HTMLVideoElement | null>): number {
+  const subscribe = useCallback(
+    (onChange: () => void) => {
+      const video = videoRef.current;
+      video?.addEventListener("durationchange", onChange);
+      return () => video?.removeEventListener("durationchange", onChange);
+    },
+    [videoRef],
+  );
+  return useSyncExternalStore(subscribe, () => {
+    const duration = videoRef.current?.duration ?? 0;
+    return Number.isFinite(duration) ? duration : 0;
+  });
+}

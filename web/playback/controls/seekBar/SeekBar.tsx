@@ -1,0 +1,148 @@
+import { type KeyboardEvent, type PointerEvent, type ReactNode, useEffect, useRef, useState } from "react";
+import { clamp } from "../../../lib/numbers";
+import type { PlaybackRecord } from "../../../realtime/events/playback";
+import { mergeClassNames } from "../../../ui/mergeClassNames";
+import { Slider } from "../../../ui/Slider";
+import type { HoverPoint } from "../previews/PreviewTooltip";
+import { createSeekCommitHold } from "./seekCommitHold";
+import { useSliderDomSync } from "./useSliderDomSync";
+
+const STEP_SECONDS = 0.1;
+/** A thumb that rests during a drag seeks after this long, so that a frame can be found without letting go. */
+const DRAG_DEBOUNCE_MS = 1000;
+/** Players report the end in a file's last second, and stop. */
+const END_MARGIN_SECONDS = 1;
+const KEY_STEPS: Record<string, number | undefined> = {
+  ArrowLeft: -1,
+  ArrowDown: -1,
+  ArrowRight: 1,
+  ArrowUp: 1,
+  PageDown: -10,
+  PageUp: 10,
+  Home: Number.NEGATIVE_INFINITY,
+  End: Number.POSITIVE_INFINITY,
+};
+
+export interface SeekBarProps {
+  duration: number;
+  /** The end of what can be played, when that is less than the duration. */
+  extent?: number;
+  bufferValue?: number;
+  /** Called on every animation frame. */
+  getTime(): number;
+  isPlaying: boolean;
+  /** With a version, a seek counts as confirmed only once the version has changed. */
+  version?: string;
+  isAllowed?(target: number): boolean;
+  onSeek(seconds: number): void;
+  renderPreview(hover: HoverPoint): ReactNode;
+  disabled?: boolean;
+  readOnly?: boolean;
+  className?: string;
+}
+
+export const versionOf = (record?: PlaybackRecord) => record && `${record.epoch}:${record.version}`;
+
+/** The seek bar over the bottom of the stage. While it follows the room, it doesn't render. */
+export function SeekBar(props: SeekBarProps) {
+  const { duration, extent = duration, getTime, isPlaying, version, isAllowed, disabled, readOnly } = props;
+  const rootRef = useRef<HTMLSpanElement>(null);
+  const [hold] = useState(createSeekCommitHold);
+  const [dragged, setDragged] = useState<number | null>(null);
+  const [hover, setHover] = useState<HoverPoint | null>(null);
+  /** The pointer's way over the bar. Its target is null while it is on a place that can't be sought. */
+  const gesture = useRef<{ target: number | null } | null>(null);
+  const debounce = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const onSeek = useRef(props.onSeek);
+  onSeek.current = props.onSeek;
+  useEffect(() => () => clearTimeout(debounce.current), []);
+
+  const shownTime = () =>
+    hold.apply({ time: getTime(), nowMs: performance.now(), playing: isPlaying, version });
+  useSliderDomSync({ rootRef, duration, getCurrentTime: () => dragged ?? shownTime() });
+
+  const canSeek = !disabled && !readOnly && duration > 0;
+  const targetOf = (seconds: number) => {
+    const target = clamp(seconds, 0, Math.max(0, extent - END_MARGIN_SECONDS));
+    return (isAllowed?.(target) ?? true) ? target : null;
+  };
+  const pointOf = ({ clientX, currentTarget }: PointerEvent): HoverPoint => {
+    const { left, width } = currentTarget.getBoundingClientRect();
+    const position = clamp(clientX - left, 0, width);
+    return { position, containerWidth: width, time: (position / width) * duration };
+  };
+
+  function commit(target: number | null) {
+    if (target === null) return;
+    hold.commit(target, performance.now(), version);
+    onSeek.current(target);
+  }
+
+  function drag(event: PointerEvent) {
+    const seconds = Math.round(pointOf(event).time / STEP_SECONDS) * STEP_SECONDS;
+    const target = targetOf(seconds);
+    gesture.current = { target };
+    clearTimeout(debounce.current);
+    if (target === null) return;
+    setDragged(seconds);
+    debounce.current = setTimeout(() => onSeek.current(target), DRAG_DEBOUNCE_MS);
+  }
+
+  function endDrag() {
+    const target = gesture.current?.target ?? null;
+    gesture.current = null;
+    clearTimeout(debounce.current);
+    setDragged(null);
+    return target;
+  }
+
+  function press(event: PointerEvent) {
+    if (!canSeek || event.button !== 0) return;
+    const thumb = rootRef.current?.querySelector<HTMLElement>("[role=slider]");
+    thumb?.focus({ preventScroll: true });
+    // Taking hold of the thumb is no seek yet.
+    if (event.target === thumb) gesture.current = { target: null };
+    else drag(event);
+  }
+
+  function step(event: KeyboardEvent) {
+    const steps = KEY_STEPS[event.key];
+    if (!canSeek || steps === undefined) return;
+    event.preventDefault();
+    commit(targetOf(shownTime() + steps * (event.shiftKey ? 10 : 1) * STEP_SECONDS));
+  }
+
+  return (
+    <div
+      data-theme="dark"
+      className={mergeClassNames("absolute inset-x-6 bottom-[77px] z-30 animate-fade-in", props.className)}
+      onPointerMove={(event) => {
+        setHover(pointOf(event));
+        if (gesture.current) drag(event);
+      }}
+      onPointerLeave={() => setHover(null)}
+      onPointerDown={press}
+      onPointerUp={() => commit(endDrag())}
+      onPointerCancel={endDrag}
+    >
+      <Slider
+        ref={rootRef}
+        aria-label="Position"
+        min={0}
+        max={duration || 1}
+        step={STEP_SECONDS}
+        // The thumb is placed by the DOM sync alone, and pointer and keys are read here.
+        value={[0]}
+        thumbAlignment="center"
+        bufferValue={props.bufferValue}
+        thumbSize="md"
+        hoverThumbSize="lg"
+        hoverTrackSize="lg"
+        disabled={disabled}
+        readOnly={readOnly}
+        onKeyDown={step}
+      />
+      {hover && !disabled && duration > 0 && props.renderPreview(hover)}
+    </div>
+  );
+}

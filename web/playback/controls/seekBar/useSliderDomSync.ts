@@ -1,0 +1,34 @@
+import { type RefObject, useLayoutEffect } from "react";
+import { formatDuration } from "../../../lib/formatters";
+import { clamp } from "../../../lib/numbers";
+
+interface SliderDomSyncOptions {
+  rootRef: RefObject<HTMLElement | null>;
+  duration: number;
+  getCurrentTime(): number;
+}
+
+/** Moves a `Slider`'s thumb and range on every animation frame, without rendering. */
+export function useSliderDomSync({ rootRef, duration, getCurrentTime }: SliderDomSyncOptions): void {
+  useLayoutEffect(() => {
+    const root = rootRef.current;
+    if (!root || duration <= 0) return;
+    const range = root.firstElementChild?.querySelector<HTMLElement>(":scope > span");
+    const thumb = root.querySelector("[role=slider]");
+    let request = 0;
+    const update = () => {
+      request = requestAnimationFrame(update);
+      const time = getCurrentTime();
+      // A tenth of a pixel on a wide stage: an unchanged value costs no layout.
+      const percent = clamp((time / duration) * 100, 0, 100).toFixed(2);
+      thumb?.parentElement?.style.setProperty("left", `${percent}%`, "important");
+      range?.style.setProperty("right", `${100 - Number(percent)}%`, "important");
+      const seconds = String(Math.round(time));
+      if (thumb?.getAttribute("aria-valuenow") === seconds) return;
+      thumb?.setAttribute("aria-valuenow", seconds);
+      thumb?.setAttribute("aria-valuetext", formatDuration(Math.round(time)));
+    };
+    update();
+    return () => cancelAnimationFrame(request);
+  }, [rootRef, duration, getCurrentTime]);
+}
