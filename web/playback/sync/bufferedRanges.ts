@@ -23,3 +23,14 @@ export const ReadyState = { NOTHING: 0, METADATA: 1, CURRENT_DATA: 2, FUTURE_DAT
 /** The element is playing and has the data to go on. */
 export const isAdvancing = (element: HTMLMediaElement): boolean =>
   !element.paused && !element.seeking && element.readyState >= ReadyState.FUTURE_DATA;
+
+/**
+ * Returns the seconds that are buffered past the playhead, or 0 when no range holds it. A range that starts at
+ * most `toleranceSeconds` after the playhead counts as holding it.
+ */
+export function bufferedAhead({ buffered, currentTime }: HTMLMediaElement, toleranceSeconds = 0): number {
+  const range = toTimeRanges(buffered).find(
+    ([start, end]) => start <= currentTime + toleranceSeconds && currentTime < end,
+  );
+  return range ? range[1] - currentTime : 0;
+}

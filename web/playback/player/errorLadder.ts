@@ -1,0 +1,234 @@
+import Hls, { type ErrorData } from "hls.js";
+import { reportedPath } from "../../platform/redactUrl";
+import { ReadyState } from "../sync/bufferedRanges";
+
+export const PLAYBACK_ERROR_TEXT = "Playback error.";
+const UNSUPPORTED_FORMAT_TEXT = "This video format isn't supported by your browser.";
+const UNSUPPORTED_DEVICE_TEXT = "This device can't play protected content. Try another browser or device.";
+
+const NETWORK_RETRY_MS = 3000;
+const LOW_LATENCY_NETWORK_RETRY_MS = 500;
+/** Network errors that persist for longer are final; a pause this long between two starts over. */
+const NETWORK_ERROR_WINDOW_MS = 15_000;
+const END_OF_STREAM_PROBE_MS = 4000;
+/** A media error within this time of the previous one climbs to the next rung. */
+const MEDIA_ERROR_SERIES_MS = 3000;
+const RECREATE_COOLDOWN_MS = 15_000;
+const ERROR_TRACKING_COOLDOWN_MS = 30_000;
+
+const { ErrorDetails, ErrorTypes } = Hls;
+const NEVER = Number.NEGATIVE_INFINITY;
+
+export type PlaybackErrorType = "drm" | "codec" | "network" | "load";
+
+const ERROR_TYPES: Partial<Record<ErrorData["type"], PlaybackErrorType>> = {
+  [ErrorTypes.KEY_SYSTEM_ERROR]: "drm",
+  [ErrorTypes.MEDIA_ERROR]: "codec",
+  [ErrorTypes.NETWORK_ERROR]: "network",
+};
+
+export interface ErrorLadderDeps {
+  onFatalError(message: string): void;
+  onDrmKeySystemFailed(detail: string): void;
+  /** A screenshare has ended. */
+  onSourceGone(): void;
+  onRequestCookieReissue(url: string | undefined): void;
+  /** Asks the player to destroy the instance and start over. */
+  onRequestRecreate(): void;
+  getCurrentManifestUrl(): string | undefined;
+  trackError(detail: string, type: PlaybackErrorType): void;
+  snapshotMediaState(): object;
+  teardown(): void;
+}
+
+export interface FailingPlayer {
+  hls: Hls;
+  video: HTMLMediaElement;
+  lowLatency: boolean;
+  forensic: boolean;
+}
+
+/** Answers the errors of hls.js with ever stronger recoveries. It outlives the instances, as some of its limits do. */
+export class ErrorLadder {
+  private recoveryTimeout: ReturnType<typeof setTimeout> | undefined;
+  private endOfStreamProbed = false;
+  private mediaErrorRecoveryStep = 0;
+  private lastMediaErrorAt = NEVER;
+  private lastResetRecreateAt = NEVER;
+  private networkWindow: { url: string | undefined; startedAt: number; lastErrorAt: number } | undefined;
+  private lastTracked: { detail: string; at: number } | undefined;
+
+  constructor(private readonly deps: ErrorLadderDeps) {}
+
+  cancelRecovery(): void {
+    clearTimeout(this.recoveryTimeout);
+  }
+
+  clearErrorState(): void {
+    this.networkWindow = undefined;
+    this.noteNewInstance();
+  }
+
+  /** The network window stays open for the same manifest, or re-creating the player would retry forever. */
+  noteNewInstance(): void {
+    this.endOfStreamProbed = false;
+    this.mediaErrorRecoveryStep = 0;
+    this.lastMediaErrorAt = NEVER;
+    if (this.networkWindow?.url !== this.deps.getCurrentManifestUrl()) this.networkWindow = undefined;
+  }
+
+  noteFragmentLoaded(): void {
+    this.networkWindow = undefined;
+    this.endOfStreamProbed = false;
+  }
+
+  handle(player: FailingPlayer, error: ErrorData): void {
+    const { deps } = this;
+    const { type, details, fatal } = error;
+    if (details === ErrorDetails.BUFFER_APPEND_ERROR) {
+      const state = JSON.stringify(deps.snapshotMediaState());
+      console.warn(`[DAMVideoPlayer] append error (fatal=${fatal})`, state, error.error?.message);
+    }
+    if (!fatal) return;
+    // One garbled playlist is not worth a report, but hls.js stops loading when it has no other level to try.
+    if (details === ErrorDetails.LEVEL_PARSING_ERROR) {
+      this.recoverFromNetworkError(player, error, { reloadSource: false });
+      return;
+    }
+
+    const code = error.response?.code;
+    const isNetwork = type === ErrorTypes.NETWORK_ERROR;
+    const hasData = player.video.readyState > ReadyState.NOTHING;
+    if (player.lowLatency && isNetwork && hasData && (code === 404 || code === 500)) {
+      console.info(`[DAMVideoPlayer] Screenshare ended (${code} on ${details}) — stopping playback`);
+      this.probeEndOfStream(player.hls);
+      return;
+    }
+    if (code === 401 || code === 403) deps.onRequestCookieReissue(error.url ?? deps.getCurrentManifestUrl());
+    const report = JSON.stringify(describeError(error, deps.snapshotMediaState()), null, 2);
+    if (player.forensic && isNetwork && !hasData && (code === 403 || code === 404)) {
+      console.warn("[DAMVideoPlayer] forensic manifest not ready yet, retrying:", report);
+    } else {
+      console.error("[DAMVideoPlayer] Fatal HLS error:", report);
+    }
+    this.trackOnce(error);
+
+    if (isNetwork) this.recoverFromNetworkError(player, error, { reloadSource: !wasAborted(error) });
+    else if (type === ErrorTypes.MEDIA_ERROR) this.recoverFromMediaError(player.hls, error);
+    else this.giveUp(error);
+  }
+
+  private trackOnce({ type, details }: ErrorData): void {
+    const at = performance.now();
+    if (this.lastTracked?.detail === details && at - this.lastTracked.at <= ERROR_TRACKING_COOLDOWN_MS)
+      return;
+    this.lastTracked = { detail: details, at };
+    this.deps.trackError(details, ERROR_TYPES[type] ?? "load");
+  }
+
+  /** The share counts as ended only when one restart brings no fragment either. */
+  private probeEndOfStream(hls: Hls): void {
+    this.cancelRecovery();
+    hls.stopLoad();
+    if (this.endOfStreamProbed) {
+      this.deps.onSourceGone();
+      return;
+    }
+    this.endOfStreamProbed = true;
+    this.recoveryTimeout = setTimeout(() => hls.startLoad(), END_OF_STREAM_PROBE_MS);
+  }
+
+  private recoverFromMediaError(hls: Hls, { details }: ErrorData): void {
+    const now = performance.now();
+    if (now - this.lastMediaErrorAt > MEDIA_ERROR_SERIES_MS) this.mediaErrorRecoveryStep = 0;
+    this.lastMediaErrorAt = now;
+    this.cancelRecovery();
+    if (
+      details === ErrorDetails.MEDIA_SOURCE_REQUIRES_RESET &&
+      now - this.lastResetRecreateAt > RECREATE_COOLDOWN_MS
+    ) {
+      this.lastResetRecreateAt = now;
+      console.warn("[DAMVideoPlayer] hls.js asks for a full re-initialisation — re-creating the player");
+      this.deps.onRequestRecreate();
+      return;
+    }
+    if (this.mediaErrorRecoveryStep >= 2) {
+      const isCodec =
+        details === ErrorDetails.BUFFER_ADD_CODEC_ERROR ||
+        details === ErrorDetails.BUFFER_INCOMPATIBLE_CODECS_ERROR;
+      this.deps.onFatalError(isCodec ? UNSUPPORTED_FORMAT_TEXT : PLAYBACK_ERROR_TEXT);
+      this.deps.teardown();
+      return;
+    }
+    if (this.mediaErrorRecoveryStep === 1) hls.swapAudioCodec();
+    this.mediaErrorRecoveryStep += 1;
+    hls.recoverMediaError();
+  }
+
+  private recoverFromNetworkError(
+    { hls, video, lowLatency }: FailingPlayer,
+    { details, response }: ErrorData,
+    { reloadSource }: { reloadSource: boolean },
+  ): void {
+    const now = performance.now();
+    this.cancelRecovery();
+    if (!this.networkWindow || now - this.networkWindow.lastErrorAt > NETWORK_ERROR_WINDOW_MS) {
+      this.networkWindow = { url: this.deps.getCurrentManifestUrl(), startedAt: now, lastErrorAt: now };
+    }
+    this.networkWindow.lastErrorAt = now;
+    if (now - this.networkWindow.startedAt > NETWORK_ERROR_WINDOW_MS) {
+      console.error(
+        `[DAMVideoPlayer] Network errors persisted for ${NETWORK_ERROR_WINDOW_MS} ms (${details}, code ${response?.code ?? "?"}) — giving up`,
+      );
+      hls.stopLoad();
+      this.deps.onFatalError(PLAYBACK_ERROR_TEXT);
+      return;
+    }
+    const retry = () => {
+      const url = this.deps.getCurrentManifestUrl();
+      if (!url) return;
+      // Reloading empties the element, and would return it to where this instance once started.
+      const hasPosition = video.readyState > ReadyState.NOTHING || video.currentTime > 0;
+      if (!lowLatency && hasPosition) hls.config.startPosition = video.currentTime;
+      if (reloadSource) hls.loadSource(url);
+      hls.startLoad(hls.config.startPosition);
+    };
+    this.recoveryTimeout = setTimeout(retry, lowLatency ? LOW_LATENCY_NETWORK_RETRY_MS : NETWORK_RETRY_MS);
+  }
+
+  private giveUp(error: ErrorData): void {
+    const { details } = error;
+    if (!wasAborted(error)) {
+      const isKeyRefused = details === ErrorDetails.KEY_SYSTEM_SESSION_UPDATE_FAILED;
+      this.deps.onFatalError(isKeyRefused ? UNSUPPORTED_DEVICE_TEXT : PLAYBACK_ERROR_TEXT);
+    }
+    if (details === ErrorDetails.KEY_SYSTEM_NO_ACCESS || details === ErrorDetails.KEY_SYSTEM_NO_SESSION) {
+      this.deps.onDrmKeySystemFailed(details);
+    }
+    console.error("[DAMVideoPlayer] Unrecoverable error, destroying HLS");
+    this.deps.teardown();
+  }
+}
+
+function wasAborted({ response, error, stats }: ErrorData): boolean {
+  return Boolean(response?.text?.includes("AbortError") || error?.name === "AbortError" || stats?.aborted);
+}
+
+/** URLs lose their query, which may hold a signature. */
+function describeError(data: ErrorData, mediaState: object) {
+  const { type, details, fatal, url, reason, response, error, networkDetails, sourceBufferName } = data;
+  return {
+    type,
+    details,
+    fatal,
+    url: url && reportedPath(url),
+    reason,
+    responseCode: response?.code,
+    responseText: response?.text?.slice(0, 200),
+    errorName: error?.name,
+    errorMessage: error?.message?.replace(/\?\S+/g, ""),
+    networkRetry: networkDetails?.statusText,
+    sourceBufferName,
+    mediaState,
+  };
+}

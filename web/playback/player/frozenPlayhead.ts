@@ -1,0 +1,86 @@
+import { pageVisibility } from "../../platform/pageVisibility";
+import { bufferedAhead, ReadyState } from "../sync/bufferedRanges";
+import { recordSeekTarget } from "../sync/ownSeek";
+
+const TICK_MS = 50;
+const STUCK_WITH_FUTURE_DATA_MS = 150;
+const STUCK_MS = 300;
+/** After a seek, a rate change or a start the playhead takes a moment to move. */
+const SETTLE_MS = 500;
+const MIN_BUFFERED_AHEAD_SECONDS = 0.5;
+const SAME_POSITION_COOLDOWN_MS = 5000;
+
+const SETTLING_EVENTS = "seeking seeked ratechange play playing emptied loadedmetadata loadeddata".split(" ");
+
+export function canAdvance(video: HTMLMediaElement): boolean {
+  const { paused, seeking, ended, playbackRate, readyState } = video;
+  if (paused || seeking || ended || !(playbackRate > 0) || readyState < ReadyState.METADATA) return false;
+  return bufferedAhead(video) >= MIN_BUFFERED_AHEAD_SECONDS;
+}
+
+/**
+ * Re-seeks an element in place when it claims to play and has data, but its time stands still. Returns the
+ * function that does so at once, for a stall that hls.js has noticed first.
+ */
+export function watchFrozenPlayhead(video: HTMLMediaElement, signal: AbortSignal): () => void {
+  let timer: ReturnType<typeof setInterval> | undefined;
+  let lastTime: number | undefined;
+  let stuckSince: number | undefined;
+  let lastResetAt = Number.NEGATIVE_INFINITY;
+  let lastUnfreeze: { position: number; at: number } | undefined;
+
+  function unfreezePlayhead(): void {
+    const position = video.currentTime;
+    const at = performance.now();
+    if (!canAdvance(video)) return;
+    if (lastUnfreeze?.position === position && at - lastUnfreeze.at < SAME_POSITION_COOLDOWN_MS) return;
+    console.debug(
+      `[HLS] frozen playhead at ${position.toFixed(3)} with ${bufferedAhead(video).toFixed(2)} s buffered ahead → re-seek in place`,
+    );
+    lastUnfreeze = { position, at };
+    stuckSince = undefined;
+    recordSeekTarget(video, position);
+    video.currentTime = position;
+  }
+
+  function forget(): void {
+    lastTime = undefined;
+    stuckSince = undefined;
+  }
+
+  function tick(): void {
+    if (pageVisibility.isPageHidden()) return forget();
+    if (video.currentTime !== lastTime || !canAdvance(video)) {
+      lastTime = video.currentTime;
+      stuckSince = undefined;
+      return;
+    }
+    const now = performance.now();
+    stuckSince ??= now;
+    const limitMs = video.readyState >= ReadyState.FUTURE_DATA ? STUCK_WITH_FUTURE_DATA_MS : STUCK_MS;
+    if (now - stuckSince >= limitMs && now - lastResetAt >= SETTLE_MS) unfreezePlayhead();
+  }
+
+  function start(): void {
+    timer ??= setInterval(tick, TICK_MS);
+  }
+
+  function stop(): void {
+    clearInterval(timer);
+    timer = undefined;
+    forget();
+  }
+
+  const on = (events: string[], listener: () => void) => {
+    for (const event of events) video.addEventListener(event, listener, { signal });
+  };
+  on(SETTLING_EVENTS, () => {
+    lastResetAt = performance.now();
+    stuckSince = undefined;
+  });
+  on(["play", "playing", "waiting"], start);
+  on(["pause", "ended", "emptied"], stop);
+  signal.addEventListener("abort", stop);
+  if (!video.paused && !video.ended) start();
+  return unfreezePlayhead;
+}

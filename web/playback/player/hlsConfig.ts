@@ -1,0 +1,65 @@
+import Hls, { type HlsConfig, type LoadPolicy } from "hls.js";
+import workerPath from "hls.js/dist/hls.worker.js?url";
+import { LIVE_EDGE_TUNING } from "./liveEdge";
+import { HlsLoader } from "./loader/hlsLoader";
+
+/** The forensic manifest is made on demand: it can take long, and answers 403 or 404 until it exists. */
+const FORENSIC_MANIFEST_LOAD_POLICY: LoadPolicy = {
+  default: {
+    maxTimeToFirstByteMs: Number.POSITIVE_INFINITY,
+    maxLoadTimeMs: 20_000,
+    timeoutRetry: { maxNumRetry: 2, retryDelayMs: 0, maxRetryDelayMs: 0 },
+    errorRetry: {
+      maxNumRetry: 6,
+      retryDelayMs: 1000,
+      maxRetryDelayMs: 4000,
+      backoff: "exponential",
+      shouldRetry: (config, retryCount, _isTimeout, response, libraryWouldRetry) =>
+        response?.code === 403 || response?.code === 404
+          ? retryCount < (config?.maxNumRetry ?? 0)
+          : libraryWouldRetry,
+    },
+  },
+};
+
+export const manifestLoadPolicy = (forensic: boolean): LoadPolicy =>
+  forensic ? FORENSIC_MANIFEST_LOAD_POLICY : Hls.DefaultConfig.manifestLoadPolicy;
+
+const COMMON: Partial<HlsConfig> = {
+  enableWorker: true,
+  // The ES module build has no worker of its own, and would demux on the main thread.
+  workerPath,
+  preferManagedMediaSource: false,
+  loader: HlsLoader,
+  autoStartLoad: true,
+};
+
+export function lowLatencyConfig(forensic: boolean): Partial<HlsConfig> {
+  return {
+    ...COMMON,
+    lowLatencyMode: true,
+    liveSyncDuration: LIVE_EDGE_TUNING.baseTargetLatencySec,
+    liveMaxLatencyDuration: 12,
+    maxLiveSyncPlaybackRate: 1.3,
+    backBufferLength: 0,
+    manifestLoadPolicy: manifestLoadPolicy(forensic),
+  };
+}
+
+export function bufferedConfig(options: {
+  backBufferLength: number;
+  startPosition: number;
+  isProtected: boolean;
+}): Partial<HlsConfig> {
+  const { backBufferLength, startPosition, isProtected } = options;
+  return {
+    ...COMMON,
+    lowLatencyMode: false,
+    backBufferLength,
+    maxBufferLength: 10,
+    maxMaxBufferLength: 20,
+    startPosition,
+    // A protected playlist that is still growing starts from its beginning, not near its live edge.
+    ...(isProtected && { liveSyncDurationCount: 9999 }),
+  };
+}

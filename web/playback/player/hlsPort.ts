@@ -1,0 +1,323 @@
+import Hls, { type HlsConfig } from "hls.js";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import type { HlsLevelFacts } from "../../media/info/receivedMedia";
+import type { DrmConfig } from "../../realtime/events/files";
+import { bufferedAhead } from "../sync/bufferedRanges";
+import { setMediaOffset } from "../sync/timeMapping";
+import { attachFairplayDiagnostics, fairplayMseConfig } from "./drm/fairplayMse";
+import { capPlayReadyRate, clearMediaKeys, keySystemConfig } from "./drm/keySystemConfig";
+import { configuredDrmSystems, keySystemOfKeyFormat } from "./drm/keySystems";
+import type { DrmLicenseBinding } from "./drm/license";
+import {
+  ErrorLadder,
+  type ErrorLadderDeps,
+  PLAYBACK_ERROR_TEXT,
+  type PlaybackErrorType,
+} from "./errorLadder";
+import { watchFrozenPlayhead } from "./frozenPlayhead";
+import { bufferedConfig, lowLatencyConfig, manifestLoadPolicy } from "./hlsConfig";
+import { attachLiveEdgeController } from "./liveEdge";
+import { noteLicenseResponse, noteLiveJump, readLicenseResponse } from "./qos/deliveryQos";
+import { PlaybackReporter } from "./qos/playbackReporter";
+import type { PlaybackContext } from "./qos/playbackSession";
+import { trackHlsPlayback } from "./qos/trackHlsPlayback";
+import { trackMediaOffset } from "./trackMediaOffset";
+
+const LATENCY_LOG_INTERVAL_MS = 5000;
+
+export interface HlsPortCallbacks
+  extends Omit<ErrorLadderDeps, "trackError" | "snapshotMediaState" | "teardown"> {
+  onReceivedMediaChange(): void;
+  getErrorContext(): PlaybackContext;
+}
+
+export interface HlsPortOptions {
+  /** For a buffered screenshare. */
+  lowLatency?: boolean;
+  forensic?: boolean;
+  /** Seconds that are kept behind the playhead. */
+  backBufferLength?: number;
+  startPosition?: number;
+  /** For a MediaPackage file. */
+  measureMediaOffset?: boolean;
+  drmConfig?: DrmConfig;
+  drmLicenseBinding?: DrmLicenseBinding;
+  /** Plays FairPlay through hls.js. */
+  fairplayMse?: boolean;
+}
+
+/** One hls.js instance, and everything that ends with it. */
+interface Player {
+  hls: Hls;
+  video: HTMLVideoElement;
+  lowLatency: boolean;
+  forensic: boolean;
+  drmConfig: DrmConfig | undefined;
+  createdAt: number;
+  lifetime: AbortController;
+  reporter: PlaybackReporter;
+  /** Set while a protected instance waits for the element's old media keys to clear. */
+  onAttached?: (() => void)[];
+}
+
+/**
+ * Owns a player's hls.js instance, at most one at a time. Every instance, and every new source on a kept instance,
+ * has its own generation, by which deferred work can tell that it is stale.
+ */
+export class HlsPort {
+  private player: Player | undefined;
+  private currentGeneration = 0;
+  private readonly ladder: ErrorLadder;
+
+  constructor(private readonly callbacks: HlsPortCallbacks) {
+    this.ladder = new ErrorLadder({
+      ...callbacks,
+      trackError: (detail, type) => this.trackError(detail, type),
+      snapshotMediaState: () => this.snapshotMediaState(),
+      teardown: () => this.destroy(),
+    });
+  }
+
+  get generation(): number {
+    return this.currentGeneration;
+  }
+
+  get instance(): Hls | null {
+    return this.player?.hls ?? null;
+  }
+
+  get hasPendingDrmAttach(): boolean {
+    return this.player?.onAttached !== undefined;
+  }
+
+  /** Replaces the instance. Load its source through `whenAttached`. */
+  create(video: HTMLVideoElement, options: HlsPortOptions = {}): { hls: Hls; generation: number } {
+    this.destroy();
+    const { lowLatency = false, forensic = false, drmConfig } = options;
+    const lifetime = new AbortController();
+    const reporter = new PlaybackReporter(video, lifetime.signal);
+    const hls = new Hls(buildConfig(options, (request) => watchLicense(request, reporter)));
+    const player = {
+      hls,
+      video,
+      lowLatency,
+      forensic,
+      drmConfig,
+      createdAt: performance.now(),
+      lifetime,
+      reporter,
+    };
+    this.player = player;
+    this.currentGeneration += 1;
+    this.ladder.noteNewInstance();
+    this.wire(player, options);
+    if (drmConfig && video.mediaKeys) void this.attachAfterMediaKeysClear(player);
+    else hls.attachMedia(video);
+    return { hls, generation: this.currentGeneration };
+  }
+
+  /** Keeps the instance for another source on the same element. Returns the new generation. */
+  reattach({ forensic }: { forensic: boolean }): number {
+    this.ladder.clearErrorState();
+    this.ladder.cancelRecovery();
+    if (this.player) {
+      this.player.forensic = forensic;
+      this.player.hls.config.manifestLoadPolicy = manifestLoadPolicy(forensic);
+    }
+    this.currentGeneration += 1;
+    return this.currentGeneration;
+  }
+
+  /** Destroys the instance, if there is one. The port can create another. */
+  destroy(): void {
+    const { player } = this;
+    this.player = undefined;
+    this.ladder.cancelRecovery();
+    if (!player) return;
+    // First, because detaching resets the frame counters that the playback session reads.
+    player.lifetime.abort();
+    player.hls.stopLoad();
+    player.hls.detachMedia();
+    player.hls.destroy();
+  }
+
+  clearErrorState(): void {
+    this.ladder.clearErrorState();
+  }
+
+  isCurrent(generation: number): boolean {
+    return this.player !== undefined && generation === this.currentGeneration;
+  }
+
+  /** Runs `task` as soon as the instance has its element, unless the generation is stale by then. */
+  whenAttached(generation: number, task: () => void): void {
+    if (!this.isCurrent(generation)) return;
+    if (this.player?.onAttached) this.player.onAttached.push(() => this.whenAttached(generation, task));
+    else task();
+  }
+
+  /** Describes what is being received; undefined until anything is known. */
+  receivedMedia(): HlsLevelFacts | undefined {
+    if (!this.player) return undefined;
+    const { reporter, video } = this.player;
+    if (!reporter.session && !video.videoWidth) return undefined;
+    const { videoCodec, audioCodec, videoRange, frameRate, audioChannels } =
+      reporter.session?.description ?? {};
+    const size = { width: video.videoWidth || undefined, height: video.videoHeight || undefined };
+    return { videoCodec, audioCodec, videoRange, frameRate, audioChannels, ...size };
+  }
+
+  private wire(player: Player, options: HlsPortOptions): void {
+    const { hls, video, lowLatency, drmConfig, reporter } = player;
+    const { signal } = player.lifetime;
+    const { getErrorContext, onReceivedMediaChange } = this.callbacks;
+    const isFairplayMse = Boolean(options.fairplayMse && drmConfig?.fairplay);
+
+    hls.on(Hls.Events.MANIFEST_PARSED, (_, { levels }) => {
+      const frameRate = levels.find((level) => level.frameRate > 0)?.frameRate;
+      if (frameRate) video.dataset.frameRate = String(frameRate);
+      else delete video.dataset.frameRate;
+    });
+    hls.on(Hls.Events.MEDIA_ATTACHED, () => {
+      console.debug("[DAMVideoPlayer] media attached", JSON.stringify(this.snapshotMediaState()));
+    });
+    hls.on(Hls.Events.KEY_LOADED, (_, { keyInfo }) => {
+      if (keySystemOfKeyFormat(keyInfo.decryptdata.keyFormat) === "playready") capPlayReadyRate(hls);
+    });
+    video.addEventListener("resize", onReceivedMediaChange, { signal });
+    trackHlsPlayback(hls, reporter, {
+      lowLatency,
+      drm: drmConfig !== undefined,
+      drmSystem: isFairplayMse ? "fairplay" : undefined,
+      getContext: getErrorContext,
+      onMediaChange: onReceivedMediaChange,
+    });
+    if (isFairplayMse) attachFairplayDiagnostics(hls, video, signal);
+    if (options.measureMediaOffset) trackMediaOffset(hls, video);
+    else setMediaOffset(video, null);
+
+    if (lowLatency) {
+      attachLiveEdgeController(hls, video, { signal, onJump: () => noteLiveJump(reporter.qos) });
+      const latencyTimer = setInterval(() => logLatency(hls, video), LATENCY_LOG_INTERVAL_MS);
+      signal.addEventListener("abort", () => clearInterval(latencyTimer));
+    } else {
+      const unfreezePlayhead = watchFrozenPlayhead(video, signal);
+      hls.on(Hls.Events.ERROR, (_, { details }) => {
+        if (details === Hls.ErrorDetails.BUFFER_STALLED_ERROR) unfreezePlayhead();
+      });
+    }
+
+    hls.on(Hls.Events.FRAG_LOADED, () => this.ladder.noteFragmentLoaded());
+    hls.on(Hls.Events.ERROR, (_, error) => {
+      if (!signal.aborted) this.ladder.handle(player, error);
+    });
+  }
+
+  private async attachAfterMediaKeysClear(player: Player): Promise<void> {
+    const generation = this.currentGeneration;
+    const waiting: (() => void)[] = [];
+    player.onAttached = waiting;
+    console.info(
+      `[DAMVideoPlayer] DRM source on an element that still holds MediaKeys — clearing them before attach (generation ${generation})`,
+    );
+    try {
+      await clearMediaKeys(player.video);
+    } catch (error) {
+      if (this.player !== player) return;
+      const { name: errorName, message: errorMessage } = error as Error;
+      console.error(
+        "[DAMVideoPlayer] Could not clear the previous MediaKeys — not attaching the DRM player",
+        JSON.stringify({ errorName, errorMessage, generation }),
+      );
+      this.trackError("mediaKeysClearFailed", "drm");
+      this.destroy();
+      this.callbacks.onFatalError(PLAYBACK_ERROR_TEXT);
+      return;
+    }
+    if (this.player !== player) return;
+    player.onAttached = undefined;
+    player.hls.attachMedia(player.video);
+    for (const task of waiting) task();
+  }
+
+  private trackError(error: string, errorType: PlaybackErrorType): void {
+    const { roomId, assetId } = this.callbacks.getErrorContext();
+    const drmConfig = this.player?.drmConfig;
+    mixpanelService.track(MixpanelEvent.MeetingRoomDAMError, {
+      roomId,
+      assetId,
+      error,
+      errorType,
+      isDrmStream: drmConfig !== undefined,
+      drmSystems: configuredDrmSystems(drmConfig),
+    });
+  }
+
+  private snapshotMediaState(): object {
+    if (!this.player) return {};
+    const { hls, video, createdAt } = this.player;
+    const { mediaSource, tracks } = (hls as unknown as HlsBufferInternals).bufferController ?? {};
+    return {
+      hlsVersion: Hls.version,
+      msType: mediaSource?.constructor.name,
+      msReadyState: mediaSource?.readyState,
+      sbVideoUpdating: (tracks?.video ?? tracks?.audiovideo)?.buffer?.updating,
+      sbAudioUpdating: tracks?.audio?.buffer?.updating,
+      visibility: document.visibilityState,
+      hasFocus: document.hasFocus(),
+      videoReadyState: video.readyState,
+      videoCurrentTime: Number(video.currentTime.toFixed(2)),
+      videoPaused: video.paused,
+      videoErrorCode: video.error?.code ?? null,
+      mmsAvailable: "ManagedMediaSource" in window,
+      generation: this.currentGeneration,
+      msSinceCreate: Math.round(performance.now() - createdAt),
+    };
+  }
+}
+
+/** Private fields of hls.js, read for diagnostics only. */
+interface HlsBufferInternals {
+  bufferController?: { mediaSource?: MediaSource | null; tracks?: Record<string, { buffer?: SourceBuffer }> };
+}
+
+function buildConfig(
+  options: HlsPortOptions,
+  onLicenseRequest: (request: XMLHttpRequest) => void,
+): Partial<HlsConfig> {
+  const { backBufferLength = 0, startPosition = 0, drmConfig, drmLicenseBinding = {} } = options;
+  const base = options.lowLatency
+    ? lowLatencyConfig(options.forensic ?? false)
+    : bufferedConfig({ backBufferLength, startPosition, isProtected: drmConfig !== undefined });
+  if (!drmConfig) return base;
+  const keySystems =
+    options.fairplayMse && drmConfig.fairplay
+      ? fairplayMseConfig(drmConfig.fairplay, drmLicenseBinding)
+      : keySystemConfig(drmConfig, drmLicenseBinding);
+  return {
+    ...base,
+    ...keySystems,
+    licenseXhrSetup(request, ...rest) {
+      onLicenseRequest(request);
+      return keySystems.licenseXhrSetup?.call(this, request, ...rest);
+    },
+  };
+}
+
+function watchLicense(request: XMLHttpRequest, reporter: PlaybackReporter): void {
+  const startedAt = performance.now();
+  // Taken now: a refusal ends the session before "loadend" fires.
+  const { qos } = reporter;
+  request.addEventListener("loadend", () => {
+    noteLicenseResponse(qos, readLicenseResponse(request, performance.now() - startedAt));
+  });
+}
+
+function logLatency(hls: Hls, video: HTMLMediaElement): void {
+  const seconds = (value: number | null) =>
+    value === null || !Number.isFinite(value) ? "?" : value.toFixed(2);
+  console.debug(
+    `[DAMVideoPlayer] live latency=${seconds(hls.latency)}s target=${seconds(hls.targetLatency)}s bufferAhead=${seconds(bufferedAhead(video))}s rate=${seconds(video.playbackRate)}`,
+  );
+}

@@ -1,0 +1,79 @@
+// @vitest-environment jsdom
+import type { LoaderConfiguration, LoaderContext } from "hls.js";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { abortAllHlsLoads, HlsLoader, registerAudioBridgeSink } from "./hlsLoader";
+
+let requests: string[];
+let respond: (init: RequestInit) => Response | Promise<Response>;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  requests = [];
+  respond = () => new Response("body");
+  vi.stubGlobal("fetch", async (url: string, init: RequestInit) => {
+    requests.push(`${url.split("/").at(-1)} ${init.cache}`);
+    return respond(init);
+  });
+});
+afterEach(() => {
+  abortAllHlsLoads();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+async function load(url: string, startPosition = 0) {
+  const loader = new HlsLoader({ startPosition });
+  const outcomes: string[] = [];
+  loader.load({ url } as LoaderContext, { timeout: 60_000 } as LoaderConfiguration, {
+    onSuccess: () => outcomes.push("loaded"),
+    onError: ({ code }) => outcomes.push(`error ${code}`),
+    onTimeout: () => outcomes.push("timeout"),
+  });
+  await vi.advanceTimersByTimeAsync(0);
+  return { loader, outcomes };
+}
+
+test("a master playlist prefetches the first files, which later loaders take over while they are fresh", async () => {
+  const base = "/dam/ada/clip/hls/clear/";
+  await load(`${base}master.m3u8`);
+  expect(requests.splice(0)).toEqual([
+    "master.m3u8 no-cache",
+    "stream.m3u8 no-cache",
+    "init.mp4 default",
+    "segment_0.m4s default",
+  ]);
+  expect((await load(`${base}init.mp4`)).outcomes).toEqual(["loaded"]);
+  expect(requests).toEqual([]);
+  await vi.advanceTimersByTimeAsync(15_001);
+  await load(`${base}stream.m3u8`);
+  expect(requests.splice(0)).toEqual(["stream.m3u8 no-cache"]);
+
+  await load(`${base}master.m3u8`);
+  await load("/dam/ada/other/hls/clear/master.m3u8", 30);
+  expect(requests.join()).not.toContain("segment_0");
+});
+
+test("a refused segment is requested once more past the cache", async () => {
+  respond = () => new Response("", { status: 403 });
+  expect((await load("/dam/a/segment_4.m4s")).outcomes).toEqual(["error 403"]);
+  expect(requests).toEqual(["segment_4.m4s default", "segment_4.m4s reload"]);
+});
+
+test("a body that stalls times out, and an aborted request reports nothing", async () => {
+  respond = () => new Response(new ReadableStream());
+  const [stalled, aborted] = [await load("/a.m4s"), await load("/b.m4s")];
+  aborted.loader.abort();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([stalled.outcomes, aborted.outcomes, aborted.loader.stats.aborted]).toEqual([["timeout"], [], true]);
+});
+
+test("a failing audio sink disturbs neither the others nor the load", async () => {
+  const onSegment = vi.fn(() => {
+    throw new Error("broken");
+  });
+  const removers = [1, 2].map(() => registerAudioBridgeSink({ matches: () => true, onSegment }));
+  const { loader, outcomes } = await load("/a.m4s");
+  for (const remove of removers) remove();
+  loader.destroy();
+  expect([outcomes, onSegment.mock.calls.length, loader.stats.aborted]).toEqual([["loaded"], 2, false]);
+});
