@@ -26,9 +26,9 @@ export function MeetingRoom({ meetingId }: { meetingId: string }) {
   const { isGuest, userName } = useMeetingIdentity();
   useResetViewerVolume();
   const room = useMeetingRoomConnections(meetingId, userName);
-  const { activeClient, activeStream, cleanupAllClients, connectAgain } = room;
+  const { activeLiveClient: activeClient, activeStream, cleanupAllClients, connectAgain } = room;
   useNetworkQuality(activeClient);
-  useInternetStatus({ onOffline: cleanupAllClients, onReconnect: connectAgain });
+  useInternetStatus({ onOffline: room.cleanupWebRTCClients, onReconnect: connectAgain });
   const { isAdminPromotedDialogOpen, dismissAdminPromotedDialog } = useParticipantsSync(meetingId);
   const { handleLogout, isLoggingOut } = useMeetingRoomLogout(cleanupAllClients);
   usePublisherReadyFailedHandler({

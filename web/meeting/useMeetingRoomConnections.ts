@@ -1,6 +1,9 @@
 import { useEffect } from "react";
+import type { DAMClient } from "../playback/sync/damClient";
 import { activeRoomIdAtom } from "../stores/meetingRoomState";
 import { useAtomValue } from "../stores/sharedStore";
+import { useDAMConnection } from "./buffered/useDAMConnection";
+import type { JanusViewerClient } from "./live/janusViewerClient";
 import { useJanusConnection } from "./live/useJanusConnection";
 import { offerFrameTimes } from "./offerFrameTimes";
 import { activeStreamAtom } from "./streams/streamsState";
@@ -13,32 +16,41 @@ import { useThumbnailInvalidation } from "./streams/useThumbnailInvalidation";
 export function useMeetingRoomConnections(meetingId: string, displayName: string | undefined) {
   const { watchStream, reportNoPublisher, ...list } = useStreams(meetingId);
   const { streams, watermarks } = list;
-  const { clients, error, clientsVersion, cleanupAllClients, connectAgain } = useJanusConnection({
-    watchStream,
-    displayName,
-    reportNoPublisher,
-  });
+  const live = useJanusConnection({ watchStream, displayName, reportNoPublisher });
+  const buffered = useDAMConnection({ meetingId, watchStream, displayName, removeStream: list.removeStream });
   useFollowPin(meetingId);
   useMirisWatch(streams, watchStream, displayName);
   useThumbnailInvalidation();
 
   const activeRoomId = useAtomValue(activeRoomIdAtom);
   const activeStream = useAtomValue(activeStreamAtom);
+  const clients = new Map<string, JanusViewerClient | DAMClient>(live.clients);
+  if (buffered.client) clients.set(buffered.client.roomId, buffered.client);
   const activeClient = (activeRoomId && clients.get(activeRoomId)) || null;
+  const activeLiveClient = (activeRoomId && live.clients.get(activeRoomId)) || null;
   // biome-ignore lint/correctness/useExhaustiveDependencies: a client that was replaced has another version
   useEffect(() => {
-    if (activeRoomId && activeClient) return offerFrameTimes(activeRoomId, activeClient);
-  }, [activeRoomId, activeClient, clientsVersion]);
+    if (activeRoomId && activeLiveClient) return offerFrameTimes(activeRoomId, activeLiveClient);
+  }, [activeRoomId, activeLiveClient, live.clientsVersion]);
 
   return {
     ...list,
     clients,
     activeClient,
+    activeLiveClient,
     activeRoomId,
     activeStream,
     watermark: activeRoomId ? watermarks[activeRoomId] : undefined,
-    error,
-    cleanupAllClients,
-    connectAgain,
+    error: live.error,
+    cleanupAllClients() {
+      live.cleanupAllClients();
+      buffered.cleanupAllClients();
+    },
+    cleanupWebRTCClients: live.cleanupAllClients,
+    /** For when the network is back. */
+    connectAgain() {
+      live.connectAgain();
+      buffered.recoverActiveClient("online");
+    },
   };
 }

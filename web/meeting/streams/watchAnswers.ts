@@ -9,7 +9,7 @@ import { withoutVideoRoom, withVideoRoom, withWatermark } from "./streamList";
 import { changeStreamList } from "./streamsState";
 import { blockOfRefusal, isGone, trackGuestRefusal, type WatchRefusal } from "./watchBlock";
 
-function needsHardwareDrm({ drmConfig, damMetadata }: WatchAnswer): boolean {
+export function needsHardwareDrm({ drmConfig, damMetadata }: WatchAnswer): boolean {
   return (drmConfig ?? damMetadata?.drmConfig)?.hardwareDrm === true;
 }
 

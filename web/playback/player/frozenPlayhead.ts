@@ -49,7 +49,10 @@ export function watchFrozenPlayhead(video: HTMLMediaElement, signal: AbortSignal
   }
 
   function tick(): void {
-    if (pageVisibility.isPageHidden()) return forget();
+    if (pageVisibility.isPageHidden()) {
+      forget();
+      return;
+    }
     if (video.currentTime !== lastTime || !canAdvance(video)) {
       lastTime = video.currentTime;
       stuckSince = undefined;

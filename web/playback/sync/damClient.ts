@@ -1,4 +1,5 @@
 import { useCallback, useSyncExternalStore } from "react";
+import { listen } from "../../lib/listen";
 import { LoggedEventEmitter } from "../../lib/loggedEventEmitter";
 import { DeviceType } from "../../platform/platform";
 import type { DrmConfig } from "../../realtime/events/files";
@@ -235,6 +236,17 @@ function startOfAsset({ duration, spriteUrl, vttUrl, thumbnailsM3u8Url }: DAMStr
     vodReady: undefined,
   };
 }
+
+const SOURCE_GONE_EVENT = "dam-source-gone";
+
+/** The player tells the room's connection that a stream's media have ended for good. */
+export function announceSourceGone(roomId: string): void {
+  window.dispatchEvent(new CustomEvent(SOURCE_GONE_EVENT, { detail: { roomId } }));
+}
+
+/** Returns the unsubscribe function. */
+export const onSourceGone = (listener: (roomId: string) => void): (() => void) =>
+  listen(window, { [SOURCE_GONE_EVENT]: (event) => listener((event as CustomEvent).detail.roomId) });
 
 /** Follows a value of the client. `read` must return a primitive or one of the client's own objects. */
 export function useDAMClientValue<Value>(client: DAMClient, read: (client: DAMClient) => Value): Value {

@@ -1,0 +1,294 @@
+import { setActivePlaybackScope } from "../../api/playbackAuth";
+import type { PlaybackScope } from "../../api/playbackScope";
+import { detectHardwareDrm } from "../../platform/hardwareDrm";
+import { getDeviceType } from "../../platform/platform";
+import { DAMClient, type DAMStreamData } from "../../playback/sync/damClient";
+import { getPlaybackRecordChannel, type RecordSocket } from "../../playback/sync/playbackRecordChannel";
+import { fileEvents } from "../../realtime/events/files";
+import { playbackEvents } from "../../realtime/events/playback";
+import type { StreamEntry, WatchAnswer } from "../../realtime/events/streams";
+import { onEvents } from "../../realtime/onEvents";
+import { DamType, StreamMode } from "../../stores/vocabulary";
+import { needsHardwareDrm } from "../streams/watchAnswers";
+import { isBlockingWatchError } from "../streams/watchErrors";
+import { FileSourceFollower } from "./fileSourceFollower";
+import { selectManifestUrls } from "./manifestUrls";
+import type { StaleSourceTracker } from "./staleSourceTracker";
+import { fileOfAnswer, filePlaybackData, fileSourceData, SetupError, screenshareSource } from "./streamData";
+
+const DAM_RETRY_CONSTANTS = { maxAttempts: 5, baseDelayMs: 2000, maxDelayMs: 30_000 } as const;
+
+/** What decides which buffered room should have a client. */
+export interface BufferedTarget {
+  streams: readonly StreamEntry[];
+  activeRoomId: string | null;
+  pinnedRoomId: string | null;
+  blockedRoomId: string | null;
+}
+
+export interface BufferedConnectionDeps {
+  meetingId: string;
+  watch(roomId: string): Promise<WatchAnswer>;
+  removeStream(roomId: string, options?: { skipSync?: boolean }): void;
+  setActiveRoomId(roomId: string): void;
+  /** The client was made or removed, or its source changed. */
+  onClientChanged(): void;
+  tracker: StaleSourceTracker;
+}
+
+interface ConnectedRoom {
+  client: DAMClient;
+  streamType: StreamEntry["streamType"];
+  /** Files only. */
+  follower?: FileSourceFollower;
+  /** Screenshares only; a file's player names its scope itself. */
+  scope?: PlaybackScope;
+}
+
+const NO_TARGET: BufferedTarget = {
+  streams: [],
+  activeRoomId: null,
+  pinnedRoomId: null,
+  blockedRoomId: null,
+};
+
+export const isBufferedStream = ({ streamType }: StreamEntry): boolean =>
+  streamType === StreamMode.DAM || streamType === StreamMode.BufferedScreenshare;
+
+function targetStream({ streams, activeRoomId, pinnedRoomId }: BufferedTarget): StreamEntry | undefined {
+  const buffered = streams.filter(isBufferedStream);
+  const ofRoom = (wanted: string | null) => buffered.find(({ roomId }) => roomId === wanted);
+  return activeRoomId ? ofRoom(activeRoomId) : (ofRoom(pinnedRoomId) ?? buffered[0]);
+}
+
+/** Keeps one `DAMClient`, for the buffered room that is on the stage. */
+export class BufferedConnection {
+  private target = NO_TARGET;
+  private room: ConnectedRoom | undefined;
+  /** The set-up in flight. A response that finds another one here is no longer wanted. */
+  private setup: StreamEntry | undefined;
+  private socket: RecordSocket | undefined;
+  private retryTimer: ReturnType<typeof setTimeout> | undefined;
+  private readonly failures = new Map<string, number>();
+  /** By room, the asset whose FairPlay manifest was announced, possibly before the room had a client. */
+  private readonly anchoredAssets = new Map<string, string>();
+
+  constructor(private readonly deps: BufferedConnectionDeps) {}
+
+  get client(): DAMClient | null {
+    return this.room?.client ?? null;
+  }
+
+  want(target: BufferedTarget): void {
+    const hasActiveRoomChanged = target.activeRoomId !== this.target.activeRoomId;
+    this.target = target;
+    const listed = new Set(target.streams.filter(isBufferedStream).map(({ roomId }) => roomId));
+    for (const byRoom of [this.failures, this.anchoredAssets]) {
+      for (const roomId of byRoom.keys()) if (!listed.has(roomId)) byRoom.delete(roomId);
+    }
+    this.select();
+    const room = hasActiveRoomChanged && this.connected(target.activeRoomId);
+    if (!room) return;
+    // The media cookie and the URLs may have been replaced while the room was off the stage.
+    if (room.scope) setActivePlaybackScope(room.scope);
+    if (room.follower) room.client.setIsProcessing(true);
+    void room.follower?.refreshUrls();
+  }
+
+  /** Listens on the page's socket. Returns the function that stops listening. */
+  follow(socket: RecordSocket): () => void {
+    const isReplacement = this.socket !== undefined && this.socket !== socket;
+    this.socket = socket;
+    this.watchRecord();
+    const follower = (roomId: string) => this.connected(roomId)?.follower;
+    const stopPlaybackEvents = onEvents(socket, playbackEvents.toPage, {
+      "dam-source-changed": ({ roomId, damStats, epoch }) => {
+        if (damStats) follower(roomId)?.takeSourceChange(damStats, epoch ?? undefined);
+      },
+      "dam-content-anchored": ({ roomId, assetId }) => {
+        this.anchoredAssets.set(roomId, assetId);
+        follower(roomId)?.refreshIfFairplayPending(assetId);
+      },
+      "dam-duration-updated": ({ roomId, assetId, duration, durationFinal }) =>
+        follower(roomId)?.takeDuration(assetId, duration, durationFinal === true),
+    });
+    const stopFileEvents = onEvents(socket, fileEvents.toPage, {
+      "dam-sprites-ready": ({ assetId, spriteUrl, vttUrl }) =>
+        this.room?.follower?.takeSprites(assetId, { spriteUrl, vttUrl }),
+    });
+    const onReconnect = () => {
+      this.recoverActiveClient("socket-reconnect");
+      this.room?.follower?.refreshIfFairplayPending();
+    };
+    socket.on("connect", onReconnect);
+    if (isReplacement && socket.connected) onReconnect();
+    return () => {
+      stopPlaybackEvents();
+      stopFileEvents();
+      socket.off("connect", onReconnect);
+    };
+  }
+
+  /** Watches the target room again if it has no working client; a request in flight may have been lost. */
+  recoverActiveClient(reason: string): void {
+    const roomId = targetStream(this.target)?.roomId;
+    if (!roomId || roomId === this.target.blockedRoomId || this.client?.getStream()) return;
+    console.warn(
+      `[useDAMConnection] ${reason}: re-watching room ${roomId} (client ${this.room ? "dead" : "missing"})`,
+    );
+    this.removeClient();
+    this.setup = undefined;
+    this.select();
+  }
+
+  /** The viewer asked for another try: the failures so far do not count. */
+  tryAgain(): void {
+    this.failures.clear();
+    this.select();
+  }
+
+  /** The service no longer lets this participant watch the room. */
+  noteRefusal(roomId: string): void {
+    if (this.connected(roomId)) this.removeClient();
+  }
+
+  noteSourceGone(roomId: string): void {
+    if (!this.connected(roomId)) return;
+    console.warn(`[useDAMConnection] Source confirmed gone for room ${roomId} — removing stale stream`);
+    this.removeClient();
+    this.deps.removeStream(roomId);
+  }
+
+  /** This page has stopped presenting a file, whose media end with it when it was a local one. */
+  noteOwnFileStopped(roomId: string): void {
+    if (this.connected(roomId)?.client.getDAMStreamData().damType !== DamType.LOCAL) return;
+    this.removeClient();
+    this.deps.removeStream(roomId, { skipSync: true });
+  }
+
+  /** Removes the client and makes no other until `want` is called again. */
+  cleanupAllClients(): void {
+    clearTimeout(this.retryTimer);
+    this.target = NO_TARGET;
+    this.select();
+  }
+
+  private connected(roomId: string | null): ConnectedRoom | undefined {
+    return this.client?.roomId === roomId ? this.room : undefined;
+  }
+
+  private select(): void {
+    const stream = targetStream(this.target);
+    const isTarget = (roomId?: string, streamType?: string) =>
+      roomId === stream?.roomId && streamType === stream?.streamType;
+    if (!isTarget(this.setup?.roomId, this.setup?.streamType)) this.setup = undefined;
+    if (!isTarget(this.client?.roomId, this.room?.streamType)) this.removeClient();
+    if (!stream || this.room || this.setup || stream.roomId === this.target.blockedRoomId) return;
+    void this.setUp({ ...stream });
+  }
+
+  private async setUp(stream: StreamEntry): Promise<void> {
+    const { roomId } = stream;
+    this.setup = stream;
+    let answer: WatchAnswer | undefined;
+    try {
+      answer = await this.deps.watch(roomId);
+      const canDecrypt = !needsHardwareDrm(answer) || (await detectHardwareDrm());
+      if (this.setup !== stream) return;
+      this.setup = undefined;
+      if (canDecrypt) this.connect(stream, answer);
+      else
+        console.info(
+          `[useDAMConnection] hardware DRM required but not supported — skipping player for room ${roomId}`,
+        );
+    } catch (error) {
+      if (!answer && this.setup !== stream) return;
+      this.setup = undefined;
+      if (error instanceof SetupError) {
+        this.noteFailure(roomId, error.message);
+      } else if (answer) {
+        console.error(`[useDAMConnection] Failed to create client for room ${roomId}:`, error);
+        this.noteFailure(roomId, "client setup threw");
+      } else {
+        console.error(`[useDAMConnection] Failed to register viewer for room ${roomId}:`, error);
+        if (!isBlockingWatchError(error)) this.noteFailure(roomId, "watch-stream failed");
+      }
+    }
+  }
+
+  private connect(stream: StreamEntry, answer: WatchAnswer): void {
+    const { roomId, streamType } = stream;
+    const room =
+      streamType === StreamMode.DAM ? this.openFile(stream, answer) : this.openScreenshare(stream, answer);
+    this.room = { ...room, streamType };
+    this.failures.delete(roomId);
+    this.watchRecord();
+    const anchoredAsset = this.anchoredAssets.get(roomId);
+    if (anchoredAsset) this.room.follower?.refreshIfFairplayPending(anchoredAsset);
+    if (this.target.pinnedRoomId === roomId && this.target.activeRoomId !== roomId)
+      this.deps.setActiveRoomId(roomId);
+    this.deps.onClientChanged();
+  }
+
+  private openFile(stream: StreamEntry, answer: WatchAnswer) {
+    const { watch, tracker, onClientChanged } = this.deps;
+    const file = fileOfAnswer(answer);
+    if (!file) {
+      console.warn(`[useDAMConnection] No DAM metadata for room ${stream.roomId}`);
+      throw new SetupError("no DAM metadata");
+    }
+    const client = createClient(stream, {
+      ...fileSourceData(file, selectManifestUrls(file)),
+      ...filePlaybackData(file),
+    });
+    const fetchFile = () => watch(stream.roomId).then(fileOfAnswer);
+    return {
+      client,
+      follower: new FileSourceFollower(client, file, { fetchFile, tracker, onClientChanged }),
+    };
+  }
+
+  private openScreenshare(stream: StreamEntry, answer: WatchAnswer) {
+    const { data, scope } = screenshareSource(answer, this.deps.meetingId);
+    const client = createClient(stream, data);
+    client.publishStreamId = answer.streamId ?? undefined;
+    setActivePlaybackScope(scope);
+    return { client, scope };
+  }
+
+  private watchRecord(): void {
+    if (this.socket) this.room?.follower?.watchRecord(getPlaybackRecordChannel(this.socket));
+  }
+
+  private noteFailure(roomId: string, reason: string): void {
+    const { maxAttempts, baseDelayMs, maxDelayMs } = DAM_RETRY_CONSTANTS;
+    const attempts = (this.failures.get(roomId) ?? 0) + 1;
+    this.failures.set(roomId, attempts);
+    clearTimeout(this.retryTimer);
+    if (attempts >= maxAttempts) {
+      console.warn(
+        `[useDAMConnection] Giving up on room ${roomId} after ${attempts} attempts (${reason}) — removing stale stream`,
+      );
+      this.deps.removeStream(roomId, { skipSync: true });
+      return;
+    }
+    const delayMs = Math.min(baseDelayMs * 2 ** (attempts - 1), maxDelayMs);
+    console.warn(
+      `[useDAMConnection] Room ${roomId} setup failed (attempt ${attempts}/${maxAttempts}, ${reason}), retrying in ${delayMs}ms`,
+    );
+    this.retryTimer = setTimeout(() => this.select(), delayMs);
+  }
+
+  private removeClient(): void {
+    const { room } = this;
+    if (!room) return;
+    this.room = undefined;
+    room.follower?.stop();
+    room.client.disconnect();
+    this.deps.onClientChanged();
+  }
+}
+
+function createClient({ roomId, userName }: StreamEntry, data: DAMStreamData): DAMClient {
+  return new DAMClient({ ...data, roomId }, userName, getDeviceType());
+}

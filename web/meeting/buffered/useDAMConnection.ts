@@ -1,0 +1,114 @@
+import { useEffect, useMemo, useRef, useState } from "react";
+import { getDeviceType, getOperatingSystem } from "../../platform/platform";
+import { type DAMClient, onSourceGone } from "../../playback/sync/damClient";
+import { useCurrentSocket } from "../../realtime/useCurrentSocket";
+import {
+  activeDamAssetIdAtom,
+  getStoredPublisherRoomId,
+  publisherRoomIdAtom,
+} from "../../stores/activityState";
+import {
+  activeRoomIdAtom,
+  pinnedRoomIdAtom,
+  updateClientsVersion,
+  watchBlockAtom,
+  watchRetryNonceAtom,
+} from "../../stores/meetingRoomState";
+import { atom, sharedStore } from "../../stores/sharedStore";
+import type { JanusConnectionInput } from "../live/useJanusConnection";
+import { meetingRoomStreams } from "../state/meetingRoomStreams";
+import { onRoomEvent } from "../streams/roomEvents";
+import { streamsAtom } from "../streams/streamsState";
+import { BufferedConnection, type BufferedConnectionDeps, type BufferedTarget } from "./bufferedConnection";
+import { sharedStaleSourceTracker } from "./staleSourceTracker";
+
+type DAMConnectionInput = Pick<JanusConnectionInput, "watchStream" | "displayName"> &
+  Pick<BufferedConnectionDeps, "meetingId" | "removeStream">;
+
+const bufferedTargetAtom = atom(
+  (get): BufferedTarget => ({
+    streams: get(streamsAtom),
+    activeRoomId: get(activeRoomIdAtom),
+    pinnedRoomId: get(pinnedRoomIdAtom),
+    blockedRoomId: get(watchBlockAtom)?.roomId ?? null,
+  }),
+);
+
+/** The meeting page's connection to the buffered room on its stage. */
+export function useDAMConnection(input: DAMConnectionInput) {
+  const { meetingId } = input;
+  const latest = useRef(input);
+  latest.current = input;
+  const [client, setClient] = useState<DAMClient | null>(null);
+  const connection = useMemo(() => {
+    const created: BufferedConnection = new BufferedConnection({
+      meetingId,
+      watch: (roomId) =>
+        latest.current.watchStream(roomId, latest.current.displayName, getDeviceType(), getOperatingSystem()),
+      removeStream: (roomId, options) => latest.current.removeStream(roomId, options),
+      setActiveRoomId: meetingRoomStreams.setActiveRoomId,
+      onClientChanged() {
+        setClient(created.client);
+        updateClientsVersion();
+      },
+      tracker: sharedStaleSourceTracker,
+    });
+    return created;
+  }, [meetingId]);
+
+  const socket = useCurrentSocket();
+  useEffect(() => (socket ? connection.follow(socket) : undefined), [connection, socket]);
+
+  useEffect(() => {
+    const mounted = new AbortController();
+    const { signal } = mounted;
+    const select = () => {
+      if (!signal.aborted) connection.want(sharedStore.get(bufferedTargetAtom));
+    };
+    const subscriptions = [
+      // In a microtask, because the list and the active room change one after the other.
+      sharedStore.sub(bufferedTargetAtom, () => queueMicrotask(select)),
+      sharedStore.sub(watchRetryNonceAtom, () => queueMicrotask(() => connection.tryAgain())),
+      onOwnFileStopped((roomId) => connection.noteOwnFileStopped(roomId)),
+      onSourceGone((roomId) => connection.noteSourceGone(roomId)),
+    ];
+    onRoomEvent("watch-refused", signal, ({ roomId }) => connection.noteRefusal(roomId));
+    select();
+    return () => {
+      mounted.abort();
+      for (const unsubscribe of subscriptions) unsubscribe();
+      connection.cleanupAllClients();
+    };
+  }, [connection]);
+
+  const actions = useMemo(
+    () => ({
+      cleanupAllClients: () => connection.cleanupAllClients(),
+      recoverActiveClient: (reason: string) => connection.recoverActiveClient(reason),
+    }),
+    [connection],
+  );
+  return { client, ...actions };
+}
+
+/** The publisher's room is forgotten when its file stops, so it is remembered while the file is presented. */
+function onOwnFileStopped(listener: (roomId: string) => void): () => void {
+  let ownRoomId: string | null = null;
+  const check = () => {
+    if (sharedStore.get(activeDamAssetIdAtom)) {
+      ownRoomId = sharedStore.get(publisherRoomIdAtom) ?? getStoredPublisherRoomId() ?? ownRoomId;
+    } else if (ownRoomId) {
+      const roomId = ownRoomId;
+      ownRoomId = null;
+      listener(roomId);
+    }
+  };
+  check();
+  const subscriptions = [
+    sharedStore.sub(activeDamAssetIdAtom, check),
+    sharedStore.sub(publisherRoomIdAtom, check),
+  ];
+  return () => {
+    for (const unsubscribe of subscriptions) unsubscribe();
+  };
+}
