@@ -12,7 +12,7 @@ export default scenario("capture-preview", async (harness) => {
   const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
   const shows = (number: number) => until(`picture ${number}`, async () => (await frameOf(page)) === number);
 
-  harness.step("a chosen file stands at its first video");
+  harness.step("a chosen file stands at its first frame");
   await page.getByLabel("File").fill(clip);
   await press("Open file");
   await shows(1);
