@@ -12,6 +12,10 @@ import { PATIENCE_MS } from "./expect";
 type DesktopOptions = Omit<Parameters<typeof launchDesktop>[0], "startUrl"> & { startUrl?: string };
 /** A page of either browser. */
 export type Screen = { url(): string; screenshot(options?: { path?: string }): Promise<Buffer> };
+export interface PersonOptions extends BrowserContextOptions {
+  /** How far this person's wall clock runs ahead. Timers are untouched. */
+  clockOffsetMs?: number;
+}
 export type Desktop = Awaited<ReturnType<typeof launchDesktop>>;
 
 /**
@@ -75,7 +79,7 @@ export class Harness {
   }
 
   /** A person with a browser profile of their own: nothing is shared between two of them. */
-  async person(options: BrowserContextOptions = {}): Promise<BrowserContext> {
+  async person({ clockOffsetMs, ...options }: PersonOptions = {}): Promise<BrowserContext> {
     if (!this.browser) {
       this.browser = await launchBrowser();
       const browser = this.browser;
@@ -89,6 +93,7 @@ export class Harness {
     context.setDefaultTimeout(PATIENCE_MS);
     // Functions that a scenario sends into a page call a helper of the compiler that runs the scenarios.
     await context.addInitScript("globalThis.__name ??= (target) => target");
+    if (clockOffsetMs) await context.addInitScript(shiftClock, clockOffsetMs);
     context.on("page", (page) => this.watch(page));
     return context;
   }
@@ -144,4 +149,14 @@ export class Harness {
       }
     }
   }
+}
+
+/** Runs in the page. */
+function shiftClock(offsetMs: number): void {
+  const trueNow = Date.now.bind(Date);
+  const now = () => trueNow() + offsetMs;
+  globalThis.Date = new Proxy(Object.assign(Date, { now }), {
+    construct: (target, values, derived) =>
+      Reflect.construct(target, values.length ? values : [now()], derived),
+  });
 }

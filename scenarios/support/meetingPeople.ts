@@ -1,5 +1,5 @@
-import type { BrowserContextOptions, Page } from "playwright-core";
-import type { Harness } from "./harness";
+import type { Page } from "playwright-core";
+import type { Harness, PersonOptions } from "./harness";
 import { joinMeeting } from "./joinMeeting";
 import { signIn } from "./signIn";
 
@@ -8,7 +8,7 @@ export async function openMeeting(
   harness: Harness,
   email: string,
   meetingId: string,
-  options?: BrowserContextOptions,
+  options?: PersonOptions,
 ): Promise<Page> {
   const person = await harness.person(options);
   await signIn(harness, person, email);
@@ -22,7 +22,7 @@ export async function openMeetingAsGuest(
   harness: Harness,
   name: string,
   meetingId: string,
-  options?: BrowserContextOptions,
+  options?: PersonOptions,
 ): Promise<Page> {
   const person = await harness.person(options);
   const page = await person.newPage();

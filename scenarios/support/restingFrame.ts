@@ -1,0 +1,101 @@
+import { PNG } from "pngjs";
+import { readFrameNumber } from "../../local/engine/testPicture";
+import type { SampleVideo } from "../../local/service/presenters/sampleVideos";
+import type { PlaybackRecord } from "../../web/realtime/events/playback";
+import { assert, until } from "./expect";
+
+/** A frame that stays this long is not one that a seek merely passes. */
+const REST_MS = 200;
+/** A player that has rested this long on another frame has nothing more to come. */
+const WRONG_REST_MS = 8_000;
+
+/** A page of Chromium or Firefox that shows a numbered video. */
+export interface Viewer {
+  evaluate<Result, Argument>(
+    run: (argument: Argument) => Result,
+    argument: Argument,
+  ): Promise<Awaited<Result>>;
+  screenshot(): Promise<Buffer>;
+}
+
+/** Where `readFrameNumber` looks, in fractions of the picture. */
+const CELLS: [x: number, y: number][] = [];
+readFrameNumber((x, y) => CELLS.push([x, y]));
+
+/** The number in the pixels of the stage's video; undefined while it has no picture. */
+export async function readStage(viewer: Viewer): Promise<{ frame: number; isResting: boolean } | undefined> {
+  const stage = await viewer.evaluate((cells) => {
+    const video = document.querySelector("video");
+    if (!video || video.readyState < video.HAVE_CURRENT_DATA) return undefined;
+    const [width, height] = [160, 90];
+    const context = new OffscreenCanvas(width, height).getContext("2d", { willReadFrequently: true });
+    context?.drawImage(video, 0, 0, width, height);
+    const lumas = cells.map(([x, y]) => context?.getImageData(x * width, y * height, 1, 1).data[1] ?? 0);
+    return { lumas, isResting: video.paused && !video.seeking };
+  }, CELLS);
+  return stage && { frame: readFrameNumber(() => stage.lumas.shift() ?? 0), isResting: stage.isResting };
+}
+
+/** The number on the screen itself, covers included. Slower than `readStage`, and also reads protected video. */
+export async function frameOnScreen(viewer: Viewer, aspectRatio = 16 / 9): Promise<number> {
+  const { width, height, data } = PNG.sync.read(await viewer.screenshot());
+  const pictureWidth = Math.min(width, height * aspectRatio);
+  const pictureHeight = pictureWidth / aspectRatio;
+  return readFrameNumber((x, y) => {
+    const column = Math.floor((width - pictureWidth) / 2 + x * pictureWidth);
+    const row = Math.floor((height - pictureHeight) / 2 + y * pictureHeight);
+    return data[(row * width + column) * 4 + 1] ?? 0;
+  }, aspectRatio);
+}
+
+/** Waits until the video rests, and returns its frame. With `wanted`, another frame gets time to be corrected. */
+export async function restingFrame(viewer: Viewer, wanted?: number): Promise<number> {
+  let rest: { frame: number; sinceMs: number } | undefined;
+  const { frame } = await until("the video comes to rest", async () => {
+    const askedAtMs = Date.now();
+    const stage = await readStage(viewer);
+    if (stage?.frame !== rest?.frame || !stage?.isResting) rest = undefined;
+    if (!stage?.isResting) return undefined;
+    rest ??= { frame: stage.frame, sinceMs: Date.now() };
+    return (
+      askedAtMs - rest.sinceMs >= (stage.frame === (wanted ?? stage.frame) ? REST_MS : WRONG_REST_MS) && rest
+    );
+  });
+  return frame;
+}
+
+/** Fails unless every viewer comes to rest on exactly this frame. */
+export async function expectRestingFrame(viewers: Record<string, Viewer>, frame: number): Promise<void> {
+  const entries = Object.entries(viewers);
+  const shown = await Promise.all(
+    entries.map(async ([name, viewer]) => {
+      const resting = await restingFrame(viewer, frame).catch((error: Error) => {
+        throw Object.assign(error, { stack: `${name}, on the way to frame ${frame}: ${error.stack}` });
+      });
+      return [name, resting];
+    }),
+  );
+  assert.deepEqual(Object.fromEntries(shown), Object.fromEntries(entries.map(([name]) => [name, frame])));
+}
+
+/** Waits until every viewer plays and shows a frame that `isWanted`. */
+export async function untilPlaying(
+  viewers: Record<string, Viewer>,
+  isWanted: (frame: number) => boolean = () => true,
+): Promise<void> {
+  await Promise.all(
+    Object.entries(viewers).map(([name, viewer]) => {
+      let first: number | undefined;
+      return until(`${name} plays`, async () => {
+        const stage = await readStage(viewer);
+        if (!stage || stage.isResting || !isWanted(stage.frame)) return false;
+        first ??= stage.frame;
+        return stage.frame !== first;
+      });
+    }),
+  );
+}
+
+/** The frame at which a record that doesn't play stands. */
+export const frameOfRecord = ({ anchorPos }: PlaybackRecord, { fps, frameCount }: SampleVideo): number =>
+  Math.min(Math.floor(anchorPos * fps + 0.01), frameCount - 1);
