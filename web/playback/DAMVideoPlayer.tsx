@@ -1,0 +1,193 @@
+import { TriangleAlert } from "lucide-react";
+import { type RefObject, useEffect, useMemo, useRef, useState } from "react";
+import { usePlaybackCookieRefresher } from "../api/usePlaybackCookieRefresher";
+import { listen } from "../lib/listen";
+import {
+  detectPlatform,
+  getOperatingSystem,
+  hasWebKitMediaKeys,
+  IN_MEETING_PLATFORMS,
+  isIOS,
+  isSafari,
+  isWebglUnavailable,
+  Platform,
+} from "../platform/platform";
+import { roomThumbnailsAtom } from "../stores/meetingRoomState";
+import { sharedStore } from "../stores/sharedStore";
+import { DamType } from "../stores/vocabulary";
+import { mergeClassNames } from "../ui/mergeClassNames";
+import { StageNotice } from "../ui/StageNotice";
+import { useSnapCover } from "./controls/pause/snapCover";
+import { useDamPlayerResume } from "./controls/pause/useDamPlayerResume";
+import { DAMStreamController } from "./controls/seekBar/DAMStreamController";
+import { blocksProtectedPlayback, protectedScreenshareBanner } from "./player/drm/keySystems";
+import { DrmUnsupportedScreen } from "./protected/DrmUnsupportedScreen";
+import { GraphicsAccelerationOff } from "./protected/GraphicsAccelerationOff";
+import { meetingIdOfPage } from "./protected/meetingIdOfPage";
+import { SafariMeetUnsupported } from "./protected/SafariMeetUnsupported";
+import { INITIAL_PLAYER_STATE, StreamPlayer, type StreamPlayerState } from "./streamPlayer";
+import { ReadyState } from "./sync/bufferedRanges";
+import { type DAMClient, type DAMStreamData, useDAMClientValue, useDAMStreamData } from "./sync/damClient";
+import { positionFromRecord } from "./sync/extrapolation";
+import { NOOP_PLAYBACK_CONTROLS } from "./sync/playbackState";
+import { useReceivedMediaReport } from "./useReceivedMediaReport";
+
+const LAYER = "pointer-events-none absolute inset-0 size-full object-contain";
+const FADE_IN = "transition-opacity duration-150 ease-in";
+
+interface DAMVideoPlayerProps {
+  /** Receives the video element, which the stage shares with its overlays and controls. */
+  videoRef: RefObject<HTMLVideoElement | null>;
+  client: DAMClient;
+  isMuted: boolean;
+  /** Shows the seek bar of a file. */
+  showOverlay?: boolean;
+  controllerReadOnly?: boolean;
+  onVideoHasData(): void;
+  onBufferingChange?(isBuffering: boolean): void;
+  onPlaybackFailedChange?(hasFailed: boolean): void;
+}
+
+/** Plays a buffered file or screenshare in step with its room, or says why it cannot. */
+export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
+  const { videoRef, client, isMuted, showOverlay, controllerReadOnly, onPlaybackFailedChange } = props;
+  const latest = useRef(props);
+  latest.current = props;
+  const roomPlayheadRef = useRef(() => positionFromRecord(null, client));
+  const [state, setState] = useState(INITIAL_PLAYER_STATE);
+  const player = useMemo(
+    () =>
+      new StreamPlayer(client, {
+        meetingId: meetingIdOfPage(),
+        roomPlayhead: () => roomPlayheadRef.current(),
+        onChange: (change) => setState((held) => withChange(held, change)),
+        onVideoHasData: () => latest.current.onVideoHasData(),
+        onSourceReplaced: () => latest.current.onBufferingChange?.(false),
+      }),
+    [client],
+  );
+  const { shown, error } = state;
+
+  const data = useDAMStreamData(client);
+  const manifestUrl = useDAMClientValue(client, (current) => current.getStream()?.manifestUrl);
+  const isProcessing = useDAMClientValue(client, (current) => current.getIsProcessing());
+  const { assetId, mode } = data;
+  const isProtected = data.drmConfig !== undefined;
+  const obstacle = protectedPlaybackObstacle(data, state.drmKeySystemFailed);
+  // Under the meeting client's screen the stream still loads.
+  const mayLoad = obstacle !== "graphics-off" && obstacle !== "desktop-app";
+
+  // Before the path's effect, whose clean-up empties the element that this one reads.
+  useEffect(() => () => player.dispose(), [player]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the protection decides the path too
+  useEffect(() => {
+    const video = videoRef.current;
+    if (!video || !manifestUrl || !mode || isProcessing) return;
+    client.playerAssetId = assetId;
+    if (!mayLoad) return;
+    player.open(video, manifestUrl);
+    return () => player.closePath();
+  }, [player, videoRef, client, manifestUrl, assetId, mode, isProcessing, isProtected, mayLoad]);
+
+  const controller = NOOP_PLAYBACK_CONTROLS;
+
+  const isMirrored = isIOS() && detectPlatform() === Platform.ZOOM;
+  const mirrorCanvasRef = useRef<HTMLCanvasElement>(null);
+  const snapCoverRef = useSnapCover(videoRef, !isMirrored);
+  const portRef = useMemo(
+    () => ({ current: { startLoad: (at?: number) => player.port.instance?.startLoad(at) } }),
+    [player],
+  );
+  useDamPlayerResume({
+    videoRef,
+    client,
+    portRef,
+    mirrorCanvasRef,
+    mirror: isMirrored,
+    shown,
+    roomPlayhead: () => roomPlayheadRef.current(),
+  });
+  useReceivedMediaReport(client.roomId, state.receivedMedia);
+  usePlaybackCookieRefresher();
+
+  useEffect(() => {
+    if (isProtected)
+      sharedStore.set(roomThumbnailsAtom, ({ [client.roomId]: _removed, ...others }) => others);
+  }, [client, isProtected]);
+
+  useEffect(() => {
+    const video = videoRef.current;
+    if (!error || !video) return;
+    const check = () => {
+      if (!video.paused && video.readyState >= ReadyState.CURRENT_DATA) player.noteRecovered();
+    };
+    return listen(video, { playing: check, timeupdate: check });
+  }, [videoRef, player, error]);
+
+  const hasFailed = error !== null && obstacle === undefined;
+  useEffect(() => {
+    if (!hasFailed) return;
+    onPlaybackFailedChange?.(true);
+    return () => onPlaybackFailedChange?.(false);
+  }, [hasFailed, onPlaybackFailedChange]);
+
+  // A protected video may be drawn on a hardware plane, which ignores opacity.
+  const hiddenClass =
+    isProtected && !(data.drmConfig?.fairplay && hasWebKitMediaKeys()) ? "hidden" : "opacity-0";
+  return (
+    <div className="relative size-full bg-black">
+      <video
+        ref={videoRef}
+        aria-label="Presentation"
+        playsInline
+        muted={isMuted}
+        className={
+          isMirrored
+            ? mergeClassNames(LAYER, "opacity-0")
+            : mergeClassNames("size-full object-contain", shown ? FADE_IN : hiddenClass)
+        }
+      />
+      {isMirrored ? (
+        <canvas ref={mirrorCanvasRef} className={mergeClassNames(LAYER, shown ? FADE_IN : "opacity-0")} />
+      ) : (
+        <canvas ref={snapCoverRef} hidden className={LAYER} />
+      )}
+      {obstacle === "graphics-off" && <GraphicsAccelerationOff />}
+      {(obstacle === "platform" || obstacle === "desktop-app") && <DrmUnsupportedScreen variant={obstacle} />}
+      {hasFailed && (
+        <StageNotice
+          role="alert"
+          icon={<TriangleAlert />}
+          title={error}
+          action={{ label: "Retry", onClick: () => player.retry() }}
+        />
+      )}
+      {state.frameBanner && <SafariMeetUnsupported />}
+      {showOverlay && data.damType !== DamType.MEDIAMTX && (
+        <DAMStreamController
+          videoRef={videoRef}
+          client={client}
+          controller={controller}
+          readOnly={controllerReadOnly}
+        />
+      )}
+    </div>
+  );
+}
+
+/** Returns the same state when nothing differs: some changes are reported with every fragment. */
+function withChange(state: StreamPlayerState, change: Partial<StreamPlayerState>): StreamPlayerState {
+  const next = { ...state, ...change };
+  return JSON.stringify(next) === JSON.stringify(state) ? state : next;
+}
+
+/** Returns what keeps this page from showing a protected stream. */
+function protectedPlaybackObstacle({ drmConfig, damType }: DAMStreamData, drmKeySystemFailed: boolean) {
+  if (!drmConfig) return undefined;
+  const platform = detectPlatform();
+  const isAndroid = getOperatingSystem() === "Android";
+  if (blocksProtectedPlayback({ platform, isSafariBrowser: isSafari(), isAndroid, drmKeySystemFailed }))
+    return "platform";
+  const banner = damType === DamType.MEDIAMTX ? protectedScreenshareBanner() : undefined;
+  return banner ?? (!IN_MEETING_PLATFORMS.has(platform) && isWebglUnavailable() ? "graphics-off" : undefined);
+}

@@ -1,0 +1,347 @@
+import { ensurePlaybackCookie } from "../../../api/playbackAuth";
+import { delay } from "../../../lib/delay";
+import { isPositiveNumber } from "../../../lib/numbers";
+import type { DrmConfig } from "../../../realtime/events/files";
+import { sharedStore } from "../../../stores/sharedStore";
+import { DamType } from "../../../stores/vocabulary";
+import { ReadyState } from "../../sync/bufferedRanges";
+import type { DAMClient } from "../../sync/damClient";
+import { damDisplayTimeAtom, damPlaybackStateAtom } from "../../sync/playbackState";
+import { setMediaOffset } from "../../sync/timeMapping";
+import { licenseBindingFor, licenseUrlWithKid, uncachedCertificateUrl } from "../drm/license";
+import type { PlaybackContext } from "../qos/playbackSession";
+import { trackNativePlayback } from "../qos/trackNativePlayback";
+import {
+  attachNativeFairplay,
+  createLicenseBudget,
+  LICENSE_FAILED_TEXT,
+  LICENSE_REFUSED_TEXT,
+} from "./attachNativeFairplay";
+import { createWebKitMediaKeys, type WebKitVideoElement } from "./webkitElement";
+
+const START_UP_SUPPRESSION_MS = 15_000;
+const ROOM_TOLERANCE_SECONDS = 0.5;
+const RELOAD_DELAY_MS = 3000;
+const MAX_RELOADS = 5;
+/** A source that fails before it has any data may simply not exist yet. */
+const MAX_RELOADS_WITHOUT_DATA = 15;
+const MIN_RESTORED_POSITION_SECONDS = 0.25;
+const MEDIA_ERR_DECODE = 3;
+const MEDIA_ERR_SRC_NOT_SUPPORTED = 4;
+
+export interface NativeFairplayDeps {
+  client: DAMClient;
+  context: PlaybackContext;
+  fairplay: NonNullable<DrmConfig["fairplay"]>;
+  roomPlayhead(): { position: number; playing: boolean };
+  /** Called once, when the element shows the room's frame. */
+  onShown(): void;
+  onError(message: string): void;
+  onKeySystemFailed(): void;
+}
+
+/** Has Safari play a FairPlay stream with its own HLS player, until `signal` aborts. */
+export function playNativeFairplay(
+  video: HTMLVideoElement,
+  url: string,
+  signal: AbortSignal,
+  deps: NativeFairplayDeps,
+): Promise<void> {
+  const Path = /iPhone|iPad|iPod/.test(navigator.userAgent) ? IosPath : SafariPath;
+  return new Path(video as WebKitVideoElement, url, signal, deps).start();
+}
+
+abstract class NativeFairplayPath {
+  protected readonly budget = createLicenseBudget();
+  protected readonly isFile: boolean;
+  private isShown = false;
+  private reloads = 0;
+
+  constructor(
+    protected readonly video: WebKitVideoElement,
+    protected readonly url: string,
+    protected readonly signal: AbortSignal,
+    protected readonly deps: NativeFairplayDeps,
+  ) {
+    this.isFile = deps.context.damType !== DamType.MEDIAMTX;
+  }
+
+  /** Wires the element, once the key requests are being answered. */
+  protected abstract listen(): void;
+  /** Gives the element its source, once the media cookie is there. */
+  protected abstract load(): void;
+
+  async start(): Promise<void> {
+    const { video, signal, deps } = this;
+    const { client, context, fairplay } = deps;
+    setMediaOffset(video, null);
+    const idle = {
+      isPlaying: false,
+      isSeekLoading: false,
+      controlsDisabled: false,
+      ingestPending: false,
+      isLooping: false,
+    };
+    sharedStore.set(damPlaybackStateAtom, { ...idle, roomId: client.roomId, isBuffering: true });
+    sharedStore.set(damDisplayTimeAtom, 0);
+    trackNativePlayback(
+      video,
+      { ...context, delivery: this.isFile ? undefined : "hls", drmSystems: ["fairplay"] },
+      signal,
+    );
+    signal.addEventListener("abort", () => {
+      video.pause();
+      video.removeAttribute("src");
+    });
+
+    const certificate = await this.fetchCertificate();
+    if (!certificate || signal.aborted) return;
+    const binding = licenseBindingFor(context);
+    attachNativeFairplay(video, {
+      certificate,
+      signal,
+      budget: this.budget,
+      licenseUrlFor: (kid) => licenseUrlWithKid(fairplay, binding, kid),
+      // Safari decodes no frame until it has played.
+      onLicensed: () => this.play(() => this.roomPlays() || video.pause()),
+      onFailure: (kind) => this.fail(kind === "refused" ? LICENSE_REFUSED_TEXT : LICENSE_FAILED_TEXT),
+      onKeySystemFailed: deps.onKeySystemFailed,
+    });
+    this.on("waiting", () => this.publish({ isBuffering: true }));
+    this.on("pause", () => this.publish({ isPlaying: false }));
+    this.on("timeupdate", () => sharedStore.set(damDisplayTimeAtom, video.currentTime));
+    this.on("durationchange", () => this.noteDuration());
+    this.listen();
+    await ensurePlaybackCookie({ targetUrl: this.url });
+    if (signal.aborted) return;
+    this.suppressStartUpEvents();
+    this.load();
+  }
+
+  protected on(event: keyof HTMLMediaElementEventMap, listener: () => void, once = false): void {
+    this.video.addEventListener(event, listener, { signal: this.signal, once });
+  }
+
+  protected roomPlays(): boolean {
+    return this.deps.roomPlayhead().playing;
+  }
+
+  protected play(onPlaying?: () => unknown): void {
+    this.video.play().then(
+      () => this.signal.aborted || onPlaying?.(),
+      () => {},
+    );
+  }
+
+  protected publish(change: { isBuffering?: boolean; isPlaying?: boolean }): void {
+    const { roomId } = this.deps.client;
+    sharedStore.set(damPlaybackStateAtom, (state) =>
+      state?.roomId === roomId ? { ...state, ...change } : state,
+    );
+  }
+
+  protected show(): void {
+    if (!this.isShown) this.deps.onShown();
+    this.isShown = true;
+  }
+
+  /** Returns whether the element had to move. */
+  protected jumpToRoomPosition(): boolean {
+    const { position } = this.deps.roomPlayhead();
+    const isAway = this.isFile && Math.abs(this.video.currentTime - position) > ROOM_TOLERANCE_SECONDS;
+    if (isAway) this.video.currentTime = position;
+    return isAway;
+  }
+
+  /** Calls `reload` with the attempt's number a while after a decode or source error, up to `limit` times. */
+  protected scheduleReload(limit: number, reload: (attempt: number) => unknown): void {
+    const code = this.video.error?.code;
+    const isRecoverable = code === MEDIA_ERR_DECODE || code === MEDIA_ERR_SRC_NOT_SUPPORTED;
+    if (!isRecoverable || this.budget.refused || this.reloads >= limit) return;
+    const attempt = ++this.reloads;
+    delay(RELOAD_DELAY_MS, this.signal).then(
+      () => this.budget.refused || reload(attempt),
+      () => {},
+    );
+  }
+
+  private fail(message: string): void {
+    this.deps.onError(message);
+    this.publish({ isBuffering: false });
+  }
+
+  private async fetchCertificate(): Promise<Uint8Array | undefined> {
+    try {
+      const response = await fetch(uncachedCertificateUrl(this.deps.fairplay.certificateUrl), {
+        signal: this.signal,
+      });
+      if (!response.ok) throw new Error(`HTTP ${response.status}`);
+      return new Uint8Array(await response.arrayBuffer());
+    } catch (error) {
+      if (this.signal.aborted) return undefined;
+      console.error("[FairPlay] cert fetch failed:", error);
+      this.fail(LICENSE_FAILED_TEXT);
+      return undefined;
+    }
+  }
+
+  /** The play and pause events of the start-up are not the viewer's. */
+  private suppressStartUpEvents(): void {
+    const { client } = this.deps;
+    const suppression = new AbortController();
+    const end = () => {
+      clearTimeout(timer);
+      suppression.abort();
+      client.suppressPlayPauseTracking = false;
+    };
+    const timer = setTimeout(end, START_UP_SUPPRESSION_MS);
+    client.suppressPlayPauseTracking = true;
+    this.video.addEventListener("canplay", end, { signal: suppression.signal });
+    this.signal.addEventListener("abort", end, { signal: suppression.signal });
+  }
+
+  private noteDuration(): void {
+    const { video } = this;
+    if (!isPositiveNumber(video.duration)) return;
+    this.deps.client.updateStream({ duration: video.duration });
+    // Safari stays stalled when a live playlist gets its end, until it is started again.
+    if (video.paused || video.played.length === 0 || video.readyState >= ReadyState.FUTURE_DATA) return;
+    video.pause();
+    this.play();
+  }
+}
+
+class IosPath extends NativeFairplayPath {
+  protected listen(): void {
+    const { video } = this;
+    this.on("playing", () => {
+      this.show();
+      this.publish({ isBuffering: false, isPlaying: true });
+    });
+    this.on("canplay", () => this.jumpToRoomPosition(), true);
+    if (this.isFile) return;
+    this.on("error", () => {
+      const { code, message } = video.error ?? {};
+      console.error(
+        `[FairPlay screenshare] iOS ERROR code=${code} message="${message}" readyState=${video.readyState}`,
+      );
+      this.scheduleReload(MAX_RELOADS_WITHOUT_DATA, () => this.load());
+    });
+  }
+
+  protected load(): void {
+    const { video } = this;
+    video.preload = "auto";
+    video.src = this.url;
+    video.load();
+    this.play(() => {
+      if (this.roomPlays()) return;
+      video.pause();
+      this.jumpToRoomPosition();
+    });
+  }
+}
+
+class SafariPath extends NativeFairplayPath {
+  private isFirstPlayDone = false;
+
+  override start(): Promise<void> {
+    const { video } = this;
+    video._fpActive = true;
+    const started = super.start();
+    this.signal.addEventListener("abort", () => {
+      video._fpActive = false;
+      video.style.removeProperty("opacity");
+      this.publish({ isBuffering: false, isPlaying: false });
+      try {
+        video.webkitSetMediaKeys(null);
+      } catch (error) {
+        console.warn("[FairPlay] could not clear the media keys:", error);
+      }
+    });
+    return started;
+  }
+
+  protected listen(): void {
+    let isFirstCanPlay = true;
+    this.on("playing", () => this.onPlaying());
+    this.on("canplay", () => {
+      this.onCanPlay(isFirstCanPlay);
+      isFirstCanPlay = false;
+    });
+    this.on("error", () => this.onError());
+  }
+
+  protected load(): void {
+    this.video.src = this.url;
+    this.play();
+  }
+
+  private onPlaying(): void {
+    const isFirstPlay = !this.isFirstPlayDone;
+    this.isFirstPlayDone = true;
+    if (isFirstPlay && this.jumpToRoomPosition()) {
+      this.video.pause();
+      this.followRoomAfterSeek();
+      return;
+    }
+    const isPlaying = !isFirstPlay || this.roomPlays();
+    this.publish({ isBuffering: false, isPlaying });
+    this.show();
+    if (!isPlaying) this.video.pause();
+  }
+
+  private onCanPlay(isFirst: boolean): void {
+    const { video } = this;
+    // Safari opens a file that still grows at its live edge, which nobody is meant to see yet.
+    if (isFirst && video.duration === Number.POSITIVE_INFINITY && this.jumpToRoomPosition()) {
+      video.style.opacity = "0";
+      this.publish({ isBuffering: true });
+      this.followRoomAfterSeek();
+    } else if (video.paused && this.roomPlays()) {
+      this.play();
+    } else if (video.paused) {
+      this.publish({ isBuffering: false });
+      this.show();
+    }
+  }
+
+  private followRoomAfterSeek(): void {
+    const { video } = this;
+    const onSeeked = () => {
+      const isBuffering = video.readyState < ReadyState.FUTURE_DATA;
+      if (isBuffering) this.on("canplay", () => this.publish({ isBuffering: false }), true);
+      video.style.removeProperty("opacity");
+      this.publish({ isBuffering, isPlaying: this.roomPlays() });
+      this.show();
+      if (this.roomPlays()) this.play();
+      else video.pause();
+    };
+    this.on("seeked", onSeeked, true);
+  }
+
+  private onError(): void {
+    const { video, url, signal } = this;
+    const { networkState, readyState, currentTime } = video;
+    const { code, message } = video.error ?? {};
+    console.error(
+      `[FairPlay] ERROR code=${code} message="${message}" networkState=${networkState} readyState=${readyState}`,
+    );
+    const hasNoSource = code === MEDIA_ERR_SRC_NOT_SUPPORTED && readyState === ReadyState.NOTHING;
+    this.scheduleReload(hasNoSource ? MAX_RELOADS_WITHOUT_DATA : MAX_RELOADS, async (attempt) => {
+      if (code === MEDIA_ERR_DECODE && attempt === MAX_RELOADS) {
+        video.webkitSetMediaKeys(createWebKitMediaKeys());
+        this.budget.forgetLicensed();
+      }
+      this.isFirstPlayDone = false;
+      await ensurePlaybackCookie({ targetUrl: url, force: true });
+      if (signal.aborted) return;
+      video.src = url;
+      const restorePosition = () => {
+        video.currentTime = currentTime;
+      };
+      if (currentTime > MIN_RESTORED_POSITION_SECONDS) this.on("canplay", restorePosition, true);
+      if (this.roomPlays()) this.play();
+    });
+  }
+}

@@ -1,0 +1,57 @@
+import { authApi } from "../../api/authApi";
+import { desktopBridge } from "../../platform/desktopBridge";
+import { openPlatformUrl, preopenWindow } from "../../platform/openExternally";
+import { detectPlatform } from "../../platform/platform";
+import { fileBufferModeAtom } from "../../policy/bufferState";
+import { drmChoiceAtom } from "../../policy/securityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { currentWorkspaceSlugAtom, storedWorkspaceSlugAtom } from "../../stores/workspaceState";
+import { meetingIdOfPage } from "./meetingIdOfPage";
+import { offerLink } from "./offerLink";
+
+/** What the page that opens needs, to be the same viewer with the same settings. */
+export function handOffFragment(code: string | undefined): string {
+  const slug = sharedStore.get(currentWorkspaceSlugAtom) ?? sharedStore.get(storedWorkspaceSlugAtom);
+  const bufferMode = sharedStore.get(fileBufferModeAtom);
+  const drm = sharedStore.get(drmChoiceAtom);
+  const values: [name: string, value: string | null | undefined][] = [
+    ["authCode", code],
+    ["workspaceSlug", slug],
+    ["bufferMode", bufferMode],
+    ["drm", drm === null || drm === undefined ? null : drm ? "1" : "0"],
+    ["source", "drm-popup"],
+  ];
+  const given = values.filter(([, value]) => value);
+  return `#${given.map(([name, value]) => `${name}=${encodeURIComponent(value as string)}`).join("&")}`;
+}
+
+/** Without a code the viewer signs in there. */
+const takeCode = () =>
+  authApi.generateAuthCode().then(
+    ({ code }) => code,
+    () => undefined,
+  );
+
+/** Opens the meeting in a browser that can play what this page cannot, as the same person. */
+export async function handOffToBrowser(): Promise<void> {
+  const target = `${window.location.origin}/web/meeting/${encodeURIComponent(meetingIdOfPage())}`;
+  const bridge = desktopBridge();
+  if (bridge?.openExternal) {
+    bridge.openExternal(target + handOffFragment(await takeCode()));
+    return;
+  }
+  // The link that is copied holds no code: it may be sent on to somebody else.
+  const offer = () =>
+    offerLink(target, { copied: "Paste it into your browser to watch.", notCopied: "Open in a browser" });
+  const platform = detectPlatform();
+  const isMeetingClient = platform === "zoom" || platform === "teams";
+  const opened = preopenWindow(platform);
+  if (!opened && !isMeetingClient) return offer();
+  try {
+    const url = target + handOffFragment(await takeCode());
+    if ((await openPlatformUrl(url, platform, opened)) === null) await offer();
+  } catch {
+    opened?.close();
+    await offer();
+  }
+}

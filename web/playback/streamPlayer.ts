@@ -1,0 +1,471 @@
+import Hls from "hls.js";
+import { MixpanelEvent } from "../analytics/events";
+import { mixpanelService } from "../analytics/service";
+import {
+  clearPlaybackCookieBackoff,
+  ensurePlaybackCookie,
+  setActivePlaybackScope,
+} from "../api/playbackAuth";
+import { setViewerRoomParam, withCacheMarker, withViewerParams } from "../api/viewerParams";
+import type { HlsLevelFacts } from "../media/info/receivedMedia";
+import { hasWebKitMediaKeys, isFramed, isManagedMediaSourceOnly } from "../platform/platform";
+import { reportedPath } from "../platform/redactUrl";
+import { DamType, PlaybackMode } from "../stores/vocabulary";
+import { usesFairplayMse } from "./player/drm/keySystems";
+import { licenseBindingFor } from "./player/drm/license";
+import { PLAYBACK_ERROR_TEXT } from "./player/errorLadder";
+import { type NativeFairplayDeps, playNativeFairplay } from "./player/fairplay/playNativeFairplay";
+import { startNativeHls } from "./player/fairplay/startNativeHls";
+import { HlsPort } from "./player/hlsPort";
+import { abortAllHlsLoads } from "./player/loader/hlsLoader";
+import type { PlaybackContext } from "./player/qos/playbackSession";
+import { trackNativePlayback } from "./player/qos/trackNativePlayback";
+import { reloadFilledGaps } from "./player/reloadFilledGaps";
+import { waitFirstFragment } from "./player/waitFirstFragment";
+import { ReadyState, toTimeRanges } from "./sync/bufferedRanges";
+import { announceSourceGone, type DAMClient } from "./sync/damClient";
+import { serverNow } from "./sync/serverClock";
+import { assetToElementTime } from "./sync/timeMapping";
+
+const BACK_BUFFER_SECONDS = 30;
+/** Loading that starts at the very end finds no fragment. */
+const END_MARGIN_SECONDS = 0.25;
+/** A first buffered range that starts later leaves the playhead in a hole. */
+const START_HOLE_SECONDS = 0.05;
+const SLOW_START_MS = 10_000;
+const EMPTY_RECREATION_RETRY_MS = 3000;
+const ROOM_COOKIE_SECONDS = 86_400;
+
+export interface StreamPlayerState {
+  /** Changes with every new or re-attached hls.js instance. */
+  generation: number;
+  /** The source has had a frame to show. */
+  shown: boolean;
+  /** The text of the retry overlay. */
+  error: string | null;
+  drmKeySystemFailed: boolean;
+  /** Nothing can play inside the frame of another page. */
+  frameBanner: boolean;
+  receivedMedia?: HlsLevelFacts;
+}
+
+export const INITIAL_PLAYER_STATE: StreamPlayerState = {
+  generation: 0,
+  shown: false,
+  error: null,
+  drmKeySystemFailed: false,
+  frameBanner: false,
+};
+
+export interface StreamPlayerDeps {
+  meetingId: string;
+  roomPlayhead(): { position: number; playing: boolean };
+  onChange(change: Partial<StreamPlayerState>): void;
+  onVideoHasData(): void;
+  /** Another source took over the element. */
+  onSourceReplaced(): void;
+}
+
+interface Source {
+  video: HTMLVideoElement;
+  url: string;
+}
+
+/**
+ * Gets a buffered stream into a video element: directly, through hls.js, or through Safari's own FairPlay playback.
+ * Where the element stands and whether it plays is the playback engine's business.
+ */
+export class StreamPlayer {
+  readonly port: HlsPort;
+  /** True while the element plays HLS itself. */
+  readonly nativeHlsRef = { current: false };
+  private source: Source | undefined;
+  /** Ends the playback path that was chosen for the source. An hls.js instance outlives it. */
+  private path = new AbortController();
+  private hasSnappedToBuffer = false;
+  private nativeRestarts = 0;
+  private slowStartTimer: ReturnType<typeof setTimeout> | undefined;
+  private recreationRetryTimer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(
+    private readonly client: DAMClient,
+    private readonly deps: StreamPlayerDeps,
+  ) {
+    this.port = new HlsPort({
+      onReceivedMediaChange: () => deps.onChange({ receivedMedia: this.port.receivedMedia() }),
+      onFatalError: (error) => deps.onChange({ error }),
+      onDrmKeySystemFailed: () => deps.onChange({ drmKeySystemFailed: true }),
+      onSourceGone: () => announceSourceGone(client.roomId),
+      onRequestCookieReissue: (targetUrl) => void ensurePlaybackCookie({ targetUrl, force: true }),
+      onRequestRecreate: () => this.restart(),
+      getErrorContext: () => this.context(),
+      getCurrentManifestUrl: () => this.source?.url,
+    });
+  }
+
+  /** Chooses how to play `url` and starts it. An hls.js instance that has this URL already goes on. */
+  open(video: HTMLVideoElement, url: string): void {
+    const { client, port } = this;
+    const data = client.getDAMStreamData();
+    const isNewUrl = this.source !== undefined && this.source.url !== url;
+    const source = { video, url };
+    this.source = source;
+    this.closePath();
+    const { signal } = this.path;
+    video.addEventListener("loadeddata", () => this.noteVideoData(video), { signal });
+
+    const isDirect = data.mode === PlaybackMode.DIRECT;
+    if (port.instance && !isNewUrl && !isDirect) return;
+    if (isNewUrl) this.forgetSource();
+    const nativeFairplay = hasWebKitMediaKeys() && !usesFairplayMse(data) && data.drmConfig?.fairplay;
+    // An instance's key systems are fixed when it is made, so only unprotected sources can share one.
+    const keepsInstance =
+      isManagedMediaSourceOnly() &&
+      !isDirect &&
+      !data.drmConfig &&
+      port.instance?.config.emeEnabled === false;
+    if (!keepsInstance && (isNewUrl || isDirect)) {
+      port.destroy();
+      abortAllHlsLoads();
+    }
+
+    const isUnsupported = !isDirect && !Hls.isSupported() && (isFramed() || !nativeFairplay);
+    this.deps.onChange({ frameBanner: isUnsupported && isFramed() });
+    if (isUnsupported) {
+      console.error("[DAMVideoPlayer] HLS not supported in this browser");
+      return;
+    }
+    announceRoom(client.roomId);
+    if (!this.isScreenshare()) {
+      setActivePlaybackScope({ kind: "viewer", roomId: client.roomId, meetingId: this.deps.meetingId });
+    }
+    if (isDirect) this.playDirect(source, signal);
+    else if (keepsInstance) this.replaceSource(source);
+    else if (nativeFairplay) this.playNatively(source, nativeFairplay, signal);
+    else this.playWithHls(source);
+  }
+
+  closePath(): void {
+    this.path.abort();
+    this.path = new AbortController();
+  }
+
+  /** Leaves the position with the client, for its next player. */
+  dispose(): void {
+    const { client } = this;
+    const video = this.source?.video;
+    // After a source change the element still holds the previous asset.
+    if (video && video.currentTime > 0 && client.playerAssetId === client.getDAMStreamData().assetId) {
+      client.lastCurrentTime = video.currentTime;
+      client.lastCurrentTimeAt = Date.now();
+      client.lastWasPlaying = !video.paused;
+      client.lastWasPlayingAt = serverNow();
+    }
+    client.playerAssetId = undefined;
+    this.closePath();
+    this.port.destroy();
+    this.cancelSlowStart();
+    clearTimeout(this.recreationRetryTimer);
+  }
+
+  /** The viewer pressed "Retry". */
+  retry(): void {
+    clearPlaybackCookieBackoff(this.source?.url);
+    this.restart();
+  }
+
+  /** The element went on playing under an error; loading has to resume before its buffer runs out. */
+  noteRecovered(): void {
+    const hls = this.port.instance;
+    this.deps.onChange({ error: null });
+    if (!hls || hls.loadingEnabled) return;
+    this.port.clearErrorState();
+    hls.startLoad();
+  }
+
+  /** Starts over at an element time, for a playlist that has changed under the player. */
+  recreateHls(
+    startPosition: number,
+    options: { cacheBust?: boolean },
+    onReady?: () => void,
+    attempt = 0,
+  ): void {
+    const { port, source } = this;
+    if (!source) {
+      onReady?.();
+    } else if (this.nativeHlsRef.current) {
+      this.restartNatively(source, startPosition, onReady);
+    } else if (port.hasPendingDrmAttach) {
+      port.whenAttached(port.generation, () => this.recreateHls(startPosition, options, onReady, attempt));
+    } else {
+      clearTimeout(this.recreationRetryTimer);
+      const { video, url } = source;
+      const hls = this.createInstance(
+        video,
+        options.cacheBust ? withCacheMarker(url, "_t", Date.now()) : url,
+        startPosition,
+      );
+      const isCurrent = () => port.instance === hls;
+      reloadFilledGaps(hls, isCurrent);
+      waitFirstFragment(hls, video, isCurrent, () => {
+        video.currentTime = clearOfStartHole(video, startPosition);
+        if (video.buffered.length > 0 || attempt > 0) {
+          this.deps.onChange({ shown: true });
+          onReady?.();
+          return;
+        }
+        console.info("[DAM-SEEK] buf=0 — scheduling retry");
+        this.recreationRetryTimer = setTimeout(() => {
+          if (isCurrent()) this.recreateHls(startPosition, { cacheBust: true }, onReady, attempt + 1);
+          else onReady?.();
+        }, EMPTY_RECREATION_RETRY_MS);
+      });
+    }
+  }
+
+  /** Replaces the hls.js instance of the running source and loads `url` from `startPosition`. */
+  createInstance(video: HTMLVideoElement, url: string, startPosition: number): Hls {
+    const { port } = this;
+    if (port.hasPendingDrmAttach && port.instance) return port.instance;
+    const { hls, generation } = this.create({ video, url }, startPosition, 0);
+    hls.on(Hls.Events.FRAG_LOADED, () => this.deps.onChange({ error: null }));
+    if (this.isScreenshare()) logScreenshare(hls, url);
+    port.whenAttached(generation, () => hls.loadSource(url));
+    return hls;
+  }
+
+  private restart(): void {
+    this.deps.onChange({ error: null });
+    this.port.clearErrorState();
+    this.port.destroy();
+    this.cancelSlowStart();
+    if (this.source) this.open(this.source.video, this.source.url);
+  }
+
+  private forgetSource(): void {
+    this.deps.onChange({ shown: false, error: null, drmKeySystemFailed: false });
+    this.deps.onSourceReplaced();
+    this.client.seekTarget = null;
+    this.client.isVODMode = false;
+    this.hasSnappedToBuffer = false;
+  }
+
+  private playDirect({ video, url }: Source, signal: AbortSignal): void {
+    trackNativePlayback(video, { ...this.context(), delivery: "progressive", drmSystems: [] }, signal);
+    signal.addEventListener("abort", () => {
+      video.removeAttribute("src");
+      video.load();
+    });
+    video.addEventListener("error", () => this.deps.onChange({ error: PLAYBACK_ERROR_TEXT }), { signal });
+    void ensurePlaybackCookie({ targetUrl: url }).then(() => {
+      if (signal.aborted) return;
+      video.src = withViewerParams(url);
+      video.load();
+    });
+  }
+
+  private playWithHls(source: Source): void {
+    const { video } = source;
+    const { hls, generation } = this.create(source, this.startPosition(video), BACK_BUFFER_SECONDS);
+    // Also runs after a network retry, which has emptied the element while the room went on.
+    hls.on(Hls.Events.MANIFEST_PARSED, () => {
+      if (this.isScreenshare()) return;
+      const position =
+        video.currentTime || (this.startsAtRoom() ? this.startPosition(video) : hls.config.startPosition);
+      hls.config.startPosition = position;
+      if (position > video.currentTime) video.currentTime = position;
+    });
+    hls.on(Hls.Events.FRAG_LOADED, () => {
+      if (this.slowStartTimer) this.armSlowStart(video);
+      if (this.isScreenshare()) this.deps.onChange({ error: null });
+    });
+    this.loadWithCookie(hls, generation, source.url);
+  }
+
+  /** iOS lets an element play only with the media source that the user started it with. */
+  private replaceSource({ video, url }: Source): void {
+    const hls = this.port.instance;
+    if (!hls) return;
+    const generation = this.port.reattach({ forensic: this.isForensic(url) });
+    this.deps.onChange({ generation });
+    hls.stopLoad();
+    if (!this.isScreenshare()) hls.config.startPosition = 0;
+    this.loadWithCookie(hls, generation, url);
+    this.armSlowStart(video);
+  }
+
+  private playNatively(
+    { video, url }: Source,
+    fairplay: NativeFairplayDeps["fairplay"],
+    signal: AbortSignal,
+  ): void {
+    const { deps } = this;
+    this.nativeHlsRef.current = true;
+    signal.addEventListener("abort", () => {
+      this.nativeHlsRef.current = false;
+    });
+    // The runtime wires itself to the element anew for each generation.
+    deps.onChange({ generation: this.port.reattach({ forensic: false }) });
+    void playNativeFairplay(video, url, signal, {
+      fairplay,
+      client: this.client,
+      context: this.context(),
+      roomPlayhead: deps.roomPlayhead,
+      onShown: () => this.show(),
+      onError: (error) => deps.onChange({ error }),
+      onKeySystemFailed: () => deps.onChange({ drmKeySystemFailed: true }),
+    });
+  }
+
+  private restartNatively({ video, url }: Source, startPosition: number, onFragReady?: () => void): void {
+    const restart = ++this.nativeRestarts;
+    const { signal } = this.path;
+    startNativeHls({
+      video,
+      manifestUrl: url,
+      startPosition,
+      wantPlay: () => this.deps.roomPlayhead().playing,
+      ensureCookie: (targetUrl) => ensurePlaybackCookie({ targetUrl }),
+      isCurrent: () => restart === this.nativeRestarts && !signal.aborted,
+      onFragReady,
+    });
+  }
+
+  private create({ video, url }: Source, startPosition: number, backBufferLength: number) {
+    const data = this.client.getDAMStreamData();
+    const created = this.port.create(video, {
+      backBufferLength,
+      startPosition,
+      lowLatency: this.isScreenshare(),
+      forensic: this.isForensic(url),
+      measureMediaOffset: data.damType === DamType.MEDIAPACKAGE,
+      drmConfig: data.drmConfig,
+      drmLicenseBinding: licenseBindingFor({ ...data, meetingId: this.deps.meetingId }),
+      fairplayMse: usesFairplayMse(data),
+    });
+    const { hls, generation } = created;
+    this.deps.onChange({ generation });
+    hls.on(Hls.Events.LEVEL_LOADED, (_, { details }) => {
+      if (!details.live) this.client.isVODMode = true;
+    });
+    hls.on(Hls.Events.BUFFER_APPENDED, (_, { type }) => {
+      if (this.hasSnappedToBuffer || type === "audio" || video.buffered.length === 0) return;
+      this.hasSnappedToBuffer = true;
+      const position = clearOfStartHole(video, video.currentTime);
+      if (position !== video.currentTime) video.currentTime = position;
+    });
+    return created;
+  }
+
+  private loadWithCookie(hls: Hls, generation: number, url: string): void {
+    void ensurePlaybackCookie({ targetUrl: url }).then(() =>
+      this.port.whenAttached(generation, () => hls.loadSource(url)),
+    );
+  }
+
+  /** Only in a complete playlist does a position of the file say where to load. */
+  private startsAtRoom(): boolean {
+    return this.client.isVODMode || this.client.getDAMStreamData().damType === DamType.MEDIAPACKAGE;
+  }
+
+  /** In element time. */
+  private startPosition(video: HTMLVideoElement): number {
+    const { client } = this;
+    const { position, playing } = this.deps.roomPlayhead();
+    if (this.startsAtRoom()) {
+      const duration = client.getDuration();
+      return assetToElementTime(
+        video,
+        duration > 1 ? Math.min(position, duration - END_MARGIN_SECONDS) : position,
+      );
+    }
+    const { lastCurrentTime, lastCurrentTimeAt } = client;
+    if (lastCurrentTime === undefined) return client.progressiveAnchor?.localPos ?? 0;
+    return lastCurrentTime + (playing && lastCurrentTimeAt ? (Date.now() - lastCurrentTimeAt) / 1000 : 0);
+  }
+
+  private noteVideoData(video: HTMLVideoElement): void {
+    const { client } = this;
+    const { duration } = video;
+    const { damType, assetId = "" } = client.getDAMStreamData();
+    this.cancelSlowStart();
+    if (Number.isFinite(duration)) {
+      const isMeasurable = damType !== DamType.MEDIAPACKAGE && !this.isScreenshare();
+      if (isMeasurable && !(client.getDuration() > 0)) client.updateStream({ duration });
+      mixpanelService.track(MixpanelEvent.MeetingRoomDAMLoad, { roomId: client.roomId, assetId, duration });
+    }
+    // Safari's own player has data before it stands at the room's position.
+    if (!this.nativeHlsRef.current) this.show();
+  }
+
+  private show(): void {
+    this.deps.onVideoHasData();
+    this.deps.onChange({ shown: true });
+  }
+
+  private armSlowStart(video: HTMLVideoElement): void {
+    clearTimeout(this.slowStartTimer);
+    this.slowStartTimer = setTimeout(() => {
+      this.slowStartTimer = undefined;
+      if (video.readyState < ReadyState.CURRENT_DATA)
+        this.deps.onChange({ error: "Stream is taking too long to respond." });
+    }, SLOW_START_MS);
+  }
+
+  private cancelSlowStart(): void {
+    clearTimeout(this.slowStartTimer);
+    this.slowStartTimer = undefined;
+  }
+
+  private isScreenshare(): boolean {
+    return this.client.getDAMStreamData().damType === DamType.MEDIAMTX;
+  }
+
+  private isForensic(url: string): boolean {
+    return this.isScreenshare() && url.includes("/forensic/");
+  }
+
+  private context(): PlaybackContext {
+    const { roomId, publishStreamId } = this.client;
+    const { assetId, damType, mode } = this.client.getDAMStreamData();
+    return {
+      roomId,
+      meetingId: this.deps.meetingId,
+      assetId: publishStreamId ?? assetId,
+      damType,
+      playbackMode: mode,
+    };
+  }
+}
+
+/** Tells the service's media servers for which room the following requests are made. */
+function announceRoom(roomId: string): void {
+  const secure = window.location.protocol === "https:" ? "; secure" : "";
+  // biome-ignore lint/suspicious/noDocumentCookie: the Cookie Store API is asynchronous, and missing in older Safari
+  document.cookie = `x-room-id=${encodeURIComponent(roomId)}; path=/; samesite=lax; max-age=${ROOM_COOKIE_SECONDS}${secure}`;
+  setViewerRoomParam(roomId);
+}
+
+/** Returns `position`, or the start of the buffered media when that lies after it. */
+function clearOfStartHole(video: HTMLMediaElement, position: number): number {
+  const start = toTimeRanges(video.buffered)[0]?.[0] ?? 0;
+  return start > START_HOLE_SECONDS ? Math.max(position, start) : position;
+}
+
+function logScreenshare(hls: Hls, url: string): void {
+  const log = (text: string) => console.debug(`[BufferedScreenshare] ${text}`);
+  log(`recreateHlsInstance url=${reportedPath(url)}`);
+  hls.on(Hls.Events.MANIFEST_LOADING, () => log(`loadSource url=${reportedPath(url)}`));
+  hls.on(Hls.Events.MANIFEST_PARSED, (_, { levels }) => log(`manifest parsed levels=${levels.length}`));
+  hls.on(Hls.Events.LEVEL_LOADED, (_, { details }) =>
+    log(`level live=${details.live} target=${details.targetduration}`),
+  );
+  hls.on(Hls.Events.FRAG_LOADED, (_, { frag }) =>
+    log(`fragment sn=${frag.sn} duration=${frag.duration.toFixed(2)}`),
+  );
+  hls.on(Hls.Events.ERROR, (_, { fatal, type, details, response }) =>
+    console.warn(
+      `[BufferedScreenshare] error fatal=${fatal} ${type}/${details} HTTP ${response?.code ?? "-"}`,
+    ),
+  );
+}
