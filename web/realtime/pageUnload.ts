@@ -10,31 +10,32 @@ export interface PageUnloadWatch {
  * lives on. So an announcement counts for a moment only; `onLeave` waits for the page to go.
  */
 export function watchPageUnload(
-  { onLeave, onReturn }: { onLeave: () => void; onReturn: () => void },
+  { onLeave, onReturn, signal }: { onLeave: () => void; onReturn?: () => void; signal?: AbortSignal },
   page: Pick<Window, "addEventListener"> | undefined = typeof window === "undefined" ? undefined : window,
 ): PageUnloadWatch {
   let isUnloading = false;
   let hasLeft = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  const on = (event: string, listener: () => void) => page?.addEventListener(event, listener, { signal });
 
-  page?.addEventListener("beforeunload", () => {
+  on("beforeunload", () => {
     isUnloading = true;
     clearTimeout(timer);
     timer = setTimeout(() => {
       isUnloading = hasLeft;
     }, STILL_HERE_MS);
   });
-  page?.addEventListener("pagehide", () => {
+  on("pagehide", () => {
     isUnloading = true;
     hasLeft = true;
     onLeave();
   });
   // Also sent when a page is first shown, which is no return.
-  page?.addEventListener("pageshow", () => {
+  on("pageshow", () => {
     if (!hasLeft) return;
     isUnloading = false;
     hasLeft = false;
-    onReturn();
+    onReturn?.();
   });
   return { isUnloading: () => isUnloading };
 }

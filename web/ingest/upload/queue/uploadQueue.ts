@@ -1,5 +1,6 @@
 import { damApi } from "../../../api/damApi";
 import { streamNameFromFile } from "../../../lib/fileNames";
+import { extractPoster } from "../../../media/thumbnails/poster";
 import { sharedStore } from "../../../stores/sharedStore";
 import {
   type FileUploadEntry,
@@ -78,6 +79,13 @@ function append(given: NewItem & ItemPatch): string {
   return id;
 }
 
+async function addPoster(id: string, file: File): Promise<void> {
+  const thumbnailUrl = (await extractPoster(file))?.dataUrl;
+  if (!thumbnailUrl) return;
+  if (uploadQueue.getItemById(id)?.thumbnailUrl) uploadQueue.updateFileUploadFile(id, { thumbnailUrl });
+  else uploadQueue.updateItem(id, { thumbnailUrl });
+}
+
 /** Skips files that the service is still processing. Rejects, adding nothing, when it can't be asked. */
 async function addFilesToQueue(
   files: readonly File[],
@@ -102,6 +110,7 @@ async function addFilesToQueue(
       localFilePath,
       ...(isDeferred && { uploadDeferred: true }),
     });
+    void addPoster(id, file);
     return { id, file };
   });
 }

@@ -26,6 +26,9 @@ const BufferedUploadResumeRecord = z.object({
 });
 export type BufferedUploadResumeRecord = z.infer<typeof BufferedUploadResumeRecord>;
 
+/** How far an upload has come: what a later run for the same file starts from. */
+export type UploadProgress = Omit<ResumeState, "source">;
+
 export type ResumeEligibility =
   | { ok: true; state: BufferedUploadResumeRecord }
   | { ok: false; reason: "no-file-access" | "no-state" | "other-asset" | "not-planned" | "nothing-uploaded" };
@@ -84,11 +87,7 @@ export function resumeStateFromRecord(record: BufferedUploadResumeRecord): Resum
 }
 
 /** The segment to seek to if the upload had jumped ahead. A seek starts one segment before its target. */
-export function resumeSeekTarget({
-  anchor,
-  totalChunks,
-  segments,
-}: Pick<ResumeState, "anchor" | "totalChunks" | "segments">): number | undefined {
+export function resumeSeekTarget({ anchor, totalChunks, segments }: UploadProgress): number | undefined {
   if (anchor <= 0 || anchor >= totalChunks) return undefined;
   const hasGapBefore = segments.filter((index) => index < anchor).length < anchor;
   return hasGapBefore ? Math.min(anchor + 1, totalChunks - 1) : undefined;

@@ -3,7 +3,7 @@ import { damApi } from "../../../api/damApi";
 import { apiErrorCode, isApiError } from "../../../api/errors";
 import type { HlsSegmentsConfirmation, HlsUploadPlan } from "../../../api/types";
 import { decodeIndexRanges } from "../../../lib/indexRanges";
-import type { ResumeState } from "../../../stores/uploadQueueState";
+import type { UploadProgress } from "../resume/resumeRecord";
 import { isOutage, type RetryOptions, retryAsync, StorageUnavailableError } from "./retryAsync";
 
 const KeptPlan = z.object({ segmentDurations: z.array(z.number()), firstStartTime: z.number().catch(0) });
@@ -91,9 +91,9 @@ export function confirmSegments(confirmation: HlsSegmentsConfirmation, signal: A
  */
 export async function verifyUploadOnServer(
   plan: PlanInput,
-  resume: ResumeState | undefined,
+  resume: UploadProgress | undefined,
   signal: AbortSignal,
-): Promise<{ confirmed: number[]; resume?: ResumeState }> {
+): Promise<{ confirmed: number[]; resume?: UploadProgress }> {
   const { confirmed, sealed } = await planUpload(plan, signal);
   const planned = plan.chunks.length;
   const count = `${confirmed.length}/${planned}`;

@@ -1,0 +1,154 @@
+import { rememberSourceMedia } from "../../../analytics/damPublishProps";
+import { errorMessage } from "../../../lib/errorMessage";
+import { encodeIndexRanges } from "../../../lib/indexRanges";
+import { analyzeSource, type SourceAnalysis } from "../../../media/analyzeSource";
+import { isSourceAnalysisError, toSourceAnalysisError } from "../../../media/container/sourceAnalysisError";
+import { terminateFFmpeg } from "../../../media/ffmpeg/sharedFfmpeg";
+import { sharedStore } from "../../../stores/sharedStore";
+import type { ResumeState, UploadFile } from "../../../stores/uploadQueueState";
+import { uploadQueue } from "../queue/uploadQueue";
+import { ReadGrant } from "../resume/ReadGrant";
+import { createProgressiveSessionAtom, type ProgressiveUploadSession } from "./progressiveSession";
+import { UploadRun } from "./UploadRun";
+import {
+  beginUploadAnalytics,
+  trackUploadFailure,
+  trackUploadPlayable,
+  trackUploadReady,
+  trackUploadStart,
+} from "./uploadAnalytics";
+import { UploadStalledError } from "./uploadWatchdog";
+
+export interface HlsSegmenterEvents {
+  /** Once per run, when viewers can start. */
+  onPlaybackReady(): void;
+  /** The run has ended by then. `confirmedSegments` tells a caller that restarts whether the upload advances. */
+  onError(error: unknown, confirmedSegments: number): void;
+}
+
+/** Turns one local file at a time into HLS in storage, and keeps its queue item in step. */
+export class HlsSegmenter {
+  private runAbort: AbortController | undefined;
+  /** The latest run. It outlives its end: it answers late seeks, and the next run of its file continues it. */
+  private run: UploadRun | undefined;
+  private readGrant: ReadGrant | undefined;
+
+  constructor(private readonly events: HlsSegmenterEvents) {}
+
+  get isRunning(): boolean {
+    return this.runAbort !== undefined;
+  }
+
+  ownsSession(sessionId: string): boolean {
+    return this.run?.assetId === sessionId;
+  }
+
+  /** Resolves with the session once the upload is complete; with null if it failed, was stopped or refused. */
+  async startSegmentation(
+    file: UploadFile,
+    assetId: string,
+    resume?: ResumeState,
+    { drmEnabled = false } = {},
+  ): Promise<ProgressiveUploadSession | null> {
+    if (this.isRunning) return null;
+    this.runAbort = new AbortController();
+    const { signal } = this.runAbort;
+    beginUploadAnalytics(assetId, file, { resume: resume !== undefined, drm: drmEnabled });
+    const grant = new ReadGrant(assetId, file, resume?.source);
+    this.readGrant = grant;
+    void grant.request(signal);
+
+    try {
+      const analysis = await analyzeSource(file, { drmEnabled, signal });
+      signal.throwIfAborted();
+      describeUpload(assetId, analysis);
+      this.run = new UploadRun({
+        assetId,
+        file,
+        analysis,
+        drmEnabled,
+        earlier: (this.ownsSession(assetId) ? this.run?.progress : undefined) ?? resume,
+        isResume: resume !== undefined,
+        signal,
+        onProgress: ({ segments, thumbs, ...progress }) =>
+          grant.persistResumeRecord({
+            ...progress,
+            segments: encodeIndexRanges(segments),
+            thumbs: encodeIndexRanges(thumbs),
+            drm: drmEnabled,
+          }),
+        onPlayable: () => {
+          uploadQueue.updateItem(assetId, { status: "processing" });
+          trackUploadPlayable(assetId);
+          this.events.onPlaybackReady();
+        },
+      });
+      const segmentPlan = { chunks: analysis.chunks, totalDuration: analysis.duration };
+      const session = sharedStore.set(createProgressiveSessionAtom, {
+        assetId,
+        fileName: file.name,
+        segmentPlan,
+      });
+      await this.run.done;
+      signal.throwIfAborted();
+
+      grant.releaseReadGrant();
+      window.dispatchEvent(new CustomEvent("hls-upload-complete", { detail: { assetId } }));
+      trackUploadReady(assetId, { segments: analysis.chunks.length, durationSec: analysis.duration });
+      this.abortRun();
+      // Last, because it starts the next file.
+      uploadQueue.updateItem(assetId, { status: "completed", progress: 100 });
+      return session;
+    } catch (error) {
+      if (signal.aborted) console.info("[HLS] a replaced upload run ended:", errorMessage(error));
+      else this.reportFailure(assetId, file, error);
+      return null;
+    }
+  }
+
+  async handleSeek(sessionId: string, assetTimeSec: number): Promise<{ localPosition: number }> {
+    return this.run?.assetId === sessionId ? this.run.handleSeek(assetTimeSec) : { localPosition: 0 };
+  }
+
+  /** Ends the run but keeps the read grant and the resume record. */
+  abortRun(): void {
+    this.runAbort?.abort();
+    this.runAbort = undefined;
+  }
+
+  /** Ends the upload for good, with its requests and workers. */
+  stopSegmentation(): void {
+    this.abortRun();
+    this.run = undefined;
+    this.readGrant?.releaseReadGrant();
+    terminateFFmpeg();
+  }
+
+  private reportFailure(assetId: string, file: UploadFile, failure: unknown): void {
+    // A file that was changed or moved during its upload can't be read by a restart either.
+    const isUnreadable = failure instanceof DOMException && /^Not(Readable|Found)Error$/.test(failure.name);
+    const error = isUnreadable ? toSourceAnalysisError(failure) : failure;
+    this.abortRun();
+    if (error instanceof UploadStalledError) {
+      terminateFFmpeg();
+    } else {
+      const detail = isSourceAnalysisError(error) ? [`${error.message} (${error.detail})`] : [];
+      console.error("[HLS] ❌ Failed:", ...detail, error);
+      trackUploadFailure(assetId, error, file.name);
+    }
+    this.events.onError(error, this.run?.assetId === assetId ? this.run.confirmedCount : 0);
+  }
+}
+
+function describeUpload(assetId: string, analysis: SourceAnalysis): void {
+  const { sourceMedia, convertMode, duration, warning, source } = analysis;
+  rememberSourceMedia(assetId, sourceMedia);
+  trackUploadStart(assetId, sourceMedia, convertMode, duration);
+  uploadQueue.updateItem(assetId, {
+    sourceMedia,
+    convertMode,
+    duration,
+    warning,
+    fileSize: source.file.size,
+  });
+}

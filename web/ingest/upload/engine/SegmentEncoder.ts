@@ -1,0 +1,154 @@
+import { createConversionPool, type SourceAnalysis } from "../../../media/analyzeSource";
+import { splitInitSegment } from "../../../media/chunks/fragments";
+import type { ChunkPlanEntry } from "../../../media/chunks/planChunks";
+import { processChunk } from "../../../media/chunks/processChunk";
+import { isSourceAnalysisError } from "../../../media/container/sourceAnalysisError";
+import { type FFmpegPool, withPoolInstance } from "../../../media/ffmpeg/FFmpegPool";
+import type { FfmpegInstance } from "../../../media/ffmpeg/FfmpegInstance";
+import { resetFFmpeg } from "../../../media/ffmpeg/sharedFfmpeg";
+
+/** What may wait in memory for the uplink, besides one segment for each pool instance. */
+const MAX_WAITING_SEGMENTS = 8;
+const MAX_WAITING_BYTES = 200_000_000;
+/** An instance's heap only grows. */
+const JOBS_PER_SHARED_INSTANCE = 50;
+const MP4 = "video/mp4";
+
+/** Counted across uploads, as the instance is the page's. */
+let sharedJobs = 0;
+
+export interface EncodedSegment {
+  /** The init boxes followed by the fragment. */
+  blob: Blob;
+  /** 0 when there are none. */
+  initBytes: number;
+}
+
+interface Entry {
+  result: Promise<EncodedSegment>;
+  /** Undefined until encoded. */
+  bytes?: number;
+}
+
+/**
+ * Encodes the segments of one upload run and holds each until it is released. A transcode works ahead on a
+ * pool, as far as the memory bound allows; a remux runs on demand, one at a time, on the shared instance.
+ */
+export class SegmentEncoder {
+  private readonly pool: FFmpegPool | undefined;
+  private readonly entries = new Map<number, Entry>();
+  private upcoming: ChunkPlanEntry[] = [];
+  private sharedQueue: Promise<unknown> = Promise.resolve();
+
+  constructor(
+    private readonly analysis: SourceAnalysis,
+    /** Ends the run: the pool is destroyed and nothing more is encoded. */
+    private readonly signal: AbortSignal,
+  ) {
+    this.pool = createConversionPool(analysis);
+    signal.addEventListener("abort", () => {
+      this.pool?.destroy();
+      this.feed([]);
+    });
+  }
+
+  /** Starts loading a fresh shared instance, unless the current one has done no work yet. */
+  renewSharedInstance({ wasUsedForRewrap }: { wasUsedForRewrap: boolean }): void {
+    if (sharedJobs > 0 || wasUsedForRewrap) sharedJobs = JOBS_PER_SHARED_INSTANCE;
+    // A load that fails is tried again, and reported, by the first encode.
+    this.onSharedInstance(async () => {}).catch(() => {});
+  }
+
+  /** Announces the chunks that will be asked for, in order. Every other segment is dropped. */
+  feed(chunks: readonly ChunkPlanEntry[]): void {
+    const wanted = new Set(chunks.map(({ index }) => index));
+    for (const index of this.entries.keys()) if (!wanted.has(index)) this.entries.delete(index);
+    this.upcoming = this.pool ? [...chunks] : [];
+    this.workAhead();
+  }
+
+  /** Shares an encode that is running or done. */
+  encodeChunk(chunk: ChunkPlanEntry): Promise<EncodedSegment> {
+    const { index } = chunk;
+    this.upcoming = this.upcoming.filter((one) => one !== chunk);
+    const known = this.entries.get(index);
+    if (known) return known.result;
+
+    const isWanted = () => this.entries.get(index) === entry;
+    const entry: Entry = { result: Promise.resolve().then(() => this.convert(chunk, isWanted)) };
+    this.entries.set(index, entry);
+    void entry.result
+      .then(
+        ({ blob }) => (entry.bytes = blob.size),
+        () => isWanted() && this.entries.delete(index),
+      )
+      .then(() => this.workAhead());
+    return entry.result;
+  }
+
+  release(index: number): void {
+    this.entries.delete(index);
+    this.workAhead();
+  }
+
+  /** Whether these segments alone reach the memory bound. */
+  reachBound(indices: Iterable<number>): boolean {
+    const sizes = [...indices].map((index) => this.entries.get(index)?.bytes ?? 0);
+    return (
+      sizes.length >= (this.pool?.size ?? 0) + MAX_WAITING_SEGMENTS ||
+      sizes.reduce((sum, bytes) => sum + bytes, 0) >= MAX_WAITING_BYTES
+    );
+  }
+
+  /** Jobs take turns, so that renewing the shared instance interrupts none of them. */
+  onSharedInstance<Result>(job: () => Promise<Result>): Promise<Result> {
+    const result = this.sharedQueue.then(async () => {
+      this.signal.throwIfAborted();
+      if (sharedJobs >= JOBS_PER_SHARED_INSTANCE) {
+        sharedJobs = 0;
+        await resetFFmpeg();
+        this.signal.throwIfAborted();
+      }
+      sharedJobs += 1;
+      return job();
+    });
+    // The queue must not keep the last result alive.
+    this.sharedQueue = result.then(
+      () => {},
+      () => {},
+    );
+    return result;
+  }
+
+  private workAhead(): void {
+    const hasFreeInstance = () =>
+      [...this.entries.values()].filter(({ bytes }) => bytes === undefined).length < (this.pool?.size ?? 0);
+    while (this.upcoming[0] && hasFreeInstance() && !this.reachBound(this.entries.keys())) {
+      // A failure surfaces when the upload asks for this chunk and it fails again.
+      this.encodeChunk(this.upcoming[0]).catch(() => {});
+    }
+  }
+
+  private async convert(chunk: ChunkPlanEntry, isWanted: () => boolean): Promise<EncodedSegment> {
+    const { source, convertMode: mode, vuiPatchArgs: bitstreamFilters } = this.analysis;
+    // Returns instead of throwing for a dropped chunk: a failed job would cost its instance.
+    const job = async (instance?: FfmpegInstance) =>
+      isWanted() ? processChunk(source, chunk, { mode, instance, bitstreamFilters }) : undefined;
+
+    const processed = this.pool
+      ? await withPoolInstance(this.pool, job).catch((error) => {
+          if (!isWanted() || isSourceAnalysisError(error)) throw error;
+          console.warn(
+            `[chunked-transmux] chunk ${chunk.index}: failed on its worker — retrying on a fresh one`,
+          );
+          return withPoolInstance(this.pool, job);
+        })
+      : await this.onSharedInstance(job);
+    if (!processed) throw new DOMException(`Chunk ${chunk.index} is no longer needed`, "AbortError");
+    const { segmentData } = processed;
+    return {
+      blob: new Blob([segmentData], { type: MP4 }),
+      initBytes: splitInitSegment(segmentData)?.init.length ?? 0,
+    };
+  }
+}

@@ -1,0 +1,180 @@
+import { errorMessage } from "../../../lib/errorMessage";
+import { isVideoFileName } from "../../../lib/fileNames";
+import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
+import { isSourceAnalysisError } from "../../../media/container/sourceAnalysisError";
+import { drmActiveAtom } from "../../../policy/securityState";
+import { sharedStore } from "../../../stores/sharedStore";
+import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
+import { DamType, SourceType, StreamMode } from "../../../stores/vocabulary";
+import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
+import { perFileStreamModesAtom } from "../../../streaming/store/streamingState";
+import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
+import { toast } from "../../../ui/toast";
+import type { HlsSegmenter } from "../engine/HlsSegmenter";
+import { DrmUploadError } from "../engine/UploadedRendition";
+import { endStallTracking } from "../engine/uploadAnalytics";
+import { UploadStalledError } from "../engine/uploadWatchdog";
+import { isOutage } from "../transport/retryAsync";
+import { PlanLockedError } from "../transport/verifyUpload";
+import { uploadQueue } from "./uploadQueue";
+
+const FIRST_PAUSE_MS = 1_000;
+const MAX_PAUSE_MS = 30_000;
+/** Runs in a row that confirm no new segment. Outages don't count: they heal, however long they last. */
+const MAX_FRUITLESS_RUNS = 5;
+const PERMANENT_MESSAGE = /No video track|No moov|Failed to remux fragmented MP4|Not an MP4/;
+
+export interface UploadEngine {
+  start: HlsSegmenter["startSegmentation"];
+  cleanup(): void;
+}
+
+/** The item that holds the one upload slot, also during a pause between two of its runs. */
+interface CurrentUpload {
+  id: string;
+  fileName: string;
+  confirmedSegments: number;
+  /** Since the last run that confirmed a new segment. */
+  failedRuns: number;
+  fruitlessRuns: number;
+  pause?: ReturnType<typeof setTimeout>;
+}
+
+/** Uploads the queue's local files one at a time, restarts those that fail, and selects each once it is playable. */
+export class UploadQueueProcessor {
+  private engine: UploadEngine | undefined;
+  private current: CurrentUpload | undefined;
+
+  /** Returns the stop function, which puts an unfinished item back for the next processor. */
+  run(engine: UploadEngine): () => void {
+    this.engine = engine;
+    const unsubscribe = sharedStore.sub(uploadQueueAtom, () => this.followQueue());
+    uploadQueue.registerAbortCallback(this.cancelCurrentUpload);
+    this.followQueue();
+    return () => {
+      unsubscribe();
+      uploadQueue.registerAbortCallback(null);
+      if (this.current) uploadQueue.updateItem(this.current.id, { status: "queued" });
+      this.clearCurrent();
+    };
+  }
+
+  readonly cancelCurrentUpload = (): void => {
+    if (this.current) uploadQueue.removeFromQueue(this.current.id);
+  };
+
+  readonly onPlaybackReady = (): void => {
+    if (!this.current) return;
+    const { id: assetId, fileName: name } = this.current;
+    const selected = sharedStore.get(selectedSourceAtom);
+    if (selected) {
+      const isToBeBuffered = sharedStore.get(perFileStreamModesAtom).get(name) === StreamMode.DAM;
+      if (!isToBeBuffered || selected.type !== SourceType.File) return;
+    }
+    streamingStoreActions.setPlaybackState({
+      currentTime: 0,
+      duration: 0,
+      isPlaying: false,
+      isLooping: false,
+    });
+    streamingStoreActions.setSelectedSource({
+      type: SourceType.DAM,
+      damFile: { assetId, name, damType: DamType.LOCAL },
+    });
+  };
+
+  readonly onError = (error: unknown, confirmedSegments: number): void => {
+    const { current } = this;
+    if (!current) return;
+    const hasAdvanced = confirmedSegments > current.confirmedSegments;
+    // A key request that meets the outage which caused this restart says nothing about the key.
+    const isKeyOutage =
+      error instanceof DrmUploadError && isOutage(error.cause) && current.confirmedSegments > 0;
+    if (hasAdvanced) Object.assign(current, { confirmedSegments, failedRuns: 0, fruitlessRuns: 0 });
+    else current.failedRuns += 1;
+    if (!hasAdvanced && !isOutage(error) && !isKeyOutage) current.fruitlessRuns += 1;
+
+    const hasFailed = (isPermanent(error) && !isKeyOutage) || current.fruitlessRuns >= MAX_FRUITLESS_RUNS;
+    if (error instanceof UploadStalledError && !hasFailed) {
+      console.warn("[UploadQueue] upload stalled — restarting it:", error);
+    } else {
+      showFailure(error);
+    }
+    if (hasFailed) {
+      endStallTracking(current.id, "failed");
+      uploadQueue.updateItem(current.id, { status: "failed", error: errorMessage(error) });
+      return;
+    }
+    this.restartAfter(
+      hasAdvanced ? 0 : Math.min(MAX_PAUSE_MS, FIRST_PAUSE_MS * 2 ** (current.failedRuns - 1)),
+    );
+  };
+
+  private followQueue(): void {
+    if (this.current) {
+      const item = uploadQueue.getItemById(this.current.id);
+      if (item && item.status !== "completed" && item.status !== "failed") return;
+      if (!item) endStallTracking(this.current.id, "failed");
+      this.clearCurrent();
+      if (!item) this.engine?.cleanup();
+    }
+    const next = sharedStore.get(uploadQueueAtom).find(isStartable);
+    if (!next) return;
+    this.current = {
+      id: next.id,
+      fileName: next.fileName,
+      confirmedSegments: 0,
+      failedRuns: 0,
+      fruitlessRuns: 0,
+    };
+    void this.start(this.current);
+  }
+
+  private async start(current: CurrentUpload): Promise<void> {
+    const item = uploadQueue.getItemById(current.id);
+    if (!item?.file) return;
+    current.pause = undefined;
+    const drmEnabled = item.useDrm ?? sharedStore.get(drmActiveAtom);
+    uploadQueue.updateItem(item.id, { status: "uploading", progress: 0, useDrm: drmEnabled });
+    await this.engine?.start(item.file, item.id, item.resume, { drmEnabled });
+    // The engine refused to start, or was stopped from outside: the item must not stay "uploading".
+    if (this.current === current && current.pause === undefined) this.restartAfter(FIRST_PAUSE_MS);
+  }
+
+  private restartAfter(pauseMs: number): void {
+    const { current } = this;
+    if (!current) return;
+    current.pause = setTimeout(() => void this.start(current), pauseMs);
+    uploadQueue.updateItem(current.id, { status: "queued", error: null });
+  }
+
+  private clearCurrent(): void {
+    clearTimeout(this.current?.pause);
+    this.current = undefined;
+  }
+}
+
+/** Some video formats, such as MXF, have no media type. The engine refuses what it can't read. */
+function isStartable({ status, source, file, uploadDeferred }: UploadQueueItem): boolean {
+  if (status !== "queued" || source !== DamType.LOCAL || !file || uploadDeferred) return false;
+  return file.type.startsWith("video/") || isVideoFileName(file.name);
+}
+
+const isRefusedFile = (error: unknown) =>
+  error instanceof UnsupportedCodecError || isSourceAnalysisError(error);
+
+function isPermanent(error: unknown): boolean {
+  return (
+    isRefusedFile(error) ||
+    error instanceof DrmUploadError ||
+    error instanceof PlanLockedError ||
+    PERMANENT_MESSAGE.test(errorMessage(error))
+  );
+}
+
+function showFailure(error: unknown): void {
+  console.error("[UploadQueue] ❌ Progressive HLS error:", error);
+  if (isRefusedFile(error))
+    toast.error("Can't upload this file", errorMessage(error), { group: "hls-upload-codec-reject" });
+  else toast.error("Upload failed", errorMessage(error), { group: "hls-upload-error" });
+}

@@ -1,0 +1,29 @@
+import { useEffect } from "react";
+import { damApi } from "../../../api/damApi";
+import { watchPageUnload } from "../../../realtime/pageUnload";
+import { activeDamAssetIdAtom, meetingDamAssetIdAtom } from "../../../stores/activityState";
+import { sharedStore } from "../../../stores/sharedStore";
+import { uploadQueueAtom } from "../../../stores/uploadQueueState";
+import { DamType } from "../../../stores/vocabulary";
+import { isSameStorageKey } from "./uploadQueue";
+
+/** Cancels unfinished uploads when the page really goes. The presented file is spared: a reload resumes it. */
+export function useUploadCancelOnUnload(isEnabled: boolean): void {
+  useEffect(() => {
+    if (!isEnabled) return;
+    const mount = new AbortController();
+    watchPageUnload({ onLeave: cancelUploads, signal: mount.signal });
+    return () => mount.abort();
+  }, [isEnabled]);
+}
+
+function cancelUploads(): void {
+  const presented = sharedStore.get(activeDamAssetIdAtom) ?? sharedStore.get(meetingDamAssetIdAtom);
+  for (const { source, status, progress, s3Key, id, fileName } of sharedStore.get(uploadQueueAtom)) {
+    // An upload that waits for its restart is "queued" again.
+    const hasBegun =
+      status === "uploading" || status === "processing" || (status === "queued" && progress > 0);
+    if (source !== DamType.LOCAL || !hasBegun || isSameStorageKey(presented, s3Key ?? id)) continue;
+    damApi.cancelUpload({ s3Key, fileName }, true).catch(() => {});
+  }
+}

@@ -1,0 +1,31 @@
+import { useEffect, useState } from "react";
+import { atom, sharedStore, useAtomValue } from "../../../stores/sharedStore";
+import { useProgressiveHLS } from "../engine/useProgressiveHLS";
+import { UploadQueueProcessor } from "./UploadQueueProcessor";
+import { uploadQueue } from "./uploadQueue";
+import { useUploadCancelOnUnload } from "./useUploadCancelOnUnload";
+import { useUploadQueueSocketEvents } from "./useUploadQueueSocketEvents";
+
+/** Only the first one runs: two processors over one queue would upload a file twice. */
+const mountedProcessorsAtom = atom<UploadQueueProcessor[]>([]);
+
+/** Runs the upload queue while mounted. It re-renders with every segment, so mount it in a component of its own. */
+export function useUploadQueueProcessor() {
+  const [processor] = useState(() => new UploadQueueProcessor());
+  const progressiveHLS = useProgressiveHLS(processor);
+  const { start, cleanup } = progressiveHLS;
+  const isRunning = useAtomValue(mountedProcessorsAtom)[0] === processor;
+
+  useEffect(() => {
+    sharedStore.set(mountedProcessorsAtom, (all) => [...all, processor]);
+    return () => sharedStore.set(mountedProcessorsAtom, (all) => all.filter((one) => one !== processor));
+  }, [processor]);
+  useEffect(
+    () => (isRunning ? processor.run({ start, cleanup }) : undefined),
+    [isRunning, processor, start, cleanup],
+  );
+  useUploadQueueSocketEvents(isRunning);
+  useUploadCancelOnUnload(isRunning);
+
+  return { cancelCurrentUpload: uploadQueue.abortCurrentUpload, progressiveHLS };
+}

@@ -1,0 +1,72 @@
+// @vitest-environment jsdom
+import { EventEmitter } from "node:events";
+import { beforeEach, expect, it, vi } from "vitest";
+import { damApi } from "../../../api/damApi";
+import { activeDamAssetIdAtom, publisherRoomIdAtom } from "../../../stores/activityState";
+import { sharedStore } from "../../../stores/sharedStore";
+import { type UploadStatus, uploadHistoryAtom } from "../../../stores/uploadQueueState";
+import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
+import { streaming } from "../../../streaming/streaming";
+import { uploadQueue } from "./uploadQueue";
+import { followUploadEvents } from "./useUploadQueueSocketEvents";
+
+let socket: EventEmitter;
+const addCloudFile = (status: UploadStatus) =>
+  uploadQueue.addToQueue({ source: "box", fileName: "b.mp4", frameioAssetId: "77", status });
+const selectedAsset = () => sharedStore.get(selectedSourceAtom)?.damFile?.assetId;
+
+beforeEach(() => {
+  uploadQueue.clearQueue();
+  sharedStore.set(uploadHistoryAtom, []);
+  sharedStore.set(selectedSourceAtom, null);
+  socket = new EventEmitter();
+  followUploadEvents(socket);
+});
+
+it("passes progress on in steps of five, and at a new phase and the end", () => {
+  addCloudFile("uploading");
+  const shown = [10, 14, 15, [16, "drm-warming"], 97, 100].map((step) => {
+    const [percentage, phase] = [step].flat();
+    socket.emit("dam-transcode-progress", { assetId: "77", percentage, phase });
+    return uploadQueue.getItemById("77")?.progress;
+  });
+  expect(shown).toEqual([10, 10, 15, 16, 97, 100]);
+});
+
+it.each<[UploadStatus, UploadStatus | undefined]>([
+  ["uploading", undefined],
+  ["processing", "completed"],
+])("selects a prepared cloud file that was %s, and leaves it %s", (before, after) => {
+  addCloudFile(before);
+  socket.emit("dam-prepare-complete", { assetId: "77", damType: "box" });
+  expect([uploadQueue.getItemById("77")?.status, selectedAsset()]).toEqual([after, "77"]);
+});
+
+it("leaves a local file to its own upload until that has completed", async () => {
+  const id = uploadQueue.addToQueue({ source: "local", fileName: "a.mp4", file: new File([], "a.mp4") });
+  const listed = { s3Key: id, name: "a.mp4", uploadedAt: 5, isPrepared: true, duration: 9 };
+  const list = vi.spyOn(damApi, "getLocalFiles").mockResolvedValue([listed]);
+  socket.emit("dam-prepare-complete", { assetId: id, damType: "local" });
+  expect([uploadQueue.getItemById(id)?.status, list.mock.calls]).toEqual(["queued", []]);
+
+  uploadQueue.updateItem(id, { status: "completed" });
+  socket.emit("dam-prepare-complete", { assetId: id, damType: "local" });
+  await vi.waitFor(() => expect(selectedAsset()).toBe(id));
+  expect(sharedStore.get(uploadHistoryAtom)).toMatchObject([{ s3Key: id, preparedAt: 5, duration: 9 }]);
+});
+
+it.each<[string, object, string | null, number]>([
+  ["dam-file-removed", { assetId: "77" }, "box/77", 1],
+  ["dam-file-removed", { assetId: "77" }, "78", 0],
+  ["stream-stopped", { reason: "seat-released", roomId: "1" }, null, 1],
+  ["stream-stopped", { reason: "seat-released", roomId: "1" }, "77", 0],
+  ["stream-stopped", { reason: "seat-released", roomId: "2" }, null, 0],
+])("%s %j while presenting %s resets streaming %i times", (event, payload, presented, resets) => {
+  const reset = vi.spyOn(streaming, "resetStreaming").mockResolvedValue();
+  addCloudFile("processing");
+  sharedStore.set(publisherRoomIdAtom, "1");
+  sharedStore.set(activeDamAssetIdAtom, presented);
+  socket.emit(event, payload);
+  expect(reset).toHaveBeenCalledTimes(resets);
+  expect(uploadQueue.getItemById("77") === null).toBe(event === "dam-file-removed");
+});

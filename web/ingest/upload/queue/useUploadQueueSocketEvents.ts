@@ -1,0 +1,201 @@
+import { useEffect } from "react";
+import type { z } from "zod";
+import { rememberPlaybackMode, rememberStorageOwners } from "../../../analytics/damPublishProps";
+import { MixpanelEvent } from "../../../analytics/events";
+import { endCauseProps, endLivePublishes } from "../../../analytics/livePublishes";
+import { mixpanelService } from "../../../analytics/service";
+import { damApi } from "../../../api/damApi";
+import { baseFileName } from "../../../lib/fileNames";
+import { fileBufferModeAtom } from "../../../policy/bufferState";
+import { fileEvents } from "../../../realtime/events/files";
+import { streamEvents } from "../../../realtime/events/streams";
+import { type EventSource, onEvents } from "../../../realtime/onEvents";
+import { useCurrentSocket } from "../../../realtime/useCurrentSocket";
+import { activeDamAssetIdAtom, publisherRoomIdAtom } from "../../../stores/activityState";
+import { sharedStore } from "../../../stores/sharedStore";
+import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
+import { DamType, SourceType, StreamMode } from "../../../stores/vocabulary";
+import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
+import { perFileStreamModesAtom } from "../../../streaming/store/streamingState";
+import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
+import { streaming } from "../../../streaming/streaming";
+import { toast } from "../../../ui/toast";
+import { isSameStorageKey, uploadQueue } from "./uploadQueue";
+
+/** Progress is passed on in steps of this many percent, as each one re-renders the file lists. */
+const PROGRESS_STEP = 5;
+
+type Payload<Name extends keyof typeof fileEvents.toPage> = z.output<(typeof fileEvents.toPage)[Name]>;
+
+export function useUploadQueueSocketEvents(isEnabled: boolean): void {
+  const socket = useCurrentSocket();
+  useEffect(() => (socket && isEnabled ? followUploadEvents(socket) : undefined), [socket, isEnabled]);
+}
+
+/** Keeps the queue in step with what the service prepares and removes. Returns the unsubscribe function. */
+export function followUploadEvents(socket: EventSource): () => void {
+  const lastProgress = new Map<string, { progress: number; phase?: string }>();
+
+  const stopFileEvents = onEvents(socket, fileEvents.toPage, {
+    "dam-transcode-progress": ({ assetId, percentage, phase }) => {
+      const next = { progress: Math.round(percentage), phase: phase ?? undefined };
+      const last = lastProgress.get(assetId);
+      const isSmallStep = last && next.progress < Math.min(100, last.progress + PROGRESS_STEP);
+      if (isSmallStep && next.phase === last.phase) return;
+      lastProgress.set(assetId, next);
+      uploadQueue.updateItemByAssetId(assetId, next);
+    },
+    "dam-playback-ready": ({ assetId, duration, drmProtected }) =>
+      uploadQueue.updateItemByAssetId(assetId, {
+        status: "processing",
+        duration: duration ?? undefined,
+        ...drmFlag(drmProtected),
+      }),
+    "dam-prepare-complete": (event) => {
+      lastProgress.delete(event.assetId);
+      onPrepareComplete(event);
+    },
+    "dam-prepare-error": ({ assetId, error }) => {
+      lastProgress.delete(assetId);
+      console.error("[UploadQueueProcessor] Transcode error:", error);
+      removeItem(assetId);
+      toast.error("Processing failed", error ?? undefined, { group: "dam-prepare-error" });
+      mixpanelService.track(MixpanelEvent.DesktopFileUploadPrepareFileFailure, { assetId, error });
+    },
+    "dam-sprites-ready": onSpritesReady,
+    "dam-file-removed": ({ assetId }) => {
+      lastProgress.delete(assetId);
+      uploadQueue.removeFileUploadFileByS3Key(assetId);
+      removeItem(assetId);
+      if (isPresentedOrSelected(assetId)) resetStreaming("remove");
+    },
+  });
+
+  const stopStreamEvents = onEvents(socket, streamEvents.toPage, {
+    "stream-stopped": ({ reason, roomId, cause }) => {
+      if (reason !== "seat-released" || roomId !== sharedStore.get(publisherRoomIdAtom)) return;
+      endLivePublishes({ roomId, endReason: "seat-released", extra: endCauseProps({ cause }) });
+      if (!sharedStore.get(activeDamAssetIdAtom)) resetStreaming("stream-stopped");
+    },
+  });
+
+  return () => {
+    stopFileEvents();
+    stopStreamEvents();
+  };
+}
+
+const drmFlag = (drmProtected: unknown) =>
+  typeof drmProtected === "boolean" ? { useDrm: drmProtected } : {};
+
+const findItem = (assetId: string) =>
+  sharedStore
+    .get(uploadQueueAtom)
+    .find(({ id, s3Key }) => isSameStorageKey(id, assetId) || isSameStorageKey(s3Key, assetId));
+
+function removeItem(assetId: string): void {
+  const item = findItem(assetId);
+  if (item) uploadQueue.removeFromQueue(item.id);
+}
+
+function resetStreaming(occasion: string): void {
+  streaming
+    .resetStreaming()
+    .catch((error) =>
+      console.error(`[UploadQueueProcessor] Failed to reset streaming on ${occasion}:`, error),
+    );
+}
+
+function isPresentedOrSelected(assetId: string): boolean {
+  const name = baseFileName(assetId);
+  const selected = sharedStore.get(selectedSourceAtom);
+  const selectedPath = selected?.type === SourceType.File ? selected.filePath : undefined;
+  return (
+    selected?.damFile?.assetId === assetId ||
+    [sharedStore.get(activeDamAssetIdAtom), selectedPath].some((path) => path && baseFileName(path) === name)
+  );
+}
+
+function onSpritesReady({ assetId, spriteUrl: thumbnailUrl, vttUrl }: Payload<"dam-sprites-ready">): void {
+  uploadQueue.updateItemByAssetId(assetId, { thumbnailUrl, vttUrl });
+  if (thumbnailUrl || vttUrl) uploadQueue.setSpriteUrls(assetId, { thumbnailUrl, vttUrl });
+  const selected = sharedStore.get(selectedSourceAtom);
+  if (selected?.damFile?.assetId === assetId && !selected.thumbnailUrl) {
+    streamingStoreActions.setSelectedSource({ ...selected, thumbnailUrl, vttUrl });
+  }
+}
+
+function onPrepareComplete(event: Payload<"dam-prepare-complete">): void {
+  const { assetId, damType } = event;
+  if (damType === DamType.LOCAL) {
+    rememberStorageOwners([{ s3Key: assetId, isCustomerBucket: event.isCustomerBucket }]);
+    rememberPlaybackMode(assetId, event.mode);
+  }
+  const item = findItem(assetId);
+  // The page's own upload decides when it is complete.
+  if (item?.source === DamType.LOCAL && item.file && item.status !== "completed") return;
+
+  uploadQueue.updateItemByAssetId(assetId, {
+    status: "completed",
+    progress: 100,
+    preparedAt: Date.now(),
+    ...drmFlag(event.drmProtected),
+  });
+  if (item && item.status !== "completed" && item.status !== "processing")
+    uploadQueue.removeFromQueue(item.id);
+  mixpanelService.track(MixpanelEvent.DesktopFileUploadPrepareFileComplete, { assetId });
+
+  if (damType === DamType.LOCAL) {
+    adoptLocalFile(assetId, item).catch((error) =>
+      console.error("[UploadQueueProcessor] Failed to resolve local file for auto-select:", error),
+    );
+    return;
+  }
+  const isChannelMode = sharedStore.get(fileBufferModeAtom) === "mediapackage";
+  if (!damType || !item || Boolean(event.mediaPackageChannelId) !== isChannelMode) return;
+  if (sharedStore.get(selectedSourceAtom)) return;
+  streamingStoreActions.setSelectedSource({
+    type: SourceType.DAM,
+    damFile: { assetId, name: item.fileName || assetId, damType: damType as DamType },
+  });
+}
+
+/** Lists a local file that the service has finished, and selects it if this page had it in its queue. */
+async function adoptLocalFile(assetId: string, item: UploadQueueItem | undefined): Promise<void> {
+  const file = (await damApi.getLocalFiles()).find(
+    ({ isPrepared, s3Key, name }) =>
+      isPrepared && [s3Key, name].some((key) => isSameStorageKey(key, assetId)),
+  );
+  if (!file) return;
+  const { s3Key, name } = file;
+  uploadQueue.upsertFileUploadFile({
+    id: s3Key,
+    name,
+    source: DamType.LOCAL,
+    addedAt: file.uploadedAt || Date.now(),
+    preparedAt: file.uploadedAt,
+    s3Key,
+    thumbnailUrl: file.thumbnailUrl ?? item?.thumbnailUrl,
+    vttUrl: file.vttUrl ?? item?.vttUrl,
+    duration: file.duration ?? undefined,
+    fileSize: file.size ?? undefined,
+    drmProtected: file.drmProtected,
+    localFilePath: file.localFilePath ?? undefined,
+  });
+  if (!item) return;
+
+  const selected = sharedStore.get(selectedSourceAtom);
+  const isSelectedForBuffering =
+    selected?.type === SourceType.File &&
+    baseFileName(selected.filePath) === name &&
+    sharedStore.get(perFileStreamModesAtom).get(name) === StreamMode.DAM;
+  if (selected && !isSelectedForBuffering) return;
+  const { thumbnailUrl, vttUrl } = selected ?? item;
+  streamingStoreActions.setSelectedSource({
+    type: SourceType.DAM,
+    damFile: { assetId: s3Key, name, damType: DamType.LOCAL },
+    thumbnailUrl,
+    vttUrl,
+    fileSize: selected?.fileSize,
+  });
+}
