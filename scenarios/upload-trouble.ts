@@ -1,0 +1,194 @@
+import { existsSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { PRORES, writeTestFilm } from "../local/media/testFilm";
+import { assert, pause, until } from "./support/expect";
+import type { Harness } from "./support/harness";
+import { scenario } from "./support/scenario";
+import { openUploadsPage, UPLOADER, type UploadsPage } from "./support/uploadsPage";
+
+const FPS = 25;
+const SECONDS = 12;
+const LONG_SECONDS = 40;
+/** An undisturbed upload of six segments makes about 30 requests, preflights aside. */
+const MAX_REQUESTS = 100;
+/** When copying, this many failed segments may wait in the page. */
+const WAITING_BOUND = 8;
+const HLS = "/api/v1/dam/hls/";
+
+export default scenario("upload-trouble", async (harness) => {
+  const { control } = harness;
+  const folder = await harness.temporaryFolder();
+  const broken = join(folder, "broken.mp4");
+  const [film, long, prores, uploads] = await Promise.all([
+    writeTestFilm(join(folder, "film.mp4"), { seconds: SECONDS }),
+    writeTestFilm(join(folder, "long.mp4"), { seconds: LONG_SECONDS }),
+    writeTestFilm(join(folder, "prores.mov"), { seconds: SECONDS, video: PRORES }),
+    openUploadsPage(harness),
+    writeFile(broken, "This is no video."),
+  ]);
+  const { page } = uploads;
+  const holdFrom = (first: number) =>
+    control.failBucket({ key: `segment_([${first}-9]|\\d\\d)\\.`, action: "hold", times: "always" });
+
+  /** Adds a file and waits until it is playable, with the rest held back. */
+  async function addAndHold(path: string): Promise<string> {
+    await holdFrom(3);
+    const [id] = await uploads.add(path);
+    await uploads.untilStatus(id, "processing");
+    return id;
+  }
+  async function expectHealed(id: string): Promise<void> {
+    await control.stopFailingBucket();
+    await uploads.expectWholeFilm(id, SECONDS * FPS);
+    await expectNoFlood(harness, id);
+  }
+
+  harness.step("the bucket answers 403, 404 and 503, and cuts a connection; storage can't be checked");
+  await control.failBucket({ key: "segment_0", action: 403 });
+  await control.failBucket({ key: "segment_1", action: 404 });
+  await control.failBucket({ key: "segment_2", action: 503, times: 2 });
+  await control.failBucket({ key: "segment_3", action: "cut" });
+  await control.makeStorageUnavailable(2);
+  const [refused] = await uploads.add(film);
+  await uploads.expectWholeFilm(refused, SECONDS * FPS);
+  // A 404 is not retried: its segment follows in the completion pass. The browser itself may repeat a cut request.
+  assert.match(`${await uploads.sentSegments(refused)}`, /^0,0,1,2,2,2,(3,){2}4,5,1$/);
+
+  harness.step("the bucket doesn't answer once");
+  await control.failBucket({ key: "segment_4", action: "hold" });
+  const [unanswered] = await uploads.add(await writeBulkyFilm(folder));
+  await uploads.untilStatus(unanswered, "completed");
+  await expectHealed(unanswered);
+
+  harness.step("the URLs have expired, and the init is lost");
+  await control.setPresignedUrlLife(1_500);
+  const expired = await addAndHold(film);
+  await pause(1_500);
+  await control.setPresignedUrlLife(600_000);
+  await control.loseObject(UPLOADER, expired, "clear/init.mp4");
+  await expectHealed(expired);
+  assert.ok(
+    (await control.listBucketRequests()).some(({ key, status }) => key.includes(expired) && status === 403),
+  );
+
+  harness.step("the service restarts");
+  const restarted = await addAndHold(film);
+  await harness.restartService();
+  await expectHealed(restarted);
+  assert.ok((await uploads.sentSegments(restarted)).every((index) => index >= 3));
+
+  harness.step("the last completion fails three times: the restart only completes");
+  const completing = await addAndHold(film);
+  await control.fail({ path: `${HLS}complete`, status: 500, times: 3 });
+  await expectHealed(completing);
+  assert.deepEqual([...new Set(await uploads.sentSegments(completing))], [0, 1, 2, 3, 4, 5]);
+  assert.equal(await requestCount(harness, "plan", completing), 2);
+
+  harness.step("the uplink is down: the run ends at its memory bound, and the upload heals");
+  const offline = await addAndHold(long);
+  await control.setUplink("down");
+  await control.stopFailingBucket();
+  await until("the run has been restarted", async () => (await requestCount(harness, "plan", offline)) > 1, {
+    withinMs: 60_000,
+  });
+  const tried = (await control.listBucketRequests()).filter(
+    ({ key }) => key.includes(offline) && key.endsWith(".m4s"),
+  );
+  await control.setUplink("unlimited");
+  assert.equal(new Set(tried.map(({ key }) => key)).size, 3 + WAITING_BOUND);
+  await page.getByText("Upload failed").waitFor();
+  await uploads.expectWholeFilm(offline, LONG_SECONDS * FPS);
+
+  harness.step("a locked plan and a file that is no video each fail once, and hold up nobody");
+  const plan = { segmentDurations: [6, 6], firstStartTime: 0 };
+  await control.fail({ path: `${HLS}plan`, status: 409, code: "plan_locked", extra: { plan } });
+  const [locked, before, bad, after] = await uploads.add(film, film, broken, film);
+  assert.match(`${(await uploads.untilStatus(locked, "failed")).error}`, /plan_locked/);
+  assert.equal(
+    (await uploads.untilStatus(bad, "failed")).error,
+    "This file format isn't supported for buffering.",
+  );
+  await page.getByText("Can't upload this file").waitFor();
+  await harness.screenshot(page, "failures");
+  await expectHealed(before);
+  await expectHealed(after);
+  assert.equal(await requestCount(harness, "plan", locked), 1);
+
+  harness.step("removing the running file stops its requests and workers");
+  const removed = await addAndHold(prores);
+  assert.ok(ffmpegWorkers(uploads) > 1);
+  await page.getByRole("button", { name: "Remove prores.mov" }).click();
+  await until("the workers have ended", () => ffmpegWorkers(uploads) === 0);
+  const sent = await uploads.sentSegments(removed);
+  await control.stopFailingBucket();
+  await pause(1_000);
+  assert.deepEqual(
+    [await uploads.sentSegments(removed), await uploads.confirmed(removed)],
+    [sent, [0, 1, 2]],
+  );
+  assert.equal(ffmpegWorkers(uploads), 0);
+
+  harness.step("with DRM: a refused key fails the file, and a seek waits for the protected copies");
+  await page.getByLabel("DRM").check();
+  await control.copyInsteadOfEncrypting(1_000);
+  await control.fail({ path: `${HLS}drm-key`, status: 403 });
+  const [keyless] = await uploads.add(film);
+  assert.equal(
+    (await uploads.untilStatus(keyless, "failed")).error,
+    "Couldn't enable DRM for this upload. Try again.",
+  );
+  assert.deepEqual(await uploads.sentSegments(keyless), []);
+  await control.failBucket({ key: "segment_3\\.", action: "hold", times: "always" });
+  const [protectedId] = await uploads.add(long);
+  await uploads.untilStatus(protectedId, "processing");
+  assert.equal(await uploads.seek(33), 33);
+  // Segment 3 is still held, so no completion has swept: only notifications can have caused these copies.
+  assert.match((await uploads.upload(protectedId))?.encrypted ?? "", /^0-2,15-1[7-9]$/);
+  await control.stopFailingBucket();
+  await uploads.expectWholeFilm(protectedId, LONG_SECONDS * FPS, "enc");
+  assert.ok(
+    !(await control.listBucketRequests()).some(({ key }) => key.includes(`${protectedId}/hls/thumb`)),
+  );
+  await page.getByLabel("DRM").uncheck();
+
+  harness.step("a download cancels nothing; leaving the page cancels the upload");
+  const left = await addAndHold(film);
+  const initPath = await control.locateObject(UPLOADER, left, "clear/init.mp4");
+  await page.route("**/attachment", (route) =>
+    route.fulfill({ headers: { "content-disposition": "attachment" } }),
+  );
+  await Promise.all([page.waitForEvent("download"), page.getByRole("link", { name: "Download" }).click()]);
+  await pause(500);
+  assert.deepEqual(await control.listRequests("/api/v1/dam/upload/cancel"), []);
+  await page.unrouteAll();
+  await page.goto("/version.json");
+  await until(
+    "the service has cleaned up",
+    async () => !(await uploads.upload(left)) && !existsSync(initPath),
+  );
+  assert.ok((await uploads.upload(refused))?.isSealed, "a finished file of the same name stays");
+});
+
+/** Its segments are large enough to measure the bandwidth by, which shortens the timeout of a PUT to 8 s. */
+const writeBulkyFilm = (folder: string) =>
+  writeTestFilm(join(folder, "bulky.mp4"), { seconds: SECONDS, audio: "-c:a aac -ac 2", video: BULKY_H264 });
+const BULKY_H264 =
+  "-c:v libx264 -preset veryfast -g 25 -pix_fmt yuv420p -b:v 500k -minrate 500k -maxrate 500k -bufsize 500k -nal-hrd cbr";
+
+const ffmpegWorkers = ({ page }: UploadsPage) =>
+  page.workers().filter((one) => one.url().includes("/ffmpeg/")).length;
+
+async function requestCount(harness: Harness, path: string, assetId: string): Promise<number> {
+  const requests = await harness.control.listRequests(HLS + path);
+  return requests.filter(({ body }) => (body as { assetId?: string } | undefined)?.assetId === assetId)
+    .length;
+}
+
+async function expectNoFlood(harness: Harness, assetId: string): Promise<void> {
+  const puts = (await harness.control.listBucketRequests()).filter(
+    ({ method, key }) => method === "PUT" && key.includes(assetId),
+  );
+  const count = puts.length + (await requestCount(harness, "*", assetId));
+  assert.ok(count <= MAX_REQUESTS, `${count} requests`);
+}
