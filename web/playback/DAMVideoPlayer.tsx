@@ -13,13 +13,16 @@ import {
   Platform,
 } from "../platform/platform";
 import { roomThumbnailsAtom } from "../stores/meetingRoomState";
-import { sharedStore } from "../stores/sharedStore";
+import { progressiveSeekHandlerAtom } from "../stores/progressiveSeek";
+import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import { DamType } from "../stores/vocabulary";
 import { mergeClassNames } from "../ui/mergeClassNames";
 import { StageNotice } from "../ui/StageNotice";
-import { useSnapCover } from "./controls/pause/snapCover";
+import { isSnapCoverArmed, useSnapCover } from "./controls/pause/snapCover";
 import { useDamPlayerResume } from "./controls/pause/useDamPlayerResume";
 import { DAMStreamController } from "./controls/seekBar/DAMStreamController";
+import { useDamLiveRuntime } from "./engine/useDamLiveRuntime";
+import { useUploadCompleteHandler } from "./engine/useUploadCompleteHandler";
 import { blocksProtectedPlayback, protectedScreenshareBanner } from "./player/drm/keySystems";
 import { DrmUnsupportedScreen } from "./protected/DrmUnsupportedScreen";
 import { GraphicsAccelerationOff } from "./protected/GraphicsAccelerationOff";
@@ -29,7 +32,6 @@ import { INITIAL_PLAYER_STATE, StreamPlayer, type StreamPlayerState } from "./st
 import { ReadyState } from "./sync/bufferedRanges";
 import { type DAMClient, type DAMStreamData, useDAMClientValue, useDAMStreamData } from "./sync/damClient";
 import { positionFromRecord } from "./sync/extrapolation";
-import { NOOP_PLAYBACK_CONTROLS } from "./sync/playbackState";
 import { useReceivedMediaReport } from "./useReceivedMediaReport";
 
 const LAYER = "pointer-events-none absolute inset-0 size-full object-contain";
@@ -89,7 +91,27 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
     return () => player.closePath();
   }, [player, videoRef, client, manifestUrl, assetId, mode, isProcessing, isProtected, mayLoad]);
 
-  const controller = NOOP_PLAYBACK_CONTROLS;
+  const { drainPendingUploadComplete } = useUploadCompleteHandler(
+    videoRef,
+    client,
+    (...args) => player.createInstance(...args),
+    () => setState((held) => withChange(held, { shown: true })),
+  );
+  const hlsPortRef = useMemo(() => ({ current: player.port }), [player]);
+  const { controller, roomPlayhead } = useDamLiveRuntime(
+    videoRef,
+    client,
+    hlsPortRef,
+    state.generation,
+    {
+      progressiveSeek: useAtomValue(progressiveSeekHandlerAtom),
+      recreateHls: (...args) => player.recreateHls(...args),
+      drainPendingUploadComplete,
+      isSnapCoverArmed,
+    },
+    player.nativeHlsRef,
+  );
+  roomPlayheadRef.current = roomPlayhead;
 
   const isMirrored = isIOS() && detectPlatform() === Platform.ZOOM;
   const mirrorCanvasRef = useRef<HTMLCanvasElement>(null);
@@ -105,7 +127,7 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
     mirrorCanvasRef,
     mirror: isMirrored,
     shown,
-    roomPlayhead: () => roomPlayheadRef.current(),
+    roomPlayhead,
   });
   useReceivedMediaReport(client.roomId, state.receivedMedia);
   usePlaybackCookieRefresher();

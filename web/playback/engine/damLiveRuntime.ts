@@ -1,0 +1,450 @@
+import type Hls from "hls.js";
+import { pipelineForDamType } from "../../analytics/sourceVocabulary";
+import { listen } from "../../lib/listen";
+import type { PlaybackRecord } from "../../realtime/events/playback";
+import { publisherRoomIdAtom } from "../../stores/activityState";
+import { ownPresentingRoomIdAtom } from "../../stores/meetingRoomState";
+import type { ProgressiveSeek } from "../../stores/progressiveSeek";
+import { sharedStore } from "../../stores/sharedStore";
+import { DamType, PlaybackCommand } from "../../stores/vocabulary";
+import { isBufferedAt, ReadyState } from "../sync/bufferedRanges";
+import type { DAMClient } from "../sync/damClient";
+import { driftCorrectionCount } from "../sync/driftStats";
+import { positionFromRecord } from "../sync/extrapolation";
+import { PausePositionTracker } from "../sync/pause/pausePositionTracker";
+import { watchPausedFrame } from "../sync/pause/watchPausedFrame";
+import { withPlaybackAnalytics } from "../sync/playbackAnalytics";
+import { installPressTracking, onPlaybackPress, recentPressStamp } from "../sync/playbackPress";
+import { isRecordForPlayerAsset, recordPositionAt } from "../sync/playbackRecord";
+import type { PlaybackRecordChannel } from "../sync/playbackRecordChannel";
+import { createHlsLibraryAdapter } from "../sync/playerAdapter";
+import { serverNow } from "../sync/serverClock";
+import {
+  assetToElementTime,
+  declaredFrameRate,
+  elementToAssetTime,
+  getMediaOffset,
+} from "../sync/timeMapping";
+import { backfillChannelDuration } from "./backfillChannelDuration";
+import { rateCostOf } from "./drift/driftCorrector";
+import { DEAD_BAND_SECONDS, isSeekPreferred, SEEK_THRESHOLD_SECONDS } from "./drift/driftRules";
+import {
+  createStallReanchorWatcher,
+  progressiveResolveNeedsReanchor,
+  type RecordAnchor,
+  type StallReanchorWatcher,
+} from "./drift/stallReanchor";
+import { EndLatch, endAtServedDuration, isAtServedEnd } from "./endLatch";
+import { type FileController, PlaybackEngine, type PlaybackEngineDeps } from "./playbackEngine";
+import { PlaybackStatusPublisher } from "./playbackStatus";
+import type { PlaybackTelemetrySource } from "./playbackTelemetry";
+import { expectedPlayerPosition, filePositionOf, reachableEndOf } from "./positions";
+import { RecordEchoFeed } from "./recordEchoFeed";
+import { buildHydrateSnapshot } from "./reducer/applyHydrate";
+import { type ControlEffect, type EngineSeek, playbackView } from "./reducer/engineState";
+import { restOnAnchor } from "./restOnAnchor";
+import { SentControls } from "./sentControls";
+
+/** What the player lends the runtime. */
+export interface DamRuntimeOptions {
+  /** Present only on the page that is still uploading the file. */
+  progressiveSeek?: ProgressiveSeek | null;
+  recreateHls: PlaybackEngineDeps["recreateHls"];
+  /** Runs a switch to the complete playlist that waited for a progressive seek. */
+  drainPendingUploadComplete(): void;
+  isSnapCoverArmed(element: HTMLVideoElement): boolean;
+}
+
+export interface DamLiveRuntimeDeps {
+  options(): DamRuntimeOptions;
+  hls(): Hls | null;
+  isNativeHls(): boolean;
+}
+
+/** The room's record, provided that it is for the client's file. */
+export function recordForClient(
+  channel: PlaybackRecordChannel | null,
+  client: DAMClient,
+): PlaybackRecord | null {
+  const record = channel?.get(client.roomId);
+  return record && isRecordForPlayerAsset(record, client) ? record : null;
+}
+
+/**
+ * Keeps one element in step with its room. It has three lifetimes: its own, that of the connection
+ * (`connect`), and that of each player instance on the element (`attachPlayer`).
+ */
+export class DamLiveRuntime {
+  readonly controller: FileController;
+  private readonly engine: PlaybackEngine;
+  private readonly tracker = new PausePositionTracker();
+  private readonly controls: SentControls;
+  private readonly feed: RecordEchoFeed;
+  private readonly rest: ReturnType<typeof restOnAnchor>;
+  private readonly status: PlaybackStatusPublisher;
+  private readonly stopListening: () => void;
+
+  private channel: PlaybackRecordChannel | null = null;
+  private stallWatcher: StallReanchorWatcher | null = null;
+  private attachedHls: Hls | null = null;
+  /** The length of a MediaPackage channel's complete playlist, which its element may overrun. */
+  private servedDuration: number | undefined;
+  private lastSeek: EngineSeek = { kind: "none" };
+  private hasSource = false;
+  private pauseRequest = 0;
+  private isDisposed = false;
+
+  constructor(
+    private readonly element: HTMLVideoElement,
+    readonly client: DAMClient,
+    private readonly deps: DamLiveRuntimeDeps,
+  ) {
+    const { tracker } = this;
+    const engine = this.createEngine();
+    const controls = new SentControls(client.roomId, () => this.afterChange());
+    const follower = { element, engine, controls, tracker, record: () => this.record() };
+    this.engine = engine;
+    this.controls = controls;
+    this.feed = new RecordEchoFeed({
+      ...follower,
+      atEnd: () =>
+        isAtServedEnd({ currentTime: this.playerTime(), ended: element.ended }, this.servedDuration),
+      hasSegmenter: () => this.segmenter() !== null,
+    });
+    this.rest = restOnAnchor(follower);
+    this.status = new PlaybackStatusPublisher(client.roomId, () => ({
+      view: playbackView(engine.state),
+      elementSeeking: element.seeking,
+      isNativeHls: deps.isNativeHls(),
+      displayTime: engine.displayTime(),
+      servedDuration: this.servedDuration,
+      record: this.record(),
+    }));
+    this.controller = this.createController();
+
+    engine.subscribe(() => this.afterChange());
+    const publish = () => this.status.publish();
+    this.stopListening = listen(element, { seeking: publish, seeked: publish, emptied: publish });
+    client.on("streamUpdated", this.onStreamUpdated);
+    installPressTracking(document);
+  }
+
+  /** Follows the room's record on this channel. Returns the function that stops it. */
+  connect(channel: PlaybackRecordChannel): () => void {
+    this.channel = channel;
+    this.onRecord(null);
+    return channel.store(this.client.roomId).subscribe(
+      ({ previous }) => this.onRecord(previous),
+      () => this.afterChange(),
+    );
+  }
+
+  /** Starts the engine on the client's current file. Call it once for each asset and manifest URL. */
+  hydrate(): void {
+    // After a source change, what the element has loaded is the previous file.
+    const isPlayerReady = !this.hasSource && this.element.readyState >= ReadyState.METADATA;
+    this.hasSource = true;
+    const snapshot = buildHydrateSnapshot(this.client, isPlayerReady, this.record());
+    // A screenshare has no position to wait for: any playlist will do.
+    const isScreenshare = this.client.getDAMStreamData().damType === DamType.MEDIAMTX;
+    this.engine.dispatch({
+      t: "hydrate",
+      snapshot: isScreenshare ? { ...snapshot, videoTime: 0 } : snapshot,
+    });
+  }
+
+  /** Wires the current player instance. Returns the function that unwires it. */
+  attachPlayer(): () => void {
+    const { element, client, engine, tracker } = this;
+    const backfill = new AbortController();
+    const stallWatcher = this.createStallWatcher();
+    this.stallWatcher = stallWatcher;
+    this.servedDuration = undefined;
+    client.endHandled = false;
+    const stops = [
+      tracker.attach(element),
+      watchPausedFrame(element, {
+        frameDuration: () => tracker.frameDuration(),
+        expectedPosition: () =>
+          expectedPlayerPosition(engine.state, this.record(), serverNow(), getMediaOffset(element)),
+      }),
+      onPlaybackPress((stamp) => tracker.notePress(stamp, element)),
+      stallWatcher.dispose,
+      this.followPlaylist(),
+      this.endAtServedDuration(),
+      () => backfill.abort(),
+    ];
+    void backfillChannelDuration(client, backfill.signal);
+    this.onRecord(null);
+    return () => {
+      this.stallWatcher = null;
+      for (const stop of stops) stop();
+    };
+  }
+
+  telemetrySource(channel: PlaybackRecordChannel): PlaybackTelemetrySource {
+    const { element, client } = this;
+    return {
+      pipeline: pipelineForDamType(client.getDAMStreamData().damType),
+      store: channel.store(client.roomId),
+      shown: () =>
+        element.readyState < ReadyState.CURRENT_DATA
+          ? null
+          : { pos: this.filePosition(), fps: declaredFrameRate(element) },
+      corrections: () => driftCorrectionCount(element),
+      rate: () => element.playbackRate,
+    };
+  }
+
+  dispose(): void {
+    this.isDisposed = true;
+    this.client.off("streamUpdated", this.onStreamUpdated);
+    this.stopListening();
+    this.feed.dispose();
+    this.rest.dispose();
+    this.engine.dispose();
+    this.status.dispose();
+  }
+
+  private record(): PlaybackRecord | null {
+    return recordForClient(this.channel, this.client);
+  }
+
+  private roomPosition(): number {
+    return positionFromRecord(this.record(), this.client).position;
+  }
+
+  private playerTime(): number {
+    return elementToAssetTime(this.element, this.element.currentTime);
+  }
+
+  private filePosition(): number {
+    return filePositionOf(this.engine.state, this.element);
+  }
+
+  private segmenter(): ProgressiveSeek | null {
+    return this.deps.options().progressiveSeek ?? null;
+  }
+
+  private isPublisher(): boolean {
+    return [publisherRoomIdAtom, ownPresentingRoomIdAtom].some(
+      (atom) => sharedStore.get(atom) === this.client.roomId,
+    );
+  }
+
+  private createEngine(): PlaybackEngine {
+    const { element, client, deps, tracker } = this;
+    return new PlaybackEngine(element, client, {
+      isNativeHls: deps.isNativeHls,
+      startLoad: (position) => deps.hls()?.startLoad(position),
+      recreateHls: (...args) => deps.options().recreateHls(...args),
+      segmenter: () => this.segmenter(),
+      recordControl: (effect) => this.recordControl(effect),
+      sendProgressive: (fileTime, localPos) => void this.sendProgressive(fileTime, localPos),
+      onProgressiveResolved: (seekTime) => {
+        if (this.segmenter()) this.reanchorAfterProgressiveSeek(seekTime);
+        deps.options().drainPendingUploadComplete();
+      },
+      isPublisher: () => this.isPublisher(),
+      recordSealed: () => this.record()?.sealed ?? false,
+      roomPosition: () => this.roomPosition(),
+      pausePosition: () =>
+        tracker.pressPosition(recentPressStamp()) ?? tracker.pausePositionAt(performance.now(), element),
+      holdDriftCorrection: () => this.stallWatcher?.playPending() ?? false,
+    });
+  }
+
+  // ---- from the room
+
+  private onRecord(previous: PlaybackRecord | null): void {
+    if (this.record()?.sealed && !previous?.sealed) this.engine.recheckSeal();
+    this.feed.onRecord(previous);
+    this.afterChange();
+  }
+
+  /** Runs after every change of the engine, the record or the controls in flight. */
+  private afterChange(): void {
+    if (this.isDisposed) return;
+    const { seek } = this.engine.state;
+    if (this.lastSeek.kind === "progressive" && seek.kind === "none") {
+      this.controls.noteSelfAnchor(this.lastSeek.target);
+    }
+    this.lastSeek = seek;
+    this.feed.catchUp();
+    this.rest.check();
+    this.status.publish();
+  }
+
+  /** The presenter has reported where its playlist of a growing file holds the room's seek. */
+  private readonly onStreamUpdated = ({ fullUpdate }: { fullUpdate: boolean }): void => {
+    const { element } = this;
+    const { action, videoTime, localPlaylistPosition } = this.client.getDAMStreamData();
+    const record = this.record();
+    if (!fullUpdate || !record || this.engine.state.mode.pipe !== "dam-s3-progressive") return;
+    if (action !== PlaybackCommand.SEEK || localPlaylistPosition === undefined) return;
+    const position = videoTime ?? recordPositionAt(record, serverNow());
+    this.feed.feedSeek(record, position, {
+      localPlaylistPosition,
+      pauseAfterSeek: record.state !== "playing",
+      elementTime: this.playerTime(),
+      buffered: isBufferedAt(element, assetToElementTime(element, position)),
+    });
+  };
+
+  // ---- from the player
+
+  private followPlaylist(): () => void {
+    const hls = this.deps.hls();
+    const adapter = createHlsLibraryAdapter(this.element);
+    const onLevel = (live: boolean, elementDuration: number) => {
+      const isChannel = this.client.getDAMStreamData().damType === DamType.MEDIAPACKAGE;
+      if (isChannel && !live && elementDuration > 0) this.servedDuration ??= elementDuration;
+      this.engine.onLevelLoaded({ live, elementDuration });
+    };
+    adapter.attachHls(hls);
+    adapter.subscribe(
+      (event) =>
+        event.type === "level" ? onLevel(event.live, event.levelDuration) : this.engine.onFragBuffered(),
+      ["level", "fragment"],
+    );
+    // A complete playlist is loaded only once, and a new instance may have been quicker than this.
+    const loaded = hls === this.attachedHls ? null : hls?.latestLevelDetails;
+    this.attachedHls = hls;
+    if (loaded) onLevel(loaded.live, loaded.totalduration);
+    return adapter.dispose;
+  }
+
+  private endAtServedDuration(): () => void {
+    const { element, client, engine } = this;
+    const latch = new EndLatch();
+    return listen(element, {
+      timeupdate: () => {
+        const served = this.servedDuration;
+        if (served === undefined || !latch.observe(endAtServedDuration(this.playerTime(), served))) return;
+        latch.consume();
+        element.pause();
+        engine.dispatch({ t: "end" });
+        if (engine.state.intent.loop) return;
+        client.framesStalled = false;
+        client.endHandled = true;
+      },
+      play: () => {
+        client.endHandled = false;
+      },
+    });
+  }
+
+  // ---- to the room
+
+  private recordControl(effect: ControlEffect): void {
+    if (!this.channel) return;
+    if (effect.control === "play") this.stallWatcher?.armPlay();
+    void this.controls.send(this.channel, effect);
+  }
+
+  private async sendProgressive(assetPos: number, localPos: number): Promise<void> {
+    const result = await this.channel?.progressive(this.client.roomId, { assetPos, localPos });
+    const record = this.record();
+    // Somebody has sought elsewhere in the meantime.
+    if (result?.ack?.reason === "stale_seek" && record && !record.sealed) {
+      this.feed.feedSeek(record, recordPositionAt(record, serverNow()));
+    }
+  }
+
+  private createStallWatcher(): StallReanchorWatcher {
+    const { element, engine } = this;
+    return createStallReanchorWatcher(element, {
+      record: () => this.record(),
+      intentPlay: () => engine.state.intent.play,
+      actualPos: () => this.filePosition(),
+      reachableEnd: () => reachableEndOf(engine.state, element, this.record()),
+      ownAnchor: () => this.controls.ownAnchor,
+      isPublisher: () => this.isPublisher(),
+      minDriftS: () =>
+        isSeekPreferred(!this.deps.isNativeHls(), rateCostOf(element))
+          ? DEAD_BAND_SECONDS
+          : SEEK_THRESHOLD_SECONDS,
+      reanchor: (position) => this.reanchorAfterStall(position),
+    });
+  }
+
+  private async reanchorAfterStall(position: number): Promise<RecordAnchor | null> {
+    const { channel } = this;
+    const anchor = channel && (await this.controls.reanchor(channel, position));
+    if (anchor && this.segmenter() && this.engine.state.mode.pipe === "dam-s3-progressive") {
+      const localPos = this.playerTime() + position - this.filePosition();
+      void channel.progressive(this.client.roomId, { assetPos: position, localPos });
+    }
+    return anchor;
+  }
+
+  private reanchorAfterProgressiveSeek(position: number): void {
+    const record = this.record();
+    if (!this.channel || !record) return;
+    if (progressiveResolveNeedsReanchor(record, position, serverNow())) {
+      console.debug(`[stall-reanchor] progressive resolve → re-anchor at ${position.toFixed(3)}`);
+      const result = this.controls.reanchor(this.channel, position);
+      this.stallWatcher?.noteReanchor(result);
+    } else {
+      this.stallWatcher?.armLoad();
+    }
+  }
+
+  // ---- from the user
+
+  private createController(): FileController {
+    const { client } = this;
+    const controls: FileController = {
+      ...this.engine.controller,
+      play: () => this.play(),
+      pause: () => this.pause(),
+      pressHold: () => this.pressHold(),
+    };
+    return withPlaybackAnalytics(controls, () => ({
+      pipeline: pipelineForDamType(client.getDAMStreamData().damType),
+      roomId: client.roomId,
+      mediaTime: this.roomPosition(),
+    }));
+  }
+
+  private play(): void {
+    if (this.isDisposed) {
+      void this.channel?.control(this.client.roomId, { action: "play" });
+      return;
+    }
+    this.engine.controller.play();
+    if (!this.deps.isNativeHls()) return;
+    const { element } = this;
+    this.client.suppressPlayPauseTracking = false;
+    element.play().catch(() => {
+      const retry = () => {
+        if (!this.isDisposed && element.paused && this.engine.state.intent.play)
+          element.play().catch(() => {});
+      };
+      if (element.readyState >= ReadyState.FUTURE_DATA) retry();
+      else element.addEventListener("canplay", retry, { once: true });
+    });
+  }
+
+  private pause(): void {
+    if (this.isDisposed) {
+      void this.channel?.control(this.client.roomId, { action: "pause" });
+    } else if (this.engine.state.pressHold) {
+      // The element may be about to present one more frame, which the tracker has to see first.
+      cancelAnimationFrame(this.pauseRequest);
+      this.pauseRequest = requestAnimationFrame(this.engine.controller.pause);
+    } else {
+      this.engine.controller.pause();
+    }
+  }
+
+  private pressHold(): boolean {
+    const { element } = this;
+    const stamp = recentPressStamp();
+    if (this.isDisposed || this.deps.isNativeHls() || stamp === null) return false;
+    if (!this.engine.controller.pressHold()) return false;
+    const coveredAt = this.deps.options().isSnapCoverArmed(element) ? performance.now() : null;
+    this.tracker.noteHeldPress(stamp, element, { coveredAt });
+    return true;
+  }
+}

@@ -1,0 +1,507 @@
+import { listen } from "../../lib/listen";
+import { isPositiveNumber } from "../../lib/numbers";
+import { isWebKitNotChrome } from "../../platform/platform";
+import { type ProgressiveSeek, SeekSupersededError } from "../../stores/progressiveSeek";
+import { DamType, PlaybackMode } from "../../stores/vocabulary";
+import { isDrivenByNativeFairplay } from "../player/fairplay/webkitElement";
+import { lastBufferedEnd, ReadyState } from "../sync/bufferedRanges";
+import type { DAMClient } from "../sync/damClient";
+import { frameCenterOfIndex, frameIndexFloor } from "../sync/frameMath";
+import type { PlaybackControls } from "../sync/playbackState";
+import {
+  createHlsLibraryAdapter,
+  createNativeHlsAdapter,
+  type PlayerAdapter,
+  type PlayerEvent,
+} from "../sync/playerAdapter";
+import {
+  assetToElementTime,
+  declaredFrameRate,
+  elementDurationInAssetTime,
+  elementToAssetTime,
+  getMediaOffset,
+  localPlaylistMapping,
+  type ProgressiveAnchor,
+  toAssetTime,
+} from "../sync/timeMapping";
+import { createDriftCorrector, type DriftCorrector } from "./drift/driftCorrector";
+import { EndLatch } from "./endLatch";
+import { EngineLoop } from "./engineLoop";
+import { computeDisplayView } from "./playbarTime";
+import { filePositionOf } from "./positions";
+import {
+  type ControlEffect,
+  type EngineSeek,
+  type PlaybackEngineCommand,
+  type PlaybackEngineEffect,
+  type PlaybackEngineState,
+  playbackPipeFor,
+} from "./reducer/engineState";
+import { isWaitingSeek } from "./reducer/seekLifecycle";
+
+const SEEK_FALLBACK_MS = 800;
+const SEEK_THROTTLE_MS = 200;
+const WAIT_DEADLINE_MS = 15_000;
+/** The segmenter may have to convert the file at the new position first. */
+const SEGMENTER_DEADLINE_MS = 60_000;
+const ENCRYPTED_END_SECONDS = { rearm: 2, playlist: 0.5, file: 1 };
+
+type Effect<Name> = Extract<PlaybackEngineEffect, { e: Name }>;
+
+export type FileController = Required<PlaybackControls>;
+
+export interface PlaybackEngineDeps {
+  /** The element plays HLS by itself, without hls.js. */
+  isNativeHls(): boolean;
+  /** Both take element time. */
+  startLoad(position: number): void;
+  recreateHls(startPosition: number, options: { cacheBust: boolean }, onReady?: () => void): void;
+  /** Null unless this page is uploading the file. */
+  segmenter(): ProgressiveSeek | null;
+  recordControl(effect: ControlEffect): void;
+  sendProgressive(fileTime: number, localPos: number): void;
+  onProgressiveResolved(seekTime: number): void;
+  isPublisher(): boolean;
+  recordSealed(): boolean;
+  roomPosition(): number;
+  /** The element time to pause on. */
+  pausePosition(): number;
+  holdDriftCorrection(): boolean;
+}
+
+/** Binds the playback reducer to one element: runs its effects, and turns element events into commands. */
+export class PlaybackEngine {
+  private readonly loop: EngineLoop;
+  private readonly player: PlayerAdapter;
+  private readonly driftCorrector: DriftCorrector;
+  private readonly throttle = new SeekThrottle((position) => this.setElementTime(position));
+  private readonly encryptedEnd = new EndLatch();
+  private readonly stopListening: () => void;
+  private fallbackTimer: ReturnType<typeof setTimeout> | undefined;
+  private deadline: { seek: EngineSeek; timer?: ReturnType<typeof setTimeout> } | undefined;
+  private reportedAnchor: ProgressiveAnchor | null = null;
+  private isPlayPending = false;
+  private isDisposed = false;
+
+  constructor(
+    private readonly element: HTMLVideoElement,
+    private readonly client: DAMClient,
+    private readonly deps: PlaybackEngineDeps,
+  ) {
+    this.loop = new EngineLoop(playbackPipeFor(client).pipe, (effect) => this.runPlaybackEffect(effect));
+    this.loop.subscribe(() => {
+      this.mirrorToClient();
+      this.armDeadline();
+      this.enforceIntent();
+    });
+    this.player = deps.isNativeHls() ? createNativeHlsAdapter(element) : createHlsLibraryAdapter(element);
+    this.player.subscribe((event) => this.onPlayerEvent(event));
+    this.driftCorrector = createDriftCorrector(element, {
+      canRate: () => !deps.isNativeHls(),
+      rateCostlyEngine: isWebKitNotChrome,
+      hold: deps.holdDriftCorrection,
+    });
+    this.stopListening = listen(element, {
+      mediaoffsetchange: (event) => {
+        // Keeps the same file position on screen.
+        const { previous } = (event as CustomEvent<{ previous: number }>).detail;
+        element.currentTime = Math.max(0, element.currentTime + getMediaOffset(element) - previous);
+      },
+    });
+  }
+
+  get state(): PlaybackEngineState {
+    return this.loop.state;
+  }
+
+  readonly controller: FileController = {
+    play: () => this.dispatch({ t: "play" }),
+    pause: () => {
+      // A seek that is still throttled has not reached the element, but it is where the user is.
+      const at = this.throttle.flush() ?? elementToAssetTime(this.element, this.deps.pausePosition());
+      this.dispatch({ t: "pause", at });
+    },
+    seek: (position) => this.dispatch({ t: "seek", to: this.snapToFrame(position) }),
+    forward: (position) => this.step("forward", position),
+    previous: (position) => this.step("previous", position),
+    loop: (on) => {
+      this.dispatch({ t: "loop", on });
+      this.client.updateStream({ isLooping: on });
+    },
+    pressHold: () => {
+      const { intent, seek, pressHold } = this.state;
+      if (this.element.paused || !intent.play || seek.kind !== "none" || pressHold) return false;
+      this.pauseElement("playback-pausing-press");
+      this.dispatch({ t: "pressHold" });
+      return true;
+    },
+    pressRelease: () => this.dispatch({ t: "pressRelease" }),
+  };
+
+  dispatch(command: PlaybackEngineCommand): void {
+    if (!this.isDisposed) this.loop.dispatch(command);
+  }
+
+  /** The listener runs after each change, once its effects have run. Returns the unsubscribe function. */
+  subscribe(listener: () => void): () => void {
+    return this.loop.subscribe(listener);
+  }
+
+  /** Sends the element to a player time at once, without opening a seek. */
+  seekElement(position: number): void {
+    this.throttle.cancel();
+    this.setElementTime(position);
+  }
+
+  onFragBuffered(): void {
+    const { seek } = this.state;
+    if (seek.kind === "in-flight") this.dispatch({ t: "seekResolved", at: seek.target });
+  }
+
+  onLevelLoaded({ elementDuration, live }: { elementDuration: number; live: boolean }): void {
+    const duration = this.client.getDuration();
+    this.dispatch({
+      t: "media",
+      duration,
+      elementDuration,
+      live,
+      encrypted: this.isEncrypted(),
+      sealed: !live,
+    });
+  }
+
+  /** Native HLS reports no playlists, so there the record has to say when the file is complete. */
+  recheckSeal(): void {
+    if (this.deps.isNativeHls()) this.reportMedia();
+  }
+
+  /** The file time that the controls show. */
+  displayTime(): number {
+    const { client, element } = this;
+    const { seekTarget, deferredPlaybarSeek, progressiveAnchor, isVODMode: vodMode } = client;
+    const video = {
+      currentTime: vodMode ? this.state.anchor.assetTime : elementToAssetTime(element, element.currentTime),
+      duration: elementDurationInAssetTime(element),
+    };
+    const videoTime = this.deps.roomPosition();
+    const { display, isSeeking } = computeDisplayView(
+      { seekTarget, deferredPlaybarSeek, progressiveAnchor, vodMode, video, videoTime },
+      client,
+    );
+    if (!isSeeking && !client.framesStalled) client.lastLiveDisplayTime = display;
+    return display;
+  }
+
+  dispose(): void {
+    this.isDisposed = true;
+    clearTimeout(this.fallbackTimer);
+    clearTimeout(this.deadline?.timer);
+    this.throttle.cancel();
+    this.player.dispose();
+    this.driftCorrector.dispose();
+    this.stopListening();
+  }
+
+  private step(t: "forward" | "previous", position: number | undefined): void {
+    this.dispatch({ t, to: position === undefined ? undefined : this.snapToFrame(position) });
+  }
+
+  /** Browsers round differently at a frame's boundary, but agree on its middle. */
+  private snapToFrame(position: number): number {
+    const fps = declaredFrameRate(this.element);
+    const index = fps && frameIndexFloor(position, fps);
+    return fps && index !== null ? frameCenterOfIndex(index, fps) : position;
+  }
+
+  // ---- effects
+
+  private runPlaybackEffect(effect: PlaybackEngineEffect): void {
+    const { element, deps } = this;
+    switch (effect.e) {
+      case "video.play":
+        void this.player.play();
+        break;
+      case "video.pause":
+        this.pauseElement();
+        break;
+      case "video.seekElement":
+        this.seekElement(effect.to);
+        break;
+      case "video.correctDrift":
+        this.throttle.cancel();
+        this.driftCorrector.correct({
+          ...effect,
+          to: assetToElementTime(element, effect.to),
+          elementTime: assetToElementTime(element, effect.elementTime),
+          uploading: ["dam-s3-progressive", "dam-mp-live"].includes(this.state.mode.pipe),
+        });
+        break;
+      case "hls.seek":
+        if (this.state.seek.kind === "none") {
+          this.seekElement(effect.to);
+          this.dispatch({ t: "frame", pts: effect.to });
+        } else {
+          this.throttle.request(effect.to);
+        }
+        break;
+      case "hls.recreate":
+        this.throttle.cancel();
+        deps.recreateHls(assetToElementTime(element, effect.startPosition), { cacheBust: true }, () =>
+          this.resolveProgressiveSeek(),
+        );
+        break;
+      case "hls.startLoad":
+        if (!this.isScreenshare()) deps.startLoad(assetToElementTime(element, Math.max(0, effect.at)));
+        break;
+      case "wsControl":
+        if (effect.localPos === undefined) deps.recordControl(effect);
+        else deps.sendProgressive(effect.videoTime, effect.localPos);
+        break;
+      case "arm":
+        clearTimeout(this.fallbackTimer);
+        this.fallbackTimer = setTimeout(() => {
+          const { seek } = this.state;
+          if (seek.kind === "in-flight" && seek.issuedAt === effect.issuedAt) this.resolveSeekInPlace();
+        }, SEEK_FALLBACK_MS);
+        break;
+      case "segmenterSeek":
+        void this.askSegmenter(effect.to);
+        break;
+      case "ingestPending":
+        // The stage reads the wait from the published state.
+        break;
+      case "vodTransition":
+        this.switchToVod(effect);
+        break;
+      case "forceDecode":
+        void this.forceDecode();
+        break;
+    }
+  }
+
+  private setElementTime(position: number): void {
+    // A screenshare has no position: its player chooses the live edge.
+    if (this.isScreenshare()) return;
+    // Or it would run on past the target between landing and being paused.
+    if (!this.state.intent.play) this.pauseElement();
+    void this.player.seek(assetToElementTime(this.element, Math.max(0, position)));
+  }
+
+  /** The event lets the snap cover copy the frame before the element can move off it. */
+  private pauseElement(event = "playback-pausing"): void {
+    if (this.element.paused) return;
+    this.element.dispatchEvent(new Event(event));
+    this.element.pause();
+  }
+
+  private resolveSeekInPlace(): void {
+    this.dispatch({ t: "seekResolved", at: filePositionOf(this.state, this.element) });
+  }
+
+  private async askSegmenter(seekTime: number): Promise<void> {
+    try {
+      const result = await this.deps.segmenter()?.(seekTime);
+      if (result) this.dispatch({ t: "localSeekResolved", seekTime, localPos: result.localPosition });
+    } catch (error) {
+      if (error instanceof SeekSupersededError) return;
+      console.warn("[useDamLiveRuntime] segmenter seek failed", error);
+      this.resolveSeekInPlace();
+    }
+  }
+
+  /** The re-created player of a growing file has its first fragment. */
+  private resolveProgressiveSeek(): void {
+    const { seek } = this.state;
+    const anchor = this.state.anchor.progressive;
+    if (!anchor || this.isDisposed) return;
+    const { seekTime } = anchor;
+    const isReported =
+      seekTime === this.reportedAnchor?.seekTime && anchor.localPos === this.reportedAnchor.localPos;
+    if (isReported && !(seek.kind === "progressive" && seek.localPos !== null)) return;
+    this.reportedAnchor = anchor;
+    const localPos = elementToAssetTime(this.element, this.element.currentTime);
+    this.client.progressiveAnchor = { seekTime, localPos };
+    this.dispatch({ t: "seekResolved", at: seekTime, localPos });
+    this.deps.onProgressiveResolved(seekTime);
+  }
+
+  private switchToVod({ startPosition, play, recreate }: Effect<"vodTransition">): void {
+    const { element, client } = this;
+    const anchor = client.progressiveAnchor;
+    const mapping = anchor && localPlaylistMapping(anchor.seekTime, anchor.localPos);
+    const isPositioned = element.readyState >= ReadyState.CURRENT_DATA || element.seeking;
+    const shown = isPositioned ? toAssetTime(mapping, elementToAssetTime(element, element.currentTime)) : 0;
+    client.isVODMode = true;
+    client.progressiveAnchor = null;
+    if (recreate) {
+      const position = this.deps.isPublisher() && shown > 0 ? shown : startPosition;
+      this.deps.recreateHls(assetToElementTime(element, position), { cacheBust: true });
+    }
+    if (play) void this.player.play();
+    else this.pauseElement();
+  }
+
+  private async forceDecode(): Promise<void> {
+    this.client.suppressPlayPauseTracking = true;
+    await this.player.play();
+    if (!this.state.intent.play) this.element.pause();
+    setTimeout(() => {
+      this.client.suppressPlayPauseTracking = false;
+    });
+  }
+
+  // ---- element events
+
+  private onPlayerEvent({ type, snapshot }: PlayerEvent): void {
+    if (type === "timeupdate") {
+      this.dispatch({ t: "frame", pts: elementToAssetTime(this.element, snapshot.currentTime) });
+      this.checkEncryptedEnd();
+    } else if (type === "durationchange" || type === "progress") {
+      this.reportMedia();
+    } else if (type === "ended") {
+      this.dispatch({ t: "end" });
+    }
+    // The native FairPlay path plays, pauses and reports buffering by itself.
+    if (this.deps.isNativeHls()) return;
+    if (type === "play" || type === "pause") {
+      // Events are queued: one that the element has already left behind must not undo the newer intent.
+      const isCurrent = snapshot.paused === (type === "pause");
+      if (isCurrent && !this.client.suppressPlayPauseTracking) {
+        this.dispatch({ t: type === "play" ? "elementPlay" : "elementPause" });
+      }
+    } else if (type === "waiting") {
+      this.dispatch({ t: "elementBuffering", on: true });
+    } else if (
+      type === "playing" ||
+      type === "canplay" ||
+      (type === "seeked" && snapshot.readyState >= ReadyState.FUTURE_DATA)
+    ) {
+      this.dispatch({ t: "elementBuffering", on: false });
+    }
+  }
+
+  private reportMedia(): void {
+    const elementDuration = elementDurationInAssetTime(this.element);
+    const isComplete = Number.isFinite(elementDuration);
+    // A directly played file has no playlist that could say that it is complete.
+    const isDirect = this.client.getDAMStreamData().mode === PlaybackMode.DIRECT;
+    this.dispatch({
+      t: "media",
+      duration: this.client.getDuration(),
+      ...(isComplete && { elementDuration }),
+      ...((isDirect || this.deps.isNativeHls()) && {
+        live: !isComplete,
+        sealed: isComplete && (isDirect || this.deps.recordSealed()),
+        encrypted: this.isEncrypted(),
+      }),
+    });
+  }
+
+  /** The encrypted playlist of a finished upload may lack its end tag, and then the element never ends. */
+  private checkEncryptedEnd(): void {
+    const { element, state } = this;
+    const { currentTime, duration } = element;
+    if (state.mode.pipe !== "dam-s3-progressive" || !this.client.getDAMStreamData().drmConfig) return;
+    const fileDuration = this.client.getDuration();
+    const atEnd =
+      !element.paused &&
+      !element.ended &&
+      state.media.live &&
+      isPositiveNumber(duration) &&
+      currentTime >= duration - ENCRYPTED_END_SECONDS.playlist &&
+      (lastBufferedEnd(element) ?? 0) <= currentTime + ENCRYPTED_END_SECONDS.playlist &&
+      this.deps.recordSealed() &&
+      fileDuration > 0 &&
+      filePositionOf(state, element) >= fileDuration - ENCRYPTED_END_SECONDS.file;
+    if (!this.encryptedEnd.observe({ atEnd, rearm: currentTime < duration - ENCRYPTED_END_SECONDS.rearm }))
+      return;
+    this.encryptedEnd.consume();
+    this.dispatch({ t: "end" });
+  }
+
+  // ---- after each change
+
+  private mirrorToClient(): void {
+    const { client } = this;
+    const { seek, anchor } = this.state;
+    client.seekTarget = seek.kind === "in-flight" || seek.kind === "progressive" ? seek.target : null;
+    client.deferredPlaybarSeek = isWaitingSeek(seek) ? seek.target : null;
+    if (anchor.progressive) return;
+    client.progressiveAnchor = null;
+    this.reportedAnchor = null;
+  }
+
+  private armDeadline(): void {
+    const { seek } = this.state;
+    if (seek === this.deadline?.seek) return;
+    clearTimeout(this.deadline?.timer);
+    this.deadline = { seek };
+    if (isWaitingSeek(seek)) {
+      this.deadline.timer = setTimeout(() => this.dispatch({ t: "waitDeadline" }), WAIT_DEADLINE_MS);
+    } else if (seek.kind === "progressive") {
+      const delayMs = this.deps.segmenter() ? SEGMENTER_DEADLINE_MS : WAIT_DEADLINE_MS;
+      this.deadline.timer = setTimeout(() => this.resolveSeekInPlace(), delayMs);
+    }
+  }
+
+  /** A reload of the source pauses the element without an event, and a browser may refuse to start it. */
+  private enforceIntent(): void {
+    const { element } = this;
+    const { intent, seek, elementBuffering, pressHold } = this.state;
+    const isDrivenByFairplay = this.deps.isNativeHls() && isDrivenByNativeFairplay(element);
+    if (isDrivenByFairplay || seek.kind !== "none" || elementBuffering || pressHold || this.isPlayPending)
+      return;
+    if (!intent.play) {
+      if (!this.client.suppressPlayPauseTracking) this.pauseElement();
+      return;
+    }
+    // The last time update comes before the pause event of the end, and playing then would start over.
+    if (!element.paused || element.ended) return;
+    this.isPlayPending = true;
+    void this.player.play().then(() => {
+      this.isPlayPending = false;
+      if (!this.state.intent.play && !this.isDisposed) this.enforceIntent();
+    });
+  }
+
+  private isScreenshare(): boolean {
+    return this.client.getDAMStreamData().damType === DamType.MEDIAMTX;
+  }
+
+  private isEncrypted(): boolean {
+    const { drmConfig, damType } = this.client.getDAMStreamData();
+    return drmConfig !== undefined && damType !== DamType.MEDIAPACKAGE;
+  }
+}
+
+/** Lets one seek through per interval; of those in between, the last one wins. */
+class SeekThrottle {
+  private lastRunAt = Number.NEGATIVE_INFINITY;
+  private waiting: number | null = null;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(private readonly run: (position: number) => void) {}
+
+  request(position: number): void {
+    this.cancel();
+    this.waiting = position;
+    const waitMs = this.lastRunAt + SEEK_THROTTLE_MS - performance.now();
+    if (waitMs > 0) this.timer = setTimeout(() => this.flush(), waitMs);
+    else this.flush();
+  }
+
+  /** Runs the waiting seek now and returns its target; null when none waits. */
+  flush(): number | null {
+    const position = this.waiting;
+    if (position === null) return null;
+    this.cancel();
+    this.lastRunAt = performance.now();
+    this.run(position);
+    return position;
+  }
+
+  cancel(): void {
+    clearTimeout(this.timer);
+    this.waiting = null;
+  }
+}

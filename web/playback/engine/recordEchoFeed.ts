@@ -1,0 +1,170 @@
+import { listen } from "../../lib/listen";
+import type { PlaybackRecord } from "../../realtime/events/playback";
+import { isAdvancing, isBufferedAt } from "../sync/bufferedRanges";
+import { clampBeforeEnd } from "../sync/frameMath";
+import type { PausePositionTracker } from "../sync/pause/pausePositionTracker";
+import { recordPositionAt } from "../sync/playbackRecord";
+import { type Echo, reconcilePlaybackRecord } from "../sync/reconcilePlaybackRecord";
+import { isServerClockSynced, serverNow } from "../sync/serverClock";
+import { assetToElementTime, elementToAssetTime } from "../sync/timeMapping";
+import { nearAvailableEnd, shouldCorrectPeriodically } from "./drift/driftRules";
+import type { PlaybackEngine } from "./playbackEngine";
+import { filePositionOf, isBufferedLocally, progressiveLocalPosition, reachableEndOf } from "./positions";
+import { SAME_SEEK_SECONDS } from "./reducer/applyEcho";
+import { fileToPlayerTime } from "./reducer/engineState";
+import { isAtRest } from "./restOnAnchor";
+import type { SentControls } from "./sentControls";
+
+const CHECK_INTERVAL_MS = 2000;
+/** Just after the drift corrector's quiet second. */
+const CHECK_AFTER_PLAYING_MS = 1300;
+
+export interface RecordEchoFeedDeps {
+  element: HTMLVideoElement;
+  engine: PlaybackEngine;
+  controls: SentControls;
+  tracker: PausePositionTracker;
+  /** The room's record, when it is for this player's file. */
+  record(): PlaybackRecord | null;
+  /** The player is at the end of what is served. */
+  atEnd(): boolean;
+  hasSegmenter(): boolean;
+}
+
+/** Decides when the engine hears of the room's record, and adds what only this player knows. */
+export class RecordEchoFeed {
+  /** Set while a record is held back for this page's own action: the record before it. */
+  private owed: { previous: PlaybackRecord | null } | null = null;
+  private afterPlayingTimer: ReturnType<typeof setTimeout> | undefined;
+  private readonly interval = setInterval(() => this.check(), CHECK_INTERVAL_MS);
+  private readonly stops: (() => void)[];
+
+  constructor(private readonly deps: RecordEchoFeedDeps) {
+    this.stops = [
+      listen(document, { visibilitychange: () => document.hidden || this.feed(null, "visibility") }),
+      listen(deps.element, {
+        playing: () => {
+          clearTimeout(this.afterPlayingTimer);
+          this.afterPlayingTimer = setTimeout(() => this.check(), CHECK_AFTER_PLAYING_MS);
+        },
+      }),
+    ];
+  }
+
+  /** Feeds the current record: it has just arrived, or the player is new. */
+  onRecord(previous: PlaybackRecord | null): void {
+    const { seek } = this.deps.engine.state;
+    // The player was re-created for this very seek.
+    if (!previous && seek.kind === "progressive" && seek.localPos !== null) return;
+    this.feed(previous);
+  }
+
+  /** Feeds a record that was held back, as soon as this page's action is over. */
+  catchUp(): void {
+    if (this.owed) this.feed(this.owed.previous);
+  }
+
+  /** Asks for a seek to the record's state at `videoTime`, without comparing it with an earlier record. */
+  feedSeek(record: PlaybackRecord, videoTime: number, extra?: Partial<Echo>): void {
+    this.deps.engine.dispatch({
+      t: "echo",
+      intent: { play: record.state === "playing", loop: record.loop },
+      action: "seek",
+      videoTime,
+      updatedAt: serverNow(),
+      isLooping: record.loop,
+      fullUpdate: true,
+      ...extra,
+    });
+  }
+
+  dispose(): void {
+    clearInterval(this.interval);
+    clearTimeout(this.afterPlayingTimer);
+    for (const stop of this.stops) stop();
+  }
+
+  private check(): void {
+    const { engine, controls } = this.deps;
+    const { seek, intent, pressHold } = engine.state;
+    const record = this.deps.record();
+    if (!record || document.hidden || pressHold || controls.controlInFlight()) return;
+    if (seek.kind === "progressive" && seek.localPos === null && !this.deps.hasSegmenter()) {
+      const localPlaylistPosition = progressiveLocalPosition(record, seek.target);
+      if (localPlaylistPosition !== null) this.feedSeek(record, seek.target, { localPlaylistPosition });
+    } else if (seek.kind === "none" && (record.state === "playing" || intent.play) && this.isOff(record)) {
+      this.feed(null);
+    }
+  }
+
+  private isOff(record: PlaybackRecord): boolean {
+    const { element } = this.deps;
+    const { state } = this.deps.engine;
+    const expectedTime = recordPositionAt(record, serverNow());
+    return shouldCorrectPeriodically({
+      elementTime: filePositionOf(state, element),
+      expectedTime,
+      reachableEnd: reachableEndOf(state, element, record),
+      loading: !element.paused && (state.elementBuffering || !isAdvancing(element)),
+      wantPlay: record.state === "playing" && !this.deps.atEnd(),
+      intentPlay: state.intent.play,
+      nearEdge: state.elementBuffering || nearAvailableEnd(expectedTime, record.availableUntil),
+    });
+  }
+
+  private feed(previous: PlaybackRecord | null, reason?: Echo["reason"]): void {
+    const { element, engine, controls, tracker } = this.deps;
+    const { intent, seek, pressHold, mode } = engine.state;
+    const record = this.deps.record();
+    if (!record) return;
+    const contradictsOwnControl =
+      controls.playPauseInFlight() && (record.state === "playing") !== intent.play;
+    if (pressHold || contradictsOwnControl || controls.isOvertaken(record)) {
+      this.owed ??= { previous };
+      return;
+    }
+    this.owed = null;
+
+    const now = serverNow();
+    const frameDuration = tracker.frameDuration();
+    const echo = reconcilePlaybackRecord(
+      record,
+      previous,
+      {
+        intentPlay: intent.play,
+        seekOpen: seek.kind !== "none",
+        seekTarget: seek.kind === "none" ? null : seek.target,
+        selfAnchorPos: controls.selfAnchorPos(),
+        selfPausePos: controls.selfPausePos(),
+      },
+      now,
+      {
+        elementTime: elementToAssetTime(element, element.currentTime),
+        buffered: isBufferedAt(element, assetToElementTime(element, recordPositionAt(record, now))),
+        atEnd: this.deps.atEnd(),
+        reason,
+        synced: isServerClockSynced(),
+        frame: { frameDuration, pausedInPlace: tracker.pausedInPlace() },
+      },
+    );
+    // At the duration itself there is no frame, and an element sent there reports that it has ended.
+    if (isAtRest(record)) echo.videoTime = clampBeforeEnd(echo.videoTime, record.duration, frameDuration);
+    const isProgressiveSeek = echo.action === "seek" && mode.pipe === "dam-s3-progressive";
+    engine.dispatch({ t: "echo", ...echo, ...(isProgressiveSeek && this.locate(record, echo.videoTime)) });
+  }
+
+  /** Says how a seek inside a growing file can be served: by this player as it is, or at a reported position. */
+  private locate(
+    record: PlaybackRecord,
+    fileTime: number,
+  ): Pick<Echo, "reachable" | "localPlaylistPosition"> {
+    const { state } = this.deps.engine;
+    const reported = progressiveLocalPosition(record, fileTime);
+    const isSame =
+      reported !== null && Math.abs(fileToPlayerTime(state, fileTime) - reported) <= SAME_SEEK_SECONDS;
+    const isBuffered = isBufferedLocally(state, this.deps.element, fileTime);
+    if (this.deps.hasSegmenter()) return { reachable: isSame && isBuffered };
+    if (reported === null) return { reachable: isBuffered };
+    return isSame ? { reachable: true } : { localPlaylistPosition: reported };
+  }
+}

@@ -1,0 +1,178 @@
+import { isFiniteNumber } from "../../../lib/numbers";
+import { extrapolatePlaybackState } from "../../sync/extrapolation";
+import { isPausedOffAnchor } from "../../sync/pause/pausePositionTracker";
+import type { Echo } from "../../sync/reconcilePlaybackRecord";
+import { DEAD_BAND_SECONDS, SEEK_THRESHOLD_SECONDS, VISIBILITY_THRESHOLD_SECONDS } from "../drift/driftRules";
+import {
+  fileToPlayerTime,
+  type OpenSeek,
+  type PlaybackEngineEffect,
+  type PlaybackEngineState,
+  playerToFileTime,
+  type Reduction,
+  withoutEffects,
+  withPosition,
+} from "./engineState";
+import { beginInFlightSeek, clearSeek, endIngestWait, planSeek, seekLanded } from "./seekLifecycle";
+
+/** Two seek targets, or two playlist positions, this close are the same. */
+export const SAME_SEEK_SECONDS = 0.05;
+/** Used for a pause without facts about the paused frame. */
+const PAUSE_TOLERANCE_SECONDS = 0.04;
+const FROM_PAUSE_SECONDS = 1;
+
+/** Makes the engine follow the room's record. */
+export function applyEcho(state: PlaybackEngineState, echo: Echo): Reduction {
+  const { seek } = state;
+  const { action, videoTime, localPlaylistPosition: localPos } = echo;
+  const loop = echo.isLooping ?? state.intent.loop;
+
+  if (seek.kind === "manifest-wait") {
+    const play = !echo.pauseAfterSeek && echo.intent.play;
+    const progressive = localPos === undefined ? state.anchor.progressive : { seekTime: videoTime, localPos };
+    return withoutEffects({
+      ...state,
+      intent: { play, loop },
+      anchor: { assetTime: videoTime, stampedAt: echo.updatedAt, progressive },
+      seek: { kind: "manifest-wait", target: videoTime, resumeAfter: play },
+    });
+  }
+
+  if (action === "seek") {
+    if (seek.kind === "progressive" && localPos === undefined) {
+      const isSameSeek = echo.reanchor || Math.abs(videoTime - seek.target) <= SAME_SEEK_SECONDS;
+      if (isSameSeek) return withoutEffects({ ...state, intent: { ...state.intent, loop } });
+    }
+    // A re-anchor stays inside what has been played, so it is not worth a round trip to the segmenter.
+    const isLocalReanchor =
+      state.mode.pipe === "dam-s3-progressive" &&
+      seek.kind === "none" &&
+      echo.reanchor &&
+      localPos === undefined;
+    if (!isLocalReanchor && !isEchoSeekSatisfied(state, echo)) return applyEchoSeek(state, echo, loop);
+  } else if (action && seek.kind !== "none") {
+    return interruptSeek(state, seek, echo, loop);
+  }
+  return followEcho(state, echo, loop);
+}
+
+export function isEchoSeekSatisfied(state: PlaybackEngineState, echo: Echo): boolean {
+  const bothPlay = echo.intent.play && !echo.pauseAfterSeek && state.intent.play;
+  return (
+    bothPlay &&
+    state.seek.kind === "none" &&
+    echo.localPlaylistPosition === undefined &&
+    isFiniteNumber(echo.elementTime) &&
+    Math.abs(playerToFileTime(state, echo.elementTime) - echo.videoTime) <= SEEK_THRESHOLD_SECONDS
+  );
+}
+
+export function applyEchoSeek(previous: PlaybackEngineState, echo: Echo, loop: boolean): Reduction {
+  const { seek } = previous;
+  const { videoTime: target, updatedAt, localPlaylistPosition: localPos } = echo;
+  const resume = !echo.pauseAfterSeek && (echo.intent.play || (seek.kind !== "none" && seek.resumeAfter));
+  const state = { ...previous, intent: { play: resume, loop } };
+  const isProgressive = state.mode.pipe === "dam-s3-progressive";
+
+  if (isProgressive && localPos !== undefined) {
+    const isServed =
+      seek.kind === "progressive"
+        ? seek.target === target && seek.localPos !== null
+        : Math.abs(fileToPlayerTime(state, target) - localPos) <= SAME_SEEK_SECONDS;
+    if (isServed) return withoutEffects(state);
+    return {
+      state: {
+        ...state,
+        anchor: { assetTime: target, stampedAt: updatedAt, progressive: { seekTime: target, localPos } },
+        seek: { kind: "progressive", target, localPos, resumeAfter: resume },
+      },
+      effects: [{ e: "hls.recreate", startPosition: localPos }],
+    };
+  }
+  if (isProgressive && echo.reachable) {
+    return beginInFlightSeek(withPosition(state, target, updatedAt), target, resume, updatedAt, [
+      { e: "hls.seek", to: Math.max(0, fileToPlayerTime(state, target)) },
+      ...(resume ? [{ e: "video.play" } as const] : []),
+      ...endIngestWait(seek),
+    ]);
+  }
+  return planSeek(state, target, resume, updatedAt, { e: "hls.seek", to: target });
+}
+
+/** A play or pause that meets an open seek closes it. */
+function interruptSeek(state: PlaybackEngineState, seek: OpenSeek, echo: Echo, loop: boolean): Reduction {
+  const play = echo.action === "play";
+  return {
+    state: { ...withPosition(clearSeek(state), echo.videoTime, echo.updatedAt), intent: { play, loop } },
+    effects: [
+      ...(echo.buffered ? [{ e: "hls.seek", to: fileToPlayerTime(state, seek.target) } as const] : []),
+      { e: play ? "video.play" : "video.pause" },
+    ],
+  };
+}
+
+function followEcho(previous: PlaybackEngineState, echo: Echo, loop: boolean): Reduction {
+  const { action, videoTime, elementTime } = echo;
+  const { pipe } = previous.mode;
+  const isPlayOrPause = action === "play" || action === "pause";
+  const play = isPlayOrPause ? action === "play" : echo.intent.play;
+  const moved = { ...withPosition(previous, videoTime, echo.updatedAt), intent: { play, loop } };
+  const state = pipe !== "webrtc" && seekLanded(moved.seek, videoTime, pipe) ? clearSeek(moved) : moved;
+
+  const effects: PlaybackEngineEffect[] = [];
+  if (isPlayOrPause && play !== previous.intent.play)
+    effects.push({ e: play ? "video.play" : "video.pause" });
+  if (previous.seek.kind !== "none") return { state, effects };
+  if (elementTime !== undefined) {
+    effects.push(...correctElement(state, echo, elementTime, previous.intent.play));
+  } else if (pipe === "webrtc" && action === "pause" && previous.intent.play) {
+    // The presenter has stopped and rewound the file.
+    if (videoTime <= PAUSE_TOLERANCE_SECONDS) effects.push({ e: "video.seekElement", to: videoTime });
+  }
+  return { state, effects };
+}
+
+function correctElement(
+  state: PlaybackEngineState,
+  { action, videoTime, updatedAt, now = updatedAt, reason, pauseFrame }: Echo,
+  elementTime: number,
+  wasPlaying: boolean,
+): PlaybackEngineEffect[] {
+  const { play, loop } = state.intent;
+  const { videoTime: expected } = extrapolatePlaybackState({
+    action: play ? "play" : "pause",
+    videoTime,
+    updatedAt,
+    now,
+    duration: state.media.duration,
+    isLooping: loop,
+  });
+  const position = playerToFileTime(state, elementTime);
+  const distance = Math.abs(expected - position);
+  const to = Math.max(0, fileToPlayerTime(state, expected));
+  const visibility = reason === "visibility";
+
+  if (play) {
+    if (distance <= (visibility ? VISIBILITY_THRESHOLD_SECONDS : DEAD_BAND_SECONDS)) return [];
+    const fromPause = action === "play" && !wasPlaying && distance <= FROM_PAUSE_SECONDS;
+    return [
+      {
+        e: "video.correctDrift",
+        to,
+        elementTime,
+        ...(visibility && { visibility }),
+        ...(fromPause && { fromPause }),
+      },
+    ];
+  }
+  const isOffFrame = pauseFrame
+    ? isPausedOffAnchor({
+        pausedInPlace: pauseFrame.pausedInPlace || wasPlaying,
+        elementTime: position,
+        anchorTime: videoTime,
+        frameDuration: pauseFrame.frameDuration,
+      })
+    : distance > PAUSE_TOLERANCE_SECONDS;
+  const isFar = distance > (visibility ? VISIBILITY_THRESHOLD_SECONDS : SEEK_THRESHOLD_SECONDS);
+  return isFar || (action === "pause" && isOffFrame) ? [{ e: "video.seekElement", to }] : [];
+}

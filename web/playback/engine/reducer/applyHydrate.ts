@@ -1,0 +1,117 @@
+import type { PlaybackRecord } from "../../../realtime/events/playback";
+import type { DAMClient } from "../../sync/damClient";
+import { engineActionOf, extrapolatePlaybackState } from "../../sync/extrapolation";
+import { recordPositionAt } from "../../sync/playbackRecord";
+import { serverNow } from "../../sync/serverClock";
+import {
+  type PlaybackEngineEffect,
+  type PlaybackEngineSnapshot,
+  type PlaybackEngineState,
+  playbackPipeFor,
+  type Reduction,
+} from "./engineState";
+import { beginInFlightSeek } from "./seekLifecycle";
+
+export function applyHydrate(previous: PlaybackEngineState, snapshot: PlaybackEngineSnapshot): Reduction {
+  const { videoTime: target, updatedAt, localPlaylistPosition: localPos, mode, media } = snapshot;
+  const resumeAfter = snapshot.action ? !pausedFromSnapshot(snapshot) : snapshot.intent.play;
+  const state: PlaybackEngineState = {
+    ...previous,
+    intent: { ...snapshot.intent, play: resumeAfter },
+    mode,
+    media,
+    anchor: {
+      assetTime: target,
+      stampedAt: updatedAt,
+      ...(localPos !== undefined && { progressive: { seekTime: target, localPos } }),
+    },
+  };
+  if (!snapshot.hlsReady) {
+    return {
+      state: { ...state, seek: { kind: "manifest-wait", target, resumeAfter } },
+      effects: [{ e: "hls.startLoad", at: target }],
+    };
+  }
+  const showFrame: PlaybackEngineEffect[] = resumeAfter ? [] : [{ e: "forceDecode" }];
+  if (mode.pipe !== "dam-s3-progressive") {
+    return beginInFlightSeek(state, target, resumeAfter, updatedAt, [
+      { e: "hls.seek", to: target },
+      ...showFrame,
+    ]);
+  }
+  return {
+    state: { ...state, seek: { kind: "progressive", target, localPos: localPos ?? null, resumeAfter } },
+    effects:
+      localPos === undefined
+        ? [{ e: "segmenterSeek", to: target }, ...showFrame]
+        : [{ e: "hls.recreate", startPosition: localPos }],
+  };
+}
+
+/** A player that comes back to a stream resumes as it was, unless the stream has acted since. */
+export function pausedFromSnapshot(snapshot: PlaybackEngineSnapshot): boolean {
+  const {
+    action,
+    videoTime,
+    lastWasPlaying,
+    lastWasPlayingAt,
+    actionUpdatedAt = snapshot.updatedAt,
+  } = snapshot;
+  if (action === "pause" && videoTime === 0) return true;
+  const hasActedSince = lastWasPlayingAt !== undefined && actionUpdatedAt > lastWasPlayingAt;
+  return lastWasPlaying != null && !hasActedSince ? !lastWasPlaying : action === "pause";
+}
+
+/** The room's record wins; without one, the stream data of the watch reply stand in for it. */
+export function buildHydrateSnapshot(
+  client: DAMClient,
+  playerReady: boolean,
+  record: PlaybackRecord | null,
+): PlaybackEngineSnapshot {
+  const data = client.getDAMStreamData();
+  const { videoTime = 0, updatedAt = 0, isLooping = false, localPlaylistPosition } = data;
+  const now = serverNow();
+  const duration = client.getDuration();
+  const common = {
+    mode: playbackPipeFor(client),
+    media: { duration, live: !client.isVODMode },
+    hlsReady: playerReady,
+  };
+
+  if (record) {
+    const play = record.state === "playing";
+    const position = recordPositionAt(record, now);
+    // The playlist position belongs to the stream data's time, so it moves on by as much as the record has.
+    const localPos = (localPlaylistPosition ?? Number.NaN) + position - videoTime;
+    return {
+      ...common,
+      intent: { play, loop: record.loop },
+      action: play ? "play" : "pause",
+      actionUpdatedAt: record.anchorServerMs,
+      videoTime: position,
+      updatedAt: now,
+      localPlaylistPosition: localPos >= 0 ? localPos : undefined,
+    };
+  }
+
+  const action = engineActionOf(data.action);
+  const hasLocalPlaylistPosition = localPlaylistPosition !== undefined;
+  return {
+    ...common,
+    ...extrapolatePlaybackState({
+      action,
+      videoTime,
+      updatedAt,
+      now,
+      duration,
+      isLooping,
+      hasLocalPlaylistPosition,
+    }),
+    intent: { play: action === "play", loop: isLooping },
+    action,
+    actionUpdatedAt: updatedAt,
+    localPlaylistPosition,
+    lastWasPlaying: client.lastWasPlaying,
+    lastWasPlayingAt: client.lastWasPlayingAt,
+  };
+}

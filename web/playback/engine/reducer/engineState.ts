@@ -1,0 +1,195 @@
+import { DamType } from "../../../stores/vocabulary";
+import type { DAMClient } from "../../sync/damClient";
+import type { EngineAction } from "../../sync/extrapolation";
+import type { Echo, PlaybackControl, PlaybackIntent } from "../../sync/reconcilePlaybackRecord";
+import {
+  localPlaylistMapping,
+  type ProgressiveAnchor,
+  toAssetTime,
+  toLocalTime,
+} from "../../sync/timeMapping";
+
+/*
+ * Three timelines, all in seconds:
+ * - file time: the position in the presented file. Records, controls and the anchor use it.
+ * - player time: the position in the player's playlist. It differs from file time only through the
+ *   progressive anchor of a file that is still being uploaded.
+ * - element time: player time plus the element's media offset. The reducer never sees it.
+ */
+
+/** How the file is delivered: in real time, from a MediaPackage channel or from S3, growing or complete. */
+export type PlaybackPipe = "webrtc" | "dam-mp-live" | "dam-mp-vod" | "dam-s3-progressive" | "dam-s3-vod";
+
+interface SeekGoal {
+  /** File time. */
+  target: number;
+  resumeAfter: boolean;
+}
+
+export type EngineSeek =
+  | { kind: "none" }
+  /** The element was sent to the target. */
+  | (SeekGoal & { kind: "in-flight"; issuedAt: number })
+  /** Without `localPos` the segmenter is still working; with it the player is being re-created there. */
+  | (SeekGoal & { kind: "progressive"; localPos: number | null; issuedAt?: number })
+  /** The target lies beyond what the channel holds so far. */
+  | (SeekGoal & { kind: "ingest-wait" })
+  /** The player has no playlist yet. */
+  | (SeekGoal & { kind: "manifest-wait" });
+
+export type OpenSeek = Exclude<EngineSeek, { kind: "none" }>;
+
+export interface EngineMedia {
+  /** As the service knows it; 0 while unknown. */
+  duration: number;
+  /** The playlist is still growing. */
+  live: boolean;
+  /** As the player reports it, in player time. */
+  elementDuration?: number;
+  encrypted?: boolean;
+}
+
+export interface PlaybackEngineState {
+  intent: PlaybackIntent;
+  mode: { pipe: PlaybackPipe };
+  /** The last known position. Echoes and snapshots stamped before `stampedAt` (server time) are ignored. */
+  anchor: { assetTime: number; stampedAt: number; progressive?: ProgressiveAnchor };
+  media: EngineMedia;
+  seek: EngineSeek;
+  endLatch: { handled: boolean };
+  elementBuffering: boolean;
+  pressHold: boolean;
+  /** The stamp that local actions carry. It never advances, so no local action makes a later echo stale. */
+  echo: { lastLocalActionAt: number };
+}
+
+/** Seeds the engine when a player starts or its source changes. */
+export interface PlaybackEngineSnapshot {
+  mode: PlaybackEngineState["mode"];
+  media: EngineMedia;
+  videoTime: number;
+  updatedAt: number;
+  /** The player has its playlist. */
+  hlsReady: boolean;
+  intent: PlaybackIntent;
+  action?: EngineAction;
+  actionUpdatedAt?: number;
+  localPlaylistPosition?: number;
+  /** Whether this page's previous player of the stream was playing when it was unmounted, and when. */
+  lastWasPlaying?: boolean | null;
+  lastWasPlayingAt?: number;
+}
+
+export type PlaybackEngineCommand =
+  | { t: "play" | "pressHold" | "pressRelease" | "end" | "elementPlay" | "elementPause" | "waitDeadline" }
+  /** `at` is player time. */
+  | { t: "pause"; at?: number }
+  | { t: "seek"; to: number }
+  | { t: "forward" | "previous"; to?: number }
+  | { t: "loop" | "elementBuffering"; on: boolean }
+  | ({ t: "echo" } & Echo)
+  /** `pts` is player time. */
+  | { t: "frame"; pts: number }
+  | { t: "seekResolved"; at: number; localPos?: number; fallback?: boolean }
+  | ({ t: "localSeekResolved" } & ProgressiveAnchor)
+  | ({ t: "media"; duration: number; sealed?: boolean } & Partial<EngineMedia>)
+  | { t: "hydrate"; snapshot: PlaybackEngineSnapshot | null };
+
+/** Tells the room of a control; with `localPos`, of where a progressive seek landed. */
+export interface ControlEffect {
+  e: "wsControl";
+  control: PlaybackControl;
+  intent: PlaybackIntent;
+  /** File time. */
+  videoTime: number;
+  localPos?: number;
+}
+
+/** Positions are player time unless stated otherwise. */
+export type PlaybackEngineEffect =
+  | { e: "video.play" }
+  | { e: "video.pause"; afterSeek?: true }
+  | { e: "video.seekElement"; to: number }
+  | { e: "video.correctDrift"; to: number; elementTime: number; visibility?: true; fromPause?: true }
+  /** Throttled while a seek is open. */
+  | { e: "hls.seek"; to: number }
+  | { e: "hls.recreate"; startPosition: number }
+  | { e: "hls.startLoad"; at: number }
+  | ControlEffect
+  | { e: "arm"; timer: "seekFallback"; issuedAt: number }
+  /** `to` is file time. */
+  | { e: "segmenterSeek"; to: number }
+  | { e: "ingestPending"; on: boolean }
+  /** The upload is complete. `startPosition` is file time. */
+  | { e: "vodTransition"; startPosition: number; play: boolean; recreate: boolean }
+  /** Play and pause at once, so that a paused element shows a frame. */
+  | { e: "forceDecode" };
+
+export interface Reduction {
+  state: PlaybackEngineState;
+  effects: PlaybackEngineEffect[];
+}
+
+export const withoutEffects = (state: PlaybackEngineState): Reduction => ({ state, effects: [] });
+
+export function createPlaybackEngineState(overrides: Partial<PlaybackEngineState> = {}): PlaybackEngineState {
+  return {
+    intent: { play: false, loop: false },
+    mode: { pipe: "webrtc" },
+    anchor: { assetTime: 0, stampedAt: 0 },
+    media: { duration: 0, live: false },
+    seek: { kind: "none" },
+    endLatch: { handled: false },
+    elementBuffering: false,
+    pressHold: false,
+    echo: { lastLocalActionAt: 0 },
+    ...overrides,
+  };
+}
+
+export function playbackPipeFor(client: DAMClient): { pipe: PlaybackPipe } {
+  if (client.getDAMStreamData().damType === DamType.MEDIAPACKAGE) {
+    return { pipe: client.isVODMode ? "dam-mp-vod" : "dam-mp-live" };
+  }
+  return { pipe: client.isVODMode ? "dam-s3-vod" : "dam-s3-progressive" };
+}
+
+/** What the controls show. */
+export function playbackView({ intent, seek, elementBuffering }: PlaybackEngineState) {
+  const seeking = seek.kind !== "none";
+  return {
+    displayIntentPlay: intent.play,
+    loop: intent.loop,
+    seeking,
+    ingestWait: seek.kind === "ingest-wait",
+    manifestWait: seek.kind === "manifest-wait",
+    progressiveSeek: seek.kind === "progressive",
+    elementBuffering,
+    isBuffering: seeking || elementBuffering,
+    controlsDisabled: elementBuffering || (seeking && seek.kind !== "in-flight"),
+  };
+}
+
+export type PlaybackEngineView = ReturnType<typeof playbackView>;
+
+const mappingOf = ({ anchor: { progressive } }: PlaybackEngineState) =>
+  progressive && localPlaylistMapping(progressive.seekTime, progressive.localPos);
+
+export const playerToFileTime = (state: PlaybackEngineState, playerTime: number): number =>
+  toAssetTime(mappingOf(state), playerTime);
+
+/** With the element's media `offset`, the result is element time. */
+export const fileToPlayerTime = (state: PlaybackEngineState, fileTime: number, offset = 0): number =>
+  toLocalTime(mappingOf(state), fileTime) + offset;
+
+export const withPlayIntent = (state: PlaybackEngineState, play: boolean): PlaybackEngineState => ({
+  ...state,
+  intent: { ...state.intent, play },
+});
+
+/** Moves the anchor; the progressive anchor stays, and so does the stamp unless one is given. */
+export const withPosition = (
+  state: PlaybackEngineState,
+  assetTime: number,
+  stampedAt = state.anchor.stampedAt,
+): PlaybackEngineState => ({ ...state, anchor: { ...state.anchor, assetTime, stampedAt } });

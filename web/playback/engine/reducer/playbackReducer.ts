@@ -1,0 +1,208 @@
+import { isPositiveNumber } from "../../../lib/numbers";
+import { hasLocalOffset } from "../../sync/timeMapping";
+import { END_REARM_SECONDS, endAction } from "../endLatch";
+import { applyEcho } from "./applyEcho";
+import { applyHydrate } from "./applyHydrate";
+import {
+  type ControlEffect,
+  type PlaybackEngineCommand,
+  type PlaybackEngineState,
+  playerToFileTime,
+  type Reduction,
+  withoutEffects,
+  withPlayIntent,
+  withPosition,
+} from "./engineState";
+import {
+  applyDeferredSeek,
+  beginInFlightSeek,
+  clearSeek,
+  finishSeek,
+  isWaitingSeek,
+  localSeekPosition,
+  planSeek,
+  seekLanded,
+} from "./seekLifecycle";
+
+const LEAST_DEADLINE_DURATION_SECONDS = 0.01;
+
+type Command<Type> = Extract<PlaybackEngineCommand, { t: Type }>;
+
+/** Pure. A command that changes nothing returns the very same state, which callers rely on to skip work. */
+export function playbackReducer(state: PlaybackEngineState, command: PlaybackEngineCommand): Reduction {
+  const { intent, anchor, seek } = state;
+  const stamp = state.echo.lastLocalActionAt;
+  const unchanged = withoutEffects(state);
+
+  switch (command.t) {
+    case "play": {
+      const next = { ...withPlayIntent(state, true), pressHold: false };
+      return beginInFlightSeek(next, anchor.assetTime, false, stamp, [
+        { e: "video.play" },
+        tellRoom(next, "play"),
+      ]);
+    }
+    case "pause": {
+      const at = command.at === undefined ? anchor.assetTime : playerToFileTime(state, command.at);
+      const next = { ...withPlayIntent(withPosition(clearSeek(state), at), false), pressHold: false };
+      return { state: next, effects: [{ e: "video.pause" }, tellRoom(next, "pause")] };
+    }
+    case "pressHold":
+      if (!intent.play || seek.kind !== "none" || state.pressHold) return unchanged;
+      return { state: { ...state, pressHold: true }, effects: [{ e: "video.pause" }] };
+    case "pressRelease":
+      if (!state.pressHold) return unchanged;
+      return { state: { ...state, pressHold: false }, effects: intent.play ? [{ e: "video.play" }] : [] };
+    case "seek": {
+      const { to } = command;
+      return planSeek(state, to, intent.play, stamp, { e: "hls.seek", to }, [tellRoom(state, "seek", to)]);
+    }
+    case "forward":
+      return stepFrame(state, "forward", command.to);
+    case "previous":
+      return stepFrame(state, "backward", command.to);
+    case "loop": {
+      const next = { ...state, intent: { ...intent, loop: command.on } };
+      return { state: next, effects: [tellRoom(next, "loop")] };
+    }
+    case "end":
+      if (state.endLatch.handled || endAction(true, intent.loop) === "hold") return unchanged;
+      return {
+        state: { ...withPlayIntent(clearSeek(state), true), endLatch: { handled: true } },
+        effects: [{ e: "hls.seek", to: 0 }, { e: "video.play" }],
+      };
+    case "elementPlay":
+    case "elementPause": {
+      const play = command.t === "elementPlay";
+      // In both cases the engine itself has paused the element, and the intent must survive it.
+      const isOwnPause =
+        (seek.kind === "progressive" && seek.localPos === null) || (!play && state.pressHold);
+      return isOwnPause || play === intent.play ? unchanged : withoutEffects(withPlayIntent(state, play));
+    }
+    case "echo":
+      return command.updatedAt < anchor.stampedAt ? unchanged : applyEcho(state, command);
+    case "hydrate": {
+      const { snapshot } = command;
+      return !snapshot || snapshot.updatedAt < anchor.stampedAt ? unchanged : applyHydrate(state, snapshot);
+    }
+    case "frame":
+      return applyFrame(state, playerToFileTime(state, command.pts));
+    case "seekResolved":
+      return resolveSeek(state, command);
+    case "localSeekResolved":
+      return resolveLocalSeek(state, command);
+    case "elementBuffering":
+      if (command.on === state.elementBuffering) return unchanged;
+      return withoutEffects({ ...state, elementBuffering: command.on });
+    case "media":
+      return applyMedia(state, command);
+    case "waitDeadline": {
+      if (!isWaitingSeek(seek)) return unchanged;
+      const duration = state.media.elementDuration ?? state.media.duration;
+      const assumed = Math.max(seek.target, anchor.assetTime, LEAST_DEADLINE_DURATION_SECONDS);
+      return applyDeferredSeek(state, isPositiveNumber(duration) ? duration : assumed, true);
+    }
+  }
+}
+
+function tellRoom(
+  { intent, anchor }: PlaybackEngineState,
+  control: ControlEffect["control"],
+  videoTime = anchor.assetTime,
+): ControlEffect {
+  return { e: "wsControl", control, intent, videoTime };
+}
+
+function stepFrame(
+  state: PlaybackEngineState,
+  direction: "forward" | "backward",
+  to = state.anchor.assetTime,
+): Reduction {
+  const stamp = state.echo.lastLocalActionAt;
+  const paused = withPlayIntent(state, false);
+  const control = tellRoom(paused, direction, to);
+  const localPosition = localSeekPosition(state, to);
+  if (localPosition === null) {
+    return planSeek(paused, to, false, stamp, { e: "video.seekElement", to }, [control]);
+  }
+  return beginInFlightSeek(withPosition(paused, to, stamp), to, false, stamp, [
+    { e: "video.seekElement", to: localPosition },
+    control,
+  ]);
+}
+
+function applyFrame(state: PlaybackEngineState, position: number): Reduction {
+  const { seek, anchor, media } = state;
+  const { pipe } = state.mode;
+  if (seek.kind !== "none") {
+    return seekLanded(seek, position, pipe) ? finishSeek(state, seek) : withoutEffects(state);
+  }
+  // A remote player still delivers frames for a moment after a pause.
+  if (pipe === "webrtc" && !state.intent.play && position > anchor.assetTime) return withoutEffects(state);
+  const moved = position === anchor.assetTime ? state : withPosition(state, position);
+  const rearms =
+    state.endLatch.handled && media.duration > 0 && position < media.duration - END_REARM_SECONDS;
+  return withoutEffects(rearms ? { ...moved, endLatch: { handled: false } } : moved);
+}
+
+function resolveSeek(
+  state: PlaybackEngineState,
+  { at, localPos, fallback }: Command<"seekResolved">,
+): Reduction {
+  const { seek } = state;
+  if (seek.kind === "none" || isWaitingSeek(seek)) return withoutEffects(state);
+  const { progressive } = state.anchor;
+  const anchor = {
+    assetTime: at,
+    stampedAt: state.echo.lastLocalActionAt,
+    progressive: progressive && { ...progressive, localPos: localPos ?? progressive.localPos },
+  };
+  return finishSeek({ ...state, anchor }, seek, fallback);
+}
+
+function resolveLocalSeek(
+  state: PlaybackEngineState,
+  { seekTime, localPos }: Command<"localSeekResolved">,
+): Reduction {
+  const { seek } = state;
+  if (seek.kind !== "progressive" || seek.target !== seekTime || seek.localPos !== null) {
+    return withoutEffects(state);
+  }
+  const stampedAt = seek.issuedAt ?? state.echo.lastLocalActionAt;
+  return {
+    state: {
+      ...state,
+      seek: { ...seek, localPos },
+      anchor: { assetTime: seekTime, stampedAt, progressive: { seekTime, localPos } },
+    },
+    effects: [
+      { e: "hls.recreate", startPosition: localPos },
+      { ...tellRoom(withPlayIntent(state, seek.resumeAfter), "seek", seekTime), localPos },
+    ],
+  };
+}
+
+function applyMedia(state: PlaybackEngineState, command: Command<"media">): Reduction {
+  const { duration, sealed = false } = command;
+  const media = {
+    duration,
+    live: command.live ?? state.media.live,
+    elementDuration: command.elementDuration ?? state.media.elementDuration,
+    encrypted: command.encrypted ?? state.media.encrypted,
+  };
+  const deferred = applyDeferredSeek({ ...state, media }, command.elementDuration ?? duration, sealed);
+  if (!sealed || state.mode.pipe !== "dam-s3-progressive") return deferred;
+  const { progressive, ...anchor } = deferred.state.anchor;
+  return {
+    state: { ...deferred.state, mode: { pipe: "dam-s3-vod" }, anchor },
+    effects: [
+      ...deferred.effects,
+      {
+        e: "vodTransition",
+        startPosition: anchor.assetTime,
+        play: deferred.state.intent.play,
+        recreate: hasLocalOffset(progressive),
+      },
+    ],
+  };
+}
