@@ -1,4 +1,6 @@
+import { useRef, useState } from "react";
 import { meetingDamAssetIdAtom, publisherRoomIdAtom } from "../stores/activityState";
+import { ownPresentingRoomIdAtom } from "../stores/meetingRoomState";
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import { usePublisherReadyFailedHandler } from "../streaming/seat/publisherReadyFailed";
 import { LoadingView } from "../ui/LoadingView";
@@ -6,14 +8,17 @@ import { RenderLater } from "../ui/RenderLater";
 import { useInternetStatus } from "../ui/useInternetStatus";
 import { useNetworkQuality } from "./live/stats/useNetworkQuality";
 import { useParticipantsSync } from "./participants/useParticipantsSync";
+import { PlaybackActivityFeed } from "./playbackBar/PlaybackActivityFeed";
 import { AdminPromotedDialog } from "./session/AdminPromotedDialog";
 import { ConnectionErrorScreen } from "./session/ConnectionErrorScreen";
 import { GuestWelcomeDialog } from "./session/GuestWelcomeDialog";
+import { useMeetingRole } from "./session/meetingRole";
 import { useMeetingIdentity } from "./session/useMeetingIdentity";
 import { useMeetingRoomLogout } from "./session/useMeetingRoomLogout";
-import { MainVideo } from "./stage/MainVideo";
+import { MainVideo, type MainVideoHandle } from "./stage/MainVideo";
 import { WebrtcPlaybackStateListener } from "./streams/playbackStateListener";
-import { MeetingRoomToolbar } from "./toolbar/MeetingRoomToolbar";
+import { MeetingRoomToolbar, type RoomPanel } from "./toolbar/MeetingRoomToolbar";
+import { useOverlayAutoHide } from "./toolbar/useOverlayAutoHide";
 import { useResetViewerVolume } from "./toolbar/useResetViewerVolume";
 import { useMeetingRoomConnections } from "./useMeetingRoomConnections";
 
@@ -26,7 +31,7 @@ export function MeetingRoom({ meetingId }: { meetingId: string }) {
   const { isGuest, userName } = useMeetingIdentity();
   useResetViewerVolume();
   const room = useMeetingRoomConnections(meetingId, userName);
-  const { activeLiveClient: activeClient, activeStream, cleanupAllClients, connectAgain } = room;
+  const { activeClient, activeStream, cleanupAllClients, connectAgain } = room;
   useNetworkQuality(activeClient);
   useInternetStatus({ onOffline: room.cleanupWebRTCClients, onReconnect: connectAgain });
   const { isAdminPromotedDialogOpen, dismissAdminPromotedDialog } = useParticipantsSync(meetingId);
@@ -36,6 +41,14 @@ export function MeetingRoom({ meetingId }: { meetingId: string }) {
     getOwnRoomId: () => sharedStore.get(publisherRoomIdAtom),
     onCancel: stopPresenting,
   });
+
+  const playerRef = useRef<MainVideoHandle>(null);
+  const [activePanel, setActivePanel] = useState<RoomPanel | null>(null);
+  const [isMenuOpen, setMenuOpen] = useState(false);
+  const showOverlay = useOverlayAutoHide(activePanel !== null || isMenuOpen);
+  const isAdmin = useMeetingRole().role === "admin";
+  const isOwnRoom = useAtomValue(ownPresentingRoomIdAtom) === activeStream?.roomId;
+  const lacksPlaybackControl = !isAdmin && !isOwnRoom;
 
   if (room.isLoading || isLoggingOut) return <LoadingView />;
   if (room.error) return <ConnectionErrorScreen />;
@@ -47,12 +60,27 @@ export function MeetingRoom({ meetingId }: { meetingId: string }) {
         client={activeClient}
         activeStream={activeStream}
         watermark={room.watermark}
+        showOverlay={showOverlay}
+        isReadOnlyPlayback={lacksPlaybackControl}
+        ref={playerRef}
       />
       <RenderLater>
         <MeetingRoomToolbar
           meetingId={meetingId}
-          showVolume={activeClient !== null}
+          showOverlay={showOverlay}
+          activeClient={activeClient}
+          playerRef={playerRef}
+          lacksPlaybackControl={lacksPlaybackControl}
+          activePanel={activePanel}
+          setActivePanel={setActivePanel}
+          setMenuOpen={setMenuOpen}
           onLogout={handleLogout}
+        />
+        <PlaybackActivityFeed
+          meetingId={meetingId}
+          activeClient={activeClient}
+          showOverlay={showOverlay}
+          isAdmin={isAdmin}
         />
       </RenderLater>
       {isAdminPromotedDialogOpen && <AdminPromotedDialog onDismiss={dismissAdminPromotedDialog} />}

@@ -37,7 +37,6 @@ export function useMeetingRoomConnections(meetingId: string, displayName: string
     ...list,
     clients,
     activeClient,
-    activeLiveClient,
     activeRoomId,
     activeStream,
     watermark: activeRoomId ? watermarks[activeRoomId] : undefined,

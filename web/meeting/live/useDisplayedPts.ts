@@ -1,5 +1,6 @@
 import { type RefObject, useEffect } from "react";
 import { installPressTracking, onPlaybackPress } from "../../playback/sync/playbackPress";
+import { canDecodeFrames, withDecodedFrame } from "../../webrtc/frames/decodedFrame";
 import { compareFrameAhead } from "./compareFrameAhead";
 import type { JanusViewerClient } from "./janusViewerClient";
 
@@ -11,28 +12,13 @@ export type FrameTimingClient = Pick<
   "lookupForRtp" | "lookupNearestForRtp" | "setLastDisplayedPTS" | "setLastDisplayedFps" | "displayedFrames"
 >;
 
-const canDecodeFrames = () => typeof VideoFrame !== "undefined";
-
-/** The frame that the element holds, with its time on the decoder's clock. */
-function withDecodedFrame(video: HTMLVideoElement, use: (frame: VideoFrame) => void): void {
-  let frame: VideoFrame | undefined;
-  try {
-    frame = new VideoFrame(video);
-    use(frame);
-  } catch {
-    // An element between two streams has no frame to give.
-  } finally {
-    frame?.close();
-  }
-}
-
 function followDisplayedFrames(video: HTMLVideoElement, client: FrameTimingClient): () => void {
   const log = client.displayedFrames;
   let misses = 0;
   let clockFrames = 0;
 
   const noteFrameClock = (rtp: number) => {
-    if (!log.wantsFrameClock() || !canDecodeFrames()) return;
+    if (!log.wantsFrameClock()) return;
     if (clockFrames % FRAME_CLOCK_EVERY === 0) {
       withDecodedFrame(video, ({ timestamp }) => log.noteFrameClock(rtp, timestamp / 1_000_000));
     }
@@ -71,7 +57,6 @@ function followDisplayedFrames(video: HTMLVideoElement, client: FrameTimingClien
   if (canDecodeFrames()) {
     installPressTracking(document);
     endPresses = onPlaybackPress((at) => {
-      if (video.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) return;
       withDecodedFrame(video, (frame) =>
         log.notePressFrame({
           at,
@@ -95,19 +80,16 @@ function followDisplayedFrames(video: HTMLVideoElement, client: FrameTimingClien
 export function useDisplayedPts({
   videoRef,
   client,
-  isDAM,
   videoReady,
 }: {
   videoRef: RefObject<HTMLVideoElement | null>;
-  client: unknown;
-  isDAM: boolean;
+  client: FrameTimingClient | null;
   videoReady: boolean;
 }): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: a ready video can be another element in the same ref
   useEffect(() => {
     const video = videoRef.current;
-    const hasFrameTimes = !isDAM && client !== null && typeof client === "object" && "lookupForRtp" in client;
-    if (!video?.requestVideoFrameCallback || !hasFrameTimes) return;
-    return followDisplayedFrames(video, client as FrameTimingClient);
-  }, [videoRef, client, isDAM, videoReady]);
+    if (!video?.requestVideoFrameCallback || !client) return;
+    return followDisplayedFrames(video, client);
+  }, [videoRef, client, videoReady]);
 }

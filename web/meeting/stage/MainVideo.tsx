@@ -1,125 +1,137 @@
-import { memo, useCallback, useRef, useState } from "react";
+import { memo, type Ref, useEffect, useImperativeHandle, useRef } from "react";
+import { DAMClient } from "../../playback/sync/damClient";
 import type { RoomWatermark, StreamEntry } from "../../realtime/events/streams";
 import { mutedAtom, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
-import { firstFrameTracker } from "../live/firstFrameTracker";
-import type { JanusViewerClient } from "../live/janusViewerClient";
-import { unreachableRoomIdsAtom } from "../live/unreachableRooms";
-import { useDisplayedPts } from "../live/useDisplayedPts";
-import { useMeetingIdentity } from "../session/useMeetingIdentity";
+import { StreamMode } from "../../stores/vocabulary";
+import { useFrameInterval } from "../../webrtc/frames/useFrameInterval";
 import { MediaVolumeSync } from "../toolbar/MediaVolumeSync";
 import { BlockScreen } from "./BlockScreen";
 import { EmptyView } from "./EmptyView";
-import { liveWatchedPicture } from "./liveWatchedPicture";
+import { useFileSource } from "./file/useFileSource";
+import { useLiveSource } from "./live/useLiveSource";
+import type { PausedFrameControls } from "./live/useRealTimeFile";
 import { MarkedPicture } from "./MarkedPicture";
 import { StageCover } from "./StageCover";
-import { StageVideoView } from "./StageVideoView";
+import type { RoomClient } from "./stageSource";
 import { decideStageState } from "./stageState";
 import { TapToPlayCover } from "./TapToPlayCover";
-import { UnreachableScreen } from "./UnreachableScreen";
-import { useForensicGuestReport } from "./useForensicGuestReport";
-import { useFrozenPicture, useStuckPicture } from "./useFrozenPicture";
 import { useIOSTapToPlay } from "./useIOSTapToPlay";
 import { useStageState } from "./useStageState";
-import { useStreamRecord } from "./useStreamRecord";
 import { useWatchSession } from "./useWatchSession";
-import { WatermarkErrorOverlay } from "./WatermarkErrorOverlay";
+
+/** What the room's controls may ask of the stage. Times are seconds of the file. */
+export interface MainVideoHandle extends PausedFrameControls {
+  play(): void;
+  unmute(): void;
+  isPaused(): boolean;
+  getCurrentTime(): number;
+  getDuration(): number;
+  getFrameIntervalSeconds(): number;
+}
 
 interface MainVideoProps {
   meetingId: string;
   /** Receives the active stream; null between two attempts. */
-  client: JanusViewerClient | null;
+  client: RoomClient | null;
   activeStream: StreamEntry | undefined;
   watermark: RoomWatermark | undefined;
+  /** The room's controls are visible. */
+  showOverlay: boolean;
+  isReadOnlyPlayback: boolean;
+  ref: Ref<MainVideoHandle>;
 }
 
-/** The meeting's stage: the active stream's video, or the reason why there is none. */
+/**
+ * The meeting's stage: the active stream's video, or the reason why there is none. Each kind of stream is a
+ * `StageSource`; covers, marks and reports are the same for all.
+ */
 export const MainVideo = memo(function MainVideo({
-  meetingId,
   client,
   activeStream,
   watermark,
+  ref,
+  ...room
 }: MainVideoProps) {
   const roomId = activeStream?.roomId ?? null;
   const videoRef = useRef<HTMLVideoElement>(null);
-  const record = useStreamRecord(client);
-  const mediaStream = record?.mediaStream ?? null;
-  const needsMarks = activeStream?.forensicWatermarkEnabled === true;
-  // A stream that needs marks from now on starts with a fresh video element.
-  const [shown, setShown] = useState<{ stream: MediaStream | null; hasMarks: boolean } | null>(null);
-  const hasPicture = mediaStream !== null && shown?.stream === mediaStream && shown.hasMarks === needsMarks;
-  const [isRefused, setRefused] = useState(false);
-  const isFrozen = useFrozenPicture(videoRef, hasPicture);
-  const [viewNumber, setViewNumber] = useState(0);
-  const showAnew = useCallback(() => {
-    setShown(null);
-    setViewNumber((number) => number + 1);
-  }, []);
-  useStuckPicture(isFrozen, showAnew);
+  const input = { ...room, videoRef, isMuted: useAtomValue(mutedAtom) };
+  const isFile = client ? client instanceof DAMClient : isBuffered(activeStream);
+  const live = useLiveSource({
+    ...input,
+    client: client instanceof DAMClient ? null : client,
+    stream: isFile ? undefined : activeStream,
+  });
+  const file = useFileSource({
+    ...input,
+    client: client instanceof DAMClient ? client : null,
+    stream: isFile ? activeStream : undefined,
+  });
+  const source = isFile ? file : live.source;
+  const { hasPicture, hasFailed, buffering, sourceKey, coverDelayMs, playhead } = source;
 
-  const isMuted = useAtomValue(mutedAtom);
   const watchBlock = useAtomValue(watchBlockAtom);
   const block = watchBlock?.roomId === roomId ? watchBlock : null;
-  const isUnreachable = useAtomValue(unreachableRoomIdsAtom).some((id) => id === roomId);
-  const isForeignToMarks = useMeetingIdentity().isGuest && needsMarks;
-  useForensicGuestReport(isForeignToMarks ? roomId : null, meetingId);
+  useEffect(() => {
+    if (hasPicture) sharedStore.set(watchBlockAtom, (held) => (held?.roomId === roomId ? null : held));
+  }, [hasPicture, roomId]);
 
-  const takePicture = useCallback(() => {
-    setShown({ stream: mediaStream, hasMarks: needsMarks });
-    if (!roomId) return;
-    firstFrameTracker.firstFrame(roomId);
-    sharedStore.set(watchBlockAtom, (held) => (held?.roomId === roomId ? null : held));
-  }, [mediaStream, needsMarks, roomId]);
-
-  const noteRefused = useCallback((isNow: boolean) => {
-    setRefused(isNow);
-    // A stream that may be shown again later starts with a fresh video element.
-    if (isNow) setShown(null);
-  }, []);
-
-  const isBlocked = block !== null || isForeignToMarks;
-  const hasFailed = isRefused || isUnreachable;
-  const state = decideStageState({ isBlocked, hasFailed, hasPicture, isStalled: isFrozen });
+  const state = decideStageState({ ...source, isBlocked: block !== null || source.isBlocked === true });
   useStageState(roomId, state);
+  useWatchSession(source.watched, hasPicture);
   const { needsTap, playOnTap } = useIOSTapToPlay({
     videoRef,
     isLoading: state === "loading",
-    resetKey: roomId,
+    resetKey: sourceKey,
+    shouldRemainPaused: source.isPaused,
   });
-  useDisplayedPts({ videoRef, client, isDAM: false, videoReady: hasPicture });
-  useWatchSession(
-    activeStream && record ? liveWatchedPicture(meetingId, activeStream, record) : null,
-    hasPicture,
+
+  const { getFrameIntervalSeconds } = useFrameInterval({ videoRef, videoReady: hasPicture });
+  useImperativeHandle(
+    ref,
+    () => ({
+      play: () => void videoRef.current?.play().catch(() => {}),
+      unmute() {
+        if (videoRef.current) videoRef.current.muted = false;
+      },
+      isPaused: () => videoRef.current?.paused ?? true,
+      getCurrentTime: () => videoRef.current?.currentTime ?? 0,
+      getDuration: () => videoRef.current?.duration || 0,
+      getFrameIntervalSeconds,
+      ...playhead,
+      ...live.pausedFrame,
+    }),
+    [getFrameIntervalSeconds, playhead, live.pausedFrame],
   );
 
   if (!activeStream) return <EmptyView />;
   if (block) return <BlockScreen block={block} />;
-  if (isForeignToMarks) return <WatermarkErrorOverlay errorType="guest" />;
-  if (isUnreachable) return <UnreachableScreen />;
+  if (source.notice) return source.notice;
   return (
     <>
-      {mediaStream && (
+      {source.view && (
         <MarkedPicture videoRef={videoRef} watermark={watermark} hasPicture={hasPicture}>
-          <StageVideoView
-            key={viewNumber}
-            videoRef={videoRef}
-            stream={mediaStream}
-            isMuted={isMuted}
-            onVideoHasData={takePicture}
-            meetingId={meetingId}
-            protection={activeStream}
-            onPlaybackFailedChange={noteRefused}
-          />
-          <MediaVolumeSync videoRef={videoRef} videoReady={hasPicture} sourceKey={mediaStream.id} />
+          {source.view}
+          <MediaVolumeSync videoRef={videoRef} videoReady={hasPicture} sourceKey={sourceKey} />
         </MarkedPicture>
       )}
-      {state === "stalled" && !hasFailed && <StageCover isTransparent text="Buffering, please wait…" />}
+      {buffering && hasPicture && !hasFailed && (
+        <StageCover
+          text="Buffering, please wait…"
+          isTransparent={!buffering.isIngesting}
+          isLong={buffering.isIngesting}
+          delayMs={coverDelayMs}
+        />
+      )}
       {state === "loading" &&
         (needsTap ? (
           <TapToPlayCover onTap={() => void playOnTap()} />
         ) : (
-          <StageCover text="Loading remote stream…" />
+          <StageCover text="Loading remote stream…" delayMs={coverDelayMs} />
         ))}
     </>
   );
 });
+
+const isBuffered = (stream: StreamEntry | undefined) =>
+  stream?.streamType === StreamMode.DAM || stream?.streamType === StreamMode.BufferedScreenshare;

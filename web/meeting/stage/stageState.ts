@@ -1,4 +1,5 @@
 import type { StageState } from "../../stores/meetingRoomState";
+import type { Buffering } from "./stageSource";
 
 export interface StageFacts {
   /** A notice stands in place of the video, for a reason that waiting will not change. */
@@ -6,12 +7,13 @@ export interface StageFacts {
   /** The video is unavailable: all attempts failed, or it may not be shown unprotected. */
   hasFailed: boolean;
   hasPicture: boolean;
-  isStalled: boolean;
+  buffering: Buffering | null;
 }
 
-export function decideStageState({ isBlocked, hasFailed, hasPicture, isStalled }: StageFacts): StageState {
+export function decideStageState({ isBlocked, hasFailed, hasPicture, buffering }: StageFacts): StageState {
   if (isBlocked) return "blocked";
   if (hasFailed) return "stalled";
   if (!hasPicture) return "loading";
-  return isStalled ? "stalled" : "playing";
+  if (!buffering) return "playing";
+  return buffering.isSeeking ? "seeking" : "stalled";
 }

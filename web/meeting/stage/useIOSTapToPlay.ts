@@ -9,12 +9,16 @@ interface TapToPlayInput {
   isLoading: boolean;
   /** A new key means a new video, which may need its own tap. */
   resetKey: string | null;
+  /** The tap only unlocks a video that the room has paused. */
+  shouldRemainPaused: boolean;
 }
 
 /** iOS plays some videos only after a tap: a cover asks for one when playback does not start. */
-export function useIOSTapToPlay({ videoRef, isLoading, resetKey }: TapToPlayInput) {
+export function useIOSTapToPlay({ videoRef, isLoading, resetKey, shouldRemainPaused }: TapToPlayInput) {
   const [needsTap, setNeedsTap] = useState(false);
   const hasTapped = useRef(!isIOS());
+  const remainsPaused = useRef(shouldRemainPaused);
+  remainsPaused.current = shouldRemainPaused;
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: every frame starts without a tap
   useEffect(() => {
@@ -39,6 +43,7 @@ export function useIOSTapToPlay({ videoRef, isLoading, resetKey }: TapToPlayInpu
     setNeedsTap(false);
     try {
       await video.play();
+      if (remainsPaused.current) video.pause();
       hasTapped.current = true;
     } catch {
       setTimeout(() => {

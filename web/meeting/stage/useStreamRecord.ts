@@ -1,8 +1,16 @@
 import { useCallback, useSyncExternalStore } from "react";
-import type { JanusViewerClient } from "../live/janusViewerClient";
+import type { StreamRecord } from "../../stores/streamRecord";
+
+type RecordEvent = "streamUpdated" | "disconnected";
+
+interface RecordHolder {
+  getStream(): StreamRecord | null;
+  on(event: RecordEvent, listener: () => void): unknown;
+  off(event: RecordEvent, listener: () => void): unknown;
+}
 
 /** The client's record is another object after every change. */
-export function useStreamRecord(client: JanusViewerClient | null) {
+export function useStreamRecord(client: RecordHolder | null) {
   const subscribe = useCallback(
     (onChange: () => void) => {
       client?.on("streamUpdated", onChange);

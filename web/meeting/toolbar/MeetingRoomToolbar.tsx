@@ -1,34 +1,57 @@
 import { Users } from "lucide-react";
-import { useState } from "react";
+import { memo, useCallback, useEffect, useSyncExternalStore } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
+import { DAMClient } from "../../playback/sync/damClient";
+import { setAnalyticsActor } from "../../playback/sync/playbackAnalytics";
 import { useAtomValue } from "../../stores/sharedStore";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { ParticipantsPanel } from "../participants/panel/ParticipantsPanel";
 import { awaitingTotalAtom, viewerTotalAtom } from "../participants/participantsState";
+import { PlaybackBar, type PlaybackBarProps } from "../playbackBar/PlaybackBar";
+import { usePlaybackControlVisibility } from "../playbackBar/playbackClientKind";
 import { useMeetingRole } from "../session/meetingRole";
+import type { RoomClient } from "../stage/stageSource";
 import { ToolbarButton } from "./ToolbarButton";
 import { UserDropdown } from "./UserDropdown";
-import { useOverlayAutoHide } from "./useOverlayAutoHide";
 import { ViewerLine } from "./ViewerLine";
 import { VolumeControl } from "./VolumeControl";
 
 const GROUP = "flex rounded-lg bg-neutral-1";
 
-interface MeetingRoomToolbarProps {
+export type RoomPanel = "participants";
+
+interface MeetingRoomToolbarProps extends PlaybackBarProps {
   meetingId: string;
-  /** Something with audio is on the stage. */
-  showVolume: boolean;
+  showOverlay: boolean;
+  activePanel: RoomPanel | null;
+  setActivePanel: (panel: RoomPanel | null) => void;
+  setMenuOpen: (isOpen: boolean) => void;
   onLogout: () => void;
 }
 
 /** Overlays the bottom of the stage, and hides while the page is idle. */
-export function MeetingRoomToolbar({ meetingId, showVolume, onLogout }: MeetingRoomToolbarProps) {
+export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
+  meetingId,
+  showOverlay,
+  activePanel,
+  setActivePanel,
+  setMenuOpen,
+  onLogout,
+  ...playback
+}: MeetingRoomToolbarProps) {
+  const { activeClient, playerRef, lacksPlaybackControl } = playback;
   const isAdmin = useMeetingRole().role === "admin";
   const participantCount = useParticipantCount();
-  const [isPanelOpen, setPanelOpen] = useState(false);
-  const [isMenuOpen, setMenuOpen] = useState(false);
-  const isShown = useOverlayAutoHide(isPanelOpen || isMenuOpen);
+  const hasAudio = useActiveStreamHasAudio(activeClient);
+  const { showVolume, showSeekBar } = usePlaybackControlVisibility(activeClient);
+  useEffect(() => setAnalyticsActor(lacksPlaybackControl ? "grant" : "presenter"), [lacksPlaybackControl]);
+
+  const unmuteAndResume = () => {
+    const player = playerRef.current;
+    player?.unmute();
+    if (player && !player.isPaused()) player.play();
+  };
 
   const changePanel = (isOpen: boolean) => {
     mixpanelService.track(
@@ -36,7 +59,7 @@ export function MeetingRoomToolbar({ meetingId, showVolume, onLogout }: MeetingR
         ? MixpanelEvent.MeetingRoomOpenParticipantsSidebar
         : MixpanelEvent.MeetingRoomCloseParticipantsSidebar,
     );
-    setPanelOpen(isOpen);
+    setActivePanel(isOpen ? "participants" : null);
   };
 
   return (
@@ -45,18 +68,19 @@ export function MeetingRoomToolbar({ meetingId, showVolume, onLogout }: MeetingR
       data-theme="dark"
       className={mergeClassNames(
         "absolute inset-x-6 bottom-6 z-30 flex justify-end gap-2 transition-[opacity,translate] duration-slow",
-        !isShown && "pointer-events-none translate-y-6 opacity-0",
+        !showOverlay && "pointer-events-none translate-y-6 opacity-0",
       )}
     >
-      <ViewerLine isAdmin={isAdmin} />
+      <ViewerLine isAdmin={isAdmin} isOverSeekBar={showSeekBar} />
+      <PlaybackBar {...playback} />
       {showVolume && (
         <div className={GROUP}>
-          <VolumeControl />
+          <VolumeControl disabled={!hasAudio} onPlay={unmuteAndResume} />
         </div>
       )}
       <div className={GROUP}>
         <ParticipantsPanel
-          open={isPanelOpen}
+          open={activePanel === "participants"}
           onOpenChange={changePanel}
           meetingId={meetingId}
           isAdmin={isAdmin}
@@ -79,6 +103,19 @@ export function MeetingRoomToolbar({ meetingId, showVolume, onLogout }: MeetingR
       </div>
     </section>
   );
+});
+
+/** A live stream always counts as having audio: its track may come later. */
+function useActiveStreamHasAudio(client: RoomClient | null): boolean {
+  const file = client instanceof DAMClient ? client : null;
+  const subscribe = useCallback(
+    (onChange: () => void) => {
+      file?.on("hasAudioChanged", onChange);
+      return () => file?.off("hasAudioChanged", onChange);
+    },
+    [file],
+  );
+  return useSyncExternalStore(subscribe, () => file?.getStream()?.hasAudio ?? true);
 }
 
 function useParticipantCount(): number {

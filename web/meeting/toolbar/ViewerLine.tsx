@@ -7,18 +7,30 @@ import { streamViewerCountsAtom } from "../state/streamViewerCounts";
 
 const PILL = "flex h-8 items-center gap-2 rounded-full bg-glass px-3 text-body-sm";
 
-/** Shows presenters, and admins for any stream, how many viewers are really watching. */
-export const ViewerLine = memo(function ViewerLine({ isAdmin }: { isAdmin: boolean }) {
+/** What the line has to say of the active room; null when it isn't shown. */
+export function useViewerLine(isAdmin: boolean) {
   const activeRoomId = useAtomValue(activeRoomIdAtom);
   const isOwn = useAtomValue(ownPresentingRoomIdAtom) === activeRoomId && activeRoomId !== null;
   const counts = useAtomValue(streamViewerCountsAtom);
-  const { connectedViewerCount } = useViewerWatchStates(isAdmin);
   const count = activeRoomId && (isOwn || isAdmin) ? counts[activeRoomId] : undefined;
-  if (!isOwn && !count) return null;
+  return isOwn || count ? { isOwn, count } : null;
+}
+
+interface ViewerLineProps {
+  isAdmin: boolean;
+  isOverSeekBar: boolean;
+}
+
+/** Shows presenters, and admins for any stream, how many viewers are really watching. */
+export const ViewerLine = memo(function ViewerLine({ isAdmin, isOverSeekBar }: ViewerLineProps) {
+  const line = useViewerLine(isAdmin);
+  const { connectedViewerCount } = useViewerWatchStates(isAdmin);
+  if (!line) return null;
+  const { isOwn, count } = line;
   // Other presenters also watch, and are not among the viewers.
   const total = Math.max(count?.active ?? 0, connectedViewerCount);
   return (
-    <div className="absolute bottom-full left-0 mb-3 flex flex-wrap gap-2">
+    <div className={`absolute bottom-full left-0 flex flex-wrap gap-2 ${isOverSeekBar ? "mb-11" : "mb-3"}`}>
       {isOwn && <p className={PILL}>You are presenting</p>}
       {count && (
         <p className={PILL}>

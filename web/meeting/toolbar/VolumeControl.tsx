@@ -1,7 +1,7 @@
 import { useEffect, useRef } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { isIOS } from "../../platform/platform";
+import { hasWebKitMediaKeys, isIOS } from "../../platform/platform";
 import { mutedAtom, volumeAtom } from "../../stores/meetingRoomState";
 import { useAtom } from "../../stores/sharedStore";
 import { PlayerVolumeControl } from "../../ui/PlayerVolumeControl";
@@ -10,7 +10,14 @@ const DEFAULT_RESTORE_VOLUME = 0.5;
 /** With the slider this low, "Unmute" would still be inaudible. */
 const QUIETEST_RESTORED = 0.05;
 
-export function VolumeControl() {
+interface VolumeControlProps {
+  /** The presentation has no audio. */
+  disabled: boolean;
+  /** Restarts the player inside the user's gesture, for browsers that allow sound only then. */
+  onPlay(): void;
+}
+
+export function VolumeControl({ disabled, onPlay }: VolumeControlProps) {
   const [volume, setVolume] = useAtom(volumeAtom);
   const [isMuted, setMuted] = useAtom(mutedAtom);
   const lastAudible = useRef(DEFAULT_RESTORE_VOLUME);
@@ -26,6 +33,7 @@ export function VolumeControl() {
   function toggle() {
     if (!isMuted && volume > 0) return change(0);
     change(lastAudible.current > QUIETEST_RESTORED ? lastAudible.current : DEFAULT_RESTORE_VOLUME);
+    if (isIOS() || hasWebKitMediaKeys()) onPlay();
   }
 
   return (
@@ -33,6 +41,7 @@ export function VolumeControl() {
       size="lg"
       volume={volume}
       isMuted={isMuted}
+      disabled={disabled}
       hasSlider={!isIOS()}
       onMuteToggle={toggle}
       onVolumeChange={change}

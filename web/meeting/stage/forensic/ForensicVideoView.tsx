@@ -1,6 +1,6 @@
 import { useEffect } from "react";
+import { WebRTCVideoView, type WebRTCVideoViewProps } from "../live/WebRTCVideoView";
 import { WatermarkErrorOverlay } from "../WatermarkErrorOverlay";
-import { WebRTCVideoView, type WebRTCVideoViewProps } from "../WebRTCVideoView";
 import { useForensicReports } from "./useForensicReports";
 import { useWatermarkedStream } from "./useWatermarkedStream";
 

@@ -1,5 +1,5 @@
-import type { StreamEntry } from "../../realtime/events/streams";
-import { ForensicVideoView } from "./forensic/ForensicVideoView";
+import type { StreamEntry } from "../../../realtime/events/streams";
+import { ForensicVideoView } from "../forensic/ForensicVideoView";
 import { WebRTCVideoView, type WebRTCVideoViewProps } from "./WebRTCVideoView";
 
 interface StageVideoViewProps extends WebRTCVideoViewProps {

@@ -1,8 +1,8 @@
-import type { StreamEntry } from "../../realtime/events/streams";
-import { publisherRoomIdAtom } from "../../stores/activityState";
-import { sharedStore } from "../../stores/sharedStore";
-import type { StreamRecord } from "../../stores/streamRecord";
-import type { WatchedPicture } from "./watchSession";
+import type { StreamEntry } from "../../../realtime/events/streams";
+import { publisherRoomIdAtom } from "../../../stores/activityState";
+import { sharedStore } from "../../../stores/sharedStore";
+import type { StreamRecord } from "../../../stores/streamRecord";
+import type { WatchedPicture } from "../watchSession";
 
 /** What analytics knows of a live stream on the stage; null before there is one. */
 export function liveWatchedPicture(

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useState } from "react";
-import { pageVisibility } from "../../platform/pageVisibility";
+import { pageVisibility } from "../../../platform/pageVisibility";
 
 const LOOK_EVERY_MS = 500;
 /** Still content comes with at least one frame a second. */

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect } from "react";
-import { mergeClassNames } from "../../ui/mergeClassNames";
+import { mergeClassNames } from "../../../ui/mergeClassNames";
 import { useKeepPlaying } from "./useKeepPlaying";
 import { useStageAttach } from "./useStageAttach";
 

@@ -1,6 +1,6 @@
 import { useEffect } from "react";
-import { MixpanelEvent } from "../../analytics/events";
-import { mixpanelService } from "../../analytics/service";
+import { MixpanelEvent } from "../../../analytics/events";
+import { mixpanelService } from "../../../analytics/service";
 
 /** `roomId`: whose marked video a guest may not see. */
 export function useForensicGuestReport(roomId: string | null, meetingId: string): void {

@@ -1,5 +1,5 @@
-import { StageNotice } from "../../ui/StageNotice";
-import { watchAgain } from "./watchAgain";
+import { StageNotice } from "../../../ui/StageNotice";
+import { watchAgain } from "../watchAgain";
 
 /** The service still lists the presentation, but every attempt to receive it failed. */
 export function UnreachableScreen() {

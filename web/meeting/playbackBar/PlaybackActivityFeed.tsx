@@ -1,0 +1,95 @@
+import { type LucideIcon, Pause, Play, Repeat, StepBack, StepForward } from "lucide-react";
+import { useEffect } from "react";
+import { useParticipantsMessages } from "../../realtime/useParticipantsMessages";
+import { useAtomValue } from "../../stores/sharedStore";
+import { Avatar } from "../../ui/Avatar";
+import type { RoomClient } from "../stage/stageSource";
+import { useViewerLine } from "../toolbar/ViewerLine";
+import {
+  followPlaybackActivity,
+  type PlaybackActivityAction,
+  type PlaybackActivityItem,
+  playbackActivityItemsAtom,
+} from "./activityFeed";
+import { usePlaybackControlVisibility } from "./playbackClientKind";
+
+const PILL_STEP_PX = 50;
+const MAX_OFFSET_PX = 150;
+
+const PILLS: Record<PlaybackActivityAction, { text: string; Icon?: LucideIcon }> = {
+  pause: { text: " paused", Icon: Pause },
+  play: { text: " resumed", Icon: Play },
+  forward: { text: " skipped forward", Icon: StepForward },
+  backward: { text: " skipped backward", Icon: StepBack },
+  loop: { text: " toggled loop", Icon: Repeat },
+  seek: { text: " jumped to a new spot" },
+  pin: { text: "'s presentation is now live" },
+};
+
+interface PlaybackActivityFeedProps {
+  meetingId: string;
+  activeClient: RoomClient | null;
+  showOverlay: boolean;
+  isAdmin: boolean;
+}
+
+/** Pills that float up from the toolbar and say who paused, resumed or jumped. */
+export function PlaybackActivityFeed({
+  meetingId,
+  activeClient,
+  showOverlay,
+  isAdmin,
+}: PlaybackActivityFeedProps) {
+  const { socket } = useParticipantsMessages(meetingId);
+  useEffect(() => (socket ? followPlaybackActivity(socket) : undefined), [socket]);
+  const items = useAtomValue(playbackActivityItemsAtom);
+  const { showSeekBar } = usePlaybackControlVisibility(activeClient);
+  const hasViewerLine = useViewerLine(isAdmin) !== null;
+
+  const overToolbar = showSeekBar ? (hasViewerLine ? 184 : 136) : hasViewerLine ? 112 : 24;
+  return (
+    <div
+      role="log"
+      aria-label="Playback activity"
+      data-theme="dark"
+      className="pointer-events-none absolute left-6 z-20 transition-[bottom] duration-slow"
+      style={{ bottom: showOverlay ? overToolbar : 56 }}
+    >
+      {items.map((item, index) => (
+        <Pill
+          key={item.id}
+          item={item}
+          offset={Math.min(MAX_OFFSET_PX, PILL_STEP_PX * (items.length - 1 - index))}
+        />
+      ))}
+    </div>
+  );
+}
+
+function Pill({
+  item: { action, actorId, actorName },
+  offset,
+}: {
+  item: PlaybackActivityItem;
+  offset: number;
+}) {
+  const { text, Icon } = PILLS[action];
+  return (
+    <p
+      data-testid="reaction-pill"
+      data-action={action}
+      className="absolute bottom-0 flex h-8 origin-left items-center gap-2 whitespace-nowrap rounded-full bg-glass pr-3 pl-1 text-body-sm transition-[translate] duration-400 motion-safe:animate-activity"
+      style={{ translate: `0 -${offset}px` }}
+    >
+      <Avatar name={actorName} colorKey={actorId} size={24} />
+      {actorName + text}
+      {Icon && (
+        <Icon
+          size={16}
+          fill={action === "play" || action === "pause" ? "currentColor" : "none"}
+          aria-hidden
+        />
+      )}
+    </p>
+  );
+}

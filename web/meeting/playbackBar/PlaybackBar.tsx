@@ -1,0 +1,138 @@
+import { Pause, Play, Repeat, StepBack, StepForward } from "lucide-react";
+import { type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
+import { formatDurationPadded } from "../../lib/formatters";
+import { PLAYBACK_PRESS_ATTRIBUTES } from "../../playback/sync/playbackPress";
+import { stageStateAtom } from "../../stores/meetingRoomState";
+import { atom, useAtomValue } from "../../stores/sharedStore";
+import { IconButton } from "../../ui/IconButton";
+import { StatusDot } from "../../ui/StatusDot";
+import { useTapHandlers } from "../../ui/useTapHandlers";
+import { useMeetingIdentity } from "../session/useMeetingIdentity";
+import type { MainVideoHandle } from "../stage/MainVideo";
+import type { RoomClient } from "../stage/stageSource";
+import { createFrameStepper, type StepDirection } from "./frameStepper";
+import { createPressGuard } from "./pressGuard";
+import { type Transport, useTransport } from "./useTransport";
+
+const TIME_INTERVAL_MS = 250;
+const ICON = { size: 20, strokeWidth: 1.75 };
+
+const isStreamLoadingAtom = atom((get) => get(stageStateAtom)?.state === "loading");
+
+export interface PlaybackBarProps {
+  activeClient: RoomClient | null;
+  playerRef: RefObject<MainVideoHandle | null>;
+  lacksPlaybackControl: boolean;
+}
+
+/** The buttons and the time of a synchronised file. A guest sees only the time. */
+export function PlaybackBar({ activeClient, playerRef, lacksPlaybackControl }: PlaybackBarProps) {
+  const transport = useTransport(activeClient, playerRef);
+  const { isGuest } = useMeetingIdentity();
+  if (!transport) return null;
+  return (
+    <div className="mr-auto flex h-10 items-center whitespace-nowrap rounded-lg bg-neutral-1 px-3.5 text-body-sm">
+      {!isGuest && <TransportButtons transport={transport} isReadOnly={lacksPlaybackControl} />}
+      <TimeDisplay transport={transport} />
+      {transport.isStalled && (
+        <p role="status" className="ml-3 flex items-center gap-2">
+          <StatusDot tone="warning" />
+          Presenter not responding
+        </p>
+      )}
+    </div>
+  );
+}
+
+function TransportButtons({ transport, isReadOnly }: { transport: Transport; isReadOnly: boolean }) {
+  const { isPlaying, isLooping } = transport;
+  const isBusy = useAtomValue(isStreamLoadingAtom) || transport.isBusy === true;
+  const isWaiting = isBusy || transport.isIngesting === true;
+  const [stepper] = useState(createFrameStepper);
+  const endGuard = useRef<() => void>(undefined);
+  useEffect(
+    () => () => {
+      stepper.dispose();
+      endGuard.current?.();
+    },
+    [stepper],
+  );
+
+  // The picture stops under the press, not at the click that follows it.
+  function press(kind: "pointer" | "key") {
+    if (isReadOnly || isWaiting) return;
+    endGuard.current?.();
+    const release = isPlaying ? transport.hold() : undefined;
+    endGuard.current = release && createPressGuard(kind, window, release);
+  }
+
+  function toggle() {
+    if (isWaiting) return;
+    endGuard.current?.();
+    if (isPlaying) transport.pause();
+    else transport.play();
+  }
+
+  const step = (direction: StepDirection) => () => {
+    if (!isWaiting) stepper.step(direction, transport.beginStep(direction));
+  };
+  const stepBack = useTapHandlers(step("backward"));
+  const stepForward = useTapHandlers(step("forward"));
+  const toggleLoop = useTapHandlers(() => !isBusy && transport.loop(!isLooping));
+
+  // A wait only marks the buttons as disabled: `disabled` would take the keyboard's focus away.
+  const look = { size: "lg", disabled: isReadOnly } as const;
+  const button = { ...look, "aria-disabled": isWaiting || undefined, className: "rounded-lg text-ink" };
+  return (
+    <div className="mr-1.5 -ml-3.5 flex">
+      <div className="flex" {...PLAYBACK_PRESS_ATTRIBUTES}>
+        <IconButton label="Step back one frame" {...button} {...stepBack}>
+          <StepBack {...ICON} />
+        </IconButton>
+        <IconButton
+          label={isPlaying ? "Pause" : "Play"}
+          {...button}
+          onPointerDown={(event) => event.isPrimary && event.button === 0 && press("pointer")}
+          onKeyDown={(event) => {
+            if (event.key !== " " && event.key !== "Enter") return;
+            // A held Enter key would click again and again.
+            if (event.repeat) event.preventDefault();
+            else press("key");
+          }}
+          onClick={toggle}
+        >
+          {isPlaying ? <Pause {...ICON} fill="currentColor" /> : <Play {...ICON} fill="currentColor" />}
+        </IconButton>
+        <IconButton label="Step forward one frame" {...button} {...stepForward}>
+          <StepForward {...ICON} />
+        </IconButton>
+      </div>
+      <IconButton
+        label={isLooping ? "Disable loop" : "Enable loop"}
+        pressed={isLooping}
+        {...look}
+        aria-disabled={isBusy || undefined}
+        className="rounded-lg"
+        {...toggleLoop}
+      >
+        <Repeat {...ICON} />
+      </IconButton>
+    </div>
+  );
+}
+
+/** Renders only when its text changes. */
+function TimeDisplay({ transport }: { transport: Transport }) {
+  const [text, setText] = useState("00:00 / 00:00");
+  const update = useEffectEvent(() => {
+    const { position, duration } = transport.readTime();
+    const shown = Math.min(position, duration || position);
+    setText(`${formatDurationPadded(shown)} / ${formatDurationPadded(duration)}`);
+  });
+  useEffect(() => {
+    update();
+    const timer = setInterval(update, TIME_INTERVAL_MS);
+    return () => clearInterval(timer);
+  }, []);
+  return <time>{text}</time>;
+}

@@ -1,0 +1,46 @@
+// @vitest-environment jsdom
+import { EventEmitter } from "node:events";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { sharedStore } from "../../stores/sharedStore";
+import { NO_STREAMS } from "../streams/streamList";
+import { changeStreamList } from "../streams/streamsState";
+import { followPlaybackActivity, playbackActivityItemsAtom } from "./activityFeed";
+
+const socket = new EventEmitter();
+const pills = () =>
+  sharedStore.get(playbackActivityItemsAtom).map((item) => `${item.actorName} ${item.action}`);
+const pause = { roomId: "7", action: "pause", actorUserId: "u2", actorUserName: "Noel", position: 4 };
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  const streams = [{ roomId: "7", userId: "u1", userName: "Iris", streamType: "dam" as const }];
+  changeStreamList(() => ({ ...NO_STREAMS, isLoading: false, streams }));
+  return followPlaybackActivity(socket);
+});
+afterEach(() => void vi.useRealTimers());
+
+it.each<[rule: string, event: string, payload: object, pills: string[]]>([
+  [
+    "an action without an actor is the presenter's",
+    "playback-activity",
+    { roomId: "7", action: "seek" },
+    ["Iris seek"],
+  ],
+  ["another room's action is ignored", "playback-activity", { ...pause, roomId: "8" }, []],
+  ["so is an unknown action", "playback-activity", { ...pause, action: "ack" }, []],
+  ["a pin names the presenter", "pin-room", { roomId: "7", pinnedBy: "u2" }, ["Iris pin"]],
+  ["an automatic pin is no news", "pin-room", { roomId: "7", pinnedBy: "auto" }, []],
+])("%s", (_rule, event, payload, expected) => {
+  socket.emit(event, payload);
+  expect(pills()).toEqual(expected);
+});
+
+it("shows a repeated action once in three seconds, and each for five", () => {
+  for (const waitMs of [1000, 2500, 0]) {
+    socket.emit("playback-activity", pause);
+    vi.advanceTimersByTime(waitMs);
+  }
+  expect(pills()).toEqual(["Noel pause", "Noel pause"]);
+  vi.advanceTimersByTime(1500);
+  expect(pills()).toEqual(["Noel pause"]);
+});

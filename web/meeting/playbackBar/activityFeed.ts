@@ -1,0 +1,89 @@
+import type { z } from "zod";
+import { pinEvents } from "../../realtime/events/pin";
+import { playbackEvents } from "../../realtime/events/playback";
+import { type EventSource, onEvents } from "../../realtime/onEvents";
+import { activeRoomIdAtom } from "../../stores/meetingRoomState";
+import { atom, sharedStore } from "../../stores/sharedStore";
+import { publishersAtom, viewersAtom } from "../participants/participantsState";
+import { streamsAtom } from "../streams/streamsState";
+
+const MAX_ITEMS = 20;
+/** As long as the pill's animation. */
+const ITEM_LIFE_MS = 5000;
+const REPEAT_WINDOW_MS = 3000;
+const ROOM_ACTIONS = ["pause", "play", "forward", "backward", "loop", "seek"] as const;
+
+export type PlaybackActivityAction = (typeof ROOM_ACTIONS)[number] | "pin";
+
+export interface PlaybackActivityItem {
+  id: string;
+  action: PlaybackActivityAction;
+  actorId: string;
+  actorName: string;
+}
+
+type Actor = Pick<PlaybackActivityItem, "actorId" | "actorName">;
+type Activity = z.output<(typeof playbackEvents.toPage)["playback-activity"]>;
+
+/** Oldest first. */
+export const playbackActivityItemsAtom = atom<readonly PlaybackActivityItem[]>([]);
+
+/** Keeps the list of what people just did to the playback. Returns the function that stops and empties it. */
+export function followPlaybackActivity(socket: EventSource): () => void {
+  const timers = new Set<ReturnType<typeof setTimeout>>();
+  const recent = new Set<string>();
+  const after = (delayMs: number, task: () => void) => {
+    const timer = setTimeout(() => {
+      timers.delete(timer);
+      task();
+    }, delayMs);
+    timers.add(timer);
+  };
+
+  function add(action: PlaybackActivityAction, actor: Actor) {
+    const item = { id: crypto.randomUUID(), action, ...actor };
+    sharedStore.set(playbackActivityItemsAtom, (items) => [...items, item].slice(-MAX_ITEMS));
+    after(ITEM_LIFE_MS, () =>
+      sharedStore.set(playbackActivityItemsAtom, (items) => items.filter((other) => other !== item)),
+    );
+  }
+
+  const stopActivity = onEvents(socket, playbackEvents.toPage, {
+    "playback-activity"(activity) {
+      const action = ROOM_ACTIONS.find((known) => known === activity.action);
+      const actor = actorOf(activity);
+      if (!action || !actor || activity.roomId !== sharedStore.get(activeRoomIdAtom)) return;
+      const key = [actor.actorId, activity.roomId, action, (activity.position ?? 0).toFixed(1)].join(":");
+      if (recent.has(key)) return;
+      recent.add(key);
+      after(REPEAT_WINDOW_MS, () => recent.delete(key));
+      add(action, actor);
+    },
+  });
+  const stopPins = onEvents(socket, pinEvents.toPage, {
+    "pin-room"(pin) {
+      const owner = pin && pin.pinnedBy !== "auto" && ownerOf(pin.roomId);
+      if (owner) add("pin", owner);
+    },
+  });
+
+  return () => {
+    stopActivity();
+    stopPins();
+    for (const timer of timers) clearTimeout(timer);
+    sharedStore.set(playbackActivityItemsAtom, []);
+  };
+}
+
+function ownerOf(roomId: string): Actor | undefined {
+  const stream = sharedStore.get(streamsAtom).find((one) => one.roomId === roomId);
+  return stream && { actorId: stream.userId || roomId, actorName: stream.userName || "Someone" };
+}
+
+function actorOf({ roomId, actorUserId: actorId, actorUserName }: Activity): Actor | undefined {
+  if (!actorId) return ownerOf(roomId);
+  const participant =
+    sharedStore.get(publishersAtom).get(actorId) ?? sharedStore.get(viewersAtom).get(actorId);
+  const stream = sharedStore.get(streamsAtom).find(({ userId }) => userId === actorId);
+  return { actorId, actorName: actorUserName || participant?.name || stream?.userName || "Someone" };
+}

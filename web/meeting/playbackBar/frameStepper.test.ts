@@ -1,0 +1,26 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { createFrameStepper, type StepDirection } from "./frameStepper";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+/** Steps through 10 s at 25 fps, on a player that never reports a new position. Returns the frames sent. */
+function framesSent(position: number, direction: StepDirection, count: number, everyMs = 50): number[] {
+  const sent: number[] = [];
+  const stepper = createFrameStepper();
+  const send = (target: number) => sent.push(Math.floor(target * 25 + 0.01));
+  for (let index = 0; index < count; index++) {
+    stepper.step(direction, { duration: 10, position, frameDuration: () => 0.04, send });
+    vi.advanceTimersByTime(everyMs);
+  }
+  vi.runAllTimers();
+  return sent;
+}
+
+it.each<[rule: string, steps: Parameters<typeof framesSent>, sent: number[]]>([
+  ["ten quick steps are ten frames in six commands", [0.02, "forward", 10], [1, 3, 5, 7, 9, 10]],
+  ["a slow step starts from the player's position", [0.02, "forward", 2, 300], [1, 1]],
+  ["the first frame is the limit", [0, "backward", 1], [0]],
+  ["and so is the last", [9.98, "forward", 1], [249]],
+  ["a step back from the end leaves the last frame", [10, "backward", 1], [248]],
+])("%s", (_rule, steps, sent) => expect(framesSent(...steps)).toEqual(sent));

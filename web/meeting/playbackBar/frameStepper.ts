@@ -1,0 +1,46 @@
+import { clamp } from "../../lib/numbers";
+
+/** A step this soon after the last one starts from its target: the player isn't there yet. */
+const STEP_CHAIN_WINDOW_MS = 300;
+const STEP_SEND_INTERVAL_MS = 100;
+
+export type StepDirection = "forward" | "backward";
+
+/** What a step needs of a file's player. Times are seconds. */
+export interface Steppable {
+  duration: number;
+  position: number;
+  frameDuration(from: number, isChained: boolean): number;
+  send(target: number): void;
+}
+
+/** Counts every step, and sends at most one command per interval, with the latest target. */
+export function createFrameStepper() {
+  let last: { target: number; atMs: number } | undefined;
+  let sentAtMs = Number.NEGATIVE_INFINITY;
+  let pending: ReturnType<typeof setTimeout> | undefined;
+
+  return {
+    step(direction: StepDirection, player: Steppable): void {
+      const { duration } = player;
+      if (!(duration > 0)) return;
+      const nowMs = performance.now();
+      const chainedTo = last && nowMs - last.atMs < STEP_CHAIN_WINDOW_MS ? last.target : undefined;
+      const position = chainedTo ?? player.position;
+      const frame = player.frameDuration(position, chainedTo !== undefined);
+      // At the end of the file the position lies past the last frame, which is the one on screen.
+      const from = Math.min(position, duration - frame / 2);
+      const target = clamp(from + (direction === "forward" ? frame : -frame), 0, duration - frame);
+      last = { target, atMs: nowMs };
+
+      const send = () => {
+        sentAtMs = performance.now();
+        player.send(target);
+      };
+      clearTimeout(pending);
+      if (nowMs - sentAtMs >= STEP_SEND_INTERVAL_MS) send();
+      else pending = setTimeout(send, STEP_SEND_INTERVAL_MS);
+    },
+    dispose: () => clearTimeout(pending),
+  };
+}

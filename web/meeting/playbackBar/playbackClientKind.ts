@@ -1,0 +1,26 @@
+import { DAMClient } from "../../playback/sync/damClient";
+import { useRoomPlaybackState } from "../../playback/sync/playbackState";
+import { useAtomValue } from "../../stores/sharedStore";
+import { DamType, SourceType } from "../../stores/vocabulary";
+import type { RoomClient } from "../stage/stageSource";
+import { streamListAtom } from "../streams/streamsState";
+
+/** Which kind of synchronised file a client's room shows. At most one of the two results is set. */
+export function usePlaybackClientKind(client: RoomClient | null) {
+  const reported = useRoomPlaybackState(client instanceof DAMClient ? null : client?.roomId);
+  const { videoRooms } = useAtomValue(streamListAtom);
+  const sourceType = reported?.sourceType ?? videoRooms.find(({ id }) => id === client?.roomId)?.sourceType;
+  // A buffered screenshare is live: it has no timeline.
+  const isBufferedFile =
+    client instanceof DAMClient && client.getDAMStreamData().damType !== DamType.MEDIAMTX;
+  return {
+    fileClient: isBufferedFile ? client : null,
+    /** A real-time file, as its presenter last reported it. */
+    webrtcFileState: sourceType === SourceType.File ? reported : null,
+  };
+}
+
+export function usePlaybackControlVisibility(client: RoomClient | null) {
+  const { fileClient, webrtcFileState } = usePlaybackClientKind(client);
+  return { showVolume: client !== null, showSeekBar: fileClient !== null || webrtcFileState !== null };
+}

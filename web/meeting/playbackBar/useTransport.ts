@@ -1,0 +1,129 @@
+import type { RefObject } from "react";
+import type { DAMClient } from "../../playback/sync/damClient";
+import { DEFAULT_FRAME_DURATION, frameStepDuration, readFrameDurations } from "../../playback/sync/frameMath";
+import {
+  damPlaybackControlsAtom,
+  damPlaybackStateAtom,
+  displayedFrameOf,
+  type PlaybackControls,
+  pressedFrameOf,
+  type RoomPlaybackState,
+  roomPlaybackStatesAtom,
+  roomPlaybackTime,
+  webrtcFileControlsAtom,
+  webrtcFilePlaybackStateAtom,
+} from "../../playback/sync/playbackState";
+import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import type { MainVideoHandle } from "../stage/MainVideo";
+import type { RoomClient } from "../stage/stageSource";
+import type { StepDirection, Steppable } from "./frameStepper";
+import { usePlaybackClientKind } from "./playbackClientKind";
+
+/** The playback bar's view of a file, whether it is buffered or arrives in real time. */
+export interface Transport {
+  isPlaying: boolean;
+  isLooping: boolean;
+  /** The player can't take a command now. */
+  isBusy?: boolean;
+  /** A seek waits for the upload. */
+  isIngesting?: boolean;
+  /** The presenter's side no longer acknowledges. */
+  isStalled: boolean;
+  play(): void;
+  pause(): void;
+  loop(on: boolean): void;
+  /** Freezes the picture while "Pause" is held down. Returns the release function when it does. */
+  hold(): (() => void) | undefined;
+  beginStep(direction: StepDirection): Steppable;
+  readTime(): { position: number; duration: number };
+}
+
+type PlayerRef = RefObject<MainVideoHandle | null>;
+
+/** Returns null unless the room shows a synchronised file. */
+export function useTransport(client: RoomClient | null, playerRef: PlayerRef): Transport | null {
+  const { fileClient, webrtcFileState } = usePlaybackClientKind(client);
+  const buffered = useBufferedTransport(fileClient, playerRef);
+  const realTime = useRealTimeTransport(webrtcFileState, playerRef);
+  return buffered ?? realTime;
+}
+
+const stepSender = (controls: PlaybackControls, direction: StepDirection) => (target: number) =>
+  void (direction === "forward" ? controls.forward(target) : controls.previous(target));
+
+function useBufferedTransport(client: DAMClient | null, playerRef: PlayerRef): Transport | null {
+  const published = useAtomValue(damPlaybackStateAtom);
+  const controls = useAtomValue(damPlaybackControlsAtom);
+  if (!client) return null;
+  const state = published?.roomId === client.roomId ? published : null;
+  const readTime = () => ({
+    position: playerRef.current?.getCurrentTime() ?? 0,
+    duration: playerRef.current?.getDuration() || client.getDuration(),
+  });
+  return {
+    isPlaying: state?.isPlaying ?? false,
+    isLooping: state?.isLooping ?? false,
+    isBusy: state?.controlsDisabled,
+    isIngesting: state?.ingestPending,
+    isStalled: state?.recordState === "stalled",
+    play: () => controls.play(),
+    pause: () => controls.pause(),
+    loop: (on) => controls.loop(on),
+    hold: () => (controls.pressHold?.() ? () => controls.pressRelease?.() : undefined),
+    beginStep: (direction) => ({
+      ...readTime(),
+      frameDuration: () => frameIntervalOf(playerRef),
+      send: stepSender(controls, direction),
+    }),
+    readTime,
+  };
+}
+
+function useRealTimeTransport(reported: RoomPlaybackState | null, playerRef: PlayerRef): Transport | null {
+  const published = useAtomValue(webrtcFilePlaybackStateAtom);
+  const controls = useAtomValue(webrtcFileControlsAtom);
+  if (!reported) return null;
+  const { roomId } = reported;
+  const state = published?.roomId === roomId ? published : null;
+  const isPlaying = state?.recordState !== "ended" && state?.isPlaying === true;
+  const duration = state?.duration || reported.duration;
+  const release = () => {
+    if (sharedStore.get(webrtcFilePlaybackStateAtom)?.isPlaying) playerRef.current?.exitPausedOverlay();
+  };
+  return {
+    isPlaying,
+    isLooping: (state ?? reported).isLooping,
+    isStalled: state?.recordState === "stalled",
+    play() {
+      playerRef.current?.exitPausedOverlay();
+      controls.play();
+    },
+    pause() {
+      playerRef.current?.enterPausedOverlayAtNextFrame();
+      controls.pause();
+    },
+    loop: (on) => controls.loop(on),
+    hold: () => (playerRef.current?.freezeAtPausePress() ? release : undefined),
+    beginStep(direction) {
+      if (isPlaying) playerRef.current?.freezeForStep();
+      const frame = isPlaying ? pressedFrameOf(roomId) : displayedFrameOf(roomId);
+      const durations = readFrameDurations(sharedStore.get(roomPlaybackStatesAtom).get(roomId));
+      return {
+        duration,
+        position: frame?.pts ?? roomPlaybackTime(roomId, state?.record),
+        frameDuration: (from, isChained) =>
+          frame?.fps
+            ? 1 / frame.fps
+            : (frameStepDuration(durations, from, direction, isChained) ?? frameIntervalOf(playerRef)),
+        send: stepSender(controls, direction),
+      };
+    },
+    readTime: () => ({
+      position: Math.round(roomPlaybackTime(roomId, state?.record)),
+      duration: Math.round(duration),
+    }),
+  };
+}
+
+const frameIntervalOf = (playerRef: PlayerRef) =>
+  playerRef.current?.getFrameIntervalSeconds() ?? DEFAULT_FRAME_DURATION;

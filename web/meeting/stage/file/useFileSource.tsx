@@ -1,0 +1,97 @@
+import { useCallback, useEffect, useMemo, useState } from "react";
+import { isIOS, isManagedMediaSourceOnly } from "../../../platform/platform";
+import { createFilePlayhead } from "../../../playback/controls/filePlayhead";
+import type { DAMClient } from "../../../playback/sync/damClient";
+import { damPlaybackStateAtom } from "../../../playback/sync/playbackState";
+import { useAtomValue } from "../../../stores/sharedStore";
+import { DamType } from "../../../stores/vocabulary";
+import type { StageSource, StageSourceInput } from "../stageSource";
+import { useStreamRecord } from "../useStreamRecord";
+import { fileWatchedPicture } from "./fileWatchedPicture";
+import { useFramesStalled } from "./useFramesStalled";
+
+const SCREENSHARE_COVER_DELAY_MS = 2500;
+
+type PlayerModule = typeof import("../../../playback/DAMVideoPlayer");
+
+/**
+ * Loads the player's code while the watch request is under way. `lazy` would hold the first picture back:
+ * React reveals suspended content at most every 300 ms.
+ */
+function usePlayer(isNeeded: boolean) {
+  const [loaded, setLoaded] = useState<PlayerModule | Error>();
+  useEffect(() => {
+    if (isNeeded) import("../../../playback/DAMVideoPlayer").then(setLoaded, setLoaded);
+  }, [isNeeded]);
+  if (loaded instanceof Error) throw loaded;
+  return loaded?.DAMVideoPlayer;
+}
+
+/** A buffered file or screenshare, which this page plays itself. */
+export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
+  const { meetingId, videoRef, client, stream, isMuted, showOverlay, isReadOnlyPlayback } = input;
+  const DAMVideoPlayer = usePlayer(stream !== undefined);
+
+  const record = useStreamRecord(client);
+  const { assetId, damType } = client?.getDAMStreamData() ?? {};
+  const manifestUrl = record?.manifestUrl ?? null;
+  const fileKey = client && `${client.id}:${assetId}`;
+  const [shownKey, setShownKey] = useState<string | null>(null);
+  const takePicture = useCallback(() => setShownKey(fileKey), [fileKey]);
+  // Back on a file that was shown before, its new player starts without a picture too.
+  if (shownKey !== null && shownKey !== fileKey) setShownKey(null);
+  const hasPicture = fileKey !== null && shownKey === fileKey;
+  const [hasFailed, setFailed] = useState(false);
+  const [bufferingUrl, setBufferingUrl] = useState<string | null>(null);
+  const noteBuffering = useCallback(
+    (isNow: boolean) => setBufferingUrl(isNow ? manifestUrl : null),
+    [manifestUrl],
+  );
+
+  const published = useAtomValue(damPlaybackStateAtom);
+  const state = client && published?.roomId === client.roomId ? published : null;
+  const areFramesStalled = useFramesStalled({
+    videoRef,
+    client: hasPicture ? client : null,
+    sourceKey: manifestUrl,
+  });
+  const isIngesting = state?.ingestPending === true;
+  const isBuffering =
+    isIngesting ||
+    state?.isBuffering ||
+    areFramesStalled ||
+    (manifestUrl !== null && bufferingUrl === manifestUrl);
+  // A wait that began with a seek counts as one until it ends.
+  const [isSeeking, setSeeking] = useState(false);
+  const seekingNow = isBuffering && (isSeeking || state?.isSeekLoading === true);
+  if (seekingNow !== isSeeking) setSeeking(seekingNow);
+
+  // These browsers may play only an element that the user has started, so it must outlive a change of file.
+  const keepsElement = isIOS() || isManagedMediaSourceOnly();
+  return {
+    view: DAMVideoPlayer && client && record && (
+      <DAMVideoPlayer
+        key={`${client.id}::${keepsElement ? "mms-persist" : manifestUrl}`}
+        videoRef={videoRef}
+        client={client}
+        isMuted={isMuted}
+        onVideoHasData={takePicture}
+        onBufferingChange={noteBuffering}
+        onPlaybackFailedChange={setFailed}
+        showOverlay={showOverlay}
+        controllerReadOnly={isReadOnlyPlayback}
+      />
+    ),
+    sourceKey: manifestUrl,
+    hasPicture,
+    hasFailed: record !== null && hasFailed,
+    buffering: isBuffering ? { isSeeking, isIngesting } : null,
+    coverDelayMs: damType === DamType.MEDIAMTX ? SCREENSHARE_COVER_DELAY_MS : 0,
+    isPaused: state?.isPlaying === false,
+    watched: client && stream && record ? fileWatchedPicture(meetingId, stream, client) : null,
+    playhead: useMemo(
+      () => (client ? createFilePlayhead(client, () => videoRef.current) : undefined),
+      [client, videoRef],
+    ),
+  };
+}

@@ -1,0 +1,80 @@
+import { useCallback, useState } from "react";
+import { useAtomValue } from "../../../stores/sharedStore";
+import { firstFrameTracker } from "../../live/firstFrameTracker";
+import type { JanusViewerClient } from "../../live/janusViewerClient";
+import { unreachableRoomIdsAtom } from "../../live/unreachableRooms";
+import { useDisplayedPts } from "../../live/useDisplayedPts";
+import { useMeetingIdentity } from "../../session/useMeetingIdentity";
+import type { StageSource, StageSourceInput } from "../stageSource";
+import { useStreamRecord } from "../useStreamRecord";
+import { WatermarkErrorOverlay } from "../WatermarkErrorOverlay";
+import { liveWatchedPicture } from "./liveWatchedPicture";
+import { StageVideoView } from "./StageVideoView";
+import { UnreachableScreen } from "./UnreachableScreen";
+import { useForensicGuestReport } from "./useForensicGuestReport";
+import { useFrozenPicture, useStuckPicture } from "./useFrozenPicture";
+import { useRealTimeFile } from "./useRealTimeFile";
+
+/** A stream that arrives over WebRTC: a screen, a window, or a file in real time. */
+export function useLiveSource(input: StageSourceInput<JanusViewerClient>) {
+  const { meetingId, videoRef, client, stream, isMuted } = input;
+  const roomId = stream?.roomId ?? null;
+  const record = useStreamRecord(client);
+  const mediaStream = record?.mediaStream ?? null;
+  const needsMarks = stream?.forensicWatermarkEnabled === true;
+  // A stream that needs marks from now on starts with a fresh video element.
+  const [shown, setShown] = useState<{ stream: MediaStream | null; hasMarks: boolean } | null>(null);
+  const hasPicture = mediaStream !== null && shown?.stream === mediaStream && shown.hasMarks === needsMarks;
+  const [isRefused, setRefused] = useState(false);
+  const isFrozen = useFrozenPicture(videoRef, hasPicture);
+  const [viewNumber, setViewNumber] = useState(0);
+  const showAnew = useCallback(() => {
+    setShown(null);
+    setViewNumber((number) => number + 1);
+  }, []);
+  useStuckPicture(isFrozen, showAnew);
+  useDisplayedPts({ videoRef, client, videoReady: hasPicture });
+  const file = useRealTimeFile(input, hasPicture);
+
+  const isUnreachable = useAtomValue(unreachableRoomIdsAtom).some((id) => id === roomId);
+  const isBlocked = useMeetingIdentity().isGuest && needsMarks;
+  useForensicGuestReport(isBlocked ? roomId : null, meetingId);
+
+  const takePicture = useCallback(() => {
+    setShown({ stream: mediaStream, hasMarks: needsMarks });
+    if (roomId) firstFrameTracker.firstFrame(roomId);
+  }, [mediaStream, needsMarks, roomId]);
+
+  const noteRefused = useCallback((isNow: boolean) => {
+    setRefused(isNow);
+    // A stream that may be shown again later starts with a fresh video element.
+    if (isNow) setShown(null);
+  }, []);
+
+  const source: StageSource = {
+    view: stream && mediaStream && (
+      <>
+        <StageVideoView
+          key={viewNumber}
+          videoRef={videoRef}
+          stream={mediaStream}
+          isMuted={isMuted}
+          onVideoHasData={takePicture}
+          meetingId={meetingId}
+          protection={stream}
+          onPlaybackFailedChange={noteRefused}
+        />
+        {file.view}
+      </>
+    ),
+    notice: isBlocked ? <WatermarkErrorOverlay errorType="guest" /> : isUnreachable && <UnreachableScreen />,
+    sourceKey: mediaStream?.id ?? null,
+    hasPicture,
+    isBlocked,
+    hasFailed: isRefused || isUnreachable,
+    buffering: isFrozen ? {} : null,
+    isPaused: file.isPaused,
+    watched: stream && record ? liveWatchedPicture(meetingId, stream, record) : null,
+  };
+  return { source, pausedFrame: file.pausedFrame };
+}

@@ -1,0 +1,67 @@
+import { useMemo } from "react";
+import { capturePressedImage, pressedPictureOf } from "../../../playback/controls/pause/pressedFrames";
+import { usePausedFrameOverlay } from "../../../playback/controls/pause/usePausedFrameOverlay";
+import { webrtcFilePlaybackStateAtom } from "../../../playback/sync/playbackState";
+import { useAtomValue } from "../../../stores/sharedStore";
+import type { JanusViewerClient } from "../../live/janusViewerClient";
+import { usePlaybackClientKind } from "../../playbackBar/playbackClientKind";
+import type { StageSourceInput } from "../stageSource";
+
+/** Freezes the live picture of a real-time file, until the presenter's player has paused too. */
+export interface PausedFrameControls {
+  /** Shows the picture of the recent press. Returns false when there is none. */
+  freezeAtPausePress(): boolean;
+  /** Shows the picture of the recent press, or else the next frame. */
+  enterPausedOverlayAtNextFrame(): void;
+  /** For a step while playing. */
+  freezeForStep(): void;
+  exitPausedOverlay(): void;
+}
+
+/** What a live stream gains when its source is a file. */
+export function useRealTimeFile(
+  { videoRef, client }: StageSourceInput<JanusViewerClient>,
+  hasPicture: boolean,
+) {
+  const roomId = client?.roomId ?? "";
+  const { webrtcFileState: reported } = usePlaybackClientKind(client);
+  const followed = useAtomValue(webrtcFilePlaybackStateAtom);
+  const playback =
+    reported && (followed?.roomId === roomId ? { ...followed, duration: reported.duration } : reported);
+  const { overlay, pausedCanvasRef } = usePausedFrameOverlay({
+    videoRef,
+    client,
+    videoReady: hasPicture,
+    playback,
+  });
+
+  const pausedFrame = useMemo<PausedFrameControls>(
+    () => ({
+      freezeAtPausePress() {
+        const picture = pressedPictureOf(roomId);
+        if (picture) overlay.enterPausedOverlay(picture);
+        return picture !== null;
+      },
+      enterPausedOverlayAtNextFrame() {
+        const image = capturePressedImage(roomId);
+        if (image) overlay.enterPausedOverlay(image);
+        else overlay.enterPausedOverlayAtNextFrame();
+      },
+      freezeForStep: () => void overlay.freezeForStep(pressedPictureOf(roomId)),
+      exitPausedOverlay: () => overlay.exitPausedOverlay(),
+    }),
+    [overlay, roomId],
+  );
+
+  return {
+    view: playback && (
+      <canvas
+        ref={pausedCanvasRef}
+        hidden
+        className="pointer-events-none absolute inset-0 size-full object-contain"
+      />
+    ),
+    isPaused: playback?.isPlaying === false,
+    pausedFrame,
+  };
+}

@@ -1,0 +1,49 @@
+import type { ReactNode, RefObject } from "react";
+import type { DAMClient } from "../../playback/sync/damClient";
+import type { StreamEntry } from "../../realtime/events/streams";
+import type { JanusViewerClient } from "../live/janusViewerClient";
+import type { WatchedPicture } from "./watchSession";
+
+export type RoomClient = JanusViewerClient | DAMClient;
+
+/** What the stage gives each kind of source. `client` and `stream` are absent while another kind is shown. */
+export interface StageSourceInput<Client> {
+  meetingId: string;
+  videoRef: RefObject<HTMLVideoElement | null>;
+  /** Also null between two attempts to connect. */
+  client: Client | null;
+  stream: StreamEntry | undefined;
+  isMuted: boolean;
+  showOverlay: boolean;
+  isReadOnlyPlayback: boolean;
+}
+
+/** The picture is there, but doesn't advance. */
+export interface Buffering {
+  isSeeking?: boolean;
+  /** The place that was sought isn't uploaded yet. */
+  isIngesting?: boolean;
+}
+
+/** One kind of presentation, as the stage sees it. The stage adds the covers, the marks and the reports. */
+export interface StageSource {
+  /** Holds the element of `videoRef`. Null until there is something to play. */
+  view: ReactNode;
+  /** Stands in place of the view, for a reason that waiting won't change. */
+  notice?: ReactNode;
+  /** Changes when the element gets another source. */
+  sourceKey: string | null;
+  hasPicture: boolean;
+  /** This viewer may not see it. */
+  isBlocked?: boolean;
+  /** The view or the notice says why; no cover goes over it. */
+  hasFailed: boolean;
+  buffering: Buffering | null;
+  /** For a source that reconnects often and quickly. */
+  coverDelayMs?: number;
+  /** The room has paused it. */
+  isPaused: boolean;
+  watched: WatchedPicture | null;
+  /** When the element's own time and duration aren't those of the file. */
+  playhead?: { getCurrentTime(): number; getDuration(): number };
+}
