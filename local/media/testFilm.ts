@@ -5,7 +5,7 @@ import type { Size } from "../engine/picture";
 import { drawTestPicture } from "../engine/testPicture";
 import { runFfmpeg, words } from "./runFfmpeg";
 
-const BEEP_EACH_SECOND = "aevalsrc='0.5*sin(2*PI*1000*t)*lt(mod(t,1),0.1)'";
+export const BEEP_EACH_SECOND = "aevalsrc='0.5*sin(2*PI*1000*t)*lt(mod(t,1),0.1)'";
 
 /** With B-frames, and a keyframe every 25 frames. */
 export const H264 = "-c:v libx264 -preset veryfast -g 25 -sc_threshold 0 -pix_fmt yuv420p";

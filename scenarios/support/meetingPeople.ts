@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
+import { joinMeeting } from "../../local/service/presenters/scriptedPresenter";
 import type { Harness, PersonOptions } from "./harness";
-import { joinMeeting } from "./joinMeeting";
 import { signIn } from "./signIn";
 
 /** The meeting's page of somebody with an account. */

@@ -1,6 +1,6 @@
+import { connectScriptedPresenter } from "../../local/service/presenters/scriptedPresenter";
 import { publishBarely } from "./barePublisher";
 import type { Harness } from "./harness";
-import { joinMeeting } from "./joinMeeting";
 
 export interface RemotePresenter {
   /** Takes a seat, sends numbered frames and tells the meeting. Returns the room. */
@@ -22,27 +22,15 @@ export async function openRemotePresenter(
   pictureSize?: { width: number; height: number },
 ): Promise<RemotePresenter> {
   const code = await harness.control.makeSignInCode(email);
-  const ask = async (path: string, body: object = {}, token = "") => {
-    const answer = await fetch(`${harness.origin}/api/v1${path}`, {
-      method: "POST",
-      headers: { "content-type": "application/json", authorization: `Bearer ${token}` },
-      body: JSON.stringify(body),
-    });
-    if (!answer.ok) throw new Error(`${path}: ${answer.status} ${await answer.text()}`);
-    return answer.json();
-  };
-  const { token } = await ask(`/auth/exchange?code=${code}`);
-  const socket = await joinMeeting(harness.origin, meetingId, token);
-  const heartbeat = setInterval(() => socket.emit("publisher-heartbeat", {}), 10_000);
+  const presenter = await connectScriptedPresenter({ origin: harness.origin, meetingId, code });
   let endPictures = () => {};
   const fallSilent = () => {
     endPictures();
     endPictures = () => {};
   };
   const leave = () => {
-    clearInterval(heartbeat);
     fallSilent();
-    socket.close();
+    presenter.leave();
   };
   let seat = { roomId: "", pin: "" };
   const publish = async () => {
@@ -52,11 +40,10 @@ export async function openRemotePresenter(
   harness.atEnd(leave);
   return {
     async start(protection) {
-      const wish = { source: "desktop", sourceType: "window", ...protection };
-      const { video_room_id: roomId, pin } = await ask("/meeting/lock-publisher-seat", wish, token);
-      seat = { roomId: String(roomId), pin };
-      await publish();
-      socket.emit("publisher-ready", { sourceType: "desktop" });
+      await presenter.start({ sourceType: "window", ...protection }, ({ video_room_id: roomId, pin }) => {
+        seat = { roomId: String(roomId), pin: String(pin) };
+        return publish();
+      });
       return seat;
     },
     reconnect() {
@@ -65,7 +52,7 @@ export async function openRemotePresenter(
     },
     async stop() {
       fallSilent();
-      await ask("/meeting/release-publisher-seat", {}, token);
+      await presenter.stop();
     },
     fallSilent,
     leave,

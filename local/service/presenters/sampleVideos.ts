@@ -1,11 +1,11 @@
-import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
-import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { mkdir, mkdtemp, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { pipeline } from "node:stream/promises";
+import { buildMasterPlaylist, buildThumbnailsPlaylist } from "../../../web/ingest/upload/engine/playlists";
 import { drawTestPicture } from "../../engine/testPicture";
+import { runFfmpeg, words } from "../../media/runFfmpeg";
+import { BEEP_EACH_SECOND } from "../../media/testFilm";
 
 const CACHE_FOLDER = join(import.meta.dirname, "../../../build/sample-videos");
 const SIZE = { width: 640, height: 360 };
@@ -84,22 +84,27 @@ async function renderOnce(video: SampleVideo): Promise<string> {
 
 async function encode(video: SampleVideo, folder: string): Promise<void> {
   const { rate, duration, framesPerSegment: gop } = video;
-  const args = [
-    "-v error",
+  const options = [
     `-f rawvideo -pix_fmt yuv420p -s ${SIZE.width}x${SIZE.height} -r ${rate} -i -`,
-    `-f lavfi -i aevalsrc='0.2*sin(2*PI*880*t)*lt(mod(t,1),0.08)':s=48000:d=${duration - 1024 / 48000}`,
+    `-f lavfi -i ${BEEP_EACH_SECOND}:s=48000:d=${duration - 1024 / 48000}`,
     `-c:v libx264 -preset ultrafast -g ${gop} -sc_threshold 0 -c:a aac -ac 2`,
     // With B-frames, or with the edit list that hides the audio encoder's delay, time n / fps shows another
     // frame than n, and not the same one in every browser.
     "-bf 0 -avoid_negative_ts disabled -af asetpts=PTS+1024/SR/TB",
-    "-f hls -hls_time 2 -hls_playlist_type vod -hls_segment_type fmp4",
-    "-hls_segment_filename clear/segment_%d.m4s clear/stream.m3u8",
+    "-f hls -hls_time 2 -hls_playlist_type vod -hls_segment_type fmp4 -hls_segment_filename",
+  ];
+  const thumbnailOptions = [
     `-an -vf select='eq(mod(n,${gop}),${gop / 2})',scale=${THUMBNAIL_SIZE.width}:${THUMBNAIL_SIZE.height}`,
-    "-vsync vfr -q:v 4 -start_number 0 thumbnails/thumb%d.jpg",
-  ].flatMap((group) => group.split(" "));
-  const ffmpeg = spawn("ffmpeg", args, { cwd: folder, stdio: ["pipe", "ignore", "inherit"] });
-  const [[exitCode]] = await Promise.all([once(ffmpeg, "close"), pipeline(framesOf(video), ffmpeg.stdin)]);
-  if (exitCode !== 0) throw new Error(`ffmpeg could not encode ${video.name}`);
+    "-vsync vfr -q:v 4 -start_number 0",
+  ];
+  const args = [
+    ...options.flatMap(words),
+    join(folder, "clear/segment_%d.m4s"),
+    join(folder, "clear/stream.m3u8"),
+    ...thumbnailOptions.flatMap(words),
+    join(folder, "thumbnails/thumb%d.jpg"),
+  ];
+  await runFfmpeg(args, { input: framesOf(video) });
 }
 
 function* framesOf({ frameCount, tint: [u, v] }: SampleVideo) {
@@ -113,25 +118,11 @@ function* framesOf({ frameCount, tint: [u, v] }: SampleVideo) {
 
 async function writePlaylists({ fps, framesPerSegment }: SampleVideo, folder: string): Promise<void> {
   const seconds = framesPerSegment / fps;
-  const master = [
-    "#EXTM3U",
-    "#EXT-X-VERSION:3",
-    `#EXT-X-STREAM-INF:BANDWIDTH=2000000,FRAME-RATE=${fps.toFixed(3)}`,
-    "stream.m3u8",
-    `#EXT-X-IMAGE-STREAM-INF:BANDWIDTH=10000,CODECS="jpeg",RESOLUTION=${THUMBNAIL_SIZE.width}x${THUMBNAIL_SIZE.height},URI="../thumbnails.m3u8"`,
-  ];
-  const thumbnails = [
-    "#EXTM3U",
-    `#EXT-X-TARGETDURATION:${Math.ceil(seconds)}`,
-    "#EXT-X-VERSION:6",
-    "#EXT-X-IMAGES-ONLY",
-    ...Array.from(
-      { length: SEGMENT_COUNT },
-      (_, index) =>
-        `#EXTINF:${seconds.toFixed(6)},st=${(index * seconds).toFixed(6)}\nthumbnails/thumb${index}.jpg`,
-    ),
-    "#EXT-X-ENDLIST",
-  ];
-  await writeFile(join(folder, "clear/master.m3u8"), `${master.join("\n")}\n`);
-  await writeFile(join(folder, "thumbnails.m3u8"), `${thumbnails.join("\n")}\n`);
+  const segments = Array.from({ length: SEGMENT_COUNT }, (_, index) => ({
+    index,
+    startTime: index * seconds,
+    duration: seconds,
+  }));
+  await writeFile(join(folder, "clear/master.m3u8"), buildMasterPlaylist(THUMBNAIL_SIZE, fps));
+  await writeFile(join(folder, "thumbnails.m3u8"), buildThumbnailsPlaylist(segments, true));
 }

@@ -1,4 +1,4 @@
-import { io } from "socket.io-client";
+import { io, type Socket } from "socket.io-client";
 import type { PublisherSeat, PublisherSeatLock } from "../../../web/api/types";
 import { PLAYBACK_PROTOCOL_VERSION } from "../../../web/playback/sync/playbackRecord";
 import type { PlaybackRecordCommand, PlaybackRecordReply } from "../../../web/realtime/events/playback";
@@ -27,14 +27,7 @@ export async function connectScriptedPresenter({ origin, meetingId, code }: Scri
     return response.json();
   };
   const { token } = await post(`/auth/exchange?code=${code}`, {});
-  const socket = io(origin, {
-    path: "/api/socket.io/",
-    transports: ["websocket"],
-    forceNew: true,
-    auth: { token },
-    query: { meetingId, platform: "web" },
-  });
-  await new Promise<void>((resolve, reject) => socket.once("connect", resolve).once("connect_error", reject));
+  const socket = await joinMeeting(origin, meetingId, token);
 
   let roomId: string | undefined;
   const heartbeat = setInterval(
@@ -46,7 +39,6 @@ export async function connectScriptedPresenter({ origin, meetingId, code }: Scri
   });
 
   return {
-    socket,
     /** Undefined while nothing is presented. */
     roomId: () => roomId,
 
@@ -87,3 +79,16 @@ export async function connectScriptedPresenter({ origin, meetingId, code }: Scri
 }
 
 export type ScriptedPresenter = Awaited<ReturnType<typeof connectScriptedPresenter>>;
+
+/** A connection to a meeting without a page. */
+export async function joinMeeting(origin: string, meetingId: string, token: string): Promise<Socket> {
+  const socket = io(origin, {
+    path: "/api/socket.io/",
+    transports: ["websocket"],
+    forceNew: true,
+    auth: { token },
+    query: { meetingId, platform: "web" },
+  });
+  await new Promise<void>((resolve, reject) => socket.once("connect", resolve).once("connect_error", reject));
+  return socket;
+}
