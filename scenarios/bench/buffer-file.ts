@@ -1,0 +1,178 @@
+import { readFile, stat } from "node:fs/promises";
+import type { Page } from "playwright-core";
+import type { Bench, Figure } from "../support/bench";
+import { assert, until } from "../support/expect";
+import { Harness } from "../support/harness";
+import { writeLargeFilms } from "../support/largeFilms";
+import { openUploadsPage, type UploadsPage } from "../support/uploadsPage";
+
+const UPLINK = { bitsPerSecond: 20_000_000 };
+const SEEK_FRACTION = 0.8;
+const LONGEST_UPLOAD_MS = 3_600_000;
+
+interface Film {
+  path: string;
+  seconds: number;
+}
+
+const sum = (values: number[]) => values.reduce((total, value) => total + value, 0);
+const seconds = (ms: number) => `${(ms / 1000).toFixed(1)} s`;
+const ratio = (what: string, ms: number, plainMs: number, atMost: number): Figure => ({
+  what,
+  value: ms / plainMs,
+  unit: "times",
+  atMost,
+  from: `${seconds(ms)} against ${seconds(plainMs)}`,
+});
+
+/** A fresh page, on which FFmpeg has had time to load, as it has when a person picks a file. */
+async function openPage(harness: Harness): Promise<UploadsPage> {
+  const uploads = await openUploadsPage(harness);
+  await until("FFmpeg is preloaded", () =>
+    uploads.page.workers().some((one) => one.url().includes("/ffmpeg/")),
+  );
+  await uploads.page.waitForTimeout(2_000);
+  return uploads;
+}
+
+async function addUntilPlayable(uploads: UploadsPage, { path }: Film) {
+  const addedAt = performance.now();
+  const [id] = await uploads.add(path);
+  await uploads.untilStatus(id, "processing");
+  return { id, addedAt, playableMs: performance.now() - addedAt };
+}
+
+/** Deletes the upload and frees its disk space. */
+async function discard({ page }: UploadsPage, id: string): Promise<void> {
+  await page.request.delete("/api/v1/dam/local-files", { data: { s3Key: id } });
+  await page.context().close();
+}
+
+/** The plain way: one PUT after the other, of these sizes. Returns how long each took. */
+function putPlainly(page: Page, sizes: number[]): Promise<number[]> {
+  return page.evaluate(async (sizes) => {
+    const names = sizes.map((_, index) => `clear/segment_${index}.m4s`);
+    const signed = await fetch("/api/v1/dam/hls/batch-presigned-urls", {
+      method: "POST",
+      headers: { "content-type": "application/json" },
+      body: JSON.stringify({ assetId: "plain", names }),
+    });
+    const { urls } = await signed.json();
+    const durations = [];
+    for (const [index, name] of names.entries()) {
+      const body = new Blob([new Uint8Array(sizes[index] ?? 0)], { type: "video/mp4" });
+      const startedAt = performance.now();
+      if (!(await fetch(urls[name].uploadUrl, { method: "PUT", body })).ok)
+        throw new Error(`${name} was refused`);
+      durations.push(performance.now() - startedAt);
+    }
+    return durations;
+  }, sizes);
+}
+
+async function onSlowUplink(harness: Harness, film: Film): Promise<Figure[]> {
+  await harness.control.setUplink(UPLINK);
+  const uploads = await openPage(harness);
+  const { id, addedAt, playableMs } = await addUntilPlayable(uploads, film);
+  await until("the upload completes", async () => (await uploads.item(id))?.status === "completed", {
+    withinMs: LONGEST_UPLOAD_MS,
+  });
+  const completedMs = performance.now() - addedAt;
+  const segments = (await harness.control.listBucketRequests()).filter(
+    ({ method, key }) => method === "PUT" && key.endsWith(".m4s"),
+  );
+  const plainMs = await putPlainly(
+    uploads.page,
+    segments.map(({ bytes }) => bytes),
+  );
+
+  const second = await addUntilPlayable(uploads, film);
+  const seekedAt = performance.now();
+  assert.equal(typeof (await uploads.seek(film.seconds * SEEK_FRACTION + 1)), "number");
+  const seekMs = performance.now() - seekedAt;
+  await discard(uploads, second.id);
+  await harness.control.setUplink("unlimited");
+
+  const target = Math.floor(plainMs.length * SEEK_FRACTION);
+  return [
+    ratio("until playable, against three plain PUTs", playableMs, sum(plainMs.slice(0, 3)), 1.6),
+    ratio("until completed, against plain PUTs", completedMs, sum(plainMs), 1.3),
+    ratio(
+      "from a seek to its answer, against four plain PUTs",
+      seekMs,
+      sum(plainMs.slice(target - 1, target + 3)),
+      2,
+    ),
+  ];
+}
+
+/** Blobs need not lie in the page's heap, so this counts every process of the browser, shared memory once. */
+async function browserMemoryMib(page: Page): Promise<number> {
+  const session = await page.context().browser()?.newBrowserCDPSession();
+  const processes = (await session?.send("SystemInfo.getProcessInfo"))?.processInfo ?? [];
+  await session?.detach();
+  const rollups = await Promise.all(
+    processes.map(({ id }) => readFile(`/proc/${id}/smaps_rollup`, "utf8").catch(() => "")),
+  );
+  return sum(rollups.map((text) => Number(/^Pss:\s+(\d+)/m.exec(text)?.[1] ?? 0))) / 1024;
+}
+
+async function uploadHuge(
+  harness: Harness,
+  film: Film,
+  minutePlayableMs: number,
+  withSeek: boolean,
+): Promise<Figure[]> {
+  const uploads = await openPage(harness);
+  const { id, addedAt, playableMs } = await addUntilPlayable(uploads, film);
+  if (withSeek) await uploads.seek(film.seconds * SEEK_FRACTION);
+  const peaks = [0, 0, 0, 0];
+  await until(
+    "the upload completes",
+    async () => {
+      const { progress = 0, status } = (await uploads.item(id)) ?? {};
+      const quarter = Math.min(3, Math.floor(progress / 25));
+      peaks[quarter] = Math.max(peaks[quarter] ?? 0, await browserMemoryMib(uploads.page));
+      return status === "completed";
+    },
+    { withinMs: LONGEST_UPLOAD_MS, everyMs: 500 },
+  );
+  const tookMs = performance.now() - addedAt;
+  await discard(uploads, id);
+
+  const memory: Figure = {
+    what: `4 GiB${withSeek ? " with a seek to 80 %" : ""}: peak memory of the last quarter against the first`,
+    value: (peaks[3] ?? 0) / (peaks[0] ?? 0),
+    unit: "times",
+    atMost: 1.3,
+    from: `${peaks.map(Math.round).join(", ")} MiB; completed in ${seconds(tookMs)}`,
+  };
+  return withSeek
+    ? [memory]
+    : [ratio("4 GiB: until playable, against a minute", playableMs, minutePlayableMs, 2), memory];
+}
+
+const bench: Bench = {
+  async measure() {
+    const harness = new Harness("buffer-file");
+    try {
+      await harness.open();
+      const { minute, huge } = await writeLargeFilms(await harness.temporaryFolder());
+      assert.ok((await stat(huge.path)).size > 4 * 1024 ** 3);
+      const slow = await onSlowUplink(harness, minute);
+
+      const uploads = await openPage(harness);
+      const { id, playableMs } = await addUntilPlayable(uploads, minute);
+      await discard(uploads, id);
+      return [
+        ...slow,
+        ...(await uploadHuge(harness, huge, playableMs, false)),
+        ...(await uploadHuge(harness, huge, playableMs, true)),
+      ];
+    } finally {
+      await harness.close();
+    }
+  },
+};
+
+export default bench;

@@ -1,0 +1,135 @@
+import { afterEach, beforeAll, beforeEach, expect, it, vi } from "vitest";
+import { PRORES, testFilmFile } from "../../../../local/media/testFilm";
+import { mixpanelService } from "../../../analytics/service";
+import { damApi } from "../../../api/damApi";
+import { encodeIndexRanges } from "../../../lib/indexRanges";
+import type { UploadFile } from "../../../stores/uploadQueueState";
+import { HlsSegmenter } from "./HlsSegmenter";
+
+// Not jsdom: FFmpeg's core needs Node's own typed arrays and Blobs.
+vi.hoisted(() => {
+  const window = Object.assign(new EventTarget(), { location: new URL("https://app.example") });
+  Object.defineProperties(globalThis, {
+    window: { value: window },
+    navigator: { value: { userAgent: "", hardwareConcurrency: 3 } },
+  });
+});
+
+const SLOW = { timeout: 15_000 };
+
+let film: UploadFile;
+let segmenter: HlsSegmenter;
+/** In order: the segments confirmed, and what the engine reported. */
+let log: (number | string)[];
+let stored: Map<string, Blob>;
+let respond: (name: string) => number | "never";
+
+/** Like a resumed file: not a `Blob`, so thumbnails come from FFmpeg. */
+const asRangeFile = (file: File): UploadFile => ({
+  name: file.name,
+  size: file.size,
+  type: "video/mp4",
+  slice: (start, end) => file.slice(start, end),
+});
+const confirmed = () => log.filter((entry) => typeof entry === "number");
+const start = (file = film, drmEnabled = false) =>
+  segmenter.startSegmentation(file, "a", undefined, { drmEnabled });
+
+beforeAll(async () => {
+  film = asRangeFile(await testFilmFile("film.mp4", { seconds: 20, audio: false }));
+});
+beforeEach(() => {
+  log = [];
+  stored = new Map();
+  respond = () => 200;
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "performance"] });
+  vi.stubGlobal("document", new EventTarget());
+  vi.stubGlobal("fetch", async (url: string, { body, signal }: RequestInit) => {
+    const status = respond(url);
+    if (status === "never") return new Promise((_, reject) => signal?.addEventListener("abort", reject));
+    stored.set(url, body as Blob);
+    return new Response(null, { status });
+  });
+  vi.spyOn(mixpanelService, "track").mockImplementation(() => {});
+  vi.spyOn(damApi, "batchHLSPresignedUrls").mockImplementation(async (_type, _asset, names) =>
+    Object.fromEntries(names.map((name) => [name, { uploadUrl: name, fileUrl: name }])),
+  );
+  vi.spyOn(damApi, "planHLSUpload").mockImplementation(async () => ({
+    confirmed: encodeIndexRanges(confirmed()),
+  }));
+  vi.spyOn(damApi, "confirmHLSSegments").mockImplementation(async ({ segments }) => {
+    log.push(...segments.map(({ index }) => index));
+    return { rejected: [] };
+  });
+  vi.spyOn(damApi, "completeHLSUpload").mockResolvedValue({ s3Key: "a" });
+  segmenter = new HlsSegmenter({
+    onPlaybackReady: () => log.push("playable"),
+    onError: (error) => log.push((error as Error).name),
+  });
+});
+afterEach(() => {
+  segmenter.stopSegmentation();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+it("is playable only when three segments are stored and the service knows it", async () => {
+  const refused = new Set(["clear/segment_1.m4s"]);
+  respond = (name) => (refused.delete(name) ? 404 : 200);
+  vi.mocked(damApi.completeHLSUpload).mockRejectedValueOnce(new Error("down"));
+  const first = start();
+  expect(await start()).toBeNull();
+  expect(await first).toMatchObject({ totalSegments: 10 });
+  expect(log).toEqual([0, 2, 3, 4, "playable", 5, 6, 7, 8, 9, 1]);
+});
+
+it("restarts after a stall where the latest seek was, with the thumbnails it already has", async () => {
+  respond = (name) => (/segment_[09]/.test(name) ? "never" : 200);
+  const stalled = start();
+  await vi.waitFor(() => expect(stored.has("clear/init.mp4")).toBe(true), SLOW);
+  expect(await segmenter.handleSeek("a", 20)).toEqual({ localPosition: 0 });
+  expect(await segmenter.handleSeek("a", 13)).toEqual({ localPosition: 13 });
+  await vi.waitFor(() => expect(stored.has("thumbnails/thumb9.jpg")).toBe(true), SLOW);
+  vi.advanceTimersByTime(190_000);
+  expect(await stalled).toBeNull();
+
+  respond = () => 200;
+  await start();
+  expect(log).toEqual([5, 6, 7, "playable", 8, "UploadStalledError", "playable", 9, 0, 1, 2, 3, 4]);
+  expect((await stored.get("thumbnails.m3u8")?.text())?.match(/\.jpg/g)).toHaveLength(10);
+});
+
+it("fails rather than store a file in the clear that should have been protected", async () => {
+  vi.spyOn(damApi, "mintDrmKey").mockResolvedValue({
+    eligible: true,
+    hlsSignaling: { widevine: { media: "%" } },
+  });
+  await start(film, true);
+  expect([log, stored.size]).toEqual([["DrmUploadError"], 0]);
+});
+
+it("transcodes ahead of a stuck upload only up to the memory bound", async () => {
+  const prores = await testFilmFile("film.mov", { seconds: 30, fps: 5, video: PRORES, audio: false });
+  const made: unknown[] = [];
+  vi.stubGlobal(
+    "Blob",
+    class extends Blob {
+      constructor(parts: BlobPart[], options?: BlobPropertyBag) {
+        super(parts, options);
+        if (options?.type === "video/mp4" && parts[0] instanceof Uint8Array) made.push(this);
+      }
+    },
+  );
+  let release = () => {};
+  vi.mocked(damApi.confirmHLSSegments).mockReturnValueOnce(
+    new Promise((resolve) => {
+      release = () => resolve({ rejected: [] });
+    }),
+  );
+  const done = start(asRangeFile(prores));
+  await vi.waitFor(() => expect(made.length).toBeGreaterThanOrEqual(2 + 8), SLOW);
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(made).toHaveLength(2 + 8);
+  release();
+  expect(await done).toMatchObject({ totalSegments: 15 });
+});
