@@ -30,6 +30,7 @@ function programsOf(tool) {
   switch (tool) {
     case "build":
     case "check":
+    case "package":
       return [];
     case "start":
     case "desktop":

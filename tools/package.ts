@@ -1,0 +1,98 @@
+import { execFileSync, spawnSync } from "node:child_process";
+import { copyFile, mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { developmentSettings } from "../local/build/buildForHost";
+import { buildDesktop, DESKTOP_FILES } from "../local/build/desktopBuild";
+import { projectRoot } from "../local/build/webBuild";
+import {
+  resolveUpdateFeed,
+  UPDATE_ENVIRONMENTS,
+  type UpdateSettings,
+} from "../src/main/modules/updates/updateFeed";
+
+/** Fetched on demand: it brings some 280 packages that nothing else needs. */
+const BUILDER = "electron-builder@26.18.1";
+/** Loaded by name at run time; every other library is bundled. */
+const RUNTIME_DEPENDENCY = "@sentry/node";
+
+const stage = join(projectRoot, "build/package/app");
+
+function fail(message: string): never {
+  console.error(message);
+  process.exit(1);
+}
+
+function readAppConfig(env: NodeJS.ProcessEnv) {
+  if (!env.DESKTOP_START_URL) fail("Set DESKTOP_START_URL to the service's origin.");
+  const updates: UpdateSettings = {
+    updateEnv: env.UPDATE_ENV || undefined,
+    updateBaseUrls: Object.fromEntries(
+      UPDATE_ENVIRONMENTS.map((name) => [name, env[`UPDATE_URL_${name.toUpperCase()}`] || undefined]),
+    ),
+  };
+  if (!updates.updateEnv) console.warn("UPDATE_ENV is not set: this build will not update itself.");
+  else if (!resolveUpdateFeed(updates)) {
+    fail(
+      `UPDATE_ENV is one of ${UPDATE_ENVIRONMENTS.join(", ")}, and needs its UPDATE_URL_* set to an https URL.`,
+    );
+  }
+  return {
+    DESKTOP_START_URL: env.DESKTOP_START_URL,
+    DESKTOP_APP_NAME: env.DESKTOP_APP_NAME || developmentSettings.DESKTOP_APP_NAME,
+    DESKTOP_SENTRY_DSN: env.DESKTOP_SENTRY_DSN || undefined,
+    ...updates,
+  };
+}
+
+function readCommit(): string | undefined {
+  return spawnSync("git", ["rev-parse", "HEAD"], { cwd: projectRoot, encoding: "utf8" }).stdout?.trim();
+}
+
+/** Through npm's own script: on Windows "npm" is a batch file, which only a shell could start. */
+function npm(...args: string[]): void {
+  const script = process.env.npm_execpath ?? fail('Run this as "npm run package".');
+  try {
+    execFileSync(process.execPath, [script, ...args], { cwd: stage, stdio: "inherit" });
+  } catch {
+    fail(`"npm ${args[0]}" failed.`);
+  }
+}
+
+const appConfig = readAppConfig(process.env);
+const project = JSON.parse(await readFile(join(projectRoot, "package.json"), "utf8"));
+// A description of its own: the builder packs every dependency, and the project's include the page's.
+const files = {
+  "package.json": {
+    name: project.name,
+    version: project.version,
+    description: project.description,
+    author: "Tessavon",
+    main: "main.cjs",
+    dependencies: { [RUNTIME_DEPENDENCY]: project.dependencies[RUNTIME_DEPENDENCY] },
+  },
+  "app-config.json": appConfig,
+  "build-info.json": { commitSha: readCommit() },
+};
+
+const bundled = await buildDesktop({
+  outDir: join(projectRoot, "build/package/bundle"),
+  bundlesPackages: true,
+});
+await rm(stage, { recursive: true, force: true });
+await mkdir(stage, { recursive: true });
+await Promise.all([
+  ...DESKTOP_FILES.map((name) => copyFile(join(bundled, name), join(stage, name))),
+  ...Object.entries(files).map(([name, value]) =>
+    writeFile(join(stage, name), JSON.stringify(value, null, 2)),
+  ),
+  // Keeps the tested versions; npm drops the entries that are not needed here.
+  copyFile(join(projectRoot, "package-lock.json"), join(stage, "package-lock.json")),
+]);
+// The optional packages are binaries for this machine, which only serve build plugins.
+npm("install", "--omit=optional", "--no-audit", "--no-fund");
+npm(
+  ...["exec", "--yes", "--", BUILDER, "--publish", "never"],
+  ...["--config", join(projectRoot, "electron-builder.yml")],
+  `-c.electronVersion=${project.devDependencies.electron}`,
+  ...process.argv.slice(2),
+);
