@@ -1,0 +1,43 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import type { Backup } from "./archiveBackupManager";
+import { temporaryFolder } from "./testing/temporaryFolder";
+import { VersionTracker } from "./versionTracker";
+
+async function start(userData: string, version: string, backups: Partial<Backup>[] = []) {
+  const tracker = new VersionTracker(
+    { version, userData },
+    { createBackup: async () => `/new/${version}`, getAvailableBackups: async () => backups as Backup[] },
+  );
+  await tracker.reconcile();
+  return tracker;
+}
+
+test.each([
+  ["4.0.9 4.0.9", "", undefined],
+  ["4.0.9 4.0.10", "4.0.9", "4.0.9"],
+  ["1 2 3 4 5", "4 3 2", "4"],
+  ["1 2 3 2", "2 1", "1"],
+  ["1 2 1", "1", undefined],
+])("starts as %s leave the history [%s] and the rollback target %s", async (starts, previous, target) => {
+  const folder = temporaryFolder();
+  writeFileSync(join(folder, "version-history.json"), "{");
+  let tracker: VersionTracker | undefined;
+  for (const version of starts.split(" ")) tracker = await start(folder, version);
+  const info = await tracker?.getVersionInfo();
+  expect(info?.current).toBe(starts.split(" ").at(-1));
+  expect(info?.allPrevious.map(({ version }) => version).join(" ")).toBe(previous);
+  expect(tracker?.getPreviousVersion()?.version).toBe(target);
+});
+
+test("a version keeps the backup made before its update, or gets the one that is found", async () => {
+  const folder = temporaryFolder();
+  await start(folder, "1");
+  await (await start(folder, "2")).backUpRunningVersion();
+  const info = await (await start(folder, "3", [{ version: "1", archivePath: "/found/1" }])).getVersionInfo();
+  expect(info.allPrevious.map(({ backupPath }) => backupPath)).toEqual(["/new/2", "/found/1"]);
+  expect(info.availableBackups).toEqual([
+    { version: "1", path: "/found/1", installedAt: info.allPrevious[1]?.installedAt },
+  ]);
+});
