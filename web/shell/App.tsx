@@ -70,6 +70,10 @@ export function App({ router }: { router: ReturnType<typeof createBrowserRouter>
       {desktopBridge() && (
         <Suspense fallback={null}>
           <DesktopShellSync />
+        </Suspense>
+      )}
+      {desktopBridge() && (
+        <Suspense fallback={null}>
           <DesktopUpdates />
         </Suspense>
       )}

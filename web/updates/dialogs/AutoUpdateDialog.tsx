@@ -1,3 +1,4 @@
+import { CircleAlert } from "lucide-react";
 import { type ReactNode, useEffect, useState } from "react";
 import type { DesktopApi } from "../../../src/shared/desktopApi";
 import { STALL_ERROR_MESSAGE, type UpdateInfo } from "../../../src/shared/desktopUpdates";
@@ -139,7 +140,12 @@ function CurrentView({
       : {
           title: "Update failed",
           isTitleHidden: true,
-          text: "There was an error with your download. Please try again.",
+          text: (
+            <span className="flex items-center gap-2">
+              <CircleAlert size={20} strokeWidth={1.75} className="shrink-0 text-danger" />
+              There was an error with your download. Please try again.
+            </span>
+          ),
         };
     return (
       <View {...message}>

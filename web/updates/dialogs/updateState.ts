@@ -71,13 +71,15 @@ export function followUpdateNotices(bridge: DesktopApi): void {
     if (getUpdateState().isManualCheck)
       setUpdateState({ showLatestVersionNotification: true, isManualCheck: false });
   });
-  // Otherwise the next automatic check would pass for the answer to the manual one that failed.
-  bridge.onUpdateError(() => setUpdateState({ isManualCheck: false }));
-  for (const onDownloadEnded of [bridge.onUpdateDownloaded, bridge.onUpdateErrorLogged]) {
-    onDownloadEnded(() => {
-      if (getUpdateState().isBackgroundDownload) {
-        setUpdateState({ showUpdateNotification: true, isBackgroundDownload: false });
-      }
-    });
-  }
+  const endBackgroundDownload = () => {
+    if (getUpdateState().isBackgroundDownload) {
+      setUpdateState({ showUpdateNotification: true, isBackgroundDownload: false });
+    }
+  };
+  bridge.onUpdateDownloaded(endBackgroundDownload);
+  bridge.onUpdateError(() => {
+    // Otherwise the next automatic check would pass for the result of a manual one that failed.
+    setUpdateState({ isManualCheck: false });
+    endBackgroundDownload();
+  });
 }

@@ -1,0 +1,162 @@
+// @vitest-environment jsdom
+import { EventEmitter } from "node:events";
+import { act } from "react";
+import { createRoot } from "react-dom/client";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import type { DesktopApi } from "../../src/shared/desktopApi";
+import { STALL_ERROR_MESSAGE, type UpdateInfo } from "../../src/shared/desktopUpdates";
+// Compiles the modules before the first test, which imports them anew.
+import "./DesktopUpdates";
+
+const OFFER = "Here are the latest features, bug fixes, and improvements.";
+const NEWER = { version: "4.0.5" };
+
+const pass = (ms: number) => act(() => vi.advanceTimersByTimeAsync(ms));
+const title = () => [...document.querySelectorAll("[role=dialog] :is(h1, h2)")].at(-1)?.textContent;
+const click = (label: string) =>
+  act(async () => [...document.querySelectorAll("button")].find((one) => one.textContent === label)?.click());
+
+/** Mounts a fresh page over a desktop process whose feed is up to date. */
+async function openPage(members: Partial<DesktopApi> = {}) {
+  vi.resetModules();
+  vi.useFakeTimers();
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  vi.stubGlobal("fetch", async () => new Response("", { status: 404 }));
+  const notices = new EventEmitter();
+  const feed = { latest: null as UpdateInfo | null, delayMs: 0 };
+  const bridge = {
+    appVersion: "4.0.4",
+    getVersionInfo: async () => ({ current: "4.0.4", allPrevious: [] }),
+    checkForUpdates: vi.fn(async () => {
+      notices.emit("onManualUpdateCheckStarted");
+      await new Promise((resolve) => setTimeout(resolve, feed.delayMs));
+      const { latest } = feed;
+      setTimeout(
+        () => notices.emit(latest ? "onShowUpdateNotification" : "onUpdateNotAvailable", latest),
+        300,
+      );
+      return latest;
+    }),
+    downloadUpdate: () => new Promise(() => {}),
+    installUpdate: async () => {},
+    ...members,
+  };
+  window.desktopAPI = new Proxy(bridge, {
+    get: (target, name: string) =>
+      name.startsWith("on")
+        ? (listener: () => void) => notices.on(name, listener)
+        : Reflect.get(target, name),
+  }) as unknown as DesktopApi;
+
+  const { mixpanelService } = await import("../analytics/service");
+  vi.spyOn(mixpanelService, "isReady").mockReturnValue(true);
+  const track = vi.spyOn(mixpanelService, "track").mockReturnValue();
+  const { default: DesktopUpdates } = await import("./DesktopUpdates");
+  const { confirmReadyToPresent } = await import("./gate/gateChecks");
+  const { sharedStore } = await import("../stores/sharedStore");
+  const { isScreensharingAtom } = await import("../stores/activityState");
+  const root = createRoot(document.createElement("div"));
+  onTestFinished(() => act(() => root.unmount()));
+  await act(async () => root.render(<DesktopUpdates />));
+  await pass(2_000);
+  return {
+    bridge,
+    feed,
+    confirmReadyToPresent,
+    notify: (name: string, value?: unknown) => act(async () => notices.emit(name, value)),
+    setBusy: (isBusy: boolean) => act(() => sharedStore.set(isScreensharingAtom, isBusy)),
+    tracked: (event: string) =>
+      track.mock.calls.filter(([name]) => name === event).map(([, values]) => values),
+  };
+}
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  localStorage.clear();
+});
+
+test("only the user's own check opens the up-to-date dialog, also after one that failed", async () => {
+  const { bridge, notify } = await openPage();
+  expect(title()).toBeUndefined();
+  await notify("onManualUpdateCheckStarted");
+  await notify("onUpdateError", "net::ERR_TIMED_OUT");
+  await pass(600_000);
+  expect(bridge.checkForUpdates).toHaveBeenCalledTimes(2);
+  expect(title()).toBeUndefined();
+  void bridge.checkForUpdates();
+  await pass(1_000);
+  expect(title()).toBe("Tessavon Quorvane already up to date");
+});
+
+test("who is busy sees no dialog, is blocked at the next start, and is let in when the version is withdrawn", async () => {
+  const { feed, setBusy, notify, confirmReadyToPresent, tracked } = await openPage();
+  setBusy(true);
+  feed.latest = NEWER;
+  await pass(1_200_000);
+  // An automatic download ends.
+  await notify("onShowUpdateNotification", NEWER);
+  setBusy(false);
+  expect(title()).toBeUndefined();
+  expect(tracked("desktopUpdateGateDeferred")).toMatchObject([
+    { latestVersion: "4.0.5", busy: "presenting" },
+  ]);
+
+  expect(await act(confirmReadyToPresent)).toBe(false);
+  expect(title()).toBe("Update required");
+  feed.latest = null;
+  await pass(600_000);
+  expect(title()).toBeUndefined();
+});
+
+test.each([
+  [2_900, false],
+  [5_000, true],
+])("a newer version found after %i ms lets a start go ahead: %s", async (delayMs, isReady) => {
+  const { feed, bridge, confirmReadyToPresent } = await openPage();
+  Object.assign(feed, { latest: NEWER, delayMs });
+  const results: boolean[] = [];
+  for (const _click of [1, 2]) void confirmReadyToPresent().then((result) => results.push(result));
+  await pass(3_000);
+  expect(results).toEqual([isReady, isReady]);
+  expect(bridge.checkForUpdates).toHaveBeenCalledTimes(2);
+});
+
+test("who reaches neither the updater nor the manifest is let in", async () => {
+  const { tracked } = await openPage({ checkForUpdates: () => Promise.reject(new Error("offline")) });
+  expect(title()).toBeUndefined();
+  expect(tracked("desktopUpdateGateCheckFailed")).toMatchObject([
+    { reason: "offline; feed manifest HTTP 404" },
+  ]);
+});
+
+test("a restart in the old version is reported as a failed update", async () => {
+  localStorage.setItem("tessavon:updateGatePending", JSON.stringify({ from: "4.0.4", to: "4.0.5" }));
+  const { tracked } = await openPage();
+  expect(tracked("desktopUpdateGateUpdateFailed")).toMatchObject([{ stage: "restart" }]);
+  expect(localStorage.getItem("tessavon:updateGatePending")).toBeNull();
+});
+
+test.each([
+  ["onUpdateDownloaded", NEWER, "Ready to install"],
+  ["onUpdateError", STALL_ERROR_MESSAGE, "Download stalled"],
+])("a download sent to the background comes back at %s", async (notice, value, expected) => {
+  const { notify } = await openPage();
+  await notify("onShowUpdateNotification", NEWER);
+  await click("Download");
+  await notify("onUpdateDownloadProgress", { percent: 40 });
+  await click("Download in background");
+  expect(title()).toBeUndefined();
+  await notify(notice, value);
+  expect(title()).toBe(expected);
+});
+
+test("a failed install says so, and a finished download does not pass for a later version", async () => {
+  const { notify } = await openPage({ installUpdate: () => Promise.reject(new Error("gone")) });
+  await notify("onUpdateDownloaded", NEWER);
+  await notify("onShowUpdateNotification", { version: "4.0.6" });
+  expect(title()).toBe(OFFER);
+  await notify("onShowUpdateNotification", NEWER);
+  await click("Install & restart");
+  expect(title()).toBe("Update failed");
+});
