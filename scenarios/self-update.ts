@@ -89,7 +89,7 @@ async function checkForUpdates(page: Page): Promise<void> {
   await until("the check opens a dialog", async () => {
     try {
       await button(page, "Account").click({ timeout: 3_000 });
-      await page.getByRole("menuitem", { name: "Check for updates" }).click();
+      await page.getByRole("menuitem", { name: "Check for updates" }).click({ timeout: 3_000 });
       await dialog.waitFor({ timeout: 3_000 });
     } catch {
       // Decided below.
