@@ -1,4 +1,5 @@
 import type { RefObject } from "react";
+import { roundTo } from "../../lib/numbers";
 import type { DAMClient } from "../../playback/sync/damClient";
 import { DEFAULT_FRAME_DURATION, frameStepDuration, readFrameDurations } from "../../playback/sync/frameMath";
 import {
@@ -56,7 +57,7 @@ function useBufferedTransport(client: DAMClient | null, playerRef: PlayerRef): T
   const controls = useAtomValue(damPlaybackControlsAtom);
   if (!client) return null;
   const state = published?.roomId === client.roomId ? published : null;
-  const readTime = () => ({
+  const readPlayhead = () => ({
     position: playerRef.current?.getCurrentTime() ?? 0,
     duration: playerRef.current?.getDuration() || client.getDuration(),
   });
@@ -71,11 +72,15 @@ function useBufferedTransport(client: DAMClient | null, playerRef: PlayerRef): T
     loop: (on) => controls.loop(on),
     hold: () => (controls.pressHold?.() ? () => controls.pressRelease?.() : undefined),
     beginStep: (direction) => ({
-      ...readTime(),
+      ...readPlayhead(),
       frameDuration: () => frameIntervalOf(playerRef),
       send: stepSender(controls, direction),
     }),
-    readTime,
+    readTime() {
+      // Browsers cut times to microseconds: a minute of video can last 59.999999 s.
+      const { position, duration } = readPlayhead();
+      return { position: roundTo(position, 3), duration: roundTo(duration, 3) };
+    },
   };
 }
 

@@ -28,7 +28,8 @@ export function DAMStreamController({ videoRef, client, controller, ...bar }: DA
   const isChannel = data.damType === DamType.MEDIAPACKAGE;
   const servedUntil = isChannel && elementDuration > 0 ? elementDuration : undefined;
   const extent = servedUntil && servedUntil < duration - UNSERVED_SECONDS ? servedUntil : undefined;
-  const renderPreview = useSeekPreview(data, servedUntil);
+  // Thumbnails need the media cookie, which is there once the player has loaded something.
+  const renderPreview = useSeekPreview(elementDuration > 0 ? data : {}, servedUntil);
 
   const isAllowed = (target: number) => {
     const video = videoRef.current;

@@ -135,6 +135,8 @@ export function SeekBar(props: SeekBarProps) {
         value={[0]}
         thumbAlignment="center"
         bufferValue={props.bufferValue}
+        // The dark edge keeps it visible on a bright picture.
+        className="**:[[role=slider]]:ring-1 **:ring-black/40 *:first:ring-1"
         thumbSize="md"
         hoverThumbSize="lg"
         hoverTrackSize="lg"
