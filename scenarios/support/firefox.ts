@@ -53,6 +53,10 @@ export class FirefoxPage {
     });
   }
 
+  setViewportSize(viewport: { width: number; height: number }): Promise<void> {
+    return this.send("browsingContext.setViewport", { context: this.context, viewport });
+  }
+
   /** The URL that was last opened with `goto`. */
   url(): string {
     return this.openedUrl;
@@ -172,9 +176,9 @@ export async function openFirefox(harness: Harness, preferences: object = {}): P
   await send("session.new", { capabilities: { alwaysMatch: { acceptInsecureCerts: true } } });
   await send("script.addPreloadScript", { functionDeclaration: COMPILER_HELPER });
   const { context } = await send<{ context: string }>("browsingContext.create", { type: "tab" });
-  await send("browsingContext.setViewport", { context, viewport: { width: 1280, height: 800 } });
 
   const page = new FirefoxPage(send, context, harness.origin);
+  await page.setViewportSize({ width: 1280, height: 800 });
   harness.screenshotOnFailure(page);
   return page;
 }

@@ -9,7 +9,7 @@ export function playbackBar(page: Page) {
   const button = (name: string) => page.getByRole("button", { name, exact: true });
   const slider = page.getByRole("slider", { name: "Position" });
   let wiggle = 0;
-  const wake = () => page.mouse.move(600 + (++wiggle % 2), 300);
+  const wake = () => page.mouse.move(200 + (++wiggle % 2), 100);
 
   /** Runs an action of Playwright while the mouse keeps the controls from hiding. */
   async function whileShown<Result>(act: (options: { timeout: number }) => Promise<Result>): Promise<Result> {

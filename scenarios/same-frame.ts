@@ -1,0 +1,152 @@
+import type { Page } from "playwright-core";
+import { renderSampleVideo, SAMPLE_VIDEOS, type SampleRate } from "../local/service/presenters/sampleVideos";
+import type { PlaybackRecord } from "../web/realtime/events/playback";
+import { assert, until } from "./support/expect";
+import { openFirefox, openMeetingInFirefox } from "./support/firefox";
+import { openMeeting, openMeetingAsGuest } from "./support/meetingPeople";
+import { playbackBar } from "./support/playbackBar";
+import {
+  expectRestingFrame,
+  frameOfRecord,
+  frameOnScreen,
+  untilPlaying,
+  type Viewer,
+} from "./support/restingFrame";
+import { scenario } from "./support/scenario";
+
+const MEETING = "review";
+/** Without a graphics card, the size of the windows decides how long this takes. */
+const viewport = { width: 640, height: 400 };
+const CLOCK_ERROR_MS = 30_000;
+
+/** Each rate gets every check of the frame arithmetic. Joining costs seconds, so the rates share it out. */
+const RATES: { rate: SampleRate; holdBy: "mouse" | "keyboard"; joins?: "midway" | "at the end" }[] = [
+  { rate: "23.976", holdBy: "mouse", joins: "midway" },
+  { rate: "25", holdBy: "keyboard" },
+  { rate: "29.97", holdBy: "mouse" },
+  { rate: "60", holdBy: "keyboard", joins: "at the end" },
+];
+
+export default scenario("same-frame", async (harness) => {
+  const { control } = harness;
+  harness.step("an admin, a viewer 30 s ahead, a guest 30 s behind and a viewer in Firefox join");
+  // The first to join is the admin.
+  const [admin, firefoxTab] = await Promise.all([
+    openMeeting(harness, "noel@example.com", MEETING, { viewport: { width: 800, height: 500 } }),
+    openFirefox(harness),
+    ...Object.values(SAMPLE_VIDEOS).map(renderSampleVideo),
+  ]);
+  const [ahead, guest, firefox] = await Promise.all([
+    openMeeting(harness, "iris@example.com", MEETING, { viewport, clockOffsetMs: CLOCK_ERROR_MS }),
+    openMeetingAsGuest(harness, "Kim", MEETING, { viewport, clockOffsetMs: -CLOCK_ERROR_MS }),
+    openMeetingInFirefox(harness, "mara@example.com", MEETING, firefoxTab),
+  ]);
+  await guest.getByRole("button", { name: "OK" }).click();
+  await firefox.setViewportSize(viewport);
+  const everybody: Record<string, Viewer> = { admin, ahead, guest, firefox };
+  const bar = playbackBar(admin);
+  let roomId = "";
+
+  /** Runs an action, and returns the first later record that `isWanted`, or a still newer one. */
+  async function recordAfter(act: () => Promise<unknown>, isWanted: (record: PlaybackRecord) => boolean) {
+    const before = (await control.listPlaybackRecords(roomId)).length;
+    await act();
+    return until("the record follows", async () =>
+      (await control.listPlaybackRecords(roomId)).slice(before).findLast(isWanted),
+    );
+  }
+  const isPaused = ({ state }: PlaybackRecord) => state === "paused";
+
+  async function expectJoinersOn(frame: number) {
+    const [latecomer] = await Promise.all([
+      openMeeting(harness, "tess@harbour.example", MEETING, { viewport }),
+      ahead.reload(),
+    ]);
+    await expectRestingFrame({ ...everybody, latecomer }, frame);
+    await latecomer.context().close();
+  }
+
+  for (const { rate, holdBy, joins } of RATES) {
+    const video = SAMPLE_VIDEOS[rate];
+    const { fps, framesPerSegment, frameCount, duration } = video;
+    const frameAt = (seconds: number) => Math.floor(seconds * fps + 0.01);
+    const step = async (direction: "forward" | "backward", count: number, frame: number) => {
+      await bar.step(direction, count);
+      await expectRestingFrame(everybody, frame);
+    };
+
+    harness.step(`${rate} fps: steps before anything has played`);
+    roomId = await control.presentSample(MEETING, rate);
+    await expectRestingFrame(everybody, 0);
+    await step("forward", 1, 1);
+    await step("forward", 10, 11);
+    await step("backward", 1, 10);
+
+    harness.step("  a jump to a place that isn't loaded, and steps over a segment's edge");
+    const edge = 20 * framesPerSegment;
+    const beforeEdge = Math.floor((edge / fps - 0.05) * 10) / 10;
+    await bar.seek(beforeEdge);
+    await expectRestingFrame(everybody, frameAt(beforeEdge));
+    await step("forward", 10, frameAt(beforeEdge) + 10);
+    await step("backward", frameAt(beforeEdge) + 10 - edge, edge);
+    await step("backward", 1, edge - 1);
+
+    harness.step(`  the pause button is held, by ${holdBy}`);
+    await bar.play();
+    await untilPlaying(everybody, (frame) => frame > edge + fps / 2);
+    const held = await bar.holdPause(holdBy);
+    await expectRestingFrame(everybody, held);
+    const onScreen = await Promise.all(Object.values(everybody).map((viewer) => frameOnScreen(viewer)));
+    assert.deepEqual(onScreen, [held, held, held, held], "the screens show what the elements hold");
+    await step("backward", 1, held - 1);
+    if (joins === "midway") await expectJoinersOn(held - 1);
+
+    harness.step("  a pause right after a jump while playing");
+    await bar.play();
+    await untilPlaying({ admin });
+    const paused = await recordAfter(async () => {
+      await bar.seek(20);
+      await bar.pause();
+    }, isPaused);
+    assert.ok(
+      paused.anchorPos >= 20 && paused.anchorPos < 35,
+      `paused after the jump, at ${paused.anchorPos} s`,
+    );
+    await expectRestingFrame(everybody, frameOfRecord(paused, video));
+
+    harness.step("  the end");
+    await bar.seek(duration - 0.5);
+    await expectRestingFrame(everybody, frameAt(duration - 1));
+    await recordAfter(bar.play, ({ state }) => state === "ended");
+    await expectRestingFrame(everybody, frameCount - 1);
+    await step("backward", 10, frameCount - 11);
+    if (joins === "at the end") await expectJoinersOn(frameCount - 11);
+  }
+
+  harness.step("with the loop on, all go round");
+  const video = SAMPLE_VIDEOS["60"];
+  await bar.setLoop(true);
+  await bar.play();
+  await untilPlaying(everybody, (frame) => frame < video.frameCount / 2);
+  await expectRestingFrame(everybody, frameOfRecord(await recordAfter(bar.pause, isPaused), video));
+
+  harness.step("everybody sees who did it; only the admin has live controls");
+  await guest.getByTestId("reaction-pill").getByText("Noel Akers paused").waitFor();
+  await expectReadOnly(ahead, guest);
+  await bar.hoverAt(30);
+  await admin.getByRole("img", { name: "preview" }).waitFor();
+  await harness.screenshot(admin, "controls");
+
+  harness.step("the presenter stops");
+  await control.stopSample();
+  await admin.getByText("No active presentations").waitFor();
+});
+
+async function expectReadOnly(viewer: Page, guest: Page): Promise<void> {
+  const viewersBar = playbackBar(viewer);
+  await viewersBar.wake();
+  await viewer.locator("[role=slider][data-disabled]").waitFor();
+  assert.ok(await viewersBar.button("Play").isDisabled());
+  await guest.getByText("/ 01:00").waitFor({ state: "attached" });
+  assert.equal(await playbackBar(guest).button("Play").count(), 0);
+}
