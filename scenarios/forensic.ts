@@ -1,5 +1,5 @@
 import type { BrowserContextOptions, Page } from "playwright-core";
-import { markOf } from "../local/service/meeting/forensicWatermark";
+import { CARRIER, MARK_GRID, markOf } from "../local/service/meeting/forensicWatermark";
 import type { ForensicWatermark } from "../web/api/types";
 import { watermarkSizes } from "../web/overlays/watermark/paintWatermark";
 import { assert, pause, until } from "./support/expect";
@@ -41,7 +41,7 @@ export default scenario("forensic", async (harness) => {
   const [bare, ...marked] = await noel.frames();
   assert.deepEqual(
     new Set(bare),
-    new Set(["0".repeat(PLAIN_ROWS.length * COLUMNS)]),
+    new Set(["-".repeat(PLAIN_ROWS.length * COLUMNS)]),
     "a bare picture is told apart",
   );
   const foreign = () =>
@@ -78,15 +78,23 @@ export default scenario("forensic", async (harness) => {
 
 /** Rows of the mark where the test pattern is plain, and no name stands when a busy machine sends it small. */
 const PLAIN_ROWS = [6, 8];
-const COLUMNS = 16;
+const COLUMNS = MARK_GRID.columns;
 
 /** In the page: notes for each video element what every frame that it presents has in the mark's cells. */
-function recordFrames({ rows, columns }: { rows: number[]; columns: number }): void {
+function recordFrames({
+  rows,
+  grid,
+  carrier,
+}: {
+  rows: number[];
+  grid: typeof MARK_GRID;
+  carrier: typeof CARRIER;
+}): void {
   const elements = new Map<EventTarget, string[]>();
   Object.assign(window, { readFrames: () => [...elements.values()] });
-  const cell = 10;
+  const { columns, cellChips: cell } = grid;
   const width = columns * cell;
-  const height = (width * 9) / 16;
+  const height = grid.rows * cell;
   const context = new OffscreenCanvas(width, height).getContext("2d", { willReadFrequently: true });
   document.addEventListener(
     "loadstart",
@@ -101,20 +109,20 @@ function recordFrames({ rows, columns }: { rows: number[]; columns: number }): v
         const { data } = context.getImageData(0, 0, width, height);
         // A video that is being replaced draws nothing, and what another element drew would be read.
         if (data[3] === 0) return;
-        const cells: number[] = [];
+        let bits = "";
         for (const row of rows) {
           for (let column = 0; column < columns; column++) {
             let sum = 0;
-            for (let pixel = 2; pixel < cell - 2; pixel++) {
-              sum += data[((row * cell + pixel) * width + column * cell + pixel) * 4] ?? 0;
+            for (let chip = 0; chip < cell * cell; chip++) {
+              const at = (row * cell + Math.floor(chip / cell)) * width + column * cell + (chip % cell);
+              sum += (carrier[at] ? 1 : -1) * (data[at * 4 + 1] ?? 0);
             }
-            cells.push(sum / (cell - 4));
+            // About 2 or -2 under a mark, and about 0 without one.
+            const difference = (2 * sum) / (cell * cell);
+            bits += Math.abs(difference) < 0.5 ? "-" : Number(difference > 0);
           }
         }
-        // The test pattern is plain here; a mark's light cells are brighter than its dark ones by 5.
-        const [darkest, lightest] = [Math.min(...cells), Math.max(...cells)];
-        const middle = lightest - darkest > 2.5 ? (darkest + lightest) / 2 : lightest;
-        frames.push(cells.map((light) => Number(light > middle)).join(""));
+        frames.push(bits);
       };
       video.requestVideoFrameCallback(look);
     },
@@ -124,7 +132,7 @@ function recordFrames({ rows, columns }: { rows: number[]; columns: number }): v
 
 async function openViewer(harness: Harness, email: string, options?: BrowserContextOptions) {
   const person = await harness.person(options);
-  await person.addInitScript(recordFrames, { rows: PLAIN_ROWS, columns: COLUMNS });
+  await person.addInitScript(recordFrames, { rows: PLAIN_ROWS, grid: MARK_GRID, carrier: CARRIER });
   await signIn(harness, person, email);
   const page = await person.newPage();
   const marks = new Set<string>();
