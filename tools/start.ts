@@ -59,7 +59,11 @@ try {
     });
     // Ctrl+C can come before the window is there.
     closers.push(async () => (await desktop.catch(() => undefined))?.stop());
-    await desktop;
+    void (await desktop).exited.then((code) => {
+      if (ending) return;
+      const how = code === 0 ? "was closed" : `has ended (${code === null ? "killed" : `exit code ${code}`})`;
+      console.log(`The desktop application ${how}. To open it again: npm run desktop`);
+    });
     if (!ending) console.log("  The desktop window is open. Ctrl+C here ends everything.\n");
   } else {
     console.log(

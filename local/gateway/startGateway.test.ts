@@ -1,4 +1,5 @@
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { once } from "node:events";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { joinGateway } from "./roomClient";
 import { type Gateway, startGateway } from "./startGateway";
 
@@ -40,6 +41,14 @@ test("a client neither finds rooms nor rules one, and can't have its video sent 
     expect([request, refusal]).toEqual([request, expect.objectContaining({ error_code: 429 })]);
   }
   client.leave();
+});
+
+test("a gateway that dies is reported and started again, with its rooms", async () => {
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
+  gateway.process.kill("SIGKILL");
+  await once(gateway.process, "exit");
+  await expect(gateway.createRoom({ room })).rejects.toThrow(/already exists/);
+  expect(warn.mock.calls).toEqual([[expect.stringContaining("gateway has ended (SIGKILL)")]]);
 });
 
 test("a restarted gateway is back at the same URL with the same rooms", async () => {

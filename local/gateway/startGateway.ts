@@ -60,6 +60,8 @@ export interface Gateway {
 
 const START_TIMEOUT_MS = 10_000;
 const STOP_TIMEOUT_MS = 3_000;
+/** Keeps a gateway that dies at every start from taking a whole core. */
+const RESPAWN_DELAY_MS = 500;
 
 const newSecret = () => randomBytes(24).toString("hex");
 
@@ -83,6 +85,33 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   let mayChangePort = options.wsPort === undefined;
   let child = await launch();
   mayChangePort = false;
+  let isStopped = false;
+  /** Requests wait for it, so that they find the gateway up and its rooms back. */
+  let respawning: Promise<void> = Promise.resolve();
+  child.once("exit", onUnexpectedExit);
+
+  function onUnexpectedExit(code: number | null, signal: string | null): void {
+    console.warn(`The media gateway has ended (${signal ?? `exit code ${code}`}). Starting it again.`);
+    respawning = respawning.then(respawn);
+  }
+
+  /** If the start fails, the next request tries again. */
+  async function respawn(): Promise<void> {
+    await sleep(RESPAWN_DELAY_MS);
+    if (isStopped || !hasExited(child)) return;
+    await relaunch().catch((error: Error) => console.error(error.message));
+  }
+
+  async function relaunch(): Promise<void> {
+    child = await launch();
+    child.once("exit", onUnexpectedExit);
+    for (const room of [...rooms.values()]) await askNow(createRequest(room));
+  }
+
+  function end(): Promise<void> {
+    child.off("exit", onUnexpectedExit);
+    return endJanus(child);
+  }
 
   async function launch(): Promise<ChildProcess> {
     for (let attempt = 1; ; attempt++) {
@@ -109,8 +138,14 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   const signToken = (lifetimeSeconds = 3600) => signGatewayToken(tokenSecret, lifetimeSeconds);
   const wsUrl = `ws://127.0.0.1:${wsPort}/janus`;
   // A room without a secret lets every client change it, end it, or have its video sent elsewhere.
-  const ask = (body: Record<string, unknown>) =>
+  const askNow = (body: Record<string, unknown>) =>
     askVideoRoom(wsUrl, signToken(60), { ...body, admin_key: adminKey, secret: adminKey });
+  const ask = async (body: Record<string, unknown>) => {
+    await respawning;
+    if (hasExited(child)) respawning = respawning.then(respawn);
+    await respawning;
+    return askNow(body);
+  };
 
   /** Returns undefined when there is no such room. */
   const askRoom = async (room: number, request: string) => {
@@ -123,19 +158,7 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
   };
 
   const makeRoom = async (settings: GatewayRoom): Promise<number> => {
-    const created = await ask({
-      request: "create",
-      ...(settings.room === undefined ? {} : { room: settings.room }),
-      ...(settings.pin ? { pin: settings.pin } : {}),
-      description: settings.description ?? "Room",
-      permanent: false,
-      is_private: true,
-      publishers: settings.publishers ?? 10,
-      bitrate: 0,
-      fir_freq: 0,
-      audiocodec: "opus",
-      videocodec: settings.videoCodec ?? "vp9,av1",
-    });
+    const created = await ask(createRequest(settings));
     const room = Number(created.room);
     rooms.set(room, { ...settings, room });
     return room;
@@ -169,18 +192,38 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
     freeze: () => void child.kill("SIGSTOP"),
     thaw: () => void child.kill("SIGCONT"),
     async restart({ downMs = 0, forgetRooms = false } = {}) {
-      const known = [...rooms.values()];
       if (forgetRooms) rooms.clear();
-      await endJanus(child);
-      await sleep(downMs);
-      child = await launch();
-      if (!forgetRooms) for (const room of known) await makeRoom(room);
+      const restarting = respawning
+        .then(end)
+        .then(() => sleep(downMs))
+        .then(relaunch);
+      // The caller hears of a failure; later requests only wait for the outcome.
+      respawning = restarting.catch(() => {});
+      await restarting;
     },
     async stop() {
+      isStopped = true;
+      await respawning;
       process.off("exit", dropOnExit);
-      await endJanus(child);
+      await end();
       if (!options.dir) await rm(dir, { recursive: true, force: true });
     },
+  };
+}
+
+function createRequest(settings: GatewayRoom) {
+  return {
+    request: "create",
+    ...(settings.room === undefined ? {} : { room: settings.room }),
+    ...(settings.pin ? { pin: settings.pin } : {}),
+    description: settings.description ?? "Room",
+    permanent: false,
+    is_private: true,
+    publishers: settings.publishers ?? 10,
+    bitrate: 0,
+    fir_freq: 0,
+    audiocodec: "opus",
+    videocodec: settings.videoCodec ?? "vp9,av1",
   };
 }
 
@@ -191,7 +234,8 @@ async function launchJanus(program: string, dir: string, wsPort: number): Promis
   const [command, ...rest] = setpriv
     ? [setpriv, "--pdeathsig", "KILL", "--", program, ...args]
     : [program, ...args];
-  const child = spawn(command as string, rest, { stdio: ["ignore", "pipe", "pipe"] });
+  // In a process group of its own, or Ctrl+C would reach it first and look like a crash.
+  const child = spawn(command as string, rest, { detached: true, stdio: ["ignore", "pipe", "pipe"] });
   const log = createWriteStream(path.join(dir, "janus.log"));
   const lastLines: string[] = [];
 
@@ -216,8 +260,12 @@ async function launchJanus(program: string, dir: string, wsPort: number): Promis
   return child;
 }
 
+function hasExited(child: ChildProcess): boolean {
+  return child.exitCode !== null || child.signalCode !== null;
+}
+
 async function endJanus(child: ChildProcess): Promise<void> {
-  if (child.exitCode !== null || child.signalCode !== null) return;
+  if (hasExited(child)) return;
   const gone = once(child, "exit");
   child.kill("SIGTERM");
   child.kill("SIGCONT"); // a frozen process sees the other signal only then
