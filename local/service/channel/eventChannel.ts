@@ -3,6 +3,8 @@ import { Server, type Socket } from "socket.io";
 import type { z } from "zod";
 import { isLoopbackHost, isSameOrigin, type LocalOrigins } from "../../origins";
 import { bearerOf } from "../core/callerOf";
+import { notifyAll } from "../core/listeners";
+import { isNestedTooDeeply } from "../core/readInput";
 import type { Recorder } from "../core/recorder";
 import { type Caller, GUEST_COOKIE, SESSION_COOKIE, type Sessions } from "../people/sessions";
 import type { PageEvents, SendEvent } from "./pageEvents";
@@ -83,7 +85,7 @@ export function openEventChannel(
         socketId: socket.id,
         callerId: connection.caller.id,
         event,
-        data: typeof data === "function" ? undefined : data,
+        data: typeof data === "function" || isNestedTooDeeply(data) ? undefined : data,
       });
     socket.onAny(record("received"));
     socket.onAnyOutgoing(record("sent"));
@@ -98,18 +100,20 @@ export function openEventChannel(
     open.set(socket.id, connection);
     socket.on("disconnect", () => {
       open.delete(socket.id);
-      for (const listener of closeListeners) listener(connection);
+      notifyAll(closeListeners, connection);
     });
-    for (const listener of openListeners) listener(connection);
+    notifyAll(openListeners, connection);
   });
 
   const channel: EventChannel = {
     isRefusing: false,
     on(event, schema, handler) {
       handlers.set(event, async (connection, input, acknowledge) => {
-        const result = schema.safeParse(input ?? {});
-        if (!result.success) {
-          console.warn(`Dropped a broken "${event}": ${result.error.issues[0]?.message}`);
+        const result = isNestedTooDeeply(input) ? undefined : schema.safeParse(input ?? {});
+        if (!result?.success) {
+          console.warn(
+            `Dropped a broken "${event}": ${result?.error.issues[0]?.message ?? "nested too deeply"}`,
+          );
           return acknowledge({ ok: false, reason: "invalid" });
         }
         try {

@@ -5,6 +5,7 @@ import { isLoopbackHost, type LocalOrigins } from "../../origins";
 import type { Sessions } from "../people/sessions";
 import { bearerOf } from "./callerOf";
 import type { Faults } from "./faults";
+import { isNestedTooDeeply } from "./readInput";
 import type { Recorder } from "./recorder";
 import { Refusal } from "./refusal";
 
@@ -91,7 +92,10 @@ function readBodies(app: FastifyInstance) {
   app.addContentTypeParser("application/json", { parseAs: "string" }, (_request, text, done) => {
     if (text === "") return done(null, undefined);
     try {
-      done(null, JSON.parse(text as string));
+      const body = JSON.parse(text as string);
+      if (isNestedTooDeeply(body))
+        done(new Refusal(400, "invalid_request", "The body is nested too deeply."));
+      else done(null, body);
     } catch {
       done(new Refusal(400, "invalid_request", "The body is not JSON."));
     }

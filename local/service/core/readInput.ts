@@ -10,3 +10,12 @@ export function readInput<Schema extends z.ZodType>(schema: Schema, input: unkno
   );
   throw new Refusal(400, "invalid_request", messages[0] ?? "Invalid request.", { message: messages });
 }
+
+/** Well above any message of the application, and far below what overflows the stack. */
+const MAX_DEPTH = 32;
+
+/** `JSON.parse` reads any depth, but whatever stores such a value or passes it on would overflow the stack. */
+export function isNestedTooDeeply(value: unknown, depth = 0): boolean {
+  if (value === null || typeof value !== "object" || ArrayBuffer.isView(value)) return false;
+  return depth >= MAX_DEPTH || Object.values(value).some((item) => isNestedTooDeeply(item, depth + 1));
+}

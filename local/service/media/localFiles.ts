@@ -3,6 +3,7 @@ import { dirname, join, normalize, sep } from "node:path";
 import type { LocalFileRecord } from "../../../web/api/types";
 import { streamNameFromFile } from "../../../web/lib/fileNames";
 import type { JsonTables } from "../core/jsonTables";
+import { notifyAll } from "../core/listeners";
 import { notFound } from "../core/refusal";
 
 /** The workspace's own bucket that holds a file in place of the service's. */
@@ -42,7 +43,7 @@ export function openLocalFiles(tables: JsonTables, mediaRoot: string) {
 
   const put = (ownerId: string, file: LocalFile, bucket?: CustomerBucket) => {
     table.set(keyOf(ownerId, file.s3Key), { ...file, ownerId, bucket });
-    for (const listener of listeners) listener(ownerId, file);
+    notifyAll(listeners, ownerId, file);
   };
 
   return {

@@ -1,5 +1,6 @@
 import { participantEvents } from "../../../web/realtime/events/participants";
 import type { Connection, EventChannel } from "../channel/eventChannel";
+import { notifyAll } from "../core/listeners";
 
 /** Grace period for a reload: the participant's leaving is announced only after it. */
 const LEAVE_GRACE_MS = 1_500;
@@ -43,7 +44,7 @@ export function openAttendance(channel: EventChannel) {
     seat.participant = participant;
     seat.connections.add(connection);
     people.set(participant.id, seat);
-    for (const listener of arrivals) listener(meetingId, participant, connection, held === undefined);
+    notifyAll(arrivals, meetingId, participant, connection, held === undefined);
   });
 
   channel.onClose((connection) => {
@@ -54,7 +55,7 @@ export function openAttendance(channel: EventChannel) {
     seat.leaving = setTimeout(() => {
       people.delete(seat.participant.id);
       if (people.size === 0) meetings.delete(meetingId);
-      for (const listener of departures) listener(meetingId, seat.participant);
+      notifyAll(departures, meetingId, seat.participant);
     }, LEAVE_GRACE_MS);
     seat.leaving.unref();
   });

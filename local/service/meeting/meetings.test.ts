@@ -1,7 +1,7 @@
 import { expect, it, vi } from "vitest";
 import { setUpTestService } from "../testService";
 
-const { person, rooms } = setUpTestService();
+const { person, rooms, control } = setUpTestService();
 
 it("brings a console's stream to the meeting its presenter has open, and takes it away before the seat is free", async () => {
   const noel = await person("noel@example.com");
@@ -136,4 +136,28 @@ it("lets admins alone change permissions, tells everybody in order, and shows pr
     { seq: 1, publishers: [{ id: "user_mara", canPresent: true }] },
     { seq: 2 },
   ]);
+});
+
+it("stores only the known fields of a presenter's media info, and survives any nesting", async () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  const noel = await person("noel@example.com");
+  const page = await noel.open({ meetingId: "m1" });
+  await noel.lock();
+  page.socket.emit("publisher-ready", {});
+  await page.next("stream-started");
+  const sending = { video: { width: 1920, height: 1080 } };
+  page.socket.emit("publisher-source-update", { mediaInfo: { sending, script: "<b>" } });
+  // The client's own encoder cannot write this.
+  const deep = `${'{"a":'.repeat(20_000)}1${"}".repeat(20_000)}`;
+  page.socket.io.engine.write(`2["publisher-source-update",{"mediaInfo":{"source":${deep}}}]`);
+  page.socket.emit("request-streams-sync", {});
+  await page.next("streams-sync");
+
+  const guest = await (await person("guest_kim")).open({ meetingId: "m1" });
+  guest.socket.emit("request-streams-sync", {});
+  await guest.next("streams-sync");
+  expect(guest.heard["streams-sync"]).toEqual([
+    { type: "full", streams: [expect.objectContaining({ mediaInfo: { sending } })] },
+  ]);
+  expect(await control().listEvents("publisher-source-update")).toHaveLength(2);
 });

@@ -1,6 +1,7 @@
 import { randomInt } from "node:crypto";
 import type { DamSeatOptions, MirisSeatOptions, PublisherSeatLock } from "../../../web/api/types";
-import type { RoomWatermark, WebrtcPlaybackState } from "../../../web/realtime/events/streams";
+import type { RoomWatermark, StreamEntry, WebrtcPlaybackState } from "../../../web/realtime/events/streams";
+import { notifyAll } from "../core/listeners";
 import { Refusal } from "../core/refusal";
 import { newToken } from "../core/secrets";
 import type { GatewayAccess } from "./gatewayAccess";
@@ -28,7 +29,7 @@ export interface Seat {
   isLive: boolean;
   colorTransfer?: "hlg" | "pq" | null;
   hdrPeakNits?: number | null;
-  mediaInfo?: Record<string, unknown> | null;
+  mediaInfo?: StreamEntry["mediaInfo"];
   watermark?: RoomWatermark;
   playbackState?: WebrtcPlaybackState;
 }
@@ -74,7 +75,7 @@ export function openSeats({ gateway, now = Date.now }: SeatDeps) {
     seats.delete(seat.userId);
     formerRooms.set(seat.userId, seat.roomId);
     // Viewers of a destroyed room hear nothing from the gateway: they must know before.
-    for (const listener of endListeners) listener(seat, how);
+    notifyAll(endListeners, seat, how);
     if (seat.streamType === "webrtc") closing.set(seat.roomId, destroyRoom(seat.roomId));
   };
 
@@ -126,7 +127,7 @@ export function openSeats({ gateway, now = Date.now }: SeatDeps) {
       const server = { wsUrl, ipPublic: "127.0.0.1", region: REGION };
       const seat = { ...wish, roomId, pin, server, heardAt: now(), isLive: false };
       seats.set(wish.userId, seat);
-      for (const listener of takeListeners) listener(seat);
+      notifyAll(takeListeners, seat);
       return seat;
     },
 

@@ -1,6 +1,7 @@
 import type { StreamEntry, WatchAnswer } from "../../../web/realtime/events/streams";
 import type { Connection, EventChannel } from "../channel/eventChannel";
 import type { PageEvents } from "../channel/pageEvents";
+import { notifyAll } from "../core/listeners";
 import type { People } from "../people/people";
 import type { Attendance } from "./attendance";
 import type { MeetingBook } from "./meetingBook";
@@ -21,7 +22,7 @@ export function openStreams({ channel, people, attendance, meetings, seats }: St
   const changeListeners: ((meetingId: string) => void)[] = [];
   const describers: ((seat: Seat) => Partial<WatchAnswer> | undefined)[] = [];
   const changed = (meetingIds: Iterable<string>) => {
-    for (const meetingId of meetingIds) for (const listener of changeListeners) listener(meetingId);
+    for (const meetingId of meetingIds) notifyAll(changeListeners, meetingId);
   };
 
   const linksOf = (seat: Seat) => links.get(seat.roomId) ?? new Set<string>();

@@ -1,4 +1,4 @@
-import type { AudioInfo, VideoInfo } from "./publisherMediaInfo";
+import type { AudioInfo, VideoInfo } from "../../realtime/events/publisher";
 
 export const MEDIA_INFO_SEPARATOR = " · ";
 

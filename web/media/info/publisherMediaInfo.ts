@@ -1,4 +1,5 @@
 import type { StreamingStatus } from "../../../src/shared/streamingStatus";
+import type { AudioInfo, VideoInfo } from "../../realtime/events/publisher";
 import type { SourceMediaDescriptor } from "../../stores/sourceMedia";
 import { bitDepthFromCodecString, bitDepthFromProfileText } from "./bitDepth";
 import { audioCodecLabel, CODEC_LABEL_MAX, videoCodecLabel } from "./codecLabels";
@@ -15,26 +16,6 @@ export interface PublisherMediaFields extends SourceMediaDescriptor {
   outputAudioCodec?: string;
   outputAudioChannels?: number;
   outputAudioSampleRate?: number;
-}
-
-export interface VideoInfo {
-  width?: number;
-  height?: number;
-  fps?: number;
-  codec?: string;
-  profile?: string;
-  bitDepth?: number;
-  transfer?: TransferClass;
-  peakNits?: number;
-}
-
-export interface AudioInfo {
-  codec?: string;
-  channels?: number;
-  sampleRate?: number;
-  bitrateKbps?: number;
-  /** The source has no audio; silence is sent. */
-  silent?: true;
 }
 
 export interface MediaSide {
