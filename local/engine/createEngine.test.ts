@@ -11,8 +11,6 @@ import { type RoomViewer, watchRoom } from "./watchRoom";
 import { writeNumberedClip } from "./writeNumberedClip";
 import { RTCAudioSink, RTCPeerConnection, RTCVideoSink } from "./wrtc";
 
-vi.setConfig({ testTimeout: 20_000 });
-
 const SIZE = { width: 640, height: 360 };
 const FPS = 30;
 const FRAMES = 90;
@@ -37,7 +35,7 @@ async function publishInto(room: number, pin: string): Promise<void> {
 
 const playback = () => engine.getStatus().source?.video?.playback;
 const seen = () => (viewer.picture ? numberOfFrame(viewer.picture) : undefined);
-const soon = { timeout: 5_000, interval: 20 };
+const soon = { interval: 20 };
 
 beforeAll(async () => {
   writeNumberedClip(clip, FRAMES, String(FPS));

@@ -13,6 +13,7 @@ import {
 import { listDisplayWindows } from "./displayWindows";
 import { LoopbackPreview } from "./loopbackPreview";
 import { MediaFeed, type MediaOutput } from "./mediaFeed";
+import { fitSize, type Size } from "./picture";
 import type { PlaybackClock } from "./playbackClock";
 import { Publisher } from "./publisher";
 import { type OutboundVideo, publisherStats } from "./publisherStats";
@@ -21,8 +22,8 @@ import { watchSwitches } from "./switches";
 /** The playbar follows the position; four times a second looks steady and costs little. */
 const PLAYING_REPORT_MS = 250;
 const PUBLISHING_REPORT_MS = 1_000;
-/** Encoding larger frames in software takes a core each; `ENGINE_MAX_HEIGHT` lifts the limit. */
-const MAX_HEIGHT = Number(process.env.ENGINE_MAX_HEIGHT) || 720;
+/** Encoding larger frames in software takes several cores; `ENGINE_MAX_HEIGHT` sets another limit. */
+const MAX_HEIGHT = Number(process.env.ENGINE_MAX_HEIGHT) || 1080;
 
 /** The engine's calls over real media: ffmpeg decodes and captures, WebRTC encodes and sends. */
 export function createEngine(): Omit<
@@ -88,6 +89,12 @@ export function createEngine(): Omit<
     };
   }
 
+  /** The source within the limit; without a source, black frames of the limit's size are sent. */
+  function sentSize(): Size {
+    const { width, height } = source.video;
+    return width && height ? fitSize({ width, height }, feed.limit) : feed.limit;
+  }
+
   function janusStatus(): ConnectionStatus {
     if (!isInitialized) return "uninitialized";
     if (!publisher.output) return "disconnected";
@@ -102,7 +109,7 @@ export function createEngine(): Omit<
       initialized: isInitialized,
       source: { video: playback ? { ...video, playback: playback() } : video, audio },
       output: {
-        video: { ...output, hardwareAccelerated: false },
+        video: { ...output, ...sentSize(), hardwareAccelerated: false },
         audio: { enabled: feed.isAudioEnabled, codec: "opus" },
       },
       preview: { enabled: isPreviewEnabled },
@@ -156,6 +163,11 @@ export function createEngine(): Omit<
     if (chosen.media) {
       chosen.media.onGone = () => {
         if (source === chosen) present(NO_SOURCE);
+      };
+      chosen.media.onResize = ({ width, height }) => {
+        if (width === chosen.video.width && height === chosen.video.height) return;
+        chosen.video = { ...chosen.video, width, height, sourceWidth: width, sourceHeight: height };
+        changed();
       };
     }
     changed();

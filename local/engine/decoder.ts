@@ -9,6 +9,12 @@ process.on("exit", () => {
   for (const child of running) child.kill("SIGKILL");
 });
 
+interface DecoderOptions {
+  onSamples?: (chunk: Buffer) => void;
+  /** The YUV matrix of the input; by default the one it names, or else BT.601. */
+  matrix?: "auto" | "bt709";
+}
+
 /** One ffmpeg that writes raw frames of one size and, when asked to, 48 kHz stereo samples beside them. */
 export class Decoder {
   private readonly child: ChildProcess;
@@ -22,11 +28,12 @@ export class Decoder {
     inputArgs: string[],
     readonly size: Size,
     videoFilters: string[],
-    onSamples?: (chunk: Buffer) => void,
+    { onSamples, matrix = "auto" }: DecoderOptions = {},
   ) {
     const filters = [
       ...videoFilters,
-      `scale=${size.width}:${size.height}:flags=fast_bilinear`,
+      // The stream names no matrix, and browsers then show it as BT.709. ffmpeg would write BT.601.
+      `scale=${size.width}:${size.height}:flags=bilinear:in_color_matrix=${matrix}:out_color_matrix=bt709:out_range=tv`,
       "format=yuv420p",
     ];
     const raw = [

@@ -1,29 +1,37 @@
 import { Decoder } from "./decoder";
-import { describeWindow } from "./displayWindows";
+import { type DisplayWindow, describeWindow, describeWindowLater, grabArguments } from "./displayWindows";
 import type { MediaSource } from "./mediaSource";
-import { fitSize, type Picture, type Size } from "./picture";
+import { blackFrame, fitSize, type Picture, type Size } from "./picture";
 
-/** A grab ends when its window changes size; a window that is gone must not start one for every frame. */
-const RETRY_MS = 500;
+/** How often the window's size, position and visibility are checked. */
+const CHECK_INTERVAL_MS = 500;
+/** A frame is repeated for this long at most: viewers must not take an old frame for a live one. */
+const FRAME_LIFE_MS = 1_000;
 
 /** The X display, or one window of it. */
 export class DisplaySource implements MediaSource {
   onGone?: () => void;
+  onResize?: (size: Size) => void;
   private decoder: Decoder | undefined;
-  private startedFor = "";
-  private startedAt = 0;
+  private output = "";
+  private grab = "";
+  private timer: NodeJS.Timeout | undefined;
   private newest: Picture | undefined;
+  private newestAt = 0;
 
   constructor(private readonly windowId?: number) {}
 
+  get isInterrupted(): boolean {
+    return this.output !== "" && performance.now() - this.newestAt > FRAME_LIFE_MS;
+  }
+
   picture(limit: Size, fps: number): Picture | undefined {
-    const wanted = `${limit.width}x${limit.height}@${fps}`;
-    const hasEnded = !this.decoder || this.decoder.isOver;
-    const isRetryDue = hasEnded && performance.now() - this.startedAt > RETRY_MS;
-    if (this.startedFor !== wanted || isRetryDue) {
-      this.startedFor = wanted;
-      this.startedAt = performance.now();
-      this.start(limit, fps);
+    const output = `${limit.width}x${limit.height}@${fps}`;
+    if (this.output !== output) {
+      if (this.output === "") this.newestAt = performance.now();
+      this.stop();
+      this.output = output;
+      this.follow(describeWindow(this.windowId), limit, fps);
     }
     return this.newest;
   }
@@ -33,26 +41,50 @@ export class DisplaySource implements MediaSource {
   }
 
   rest(): void {
-    this.decoder?.close();
-    this.decoder = undefined;
-    this.startedFor = "";
+    this.stop();
     // The next viewer must not see what the window showed minutes ago.
     this.newest = undefined;
   }
 
-  private start(limit: Size, fps: number): void {
+  private stop(): void {
+    clearTimeout(this.timer);
     this.decoder?.close();
-    this.decoder = undefined;
-    const window = describeWindow(this.windowId);
+    this.timer = this.decoder = undefined;
+    this.output = this.grab = "";
+  }
+
+  /** A grab keeps the area it started with, and ends when that is no longer all on the screen. */
+  private follow(window: DisplayWindow | undefined, limit: Size, fps: number): void {
+    // Before `onGone`, whose owner ends the checks with `rest`.
+    const timer = setTimeout(async () => {
+      const next = await describeWindowLater(this.windowId);
+      if (this.timer === timer) this.follow(next, limit, fps);
+    }, CHECK_INTERVAL_MS).unref();
+    this.timer = timer;
     if (!window) {
       this.onGone?.();
       return;
     }
-    const chosen = this.windowId === undefined ? [] : ["-window_id", String(this.windowId)];
-    const input = ["-f", "x11grab", "-framerate", String(fps), ...chosen, "-i", process.env.DISPLAY ?? ""];
-    this.decoder = new Decoder(input, fitSize(window, limit), []);
-    this.decoder.follow((picture) => {
-      this.newest = picture;
-    });
+
+    const grab = grabArguments(window);
+    const description = JSON.stringify(grab ?? "hidden");
+    if (description === this.grab && !this.decoder?.isOver) return;
+    this.grab = description;
+    this.decoder?.close();
+    this.decoder = undefined;
+    this.onResize?.(window);
+    const size = fitSize(window, limit);
+    if (!grab) {
+      // Whoever minimises a window wants it out of sight, also under the viewers' spinner.
+      this.show(blackFrame(size));
+      return;
+    }
+    this.decoder = new Decoder(["-framerate", String(fps), ...grab.input], size, grab.filters);
+    this.decoder.follow((picture) => this.show(picture));
+  }
+
+  private show(picture: Picture): void {
+    this.newest = picture;
+    this.newestAt = performance.now();
   }
 }

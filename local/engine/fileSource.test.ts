@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
@@ -7,8 +8,6 @@ import { PlaybackClock } from "./playbackClock";
 import { probeFile } from "./probeFile";
 import { numberOfFrame } from "./testPicture";
 import { writeNumberedClip } from "./writeNumberedClip";
-
-vi.setConfig({ testTimeout: 30_000 });
 
 const dir = mkdtempSync(path.join(tmpdir(), "film-"));
 afterAll(() => rmSync(dir, { recursive: true }));
@@ -31,7 +30,7 @@ test.each([
         const picture = source.picture({ width: 640, height: 360 });
         expect([picture && numberOfFrame(picture), clock.frame()]).toEqual([number, number]);
       },
-      { timeout: 8_000, interval: 10 },
+      { interval: 10 },
     );
 
   await shows(0);
@@ -42,4 +41,39 @@ test.each([
   clock.seekTo(1_000);
   await shows(99);
   source.rest();
+});
+
+test.each([
+  ["BT.601", "640x360", "bt601", "tv", ["-colorspace", "smpte170m"]],
+  ["BT.709", "640x360", "bt709", "tv", ["-colorspace", "bt709"]],
+  ["BT.601 in HD", "1280x720", "bt601", "tv", ["-colorspace", "bt470bg"]],
+  ["full-range BT.709", "640x360", "bt709", "pc", ["-colorspace", "bt709", "-color_range", "pc"]],
+  ["untagged SD", "640x360", "bt601", "tv", ["-colorspace", "unknown"]],
+  ["untagged HD", "1280x720", "bt709", "tv", ["-colorspace", "unknown"]],
+])("a file in %s is sent as limited-range BT.709", async (name, size, matrix, range, tags) => {
+  const clip = path.join(dir, `${name}.mp4`);
+  const green = `color=0x00bf00:s=${size}:d=0.2,format=rgb24`;
+  const toYuv = `scale=out_color_matrix=${matrix}:out_range=${range},format=yuv420p`;
+  execFileSync("ffmpeg", [
+    "-v",
+    "error",
+    "-f",
+    "lavfi",
+    "-i",
+    green,
+    "-vf",
+    toYuv,
+    ...tags,
+    "-qp",
+    "0",
+    clip,
+  ]);
+  const file = probeFile(clip);
+  if (!file) throw new Error("no video found");
+  const source = new FileSource(file, new PlaybackClock(file.timeline));
+  const { data, width, height } = await vi.waitUntil(() => source.picture(file.video), 15_000);
+  source.rest();
+  const planes = [0, 1, 1.25].map((start) => data[start * width * height]);
+  // The green of 75 % colour bars; BT.601 would be 112, 72, 58.
+  expect(planes).toEqual([133, 63, 52].map((level) => expect.closeTo(level, -0.7)));
 });

@@ -77,11 +77,13 @@ export class FileSource implements MediaSource {
     this.sound = sound;
     this.startFrame = frame;
     this.shownFrame = frame - 1;
+    // Players take HD video that names no matrix for BT.709.
+    const isUntaggedHd = !video.colorSpace && (video.width >= 1280 || video.height > 576);
     this.decoder = new Decoder(
       ["-ss", seek.toFixed(6), "-i", `file:${video.filePath}`],
       size,
       [`trim=start=${runUp.toFixed(6)}`, "setpts=PTS-STARTPTS", `fps=${1 / timeline.frameDuration}`],
-      sound && ((chunk) => sound.add(chunk)),
+      { onSamples: sound && ((chunk) => sound.add(chunk)), matrix: isUntaggedHd ? "bt709" : "auto" },
     );
   }
 }

@@ -61,6 +61,7 @@ export class MediaFeed {
       this.black = blackFrame(this.limit);
     }
     const picture = this.source?.picture(this.limit, this.fps) ?? this.black;
+    if (this.source?.isInterrupted) return;
     for (const { video } of this.outputs) video.onFrame(picture);
   }
 

@@ -1,6 +1,11 @@
 import { spawn } from "node:child_process";
 import type { SourcesOptions } from "electron";
-import { describeWindow, listDisplayWindows } from "../../engine/displayWindows";
+import {
+  describeWindow,
+  describeWindowLater,
+  grabArguments,
+  listDisplayWindows,
+} from "../../engine/displayWindows";
 import { NativeImage } from "./nativeImage";
 
 interface Source {
@@ -22,18 +27,19 @@ const SOURCES_WITHOUT_DISPLAY = [
 ] as const;
 
 /** A screenshot of a window or of the whole display; empty when it cannot be taken. */
-function grab(
-  display: string,
+async function grab(
   windowId: number | undefined,
   { width, height }: { width: number; height: number },
 ): Promise<NativeImage> {
-  const chosen = windowId === undefined ? [] : ["-window_id", String(windowId)];
-  const scale = `scale=w=${width}:h=${height}:force_original_aspect_ratio=decrease`;
+  const window = await describeWindowLater(windowId);
+  const source = window && grabArguments(window);
+  if (!source) return new NativeImage();
+  const filters = [...source.filters, `scale=w=${width}:h=${height}:force_original_aspect_ratio=decrease`];
   return run("ffmpeg", [
     // All windows are captured at once, so skip the stream probing that a single frame does not need.
     ...["-threads", "1", "-filter_threads", "1", "-probesize", "32"],
-    ...["-loglevel", "error", "-f", "x11grab", "-draw_mouse", "0", ...chosen, "-i", display],
-    ...["-frames:v", "1", "-vf", scale, "-c:v", "png", "-f", "image2pipe", "-"],
+    ...["-loglevel", "error", "-draw_mouse", "0", ...source.input],
+    ...["-frames:v", "1", "-vf", filters.join(","), "-c:v", "png", "-f", "image2pipe", "-"],
   ]);
 }
 
@@ -62,8 +68,7 @@ function listWindows(): (readonly [string, string])[] {
 
 export const desktopCapturer = {
   async getSources({ types, thumbnailSize = DEFAULT_THUMBNAIL }: SourcesOptions): Promise<Source[]> {
-    const display = process.env.DISPLAY;
-    const hasDisplay = display !== undefined && describeWindow() !== undefined;
+    const hasDisplay = describeWindow() !== undefined;
     const all = hasDisplay
       ? [["screen:0:0", "Entire screen"] as const, ...listWindows()]
       : SOURCES_WITHOUT_DISPLAY;
@@ -73,7 +78,7 @@ export const desktopCapturer = {
       wanted.map(async ([id, name]) => {
         const windowId = id.startsWith("window") ? Number(id.split(":")[1]) : undefined;
         const picture = (): Promise<NativeImage> =>
-          hasDisplay ? grab(display, windowId, thumbnailSize) : drawCard(name, thumbnailSize);
+          hasDisplay ? grab(windowId, thumbnailSize) : drawCard(name, thumbnailSize);
         return {
           id,
           name,
