@@ -25,6 +25,7 @@ else {
       height: 400,
       webPreferences: { preload: join(__dirname, "bridge.cjs"), additionalArguments: ["--greeting=hello"] },
     });
+    ipcMain.handle("setWidth", (_event, width: number) => window.setBounds({ ...window.getBounds(), width }));
     let closings = 0;
     window.on("close", (event) => {
       closings += 1;

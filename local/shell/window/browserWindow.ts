@@ -144,9 +144,11 @@ export class BrowserWindow extends EventEmitter {
 
   setBounds(bounds: Partial<Rectangle>): void {
     const wanted = { ...this.bounds, ...bounds };
+    // The browser does not report it when a person moves the window. Passing the known position back must not
+    // undo that move.
+    const moves = wanted.x !== this.bounds.x || wanted.y !== this.bounds.y;
     this.bounds = { ...wanted, ...this.withinLimits(wanted.width, wanted.height) };
     const { x: left, y: top, width, height } = this.bounds;
-    const moves = bounds.x !== undefined || bounds.y !== undefined;
     this.place({ ...(moves ? { left, top } : {}), width, height });
   }
 
