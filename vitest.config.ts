@@ -9,6 +9,9 @@ export default defineConfig({
     alias: { "@ffmpeg/ffmpeg": join(import.meta.dirname, "local/media/nodeFfmpeg.ts") },
     restoreMocks: true,
     // Beside other work a machine takes seconds for what usually takes a moment.
-    testTimeout: 20_000,
+    testTimeout: 60_000,
+    hookTimeout: 60_000,
+    expect: { poll: { timeout: 15_000 } },
+    setupFiles: "tools/vitestSetup.ts",
   },
 });

@@ -29,10 +29,9 @@ export async function playDesktopPresentation(
   const allHear = (text: string) => Promise.all(pages.map((page) => page.getByText(text).first().waitFor()));
   const allSee = (text: string, state: "visible" | "detached") =>
     Promise.all(pages.map((page) => page.getByText(text).waitFor({ state })));
-  await console.start();
-  await allHear("started presenting");
-  await console.stop();
-  await allHear("stopped streaming");
+  // A toast shows for four seconds, and on a busy machine the console takes longer than that to finish.
+  await Promise.all([allHear("started presenting"), console.start()]);
+  await Promise.all([allHear("stopped streaming"), console.stop()]);
   await allSee("No active presentations", "visible");
 
   await console.start();

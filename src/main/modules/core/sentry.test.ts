@@ -48,11 +48,13 @@ test("an engine's failure arrives with its operation and user, a harmless one ne
   reportNativeError("seekTo", new Error("No active video source"));
   reportNativeError("initialize", { error: "no encoder" }, { initResult: false });
   createLogger("Janus").error(new Error("lost"));
-  await vi.waitFor(() => expect(events).toHaveLength(2), 15_000);
+  await vi.waitFor(() => expect(events).toHaveLength(2));
 
-  const [native, logged] = events;
+  // Each report is a request of its own, and they arrive in either order.
+  const logged = events.find(({ tags }) => tags.module === "Janus");
+  const native = events.find((event) => event !== logged);
   expect(native?.exception?.values[0]?.value).toBe("Native Addon: no encoder");
   expect(native?.tags).toMatchObject({ operation: "initialize", userId: "user_mara", appVersion: "4.0.4" });
   expect(native?.extra).toMatchObject({ initResult: false, nativeOperation: "initialize" });
-  expect(logged?.tags).toMatchObject({ module: "Janus" });
+  expect(logged?.exception?.values[0]?.value).toBe("lost");
 });
