@@ -121,6 +121,14 @@ test("the preview on this machine shows the same video as the room, and plays th
   page.close();
 });
 
+test("the status tells the size that is sent, not the one that was asked for", () => {
+  const other = createEngine();
+  other.setVideoResolution(3840, 2160);
+  expect(other.getStatus().output?.video).toMatchObject({ width: 1920, height: 1080 });
+  other.selectFileSource(clip);
+  expect(other.getStatus().output?.video).toMatchObject(SIZE);
+});
+
 test("after a stop nothing more is sent, though the source goes on", async () => {
   const packetsSent = async () =>
     (JSON.parse(await engine.getPublisherStatsReport()) as { type: string; packetsSent: number }[])

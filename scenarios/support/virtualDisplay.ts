@@ -1,5 +1,7 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { type ChildProcess, execFile, spawn } from "node:child_process";
 import type { Readable } from "node:stream";
+import { promisify } from "node:util";
+import { until } from "./expect";
 import type { Harness } from "./harness";
 
 export interface VirtualDisplay {
@@ -9,10 +11,22 @@ export interface VirtualDisplay {
   openWindow(title: string, color: string): { close(): void };
   /** Plays a clip again and again, in place of one of the three. */
   openPlayer(title: string, clip: string): void;
+  /** Shows an image at its own size in the top left corner. */
+  openImage(title: string, file: string): Promise<MovableWindow>;
+}
+
+interface MovableWindow {
+  move(x: number, y: number): Promise<unknown>;
+  /** What a window manager does to minimise it. */
+  hide(): Promise<unknown>;
+  show(): Promise<unknown>;
 }
 
 /** A display of its own, so that nothing but the scenario's windows is on it. */
-export async function openVirtualDisplay(harness: Harness): Promise<VirtualDisplay> {
+export async function openVirtualDisplay(
+  harness: Harness,
+  { width, height } = { width: 1280, height: 720 },
+): Promise<VirtualDisplay> {
   const start = (program: string, args: string[], options: object = {}): ChildProcess => {
     const child = spawn(program, args, { stdio: "ignore", ...options });
     child.on("error", (error) => console.log(`  ${program}: ${error.message}`));
@@ -20,9 +34,13 @@ export async function openVirtualDisplay(harness: Harness): Promise<VirtualDispl
     return child;
   };
   // It takes a free number and writes that to the fourth stream.
-  const server = start("Xvfb", ["-displayfd", "3", "-screen", "0", "1280x720x24", "-nolisten", "tcp"], {
-    stdio: ["ignore", "ignore", "ignore", "pipe"],
-  });
+  const server = start(
+    "Xvfb",
+    ["-displayfd", "3", "-screen", "0", `${width}x${height}x24`, "-nolisten", "tcp"],
+    {
+      stdio: ["ignore", "ignore", "ignore", "pipe"],
+    },
+  );
   const name = await new Promise<string>((resolve, reject) => {
     server.once("exit", () => reject(new Error("The virtual display did not start")));
     (server.stdio[3] as Readable).once("data", (number) => resolve(`:${String(number).trim()}`));
@@ -41,6 +59,18 @@ export async function openVirtualDisplay(harness: Harness): Promise<VirtualDispl
     openPlayer(title, clip) {
       const place = ["-left", String(nextLeft()), "-top", "0", "-x", "400", "-y", "225"];
       start("ffplay", ["-loop", "0", "-an", "-window_title", title, ...place, clip], options);
+    },
+    async openImage(title, file) {
+      start("ffplay", ["-noborder", "-window_title", title, "-left", "0", "-top", "0", file], options);
+      const xdotool = async (...args: string[]) =>
+        (await promisify(execFile)("xdotool", args, options)).stdout;
+      const find = () => xdotool("search", "--onlyvisible", "--name", title).catch(() => "");
+      const id = (await until(`the window "${title}" opens`, find)).trim();
+      return {
+        move: (x, y) => xdotool("windowmove", id, x.toFixed(0), y.toFixed(0)),
+        hide: () => xdotool("windowunmap", id),
+        show: () => xdotool("windowmap", id),
+      };
     },
   };
 }
