@@ -50,6 +50,7 @@ export default scenario("true-picture", async (harness) => {
   await window.move(40, 0);
   await console.pick(TITLE);
   await window.move(0, 0);
+  await seesBars(console.page as Viewer, BARS);
 
   harness.step("it is presented: both browsers get the size that the meeting is told");
   await console.start();
@@ -147,7 +148,9 @@ function readStage(viewer: Viewer) {
         width,
         height,
       },
-      isCovered: document.elementFromPoint(innerWidth / 2, innerHeight / 2)?.closest("[role=status]") != null,
+      isCovered: [...document.querySelectorAll("[role=status]")].some(
+        ({ clientHeight }) => clientHeight > innerHeight / 2,
+      ),
     };
   });
 }
@@ -156,12 +159,15 @@ function readStage(viewer: Viewer) {
 async function photograph(viewer: Viewer) {
   const { area } = await readStage(viewer);
   const png = PNG.sync.read(await viewer.screenshot());
+  const side = 2 * Math.ceil(area.width / 80);
   const meanAround = (x: number, y: number, channel: number) => {
     let sum = 0;
-    for (let pixel = 0; pixel < 32 * 32; pixel++) {
-      sum += png.data[((y - 16 + (pixel >> 5)) * png.width + x - 16 + (pixel & 31)) * 4 + channel] ?? 0;
+    for (let row = y - side / 2; row < y + side / 2; row++) {
+      for (let column = x - side / 2; column < x + side / 2; column++) {
+        sum += png.data[(row * png.width + column) * 4 + channel] ?? 0;
+      }
     }
-    return sum / (32 * 32);
+    return sum / side ** 2;
   };
   return (patches: Rgb[], fromTop: number) => {
     const y = Math.round(area.top + area.height * fromTop);

@@ -51,7 +51,7 @@ export class LoopbackPreview {
       const line = { candidate: candidate.candidate, sdpMid, sdpMLineIndex };
       this.listener.candidate(clientId, JSON.stringify(line));
     };
-    await connection.setRemoteDescription({ type: "offer", sdp: offerSdp });
+    await connection.setRemoteDescription({ type: "offer", sdp: withVp9First(offerSdp) });
     await connection.setLocalDescription(await connection.createAnswer());
     await gatheringEnd(connection);
     isAnswered = true;
@@ -81,6 +81,15 @@ export class LoopbackPreview {
     }
     return undefined;
   }
+}
+
+/** The first codec of the offer is sent. Chromium shows VP8, its own first, as BT.601: not the viewers' colours. */
+function withVp9First(sdp: string): string {
+  const vp9 = /^a=fmtp:(\d+) profile-id=0/m.exec(sdp)?.[1];
+  if (!vp9) return sdp;
+  return sdp.replace(/^(m=video \S+ \S+) (.*)/m, (_line, head: string, formats: string) =>
+    [head, vp9, ...formats.split(" ").filter((format) => format !== vp9)].join(" "),
+  );
 }
 
 function gatheringEnd(connection: PeerConnection): Promise<void> {
