@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import type { Page } from "playwright-core";
 import { assert, until } from "./support/expect";
 import type { Desktop, Harness } from "./support/harness";
@@ -67,21 +68,22 @@ async function recoverFromOutage(harness: Harness, page: Page): Promise<void> {
   await showsConsole(page);
 }
 
-async function closeAndTime(desktop: Desktop): Promise<number> {
-  const startedAt = performance.now();
+/** Returns whether the application had to stop waiting for the page. */
+async function close(desktop: Desktop): Promise<boolean> {
+  const outputEnded = once(desktop.process, "close");
   desktop.gesture({ gesture: "closeWindow" });
   assert.equal(await desktop.exited, 0);
-  return performance.now() - startedAt;
+  await outputEnded;
+  return desktop.log.includes("did not finish its clean-up in time");
 }
 
 async function closeWithAnAnsweringPage(harness: Harness, desktop: Desktop): Promise<void> {
   harness.step("she closes the window: the page cleans up and the application ends");
-  const tookMs = await closeAndTime(desktop);
-  assert.ok(tookMs < 3_000, `it took ${tookMs} ms`);
+  assert.equal(await close(desktop), false);
 }
 
 async function closeWithASilentPage(harness: Harness, userDataDir: string): Promise<void> {
-  harness.step("a page that hangs delays the end by five seconds at most");
+  harness.step("a page that hangs delays the end, but does not prevent it");
   await harness.control.forget();
   const desktop = await harness.desktop({ userDataDir });
   const page = await desktop.page();
@@ -96,6 +98,5 @@ async function closeWithASilentPage(harness: Harness, userDataDir: string): Prom
       for (;;);
     });
   });
-  const tookMs = await closeAndTime(desktop);
-  assert.ok(tookMs > 4_500 && tookMs < 7_000, `it took ${tookMs} ms`);
+  assert.equal(await close(desktop), true);
 }

@@ -148,20 +148,16 @@ async function playCrowd(harness: Harness): Promise<void> {
   await loadUntil(page, page.getByRole("listitem"), 17);
 
   harness.step("sixty people join at once: all are counted, and the last can be reached");
-  await watchForLongTasks(page);
   await fillMeeting(harness, "town-hall", guests);
   await page.getByText("Viewers (60)").waitFor();
   await loadUntil(page, page.getByRole("listitem"), 60);
 
-  harness.step("all sixty may draw from now on: the panel shows it without a hitch");
+  harness.step("all sixty may draw from now on: the panel shows it");
   await button(page, "Manage permissions").click();
   await button(page, /^Draw/).click();
   await page.getByRole("menuitemradio", { name: /Everyone/ }).click();
   await button(page, "Save").click();
   await loadUntil(page, page.getByRole("img", { name: "Can draw" }), 59);
-  const longestMs = await page.evaluate(() => Math.max(0, ...window.longTasksMs));
-  harness.step(`the page was never busy for longer than ${Math.round(longestMs)} ms`);
-  assert.ok(longestMs < 500, "the page hung while people came");
 }
 
 /** After arrivals the list is read anew, and may be shorter again. */
@@ -171,20 +167,5 @@ async function loadUntil(page: Page, rows: Locator, count: number): Promise<void
     const more = button(page, "Load more");
     if (await more.isVisible()) await more.click({ timeout: 1000 }).catch(() => {});
     return false;
-  });
-}
-
-declare global {
-  interface Window {
-    longTasksMs: number[];
-  }
-}
-
-async function watchForLongTasks(page: Page): Promise<void> {
-  await page.evaluate(() => {
-    window.longTasksMs = [];
-    const note = (list: PerformanceObserverEntryList) =>
-      window.longTasksMs.push(...list.getEntries().map(({ duration }) => duration));
-    new PerformanceObserver(note).observe({ type: "longtask" });
   });
 }

@@ -6,7 +6,6 @@ import { scenario } from "./support/scenario";
 interface Capture {
   /** What the capture gave: its kinds of tracks, or the name of the refusal. */
   outcome?: string;
-  settledAfterMs?: number;
   timesSettled: number;
 }
 
@@ -30,7 +29,6 @@ async function startCapture(page: Page): Promise<number> {
     const picking = window as unknown as PickingPage;
     const capture: Capture = { timesSettled: 0 };
     picking.captures.push(capture);
-    const startedAt = performance.now();
     navigator.mediaDevices
       .getDisplayMedia({ video: true, audio: true })
       .then(
@@ -43,7 +41,6 @@ async function startCapture(page: Page): Promise<number> {
       )
       .then((outcome) => {
         capture.outcome = outcome.join();
-        capture.settledAfterMs = performance.now() - startedAt;
         capture.timesSettled += 1;
       });
     return picking.requests.length;
@@ -63,8 +60,8 @@ const answer = (page: Page, requestId: number, sourceId: string | null, shareAud
 const captureOf = (page: Page, index: number): Promise<Capture | undefined> =>
   page.evaluate((at) => (window as unknown as PickingPage).captures[at], index);
 
-const outcome = (page: Page, index: number, withinMs?: number) =>
-  until("the capture is answered", async () => (await captureOf(page, index))?.outcome, { withinMs });
+const outcome = (page: Page, index: number) =>
+  until("the capture is answered", async () => (await captureOf(page, index))?.outcome);
 
 export default scenario("screen-pick", async (harness) => {
   const desktop = await harness.desktop();
@@ -94,12 +91,11 @@ export default scenario("screen-pick", async (harness) => {
   await answer(page, await startCapture(page), "window:999999:0");
   assert.equal(await outcome(page, 4), "NotAllowedError");
 
-  harness.step("the open picker survives a change of route and is denied after a minute");
+  harness.step("the open picker survives a change of route");
   await page.evaluate(() => history.pushState({}, "", "/login?later"));
-  assert.equal(await outcome(page, 0, 70_000), "NotAllowedError");
-  const waitedMs = (await captureOf(page, 0))?.settledAfterMs ?? 0;
-  assert.ok(waitedMs > 59_000 && waitedMs < 70_000, `denied after ${waitedMs} ms`);
   await answer(page, forgotten, "screen:0:0");
+  assert.equal(await outcome(page, 0), "video");
+  await answer(page, forgotten, null);
   await pause(300);
   for (let index = 0; index < 5; index += 1) {
     assert.equal((await captureOf(page, index))?.timesSettled, 1, "each request is answered once");

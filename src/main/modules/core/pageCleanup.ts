@@ -1,3 +1,7 @@
+import { createLogger } from "./logging";
+
+const log = createLogger("PageCleanup");
+
 /** How long a page may take to release its seat and close its connection before the process ends anyway. */
 const CLEANUP_LIMIT_MS = 5000;
 
@@ -27,7 +31,10 @@ export class PageCleanup {
         stopListening();
         resolve();
       };
-      const limit = setTimeout(done, CLEANUP_LIMIT_MS);
+      const limit = setTimeout(() => {
+        log.warn("The page did not finish its clean-up in time");
+        done();
+      }, CLEANUP_LIMIT_MS);
       const stopListening = this.options.onAnswer(done);
       if (!this.pageWillAnswer || !this.options.sendClosingNotice()) done();
     });
