@@ -131,7 +131,7 @@ export default scenario("upload-trouble", async (harness) => {
 
   harness.step("with DRM: a refused key fails the file, and a seek waits for the protected copies");
   await page.getByLabel("DRM").check();
-  await control.copyInsteadOfEncrypting(1_000);
+  await control.delayEncryption(1_000);
   await control.fail({ path: `${HLS}drm-key`, status: 403 });
   const [keyless] = await uploads.add(film);
   assert.equal(

@@ -57,6 +57,12 @@ export async function inspectFilm(film: string | Uint8Array[]): Promise<Inspecte
   return { frames, beeps, audioPackets, video, audio };
 }
 
+/** Returns the parts of a film with common encryption as one clear file. `key` is in hex. */
+export function decryptFilm(parts: Uint8Array[], key: string): Promise<Buffer> {
+  // Through a pipe: in a file that it can seek in, FFmpeg 5 mixes up the encryption data of several fragments.
+  return runFfmpeg(words(`-copyts -decryption_key ${key} -i - -c copy -f nut -`), { input: parts });
+}
+
 async function readFrames(path: string): Promise<InspectedFrame[]> {
   const { width, height } = READ_SIZE;
   const decode = (output: string) =>

@@ -1,6 +1,7 @@
 import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { listBoxes } from "../../web/media/container/boxes";
 import type { Size } from "../engine/picture";
 import { drawTestPicture } from "../engine/testPicture";
 import { runFfmpeg, words } from "./runFfmpeg";
@@ -65,6 +66,16 @@ export function testFilmFile(name: string, options?: TestFilmOptions): Promise<F
   return inTemporaryFolder(
     async (folder) => new File([await readFile(await writeTestFilm(join(folder, name), options))], name),
   );
+}
+
+/** A test film as fragmented MP4: its init segment, and one segment with a fragment for each keyframe. */
+export function fragmentedTestFilm(options?: TestFilmOptions): Promise<{ init: Buffer; segment: Buffer }> {
+  return inTemporaryFolder(async (folder) => {
+    const container = "-movflags empty_moov+default_base_moof+frag_keyframe";
+    const bytes = await readFile(await writeTestFilm(join(folder, "film.mp4"), { ...options, container }));
+    const segmentStart = listBoxes(bytes).find(({ type }) => type === "moof")?.start;
+    return { init: bytes.subarray(0, segmentStart), segment: bytes.subarray(segmentStart) };
+  });
 }
 
 /** Copies a film into another file with changes that need no encode. Options in `input` go before the input. */

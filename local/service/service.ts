@@ -6,6 +6,7 @@ import type { StorageConnections } from "./cloud/storageConnections";
 import type { Faults } from "./core/faults";
 import type { Table } from "./core/jsonTables";
 import type { Recorder } from "./core/recorder";
+import type { ContentKeys } from "./drm/contentKeys";
 import type { LocalFiles } from "./media/localFiles";
 import type { MediaTokens } from "./media/mediaTokens";
 import type { GatewayAccess } from "./meeting/gatewayAccess";
@@ -43,6 +44,7 @@ export interface Service {
   storage: StorageConnections;
   mediaTokens: MediaTokens;
   localFiles: LocalFiles;
+  contentKeys: ContentKeys;
   bucket: Bucket;
   uploads: Uploads;
   gateway: GatewayAccess;

@@ -14,6 +14,10 @@ import { createHttpServer } from "./core/httpServer";
 import { openJsonTables } from "./core/jsonTables";
 import { Recorder } from "./core/recorder";
 import { newToken } from "./core/secrets";
+import { openContentKeys } from "./drm/contentKeys";
+import { keySystemScript } from "./drm/keySystemChoice";
+import { licenseRoutes } from "./drm/licenseRoutes";
+import { protectedPage } from "./drm/protectedPage";
 import { openLocalFiles } from "./media/localFiles";
 import { mediaRoutes } from "./media/mediaRoutes";
 import { openMediaTokens } from "./media/mediaTokens";
@@ -91,6 +95,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   const channel = openEventChannel(app.server, { sessions, recorder, origins });
   const gateway = openGatewayAccess(options.gateway);
   const localFiles = openLocalFiles(tables, join(options.dataDir, "media"));
+  const contentKeys = openContentKeys(tables);
   const meetings = openMeetings({ tables, channel, people, workspaces, localFiles, gateway });
   let origin = "";
   const bucketAccess = tables.table<{ secret: string; port?: number }>("bucket");
@@ -121,13 +126,14 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
     storage: openStorageConnections(tables),
     mediaTokens: openMediaTokens(tables),
     localFiles,
+    contentKeys,
     bucket,
-    uploads: openUploads({ tables, bucket, localFiles, channel }),
+    uploads: openUploads({ tables, bucket, localFiles, channel, contentKeys }),
     gateway,
     gatewayTokens: { lifeSeconds: 3600 },
     meetings,
     playback: openPlayback({ channel, meetings, workspaces, localFiles }),
-    presenters: openPresenters({ origin: () => origin, people, sessions, meetings, localFiles }),
+    presenters: openPresenters({ origin: () => origin, people, sessions, meetings, localFiles, contentKeys }),
     telemetry: [],
     releases: new ReleaseFeed(tables.table("releases"), () => origin),
     announceWorkspace(workspace, others = []) {
@@ -154,6 +160,8 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   });
   service.playback.faults.interceptMedia(app, sessions);
   presentersPage(app, service);
+  protectedPage(app, service);
+  await licenseRoutes(app, service);
   seatRoutes(app, service);
   meetingRoutes(app, service);
   gatewayRoutes(app, service);
@@ -167,6 +175,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
     webRoot: options.webRoot,
     scenarioRoot: options.scenarioRoot,
     publishedBuildId: () => service.publishedBuildId,
+    headScript: keySystemScript,
   });
 
   await app.listen({ port: options.port, host: "127.0.0.1" });

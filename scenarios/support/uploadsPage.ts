@@ -1,6 +1,6 @@
 import { createRequire } from "node:module";
 import type { Page } from "playwright-core";
-import { inspectFilm } from "../../local/media/inspectFilm";
+import { decryptFilm, inspectFilm } from "../../local/media/inspectFilm";
 import { decodeIndexRanges } from "../../web/lib/indexRanges";
 import type { UploadStatus } from "../../web/stores/uploadQueueState";
 import { assert, until } from "./expect";
@@ -103,7 +103,9 @@ export async function openUploadsPage(
       const playlist = String(await download(`${folder}stream.m3u8`));
       assert.match(playlist, /^(?!.*GAP).*ENDLIST\n$/s);
       const names = playlist.match(/init\.mp4|segment_\d+\.m4s/g) ?? [];
-      const { frames } = await inspectFilm(await Promise.all(names.map((name) => download(folder + name))));
+      const parts = await Promise.all(names.map((name) => download(folder + name)));
+      const key = rendition === "enc" && (await harness.control.contentKeyOf(UPLOADER, id));
+      const { frames } = await inspectFilm(key ? [await decryptFilm(parts, key)] : parts);
       assert.deepEqual(
         frames.map(({ number }) => number),
         Array.from({ length: frameCount }, (_, number) => number),

@@ -151,6 +151,9 @@ export function controlActions(service: Service) {
     // ---- file playback
 
     presentSample: service.presenters.presentSample,
+    /** The key of a protected file, in hex, as FFmpeg takes it. */
+    contentKeyOf: (who: string, assetId: string) =>
+      service.contentKeys.find({ ownerId: idOf(who), assetId })?.secret.toString("hex"),
     controlSample: service.presenters.controlSample,
     stopSample: () => service.presenters.leave(FILE_PRESENTER),
     /** A room's records, oldest first. */

@@ -65,7 +65,8 @@ export function openMeetings({ tables, channel, people, workspaces, localFiles, 
       if (!seat?.damOptions || !(isHere || seat.userId === caller.id)) throw notFound("Stream not found");
       const code = watching.refusalFor({ caller }, seat);
       if (code) throw new Refusal(403, code, "You may not watch this presentation.");
-      return localFiles.pathOf(seat.userId, seat.damOptions.assetId);
+      // The clear copy and the thumbnails of a protected file lie in the same folder.
+      return `${localFiles.pathOf(seat.userId, seat.damOptions.assetId)}${seat.drmEnabled ? "hls/enc/" : ""}`;
     },
     stop: () => seats.stop(),
   };

@@ -4,6 +4,8 @@ export interface RequestedProtection {
   streamType?: string;
   damType?: string;
   drmEnabled?: boolean;
+  /** The file is known to have no encrypted copy. */
+  isPlainFile?: boolean;
   forensicWatermarkEnabled?: boolean;
 }
 
@@ -19,6 +21,7 @@ export function protectionRefusal(wish: RequestedProtection, defaults: FeatureDe
 
   if (isDrm && isForensic) return "drm_forensic_exclusive";
   if (isDrm && !isFile && !isBufferedScreen) return "drm_unsupported_for_source";
+  if (isDrm && wish.isPlainFile) return "drm_unavailable_for_file";
   if (isForensic && !isRealTime && !isBufferedScreen) return "forensic_unsupported_for_source";
   if (defaults.drmDefault === "always" || defaults.drmDefault === "hardware_always") {
     return isDrm || (isFile && isPreparedElsewhere) ? undefined : "drm_required";

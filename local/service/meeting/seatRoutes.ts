@@ -42,8 +42,13 @@ const PresentCheckInput = z.object({
   workspaceSlug: z.string().nullish(),
 });
 
-export function seatRoutes(app: FastifyInstance, { sessions, workspaces, meetings }: Service) {
+export function seatRoutes(app: FastifyInstance, { sessions, workspaces, meetings, localFiles }: Service) {
   const { seats, consoles } = meetings;
+
+  const isPlainFile = (ownerId: string, { damType, assetId }: { damType: string; assetId: string }) => {
+    const file = damType === DamType.LOCAL ? localFiles.find(ownerId, assetId) : undefined;
+    return file !== undefined && !file.drmProtected;
+  };
 
   /** The workspace a presentation belongs to; undefined for the personal one. */
   const workspaceFor = (
@@ -80,6 +85,7 @@ export function seatRoutes(app: FastifyInstance, { sessions, workspaces, meeting
       {
         streamType,
         damType: wish.damOptions?.damType,
+        isPlainFile: wish.damOptions ? isPlainFile(id, wish.damOptions) : false,
         drmEnabled,
         forensicWatermarkEnabled: wish.forensicWatermarkEnabled,
       },
@@ -103,6 +109,7 @@ export function seatRoutes(app: FastifyInstance, { sessions, workspaces, meeting
       sourceType: wish.sourceType ?? undefined,
       source: wish.source,
       drmEnabled,
+      drmHardware: wish.drmHardware === true || workspace?.defaults.drmDefault === "hardware_always",
       forensicWatermarkEnabled: wish.forensicWatermarkEnabled,
       damOptions: wish.damOptions ?? undefined,
       mirisOptions: wish.mirisOptions ?? undefined,
@@ -143,7 +150,10 @@ export function seatRoutes(app: FastifyInstance, { sessions, workspaces, meeting
     const { id } = requireUser(sessions, request);
     const wish = readInput(PresentCheckInput, request.body);
     const workspace = workspaceFor(id, wish);
-    const code = protectionRefusal({ ...wish, streamType: StreamMode.DAM }, workspace?.defaults ?? {});
+    const code = protectionRefusal(
+      { ...wish, streamType: StreamMode.DAM, isPlainFile: isPlainFile(id, wish) },
+      workspace?.defaults ?? {},
+    );
     return code ? { allowed: false, code } : { allowed: true };
   });
 }

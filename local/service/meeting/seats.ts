@@ -21,6 +21,8 @@ export interface Seat {
   sourceType?: string;
   source: PublisherSeatLock["source"];
   drmEnabled: boolean;
+  /** Only devices that decrypt in hardware may play it. */
+  drmHardware?: boolean;
   forensicWatermarkEnabled: boolean;
   damOptions?: DamSeatOptions;
   mirisOptions?: MirisSeatOptions;

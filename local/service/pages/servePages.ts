@@ -1,7 +1,7 @@
 import { readFile, stat } from "node:fs/promises";
 import { join, normalize, sep } from "node:path";
 import fastifyStatic from "@fastify/static";
-import type { FastifyInstance, FastifyReply } from "fastify";
+import type { FastifyInstance, FastifyReply, FastifyRequest } from "fastify";
 import { notFound } from "../core/refusal";
 
 interface Pages {
@@ -11,17 +11,30 @@ interface Pages {
   scenarioRoot?: string;
   /** The build id reported to the application as published, when it differs from the one served. */
   publishedBuildId(): string | undefined;
+  /** Returns a script that runs in every HTML page before the page's own. */
+  headScript(request: FastifyRequest): Promise<string>;
 }
 
 const MEDIA_PATH = /^\/(dam|dam-byos3|out|mediamtx|forensic)\//;
 
-export async function servePages(app: FastifyInstance, { webRoot, scenarioRoot, publishedBuildId }: Pages) {
+export async function servePages(app: FastifyInstance, pages: Pages) {
+  const { webRoot, scenarioRoot, publishedBuildId, headScript } = pages;
   await app.register(fastifyStatic, { root: webRoot, serve: false, preCompressed: true });
 
   app.get("/version.json", async (_request, reply) => {
     const buildId = publishedBuildId() ?? (await builtId(webRoot));
     return reply.header("cache-control", "no-store").send({ buildId });
   });
+
+  async function send(reply: FastifyReply, root: string, file: string) {
+    if (!file.endsWith(".html")) return sendFile(reply, root, file);
+    const page = await readFile(join(root, file), "utf8").catch(() => Promise.reject(notFound()));
+    const script = `<script>${await headScript(reply.request)}</script>`;
+    return reply
+      .header("cache-control", "no-cache")
+      .type("text/html; charset=utf-8")
+      .send(page.replace("<script", () => `${script}<script`));
+  }
 
   app.setNotFoundHandler(async (request, reply) => {
     const path = decodePath(request.url);
@@ -30,13 +43,13 @@ export async function servePages(app: FastifyInstance, { webRoot, scenarioRoot, 
     if (scenarioRoot && path.startsWith("/scenarios/")) {
       const file = await fileBelow(scenarioRoot, path.slice("/scenarios/".length));
       if (file === undefined) throw notFound("There is no such scenario page.");
-      return sendFile(reply, scenarioRoot, file);
+      return send(reply, scenarioRoot, file);
     }
     const file = await fileBelow(webRoot, path);
-    if (file !== undefined) return sendFile(reply, webRoot, file);
+    if (file !== undefined) return send(reply, webRoot, file);
     // Serving the HTML page for a missing script would fail later and far less clearly.
     if (/^\/(assets|ffmpeg)\//.test(path) || MEDIA_PATH.test(path)) throw notFound();
-    return sendFile(reply, webRoot, "index.html");
+    return send(reply, webRoot, "index.html");
   });
 }
 

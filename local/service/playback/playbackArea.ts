@@ -56,7 +56,7 @@ export function openPlayback({ channel, meetings, workspaces, localFiles }: Play
 
   // ---- buffered files
 
-  const fileOf = (seat: Seat) => seat.damOptions && findFile(seat.userId, seat.damOptions);
+  const fileOf = (seat: Seat) => seat.damOptions && findFile(seat, seat.damOptions);
   const sourceOf = (assetId: string, file?: PresentedFile) => ({
     pipe: "hls" as const,
     assetId: streamNameFromFile(assetId),
@@ -98,9 +98,13 @@ export function openPlayback({ channel, meetings, workspaces, localFiles }: Play
 
   function switchFile(seat: Seat, target: FileRef): PlaybackRecordReply {
     const { roomId, userId, streamType, drmEnabled } = seat;
-    const file = streamType === StreamMode.DAM ? findFile(userId, target) : undefined;
+    const file = streamType === StreamMode.DAM ? findFile(seat, target) : undefined;
     const defaults = workspaces.bySlug(seat.workspaceSlug)?.defaults ?? {};
-    const code = protectionRefusal({ streamType, damType: target.damType, drmEnabled }, defaults);
+    const isPlainFile = file && !file.media.drmProtected;
+    const code = protectionRefusal(
+      { streamType, damType: target.damType, drmEnabled, isPlainFile },
+      defaults,
+    );
     if (!file || code) {
       channel.sendTo(userId, "playback-error", {
         roomId,

@@ -30,6 +30,8 @@ export interface PlaybackFault {
   refuseMedia?: number;
   /** The next so many media playlists can't be parsed. */
   breakPlaylists?: number;
+  /** License requests get a 403, a 500, or a 200 without a license. */
+  license?: "refuse" | "fail" | "empty";
 }
 
 /** Stands between the playback area and its clients, and misbehaves on request. */

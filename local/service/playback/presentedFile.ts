@@ -1,7 +1,9 @@
 import type { DamMetadata } from "../../../web/realtime/events/files";
 import type { PlaybackRecord } from "../../../web/realtime/events/playback";
 import { DamType, PlaybackMode } from "../../../web/stores/vocabulary";
+import { drmConfigOf } from "../drm/contentKeys";
 import type { LocalFiles } from "../media/localFiles";
+import type { Seat } from "../meeting/seats";
 
 /** What the service knows of a file that can be presented. */
 export interface PresentedFile {
@@ -18,15 +20,18 @@ export interface FileRef {
   assetId: string;
 }
 
-export type FindFile = (ownerId: string, file: FileRef) => PresentedFile | undefined;
+export type FindFile = (
+  seat: Pick<Seat, "userId" | "drmEnabled" | "drmHardware">,
+  file: FileRef,
+) => PresentedFile | undefined;
 
 export const findLocalFile =
   (localFiles: LocalFiles): FindFile =>
-  (ownerId, { damType, assetId }) => {
+  ({ userId: ownerId, drmEnabled, drmHardware = false }, { damType, assetId }) => {
     const file = damType === DamType.LOCAL ? localFiles.find(ownerId, assetId) : undefined;
     if (!file) return undefined;
     const folder = `${localFiles.urlOf(ownerId, assetId)}hls/`;
-    const manifestUrl = `${folder}clear/master.m3u8`;
+    const manifestUrl = `${folder}${drmEnabled ? "enc" : "clear"}/master.m3u8`;
     return {
       media: {
         assetId,
@@ -34,8 +39,10 @@ export const findLocalFile =
         manifestUrls: { high: manifestUrl, low: manifestUrl },
         mode: file.playbackMode ?? PlaybackMode.REMUX,
         duration: file.duration,
+        drmProtected: file.drmProtected,
+        ...(drmEnabled && { drmConfig: drmConfigOf(drmHardware) }),
         // An upload with DRM makes no thumbnails.
-        ...(file.drmProtected ? { drmProtected: true } : { thumbnailsM3u8Url: `${folder}thumbnails.m3u8` }),
+        ...(!drmEnabled && !file.drmProtected && { thumbnailsM3u8Url: `${folder}thumbnails.m3u8` }),
       },
       sealed: file.isPrepared,
       availableUntil: file.isPrepared ? undefined : file.availableUntil,

@@ -2,11 +2,12 @@ import { cp } from "node:fs/promises";
 import { join } from "node:path";
 import { DamType, PlaybackMode, StreamMode } from "../../../web/stores/vocabulary";
 import { notFound } from "../core/refusal";
+import { type ContentKeys, encryptRendition } from "../drm/contentKeys";
 import type { LocalFiles } from "../media/localFiles";
 import type { Meetings } from "../meeting/meetingArea";
 import type { People } from "../people/people";
 import type { Sessions } from "../people/sessions";
-import { renderSampleVideo, SAMPLE_VIDEOS, type SampleRate, type SampleVideo } from "./sampleVideos";
+import { renderSampleVideo, SAMPLE_VIDEOS, type SampleRate } from "./sampleVideos";
 import { connectScriptedPresenter, type ScriptedCommand, type ScriptedPresenter } from "./scriptedPresenter";
 
 export interface Cast {
@@ -16,16 +17,31 @@ export interface Cast {
 
 export const FILE_PRESENTER: Cast = { email: "sam@presenters.example", name: "Sam Reel" };
 
+/** The DRM that a sample video is presented with. */
+export type SampleProtection = "software" | "hardware";
+
+/** A protected sample is a file of its own, so that the plain one stays without an encrypted copy. */
+export const sampleAssetId = (rate: SampleRate, isProtected = false): string =>
+  `${isProtected ? "protected-" : ""}${SAMPLE_VIDEOS[rate].name}`;
+
 interface PresenterDeps {
   origin(): string;
   people: People;
   sessions: Sessions;
   meetings: Meetings;
   localFiles: LocalFiles;
+  contentKeys: ContentKeys;
 }
 
 /** The scripted presenters. Each is in one meeting at a time, may present there, and is never its admin. */
-export function openPresenters({ origin, people, sessions, meetings, localFiles }: PresenterDeps) {
+export function openPresenters({
+  origin,
+  people,
+  sessions,
+  meetings,
+  localFiles,
+  contentKeys,
+}: PresenterDeps) {
   const present = new Map<string, { meetingId: string; presenter: Promise<ScriptedPresenter> }>();
   const accountOf = ({ email, name }: Cast) => people.byEmail(email) ?? people.add(email, name);
 
@@ -48,16 +64,19 @@ export function openPresenters({ origin, people, sessions, meetings, localFiles 
     return entry.presenter;
   }
 
-  async function storeSample(video: SampleVideo): Promise<void> {
+  async function storeSample(rate: SampleRate, isProtected: boolean): Promise<void> {
     const { id } = accountOf(FILE_PRESENTER);
-    const { name, duration } = video;
+    const video = SAMPLE_VIDEOS[rate];
+    const name = sampleAssetId(rate, isProtected);
     if (localFiles.find(id, name)) return;
     const folder = join(localFiles.folderOf(id, name), "hls");
     await cp(await renderSampleVideo(video), folder, { recursive: true });
+    if (isProtected) await encryptRendition(folder, contentKeys.ensure({ ownerId: id, assetId: name }));
     localFiles.put(id, {
       s3Key: name,
       name,
-      duration,
+      duration: video.duration,
+      drmProtected: isProtected,
       uploadedAt: Date.now(),
       isPrepared: true,
       transcodingStatus: "completed",
@@ -74,16 +93,22 @@ export function openPresenters({ origin, people, sessions, meetings, localFiles 
     /** The seat of a presenter who is live. */
     seatOf: (cast: Cast) => meetings.seats.get(people.byEmail(cast.email)?.id ?? ""),
 
-    /** Presents a sample video, paused at its start, or switches to it in the running room. Returns the room id. */
-    async presentSample(meetingId: string, rate: SampleRate): Promise<string> {
+    /**
+     * Presents a sample video, paused at its start, or switches to it in the running room. Another protection
+     * takes another room. Returns the room id.
+     */
+    async presentSample(meetingId: string, rate: SampleRate, protection?: SampleProtection): Promise<string> {
       const video = SAMPLE_VIDEOS[rate];
-      await storeSample(video);
+      const drm = { drmEnabled: Boolean(protection), drmHardware: protection === "hardware" };
+      await storeSample(rate, drm.drmEnabled);
       const presenter = await enter(FILE_PRESENTER, meetingId);
-      const file = { damType: DamType.LOCAL, assetId: video.name };
+      const seat = meetings.seats.get(accountOf(FILE_PRESENTER).id);
+      if (seat?.drmEnabled !== drm.drmEnabled || seat.drmHardware !== drm.drmHardware) await presenter.stop();
+      const file = { damType: DamType.LOCAL, assetId: sampleAssetId(rate, drm.drmEnabled) };
       const roomId = presenter.roomId();
       if (!roomId) {
         const damOptions = { ...file, metadataDuration: video.duration };
-        return presenter.start({ streamType: StreamMode.DAM, damOptions });
+        return presenter.start({ streamType: StreamMode.DAM, damOptions, ...drm });
       }
       const { ok, reason } = await presenter.command({ action: "switch", ...file });
       if (!ok) throw new Error(`The switch to ${video.name} failed: ${reason}`);

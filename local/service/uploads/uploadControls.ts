@@ -1,7 +1,6 @@
 import { rm } from "node:fs/promises";
 import type { BucketFault, Uplink } from "../../bucket/bucketFaults";
 import type { Bucket } from "../../bucket/startBucket";
-import { noEncryption, plainCopyEncryption } from "./encryption";
 import type { Uploads } from "./uploads";
 
 /** What scenarios may ask of the bucket and of uploads. */
@@ -21,9 +20,9 @@ export function uploadControls(
     makeStorageUnavailable(confirmations: number) {
       uploads.settings.unavailableConfirmations = confirmations;
     },
-    /** Makes uploads eligible for DRM, with a plain copy into "enc/" after the delay; null ends it. */
-    copyInsteadOfEncrypting(delayMs: number | null) {
-      uploads.settings.encryption = delayMs === null ? noEncryption : plainCopyEncryption(delayMs);
+    /** Makes each object's encrypted copy appear this much later. */
+    delayEncryption(delayMs: number) {
+      uploads.settings.encryptionDelayMs = delayMs;
     },
 
     listBucketRequests: () => bucket.requests,

@@ -1,8 +1,9 @@
 import { existsSync } from "node:fs";
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { fragmentedTestFilm } from "../../media/testFilm";
 import { type Control, connectControl } from "../controls/connectControl";
 import { type LocalService, startService } from "../startService";
 
@@ -124,13 +125,18 @@ it.each([
 });
 
 it("protects what it is notified of at once, and the rest before it seals", async () => {
-  expect((await ask("hls/drm-key", {})).body).toEqual({ eligible: false });
-  await control.copyInsteadOfEncrypting(0);
   await ask("hls/drm-key", {});
   await upload([0, 1]);
+  const { init, segment } = await fragmentedTestFilm({ seconds: 1 });
+  const store = async (name: string) =>
+    writeFile(await control.locateObject(IRIS, "a1", name), name.includes("init") ? init : segment);
+  await Promise.all(["clear/init.mp4", "clear/segment_0.m4s", "clear/segment_1.m4s"].map(store));
   await ask("hls/drm-encrypt", { keys: ["clear/init.mp4", "clear/segment_1.m4s"] });
   const isReady = async (index: number) => (await ask(`hls/enc-ready?assetId=a1&index=${index}`)).body.ready;
   await vi.waitFor(async () => expect([await isReady(0), await isReady(1)]).toEqual([false, true]));
-  await upload([2]);
-  expect(await playlist("enc")).toContain("ENDLIST");
+  await put("clear/segment_2.m4s");
+  await confirm(2);
+  await store("clear/segment_2.m4s");
+  await ask("hls/complete", FILE);
+  expect(await playlist("enc")).toMatch(/#EXT-X-KEY:.*ENDLIST/s);
 });

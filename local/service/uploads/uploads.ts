@@ -1,6 +1,7 @@
 import { existsSync, statSync } from "node:fs";
-import { mkdir, rm } from "node:fs/promises";
-import { join } from "node:path";
+import { rm } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import type {
   DrmKeyGrant,
   HlsPlanResult,
@@ -12,11 +13,12 @@ import type {
 } from "../../../web/api/types";
 import { decodeIndexRanges, encodeIndexRanges } from "../../../web/lib/indexRanges";
 import type { Bucket } from "../../bucket/startBucket";
+import { hlsKeyTag, withKeyTag } from "../../media/commonEncryption";
 import type { EventChannel } from "../channel/eventChannel";
 import type { JsonTables } from "../core/jsonTables";
 import { notFound, Refusal } from "../core/refusal";
+import { type ContentKeys, encryptObject } from "../drm/contentKeys";
 import type { CustomerBucket, LocalFiles } from "../media/localFiles";
-import { type Encryption, noEncryption } from "./encryption";
 import { availableUntil, buildMediaPlaylist, type UploadPlan } from "./mediaPlaylist";
 
 /** A page that has been silent for longer than its own stall watchdog allows is gone. */
@@ -55,16 +57,14 @@ interface UploadsDeps {
   bucket: Bucket;
   localFiles: LocalFiles;
   channel: EventChannel;
+  contentKeys: ContentKeys;
 }
 
 /** The service's side of a progressive upload. It trusts the bucket's contents, not the page's word. */
-export function openUploads({ tables, bucket, localFiles, channel }: UploadsDeps) {
+export function openUploads({ tables, bucket, localFiles, channel, contentKeys }: UploadsDeps) {
   const table = tables.table<Upload>("uploads");
   const encrypting = new Map<string, Promise<void>>();
-  const settings: { encryption: Encryption; unavailableConfirmations: number } = {
-    encryption: noEncryption,
-    unavailableConfirmations: 0,
-  };
+  const settings = { encryptionDelayMs: 0, unavailableConfirmations: 0 };
 
   const keyOf = ({ ownerId, assetId }: Asset) => `${ownerId} ${assetId}`;
   const indicesOf = (ranges: string) => new Set(decodeIndexRanges(ranges));
@@ -108,7 +108,10 @@ export function openUploads({ tables, bucket, localFiles, channel }: UploadsDeps
     const job =
       encrypting.get(target) ??
       (async () => {
-        await settings.encryption.encrypt(upload, fileOf(upload, name), target);
+        await sleep(settings.encryptionDelayMs, undefined, { ref: false });
+        const key = contentKeys.find(upload);
+        if (!key) throw notFound("The upload was removed.");
+        await encryptObject(fileOf(upload, ""), basename(name), key);
         const index = /segment_(\d+)/.exec(name)?.[1];
         if (index === undefined) return;
         update(upload, { encrypted: encodeIndexRanges(indicesOf(`${get(upload).encrypted},${index}`)) });
@@ -124,7 +127,8 @@ export function openUploads({ tables, bucket, localFiles, channel }: UploadsDeps
       encrypted.has(index) ? [] : [segmentName(index)],
     );
     if (!existsSync(fileOf(upload, "enc/init.mp4"))) names.unshift(INIT);
-    await Promise.all(names.map((name) => encrypt(upload, name)));
+    // A few at a time: each job holds its segment in memory, twice.
+    while (names.length > 0) await Promise.all(names.splice(0, 8).map((name) => encrypt(upload, name)));
   }
 
   function rejectionOf(
@@ -144,6 +148,7 @@ export function openUploads({ tables, bucket, localFiles, channel }: UploadsDeps
     const { ownerId, assetId } = asset;
     const upload = table.get(keyOf(asset));
     table.delete(keyOf(asset));
+    contentKeys.remove(asset);
     if (upload && !localFiles.find(ownerId, assetId)) {
       await rm(folderOf(upload), { recursive: true, force: true, maxRetries: 3 });
     } else {
@@ -263,11 +268,10 @@ export function openUploads({ tables, bucket, localFiles, channel }: UploadsDeps
       return { s3Key: assetId, isCustomerBucket, playbackMode: "remux" } satisfies HlsUploadResult;
     },
 
-    async mintKey(asset: Asset): Promise<DrmKeyGrant> {
-      const grant = settings.encryption.mintKey(asset);
-      if (grant.eligible)
-        await mkdir(fileOf(update(asset, { isProtected: true }), "enc"), { recursive: true });
-      return grant;
+    mintKey(asset: Asset): DrmKeyGrant {
+      update(asset, { isProtected: true });
+      const media = Buffer.from(hlsKeyTag(contentKeys.ensure(asset))).toString("base64");
+      return { eligible: true, hlsSignaling: { widevine: { media } }, encryptVia: "notify" };
     },
 
     /** Starts encrypting the named objects. One that fails is tried again when the upload completes. */
@@ -291,8 +295,8 @@ export function openUploads({ tables, bucket, localFiles, channel }: UploadsDeps
       if (!upload?.plan) return undefined;
       if (path === "hls/clear/stream.m3u8")
         return buildMediaPlaylist(upload.plan, indicesOf(upload.confirmed));
-      if (path !== "hls/enc/stream.m3u8" || !upload.isProtected) return undefined;
-      return buildMediaPlaylist(upload.plan, indicesOf(upload.encrypted));
+      const key = path === "hls/enc/stream.m3u8" ? contentKeys.find(asset) : undefined;
+      return key && withKeyTag(buildMediaPlaylist(upload.plan, indicesOf(upload.encrypted)), key);
     },
 
     /** What is known of a file name. An abandoned upload must not keep its file from being added again. */

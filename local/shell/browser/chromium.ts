@@ -36,6 +36,8 @@ const STEADY_SWITCHES = [
   "--password-store=basic",
   "--hide-crash-restore-bubble",
   "--autoplay-policy=no-user-gesture-required",
+  // Without a graphics card there is no WebGL otherwise, and protected video asks for graphics acceleration.
+  "--enable-unsafe-swiftshader",
 ];
 
 /** The browser captures the first source with this in its title; the whole screen always has it. */
