@@ -67,6 +67,11 @@ async function buildOnce(
 ): Promise<string> {
   // Analytics goes through the server that serves the page: the local service shows what would be reported.
   process.env.VITE_ANALYTICS_TOKEN ??= "local";
+  // It also plays the support desk.
+  process.env.VITE_SUPPORT_PAGE_URL ??= "/support";
+  process.env.VITE_HELP_CENTRE_REQUEST_URL ??= "/support/requests/new";
+  process.env.VITE_SUPPORT_WIDGET_URL ??= "/support/widget.js";
+  process.env.VITE_SUPPORT_WIDGET_KEY ??= "local";
   const target = join(buildsFolder, `${kind}-${await fingerprint(folders, files)}`);
   if (existsSync(target)) {
     await utimes(target, new Date(), new Date());

@@ -48,10 +48,11 @@ import { ReleaseFeed } from "./updates/releaseFeed";
 import { updatesPage } from "./updates/updatesPage";
 import { uploadRoutes } from "./uploads/uploadRoutes";
 import { openUploads } from "./uploads/uploads";
+import { supportDesk } from "./vendors/supportDesk";
 import { openInvitations } from "./workspaces/invitations";
 import { organizationGuard } from "./workspaces/organizationGuard";
 import { openOwnBuckets } from "./workspaces/ownBuckets";
-import { workspaceRoutes } from "./workspaces/workspaceRoutes";
+import { workspaceArea } from "./workspaces/workspaceArea";
 import { openWorkspaces } from "./workspaces/workspaces";
 
 export interface ServiceOptions {
@@ -148,7 +149,8 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   providerPages(app, service);
   mailPage(app, service);
   preferenceRoutes(app, service);
-  workspaceRoutes(app, service);
+  workspaceArea(app, tables, service);
+  supportDesk(app, service);
   storageRoutes(app, service);
   mediaRoutes(app, service);
   uploadRoutes(app, {

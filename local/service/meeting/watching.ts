@@ -47,6 +47,7 @@ export function openWatching(deps: WatchDeps) {
   const reports = new Map<Connection, ViewerReport & { roomId: string }>();
   const watched = new Map<Connection, string>();
   const missing = new Map<string, NodeJS.Timeout>();
+  const watchListeners: ((seat: Seat, viewer: Connection) => void)[] = [];
   let countsDue: NodeJS.Timeout | undefined;
 
   const refusalFor = ({ caller }: Pick<Connection, "caller">, seat: Seat) => {
@@ -69,6 +70,8 @@ export function openWatching(deps: WatchDeps) {
     /** Laid over every response, to play a wrong PIN or URL. */
     answerPatch: {} as Record<string, unknown>,
     refusalFor,
+    /** A viewer was admitted to a presentation. */
+    onWatch: (listener: (typeof watchListeners)[number]) => void watchListeners.push(listener),
   };
 
   channel.on("request-streams-sync", streamEvents.toService["request-streams-sync"], (connection) => {
@@ -92,6 +95,7 @@ export function openWatching(deps: WatchDeps) {
     const code = refusalFor(connection, seat);
     if (code) return refuse(code, "You may not watch this presentation.");
     watched.set(connection, roomId);
+    for (const listener of watchListeners) listener(seat, connection);
     connection.send("stream-ready", { ...streams.watchAnswer(seat), ...watching.answerPatch });
     planCounts();
   });

@@ -76,11 +76,14 @@ function entryRow({ title, text, links = {} }: StartEntry): Content {
 }
 
 function personRow(person: Person, workspaces: Workspaces): Content {
-  const roles = workspaces
-    .all()
-    .flatMap(({ name, members }) =>
-      members.filter(({ userId }) => userId === person.id).map(({ role }) => `${name}: ${role}`),
-    );
+  const roles = workspaces.all().flatMap(({ name, status, members }) =>
+    members
+      .filter(({ userId, blockedAt }) => userId === person.id && !blockedAt)
+      .map(({ role, portalRoles }) => {
+        const place = portalRoles.includes("security_auditor") ? `${role}, auditor` : role;
+        return `${name}${status === "active" ? "" : " (to be set up)"}: ${place}`;
+      }),
+  );
   if (workspaces.ssoConnectionFor(person.email)) roles.push("Uses single sign-on");
   return row(person.name, roles.join(" · ") || "In no workspace", html`<code>${person.email}</code>`);
 }

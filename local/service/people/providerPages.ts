@@ -1,5 +1,6 @@
 import type { FastifyInstance, FastifyReply } from "fastify";
 import { z } from "zod";
+import type { LoginMethod } from "../../../web/account/orgAccess";
 import { html, sendPage } from "../core/htmlPage";
 import { ownPath } from "../core/ownPath";
 import { readInput } from "../core/readInput";
@@ -7,10 +8,10 @@ import type { Service } from "../service";
 import { setSessionCookie } from "./cookies";
 import { SESSION_COOKIE } from "./sessions";
 
-const PROVIDERS = new Map([
-  ["google-oauth2", "Google"],
-  ["microsoft-work", "Microsoft"],
-  ["apple", "Apple"],
+const PROVIDERS = new Map<string, { name: string; method: LoginMethod }>([
+  ["google-oauth2", { name: "Google", method: "google" }],
+  ["microsoft-work", { name: "Microsoft", method: "microsoft" }],
+  ["apple", { name: "Apple", method: "apple" }],
 ]);
 
 const LoginRequest = z.object({
@@ -26,18 +27,18 @@ export function providerPages(app: FastifyInstance, { people, sessions, workspac
     workspaces
       .all()
       .flatMap((workspace) => workspace.domains)
-      .find((entry) => entry.connection === connection)?.domain;
+      .find((entry) => entry.connection === connection && entry.status === "verified")?.domain;
 
   /** Only members of a company may use its SSO connection, and they must. */
   const maySignIn = (email: string, connection: string) => {
-    const domain = domainOf(connection);
-    if (domain) return email.endsWith(`@${domain}`);
-    return PROVIDERS.has(connection) && !workspaces.ssoConnectionFor(email);
+    const provider = PROVIDERS.get(connection);
+    if (!provider) return workspaces.verifiedDomainOf(email)?.connection === connection;
+    return !workspaces.ssoConnectionFor(email) && !workspaces.isLoginMethodOff(email, provider.method);
   };
 
   const chooser = (reply: FastifyReply, input: z.output<typeof LoginRequest>, problem?: string) => {
     const domain = domainOf(input.connection);
-    const provider = PROVIDERS.get(input.connection) ?? (domain && `Single sign-on for ${domain}`);
+    const provider = PROVIDERS.get(input.connection)?.name ?? (domain && `Single sign-on for ${domain}`);
     if (!provider) {
       return sendPage(reply.code(404), "Sign in", html`<h1>Unknown provider</h1>`, { isNarrow: true });
     }
@@ -66,7 +67,7 @@ export function providerPages(app: FastifyInstance, { people, sessions, workspac
   app.post("/api/v1/auth/provider/continue", async (request, reply) => {
     const { email, ...input } = readInput(Choice, request.body);
     if (!maySignIn(email, input.connection)) {
-      return chooser(reply.code(403), input, `${email} can't sign in here.`);
+      return chooser(reply.code(403), input, `${email} can't sign in here. Use another method.`);
     }
     const person = people.byEmail(email) ?? people.add(email);
     if (domainOf(input.connection)) workspaces.joinByDomain(person);

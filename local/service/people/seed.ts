@@ -1,5 +1,5 @@
-import type { Workspaces } from "../workspaces/workspaces";
-import type { People } from "./people";
+import type { MemberRole, Workspaces } from "../workspaces/workspaces";
+import type { People, Person } from "./people";
 
 /** The people and workspaces of a fresh service, one for each kind of place a person can have. */
 export function seed(people: People, workspaces: Workspaces) {
@@ -15,7 +15,31 @@ export function seed(people: People, workspaces: Workspaces) {
     { name: "Northlight Films", slug: "northlight" },
     "org_northlight",
   );
-  workspaces.addMember(northlight, member.id, "member");
+  const colleague = (name: string, domain = "example.com") => {
+    const login = name.split(" ")[0]?.toLowerCase();
+    return people.add(`${login}@${domain}`, name, `user_${login}`);
+  };
+  const team: [Person, MemberRole, string[]?][] = [
+    [member, "member"],
+    [colleague("Oskar Brandt"), "admin"],
+    [colleague("Ada Voss"), "member", ["security_auditor"]],
+    [colleague("Priya Raman"), "member"],
+  ];
+  team.reduce(
+    (workspace, [{ id }, role, portalRoles]) => workspaces.addMember(workspace, id, role, portalRoles),
+    northlight,
+  );
+
+  const kiln = workspaces.add(
+    colleague("Lena Marsh", "kiln.example"),
+    { name: "New organisation", slug: "new-organisation" },
+    "org_kiln",
+  );
+  workspaces.addMember(
+    { ...kiln, status: "pending_setup" },
+    colleague("Theo Quist", "kiln.example").id,
+    "member",
+  );
 
   const harbour = workspaces.add(
     people.add("jonas@harbour.example", "Jonas Reef", "user_jonas"),

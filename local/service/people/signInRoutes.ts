@@ -35,6 +35,19 @@ export function signInRoutes(app: FastifyInstance, service: Service) {
     return token;
   };
 
+  const requireCodesAllowed = (address: string) => {
+    if (workspaces.ssoConnectionFor(address)) {
+      throw new Refusal(403, "sso_required", "Your company uses single sign-on. Sign in with it.");
+    }
+    if (workspaces.isLoginMethodOff(address, "otp")) {
+      throw new Refusal(
+        403,
+        "login_method_disabled",
+        "Your workspace has turned off email codes. Use another method.",
+      );
+    }
+  };
+
   app.get("/api/v1/users/me", async (request) => {
     const caller = callerOf(sessions, request);
     if (caller?.kind !== "user") throw notSignedIn();
@@ -43,21 +56,23 @@ export function signInRoutes(app: FastifyInstance, service: Service) {
 
   app.post("/api/v1/auth/sso/resolve", async (request) => {
     const { email: address } = readInput(z.object({ email }), request.body);
-    const connection = workspaces.ssoConnectionFor(address);
+    // Where single sign-on is optional, it still takes over from e-mail codes that are switched off.
+    const connection = workspaces.isLoginMethodOff(address, "otp")
+      ? workspaces.verifiedDomainOf(address)?.connection
+      : workspaces.ssoConnectionFor(address);
     return connection ? { method: "sso", connection } : { method: "otp", connection: null };
   });
 
   app.post("/api/v1/auth/passwordless/start", async (request) => {
     const { email: address } = readInput(z.object({ email }), request.body);
-    if (workspaces.ssoConnectionFor(address)) {
-      throw new Refusal(403, "sso_required", "Your company uses single sign-on. Sign in with it.");
-    }
+    requireCodesAllowed(address);
     emailCodes.send(address);
     return { success: true };
   });
 
   app.post("/api/v1/auth/passwordless/verify", async (request, reply) => {
     const { email: address, otp } = readInput(z.object({ email, otp: z.string().trim() }), request.body);
+    requireCodesAllowed(address);
     emailCodes.check(address, otp);
     const person = people.byEmail(address) ?? people.add(address);
     signIn(request, reply, person.id);

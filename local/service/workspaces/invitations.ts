@@ -79,9 +79,9 @@ export function openInvitations(
     ): Invitation {
       const email = invitation.email.trim().toLowerCase();
       const known = people.byEmail(email);
-      if (known && workspace.members.some((member) => member.userId === known.id)) {
-        throw new Refusal(409, "already_member", "This person is a member already.");
-      }
+      const member = workspace.members.find(({ userId }) => userId === known?.id);
+      if (member?.blockedAt) throw new Refusal(409, "member_blocked", "This person is blocked.");
+      if (member) throw new Refusal(409, "already_member", "This person is a member already.");
       for (const earlier of table.values()) {
         const isSame = earlier.workspaceId === workspace.id && earlier.email === email;
         if (isSame && earlier.status === "pending") table.set(earlier.id, { ...earlier, status: "revoked" });
@@ -100,9 +100,12 @@ export function openInvitations(
         workspace,
       );
     },
-    resend: (workspace: Workspace, id: string) => void post(pendingIn(workspace, id), workspace),
-    revoke: (workspace: Workspace, id: string) =>
-      table.set(id, { ...pendingIn(workspace, id), status: "revoked" }),
+    resend: (workspace: Workspace, id: string) => post(pendingIn(workspace, id), workspace),
+    revoke(workspace: Workspace, id: string): Invitation {
+      const revoked = { ...pendingIn(workspace, id), status: "revoked" as const };
+      table.set(id, revoked);
+      return revoked;
+    },
 
     pendingOf: (workspace: Workspace): PendingInvite[] =>
       table

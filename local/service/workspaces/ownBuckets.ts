@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import type { ByoS3Setup } from "../../../web/api/types";
 import type { Workspace } from "./workspaces";
 
 export interface OwnBucket {
@@ -9,13 +10,15 @@ export interface OwnBucket {
 
 /** Buckets that workspaces connected in place of the service's storage. */
 export function openOwnBuckets(dataDir: string) {
-  const folderOf = (name: string, pathPrefix = "") => join(dataDir, "customer-buckets", name, pathPrefix);
+  const folderOf = ({ bucket, pathPrefix = "" }: ByoS3Setup) =>
+    join(dataDir, "customer-buckets", bucket, pathPrefix);
 
   return {
+    folderOf,
     /** Returns undefined for a personal workspace, and for one that stores with the service. */
     of(workspace: Workspace | undefined): OwnBucket | undefined {
       const config = workspace?.ownBucket;
-      return config && { name: config.bucket, folder: folderOf(config.bucket, config.pathPrefix) };
+      return config && { name: config.bucket, folder: folderOf(config) };
     },
   };
 }

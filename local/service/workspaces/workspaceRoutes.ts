@@ -1,17 +1,18 @@
 import type { FastifyInstance } from "fastify";
 import { z } from "zod";
+import { LoginMethod } from "../../../web/account/orgAccess";
 import { requireUser } from "../core/callerOf";
 import { readInput } from "../core/readInput";
-import { forbidden, notFound } from "../core/refusal";
+import { forbidden, Refusal } from "../core/refusal";
 import type { Service } from "../service";
-import { PERSONAL_SLUG, STANDARD_DEFAULTS, type Workspace } from "./workspaces";
+import { type AuditLog, describeChange } from "./auditLog";
+import { type Portal, WORKSPACE_API } from "./portal";
+import { PERSONAL_SLUG, STANDARD_DEFAULTS } from "./workspaces";
 
 const NewWorkspaceInput = z.object({ name: z.string().trim().min(1).max(100), slug: z.string().trim() });
-const SettingsInput = z.object({
-  name: z.string().trim().min(1).max(100).optional(),
-  slug: z.string().trim().optional(),
-  disabledLoginMethods: z.array(z.enum(["google", "microsoft", "apple", "otp", "zoom", "teams"])).optional(),
-});
+const SettingsInput = NewWorkspaceInput.extend({
+  disabledLoginMethods: z.array(z.enum(LoginMethod)),
+}).partial();
 const DefaultsInput = z
   .strictObject({
     fileBufferDefault: z.enum(["s3", "no_cache", "never"]),
@@ -27,141 +28,81 @@ const DefaultsInput = z
     studioEnabled: z.boolean(),
   })
   .partial();
-const InvitationInput = z.object({
-  email: z.string().trim().toLowerCase().pipe(z.email("Please enter a valid email")),
-  role: z.enum(["admin", "member"]).default("member"),
-  portalRoles: z.array(z.enum(["org_admin", "security_auditor"])).optional(),
-});
 
 type SlugRoute = { Params: { slug: string } };
 
-export function workspaceRoutes(app: FastifyInstance, service: Service) {
-  const { sessions, workspaces, invitations } = service;
-  const me = (request: Parameters<typeof requireUser>[1]) => requireUser(sessions, request);
+interface WorkspaceRouteDeps
+  extends Pick<Service, "sessions" | "workspaces" | "meetings" | "announceWorkspace"> {
+  portal: Portal;
+  auditLog: AuditLog;
+}
 
-  app.get("/api/v1/workspaces", async (request) => workspaces.listFor(me(request).id));
+export function workspaceRoutes(app: FastifyInstance, deps: WorkspaceRouteDeps) {
+  const { sessions, workspaces, meetings, portal, auditLog, announceWorkspace } = deps;
 
+  app.get("/api/v1/workspaces", async (request) => workspaces.listFor(requireUser(sessions, request).id));
+
+  // Organisations come into being by contract. This names and activates the caller's.
   app.post("/api/v1/workspaces", async (request, reply) => {
-    const { person } = me(request);
-    const workspace = workspaces.add(person, readInput(NewWorkspaceInput, request.body));
-    service.announceWorkspace(workspace);
+    const { person } = requireUser(sessions, request);
+    const naming = readInput(NewWorkspaceInput, request.body);
+    const owned = workspaces.all().find((one) => workspaces.membershipOf(one, person.id)?.role === "owner");
+    if (!owned) throw forbidden("You have no organisation to set up.");
+    if (owned.status === "active")
+      throw new Refusal(409, "already_set_up", "You already belong to a workspace.");
+    const workspace = workspaces.change(owned, { ...naming, status: "active" });
+    auditLog.add(workspace, person, "workspace.created", describeChange(naming));
+    announceWorkspace(workspace);
     return reply.code(201).send(workspaces.recordFor(workspace.slug, person.id));
   });
 
-  app.get<SlugRoute>("/api/v1/workspaces/:slug", async (request) =>
-    workspaces.recordFor(request.params.slug, me(request).id),
+  app.get<SlugRoute>(WORKSPACE_API, async (request) =>
+    workspaces.recordFor(request.params.slug, requireUser(sessions, request).id),
   );
 
-  app.patch<SlugRoute>("/api/v1/workspaces/:slug", async (request) => {
-    const { id } = me(request);
-    const { workspace } = workspaces.forManager(request.params.slug, id);
-    const changed = workspaces.change(workspace, readInput(SettingsInput, request.body));
-    service.announceWorkspace(changed);
-    return workspaces.recordFor(changed.slug, id);
+  app.patch(WORKSPACE_API, async (request) => {
+    const { person, workspace, commit } = portal(request, "settings:manage");
+    const change = readInput(SettingsInput, request.body);
+    if (
+      change.disabledLoginMethods?.length &&
+      !workspace.domains.some(({ status }) => status === "verified")
+    ) {
+      throw new Refusal(409, "no_verified_domain", "Verify a domain before you turn off a sign in method.");
+    }
+    const changed = workspaces.change(workspace, change);
+    // A live presentation finds its workspace's access rules by the slug.
+    for (const seat of meetings.seats.all()) {
+      if (seat.workspaceSlug === workspace.slug) seat.workspaceSlug = changed.slug;
+    }
+    commit(changed, "workspace.settings_changed", describeChange(change));
+    return workspaces.recordFor(changed.slug, person.id);
   });
 
-  app.get<SlugRoute>("/api/v1/workspaces/:slug/feature-defaults/effective", async (request) => {
-    const { id } = me(request);
-    if (request.params.slug === PERSONAL_SLUG) return STANDARD_DEFAULTS;
-    return workspaces.forMember(request.params.slug, id).workspace.defaults;
+  app.get<SlugRoute>(`${WORKSPACE_API}/feature-defaults/effective`, async (request) => {
+    requireUser(sessions, request);
+    return request.params.slug === PERSONAL_SLUG ? STANDARD_DEFAULTS : portal(request).workspace.defaults;
   });
 
-  app.get<SlugRoute>(
-    "/api/v1/workspaces/:slug/feature-defaults",
-    async (request) => workspaces.forManager(request.params.slug, me(request).id).workspace.defaults,
+  app.get(
+    `${WORKSPACE_API}/feature-defaults`,
+    async (request) => portal(request, "settings:manage").workspace.defaults,
   );
 
-  app.put<SlugRoute>("/api/v1/workspaces/:slug/feature-defaults", async (request) => {
-    const { workspace } = workspaces.forManager(request.params.slug, me(request).id);
-    const changed = workspaces.changeDefaults(workspace, readInput(DefaultsInput, request.body));
-    service.announceWorkspace(changed);
+  app.put(`${WORKSPACE_API}/feature-defaults`, async (request) => {
+    const { workspace, commit } = portal(request, "settings:manage");
+    const patch = readInput(DefaultsInput, request.body);
+    const changed = workspaces.changeDefaults(workspace, patch);
+    commit(changed, "workspace.defaults_changed", describeChange(patch));
     return changed.defaults;
   });
 
-  // ---- members
-
-  const ordinaryMember = (workspace: Workspace, userId: string) => {
-    const member = workspace.members.find((one) => one.userId === userId);
-    if (!member) throw notFound("There is no such member.");
-    if (member.role === "owner") throw forbidden("The owner can't be changed.");
-    return member;
-  };
-  const changeMember = (
-    workspace: Workspace,
-    userId: string,
-    change: (member: Workspace["members"][number]) => Workspace["members"][number] | undefined,
-  ) => {
-    const member = ordinaryMember(workspace, userId);
-    const members = workspace.members.flatMap((one) => (one === member ? (change(one) ?? []) : one));
-    service.announceWorkspace(workspaces.save({ ...workspace, members }), [userId]);
-    return { success: true };
-  };
-  type MemberRoute = { Params: { slug: string; userId: string } };
-
-  app.get<SlugRoute>("/api/v1/workspaces/:slug/members", async (request) => {
-    const { workspace } = workspaces.forMember(request.params.slug, me(request).id);
-    return { members: workspaces.membersOf(workspace), pendingInvites: invitations.pendingOf(workspace) };
-  });
-
-  app.delete<MemberRoute>("/api/v1/workspaces/:slug/members/:userId", async (request) => {
-    const { workspace } = workspaces.forManager(request.params.slug, me(request).id);
-    return changeMember(workspace, request.params.userId, () => undefined);
-  });
-
-  app.post<MemberRoute>("/api/v1/workspaces/:slug/members/:userId/block", async (request) => {
-    const { workspace } = workspaces.forManager(request.params.slug, me(request).id);
-    const blockedAt = new Date().toISOString();
-    return changeMember(workspace, request.params.userId, (member) => ({ ...member, blockedAt }));
-  });
-
-  app.post<MemberRoute>("/api/v1/workspaces/:slug/members/:userId/unblock", async (request) => {
-    const { workspace } = workspaces.forManager(request.params.slug, me(request).id);
-    return changeMember(workspace, request.params.userId, ({ blockedAt: _ended, ...member }) => member);
-  });
-
-  app.put<{ Params: { slug: string; userId: string; role: string } }>(
-    "/api/v1/workspaces/:slug/members/:userId/portal-roles/:role",
-    async (request) => {
-      const { slug, userId } = request.params;
-      const { workspace } = workspaces.forManager(slug, me(request).id);
-      const role = readInput(z.enum(["org_admin", "security_auditor"]), request.params.role);
-      const { granted } = readInput(z.object({ granted: z.boolean() }), request.body);
-      return changeMember(workspace, userId, (member) => {
-        const others = member.portalRoles.filter((one) => one !== role);
-        return { ...member, portalRoles: granted ? [...others, role] : others };
-      });
-    },
-  );
-
-  // ---- invitations
-
-  app.post<SlugRoute>("/api/v1/workspaces/:slug/invitations", async (request, reply) => {
-    const { person } = me(request);
-    const { workspace } = workspaces.forManager(request.params.slug, person.id);
-    const { id, email } = invitations.invite(workspace, person, readInput(InvitationInput, request.body));
-    return reply.code(201).send({ id, email });
-  });
-
-  type InvitationRoute = { Params: { slug: string; id: string } };
-  app.post<InvitationRoute>("/api/v1/workspaces/:slug/invitations/:id/resend", async (request) => {
-    const { workspace } = workspaces.forManager(request.params.slug, me(request).id);
-    invitations.resend(workspace, request.params.id);
-    return { success: true };
-  });
-  app.delete<InvitationRoute>("/api/v1/workspaces/:slug/invitations/:id", async (request) => {
-    const { workspace } = workspaces.forManager(request.params.slug, me(request).id);
-    invitations.revoke(workspace, request.params.id);
-    return { success: true };
-  });
-
-  type TokenRoute = { Params: { token: string } };
-  app.get<TokenRoute>("/api/v1/workspaces/invitations/:token", async (request) =>
-    invitations.preview(request.params.token),
-  );
-  app.post<TokenRoute>("/api/v1/workspaces/invitations/:token/accept", async (request) => {
-    const { person } = me(request);
-    const workspace = invitations.accept(request.params.token, person);
-    service.announceWorkspace(workspace);
-    return workspaces.recordFor(workspace.slug, person.id);
+  app.get(`${WORKSPACE_API}/audit-log/export`, async (request, reply) => {
+    const { workspace, audit } = portal(request, "audit:export");
+    audit("audit_log.exported");
+    const fileName = `audit-log-${workspace.slug}-${new Date().toISOString().slice(0, 10)}.zip`;
+    return reply
+      .header("content-disposition", `attachment; filename="${fileName}"`)
+      .type("application/zip")
+      .send(auditLog.archive(workspace));
   });
 }

@@ -1,14 +1,15 @@
-import { RESERVED_SLUGS } from "../../../web/account/workspaceSlug";
+import { type LoginMethod, PORTAL_CAPABILITIES, type PortalCapability } from "../../../web/account/orgAccess";
+import { validateSlug } from "../../../web/account/workspaceSlug";
 import type {
   ByoS3Config,
   FeatureDefaults,
   WorkspaceListEntry,
-  WorkspaceMember,
   WorkspaceOrganization,
   WorkspaceRecord,
 } from "../../../web/api/types";
+import { isDrmDefaultOn, isForensicDefaultOn } from "../../../web/policy/securityChoice";
 import type { JsonTables } from "../core/jsonTables";
-import { forbidden, notFound, Refusal } from "../core/refusal";
+import { notFound, Refusal } from "../core/refusal";
 import { newId } from "../core/secrets";
 import type { People, Person } from "../people/people";
 
@@ -17,6 +18,7 @@ export type MemberRole = "owner" | "admin" | "member";
 export interface Membership {
   userId: string;
   role: MemberRole;
+  /** Read through `portalRolesOf`, which adds what the role implies. */
   portalRoles: string[];
   createdAt: string;
   blockedAt?: string;
@@ -26,6 +28,8 @@ export interface SsoDomainRecord {
   id: string;
   domain: string;
   status: "pending" | "verified" | "failed";
+  lastCheckResult?: string;
+  addedAt?: string;
   enforced: boolean;
   autoJoin: boolean;
   /** The provider connection that signs people of this domain in. */
@@ -41,20 +45,29 @@ export interface Workspace {
   disabledLoginMethods: string[];
   members: Membership[];
   domains: SsoDomainRecord[];
+  /** The domain that the identity provider was set up for; it can then be claimed as the first one. */
+  providerSetUpFor?: string;
   defaults: FeatureDefaults;
   ownBucket?: ByoS3Config & { status: "connected" | "error"; lastValidatedAt: string };
 }
 
 export const PERSONAL_SLUG = "me";
 
-const PORTAL_AREAS = ["overview", "usage", "users", "audit", "settings", "storage"];
-const ALL_CAPABILITIES = PORTAL_AREAS.flatMap((area) =>
-  ["manage", "export", "read"].map((action) => `${area}:${action}`),
-);
-const PORTAL_ROLE_CAPABILITIES: Record<string, string[]> = {
-  org_admin: ALL_CAPABILITIES,
-  security_auditor: ["overview:read", "users:read", "audit:read", "audit:export"],
+const PORTAL_ROLE_CAPABILITIES: Record<string, readonly PortalCapability[]> = {
+  org_admin: PORTAL_CAPABILITIES,
+  security_auditor: [...PORTAL_CAPABILITIES.filter((name) => name.endsWith(":read")), "audit:export"],
 };
+
+/** Owners and admins hold "org_admin" by their role. */
+export const portalRolesOf = ({ role, portalRoles }: Membership): string[] =>
+  role === "member" ? portalRoles : [...new Set(["org_admin", ...portalRoles])];
+
+export const capabilitiesOf = (membership: Membership): PortalCapability[] => [
+  ...new Set(portalRolesOf(membership).flatMap((role) => PORTAL_ROLE_CAPABILITIES[role] ?? [])),
+];
+
+const isAt = (email: string, { domain, status }: SsoDomainRecord) =>
+  status === "verified" && email.toLowerCase().endsWith(`@${domain}`);
 
 export const STANDARD_DEFAULTS: Required<FeatureDefaults> = {
   fileBufferDefault: "s3",
@@ -69,9 +82,6 @@ export const STANDARD_DEFAULTS: Required<FeatureDefaults> = {
   premiereEnabled: true,
   studioEnabled: true,
 };
-
-const isAlwaysDrm = (defaults: FeatureDefaults) =>
-  defaults.drmDefault === "always" || defaults.drmDefault === "hardware_always";
 
 export function openWorkspaces(tables: JsonTables, people: People) {
   const table = tables.table<Workspace>("workspaces");
@@ -89,15 +99,8 @@ export function openWorkspaces(tables: JsonTables, people: People) {
     return { workspace, membership };
   };
 
-  const forManager = (slug: string, userId: string) => {
-    const found = forMember(slug, userId);
-    if (!canManage(found.membership)) throw forbidden("Only admins can change this workspace.");
-    return found;
-  };
-
   const ensureFreeSlug = (slug: string, ownId?: string) => {
-    const isWellFormed = /^[a-z0-9](?:[a-z0-9-]{1,48})[a-z0-9]$/.test(slug);
-    if (!isWellFormed || RESERVED_SLUGS.includes(slug)) {
+    if (!slug || validateSlug(slug)) {
       throw new Refusal(400, "invalid_slug", "This workspace URL can't be used.");
     }
     const holder = bySlug(slug);
@@ -111,13 +114,30 @@ export function openWorkspaces(tables: JsonTables, people: People) {
     return workspace;
   };
 
+  const isLoginMethodOff = (email: string, method: LoginMethod): boolean => {
+    const userId = people.byEmail(email)?.id ?? "";
+    return table
+      .values()
+      .some(
+        (workspace) => membershipOf(workspace, userId) && workspace.disabledLoginMethods.includes(method),
+      );
+  };
+
+  const verifiedDomainOf = (email: string) =>
+    table
+      .values()
+      .flatMap((workspace) => workspace.domains)
+      .find((entry) => isAt(email, entry));
+
   return {
     bySlug,
     byId: (id: string) => table.get(id),
     all: () => table.values(),
     membershipOf,
     forMember,
-    forManager,
+    /** A workspace of this person has switched the method off. */
+    isLoginMethodOff,
+    verifiedDomainOf,
     save,
 
     add(owner: Person, { name, slug }: { name: string; slug: string }, id = newId("org")): Workspace {
@@ -143,7 +163,7 @@ export function openWorkspaces(tables: JsonTables, people: People) {
 
     change(
       workspace: Workspace,
-      change: Partial<Pick<Workspace, "name" | "slug" | "disabledLoginMethods">>,
+      change: Partial<Pick<Workspace, "name" | "slug" | "status" | "disabledLoginMethods">>,
     ): Workspace {
       if (change.slug !== undefined) ensureFreeSlug(change.slug, workspace.id);
       const given = Object.fromEntries(Object.entries(change).filter(([, value]) => value !== undefined));
@@ -152,11 +172,11 @@ export function openWorkspaces(tables: JsonTables, people: People) {
 
     changeDefaults(workspace: Workspace, change: FeatureDefaults): Workspace {
       const defaults = { ...workspace.defaults, ...change };
-      if (isAlwaysDrm(defaults) && defaults.forensicWatermarkDefault === "always") {
+      if (isDrmDefaultOn(defaults) && isForensicDefaultOn(defaults)) {
         throw new Refusal(
           409,
           "exclusive_security_conflict",
-          "DRM and forensic watermarking can't both be required.",
+          "DRM and forensic watermarking can't both be on.",
         );
       }
       return save({ ...workspace, defaults });
@@ -183,7 +203,8 @@ export function openWorkspaces(tables: JsonTables, people: People) {
             label: workspace.name,
             role: membership.role,
             status: workspace.status,
-            canPublish: workspace.status === "active",
+            // Also while it awaits setup: only the workspace in effect reminds its members of that.
+            canPublish: true,
             landing: `/workspaces/${workspace.slug}`,
             organization: organizationOf(workspace),
           },
@@ -197,47 +218,26 @@ export function openWorkspaces(tables: JsonTables, people: People) {
         return { type: "personal", slug, organization: null, membership: null, capabilities: null };
       }
       const { workspace, membership } = forMember(slug, userId);
-      const portal = canManage(membership)
-        ? ALL_CAPABILITIES
-        : [...new Set(membership.portalRoles.flatMap((role) => PORTAL_ROLE_CAPABILITIES[role] ?? []))];
+      const roles = portalRolesOf(membership);
       return {
         type: "org",
         slug: workspace.slug,
         organization: organizationOf(workspace),
         membership: { role: membership.role },
-        capabilities: { canManage: canManage(membership), portal, roles: membership.portalRoles },
+        capabilities: { canManage: roles.includes("org_admin"), portal: capabilitiesOf(membership), roles },
       };
-    },
-
-    membersOf(workspace: Workspace): WorkspaceMember[] {
-      return workspace.members.flatMap((member) => {
-        const person = people.get(member.userId);
-        if (!person) return [];
-        const { email, name } = person;
-        const sso = workspace.domains.some(
-          ({ domain, enforced }) => enforced && email.endsWith(`@${domain}`),
-        );
-        return [{ ...member, email, name, sso, lastActiveAt: null, blockedAt: member.blockedAt ?? null }];
-      });
     },
 
     /** The single sign-on connection that an address has to use, if any. */
     ssoConnectionFor(email: string): string | undefined {
-      const domain = email.split("@")[1]?.toLowerCase();
-      return table
-        .values()
-        .flatMap((workspace) => workspace.domains)
-        .find((entry) => entry.domain === domain && entry.status === "verified" && entry.enforced)
-        ?.connection;
+      const entry = verifiedDomainOf(email);
+      return entry?.enforced ? entry.connection : undefined;
     },
 
     /** People who sign in through their organisation's connection join its workspace by themselves. */
     joinByDomain(person: Person) {
-      const domain = person.email.split("@")[1];
       for (const workspace of table.values()) {
-        const joins = workspace.domains.some(
-          (entry) => entry.domain === domain && entry.status === "verified" && entry.autoJoin,
-        );
+        const joins = workspace.domains.some((entry) => entry.autoJoin && isAt(person.email, entry));
         if (joins) this.addMember(workspace, person.id, "member");
       }
     },
@@ -245,9 +245,6 @@ export function openWorkspaces(tables: JsonTables, people: People) {
 }
 
 export type Workspaces = ReturnType<typeof openWorkspaces>;
-
-const canManage = (membership: Membership) =>
-  membership.role !== "member" || membership.portalRoles.includes("org_admin");
 
 const organizationOf = (workspace: Workspace): WorkspaceOrganization => ({
   id: workspace.id,
