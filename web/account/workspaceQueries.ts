@@ -1,5 +1,5 @@
 import { keepPreviousData, useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
-import type { NewWorkspace, UsageRange } from "../api/types";
+import type { NewWorkspace, UsageRange, WorkspaceSettingsChange } from "../api/types";
 import { usersApi } from "../api/usersApi";
 import { workspacesApi } from "../api/workspacesApi";
 import { PERSONAL_WORKSPACE_SLUG } from "../stores/workspaceState";
@@ -149,6 +149,8 @@ function useWorkspaceMutation<Arguments extends unknown[], Answer>(
 }
 
 export const useAddSsoDomain = (slug: string) => useWorkspaceMutation(slug, workspacesApi.addSsoDomain);
+export const useClaimSsoDomain = (slug: string) =>
+  useWorkspaceMutation(slug, workspacesApi.claimSsoSelfServiceDomain);
 export const useVerifySsoDomain = (slug: string) => useWorkspaceMutation(slug, workspacesApi.verifySsoDomain);
 export const useUpdateSsoDomain = (slug: string) => useWorkspaceMutation(slug, workspacesApi.updateSsoDomain);
 export const useRemoveSsoDomain = (slug: string) => useWorkspaceMutation(slug, workspacesApi.removeSsoDomain);
@@ -160,8 +162,21 @@ export const useInviteMember = (slug: string) => useWorkspaceMutation(slug, work
 export const useResendInvitation = (slug: string) => useWorkspaceMutation(slug, workspacesApi.resendInvite);
 export const useRevokeInvitation = (slug: string) => useWorkspaceMutation(slug, workspacesApi.revokeInvite);
 
-export const useUpdateWorkspaceSettings = (slug: string) =>
-  useWorkspaceMutation(slug, workspacesApi.updateSettings, [workspaceKey(slug), ["workspaces"]]);
+export function useUpdateWorkspaceSettings(slug: string) {
+  const cache = useQueryClient();
+  return useMutation({
+    mutationFn: (change: WorkspaceSettingsChange) => workspacesApi.updateSettings(slug, change),
+    onSuccess: async (_record, { slug: newSlug = slug }) => {
+      // The old slug is gone: its 404 would bounce the page before it has moved to the new one.
+      const refetchType = newSlug === slug ? "active" : "none";
+      if (newSlug !== slug) cache.removeQueries({ queryKey: workspaceKey(newSlug) });
+      await Promise.all([
+        cache.invalidateQueries({ queryKey: workspaceKey(slug), refetchType }),
+        cache.invalidateQueries({ queryKey: ["workspaces"] }),
+      ]);
+    },
+  });
+}
 
 const byoS3Keys = (slug: string) => [[...workspaceKey(slug), "byos3"]];
 export const useSetupByoS3 = (slug: string) => useWorkspaceMutation(slug, workspacesApi.setupByoS3, []);
@@ -176,7 +191,11 @@ function useListMutation<Input, Answer>(request: (input: Input) => Promise<Answe
   const cache = useQueryClient();
   return useMutation({
     mutationFn: request,
-    onSuccess: () => cache.invalidateQueries({ queryKey: ["workspaces"] }),
+    onSuccess: () => {
+      // A record that was refused or "pending_setup" a moment ago would redirect the portal once more.
+      cache.removeQueries({ queryKey: ["organization"], type: "inactive" });
+      return cache.invalidateQueries({ queryKey: ["workspaces"] });
+    },
   });
 }
 

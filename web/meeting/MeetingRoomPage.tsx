@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import { useNavigate, useParams } from "react-router";
 import { authActions } from "../account/useAuthActions";
+import { useSupportChat } from "../account/useSupportChat";
 import { mixpanelService } from "../analytics/service";
 import { probeHardwareDrmEarly } from "../platform/hardwareDrm";
 import { detectPlatform } from "../platform/platform";
@@ -15,17 +16,18 @@ import { DialogManager } from "../ui/DialogManager";
 import { LoadingView } from "../ui/LoadingView";
 import { Spinner } from "../ui/Spinner";
 import { toast } from "../ui/toast";
+import { PendingWorkspaceSetupDialog } from "../workspace/setup/PendingWorkspaceSetupDialog";
 import { MeetingRoom } from "./MeetingRoom";
 import { useAndroidLandscapeLock } from "./session/useAndroidLandscapeLock";
 import { useAnnounceInMeeting } from "./session/useAnnounceInMeeting";
 import { useMeetingIdentity } from "./session/useMeetingIdentity";
 import { useMeetingPermissionsQuery } from "./session/useMeetingPermissionsQuery";
 import { useMeetingRoomAuth } from "./session/useMeetingRoomAuth";
+import { usePresenterPanelAccess } from "./session/usePresenterPanelAccess";
 import { permissionSetters } from "./state/permissionSetters";
 import { useViewerStreamReporter } from "./streams/useViewerStreamReporter";
 
-function WorkspaceSwitchingOverlay() {
-  if (!useAtomValue(workspaceSwitchingAtom)) return null;
+function WaitOverlay({ title, text }: { title: string; text?: string }) {
   return (
     <div
       role="status"
@@ -33,11 +35,20 @@ function WorkspaceSwitchingOverlay() {
     >
       <Spinner size={48} aria-hidden />
       <div>
-        <p className="text-h3">Switching workspace…</p>
-        <p className="text-ink-muted">This will only take a moment</p>
+        <p className="text-h3">{title}</p>
+        <p className="text-ink-muted">{text}</p>
       </div>
     </div>
   );
+}
+
+function WorkspaceSwitchingOverlay() {
+  const isSwitching = useAtomValue(workspaceSwitchingAtom);
+  return isSwitching && <WaitOverlay title="Switching workspace…" text="This will only take a moment" />;
+}
+
+function SupportConnectingOverlay() {
+  return useSupportChat().isLoading && <WaitOverlay title="Connecting to Support..." />;
 }
 
 /** Everything that is tracked while the meeting is open belongs to it. */
@@ -58,6 +69,7 @@ export default function MeetingRoomPage() {
   const { isGuest, isAuthenticated } = useMeetingIdentity();
   const { isLoading: isArriving } = useMeetingRoomAuth();
   const permissions = useMeetingPermissionsQuery(meetingId);
+  const { canShowPanel } = usePresenterPanelAccess();
   const isStreaming = useAtomValue(meetingDamAssetIdAtom) !== null;
 
   useEffect(() => {
@@ -81,8 +93,10 @@ export default function MeetingRoomPage() {
   return (
     <>
       <MeetingRoom key={meetingId} meetingId={meetingId} />
+      <SupportConnectingOverlay />
       <WorkspaceSwitchingOverlay />
       <DialogManager />
+      <PendingWorkspaceSetupDialog enabled={canShowPanel} />
     </>
   );
 }

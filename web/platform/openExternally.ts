@@ -39,7 +39,9 @@ export async function openPlatformUrl(
   return window.open(url, "_blank");
 }
 
-export async function openExternally(url: string, platform: Platform): Promise<OpenResult> {
+/** `target` is a URL, or a path on the page's own origin. */
+export async function openExternally(target: string, platform: Platform): Promise<OpenResult> {
+  const url = target.startsWith("/") ? window.location.origin + target : target;
   try {
     const bridge = desktopBridge();
     if (bridge?.openExternal) {

@@ -7,6 +7,10 @@ export const settings = {
   privacyPolicyUrl: (env.VITE_PRIVACY_POLICY_URL ?? "") as string,
   termsOfUseUrl: (env.VITE_TERMS_OF_USE_URL ?? "") as string,
   supportPageUrl: (env.VITE_SUPPORT_PAGE_URL ?? "") as string,
+  /** The chat vendor's widget script, and the key that it is loaded with. */
+  supportWidgetUrl: (env.VITE_SUPPORT_WIDGET_URL ?? "") as string,
+  supportWidgetKey: (env.VITE_SUPPORT_WIDGET_KEY ?? "") as string,
+  helpCentreRequestUrl: (env.VITE_HELP_CENTRE_REQUEST_URL ?? "") as string,
   downloadSectionUrl: (env.VITE_DOWNLOAD_SECTION_URL ?? "") as string,
   drmHelpUrl: (env.VITE_DRM_HELP_URL || "/support/digital-rights-management") as string,
   /** Unlocks the bitrate of screenshares for testers. */

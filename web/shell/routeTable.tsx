@@ -3,6 +3,7 @@ import { Navigate, type RouteObject } from "react-router";
 import { provideSignInPages } from "../account/signInPages";
 import { AppRoute } from "../platform/routePaths";
 import { LoadingView } from "../ui/LoadingView";
+import { PORTAL_TABS } from "../workspace/portalTabs";
 import { PlatformGate } from "./PlatformGate";
 import { RequireAuth } from "./RequireAuth";
 import { RootRedirect } from "./RootRedirect";
@@ -19,15 +20,29 @@ const loadWebMeetingLoginPage = () => import("../signin/WebMeetingLoginPage");
 provideSignInPages({ [AppRoute.LOGIN]: loadLoginPage, [AppRoute.WEB_LOGIN]: loadWebMeetingLoginPage });
 
 const meetingRoom = page(() => import("../meeting/MeetingRoomPage"));
-const workspaceOverview = page(() => import("../workspace/WorkspaceOverviewPage"));
+const createOrganization = page(() => import("../workspace/setup/CreateOrganization"));
 
 const guardedRoutes: RouteObject[] = [
   { index: true, element: <RootRedirect /> },
   { path: "desktop", element: page(() => import("../presenter/DesktopPage")) },
   { path: "beta-agreement", element: page(() => import("./agreement/BetaAgreementPage")) },
   { path: "home", element: page(() => import("../workspace/WorkspaceRedirect")) },
-  { path: "workspaces/:workspace", element: workspaceOverview },
-  { path: "workspaces/:workspace/overview", element: workspaceOverview },
+  { path: "onboarding", element: page(() => import("../workspace/setup/OnboardingGuide")) },
+  { path: "workspace/new", element: createOrganization },
+  { path: "workspaces/onboarding", element: createOrganization },
+  {
+    path: "workspaces/:workspace/sso-setup",
+    element: page(() => import("../workspace/authentication/SsoSetupLauncher")),
+  },
+  {
+    path: "workspaces/:workspace",
+    element: page(() => import("../workspace/OrganizationLayout")),
+    // The layout sends managers on to the Overview, and everybody else from any tab back to the index.
+    children: [
+      { index: true, element: page(() => import("../workspace/overview/PersonalDashboard")) },
+      ...PORTAL_TABS.map(({ segment, load }) => ({ path: segment, element: page(load) })),
+    ],
+  },
 ];
 
 const openRoutes: RouteObject[] = [

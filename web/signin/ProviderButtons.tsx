@@ -1,6 +1,6 @@
 import { AuthConnection } from "../stores/vocabulary";
 import { Button } from "../ui/Button";
-import { ProviderLogo } from "./ProviderLogo";
+import { ProviderLogo } from "../ui/ProviderLogo";
 
 const PROVIDERS = [
   { connection: AuthConnection.GOOGLE, name: "Google" },

@@ -4,10 +4,10 @@ import { detectPlatform, Platform } from "../platform/platform";
 import { useTheme } from "../stores/themeState";
 import { AuthConnection } from "../stores/vocabulary";
 import { Button } from "../ui/Button";
+import { ProviderLogo } from "../ui/ProviderLogo";
 import { EmailSignInForm } from "./EmailSignInForm";
 import { OrSeparator } from "./OrSeparator";
 import { ProviderButtons } from "./ProviderButtons";
-import { ProviderLogo } from "./ProviderLogo";
 import { signInType } from "./signInType";
 
 /** As Zoom reports its participant: app authorised, signed in to Zoom only, or not even that. */

@@ -1,22 +1,32 @@
-import { Navigate, useLocation } from "react-router";
+import { Navigate, useLocation, useNavigate } from "react-router";
 import { useWorkspaces } from "../account/workspaceQueries";
-import { pickLandingWorkspacePath } from "../account/workspaceSelection";
+import { pickLandingWorkspacePath, workspacePath } from "../account/workspaceSelection";
 import { useAtomValue } from "../stores/sharedStore";
-import { storedWorkspaceSlugAtom } from "../stores/workspaceState";
+import { PERSONAL_WORKSPACE_SLUG, storedWorkspaceSlugAtom } from "../stores/workspaceState";
 import { LoadingView } from "../ui/LoadingView";
+import { WorkspaceLoadError } from "./common/WorkspaceLoadError";
 import { useBouncedSlugs, usePortalDetour } from "./portalNavigation";
-import { WorkspaceLoadError } from "./WorkspaceLoadError";
 
-/** Leads to the workspace the person last worked in. */
+/** Leads to the workspace the user last worked in. */
 export default function WorkspaceRedirect() {
-  const { search } = useLocation();
+  const { pathname, search } = useLocation();
+  const navigate = useNavigate();
   const detour = usePortalDetour();
   const bounced = useBouncedSlugs();
   const lastSlug = useAtomValue(storedWorkspaceSlugAtom);
   const { data: workspaces, isError, refetch } = useWorkspaces(detour === null);
   if (detour) return <Navigate to={detour} replace />;
-  const path = workspaces && pickLandingWorkspacePath(workspaces, lastSlug, bounced);
+  if (!workspaces && !isError) return <LoadingView />;
+
+  // With an empty list there is nothing to set up either; the personal workspace always opens.
+  const lastResort = bounced.length === 0 ? workspacePath(PERSONAL_WORKSPACE_SLUG) : null;
+  const path = workspaces && (pickLandingWorkspacePath(workspaces, lastSlug, bounced) ?? lastResort);
   if (path) return <Navigate to={path + search} replace state={{ bounced }} />;
-  if (isError || workspaces) return <WorkspaceLoadError onRetry={() => void refetch()} />;
-  return <LoadingView />;
+
+  const retry = async () => {
+    await refetch();
+    // The history keeps the bounced list even over a reload: only dropping it gives them another chance.
+    await navigate(pathname + search, { replace: true });
+  };
+  return <WorkspaceLoadError onRetry={() => void retry()} />;
 }

@@ -1,5 +1,6 @@
-import { LayoutDashboard, Link, LogIn, LogOut, Settings, User } from "lucide-react";
-import { lazy, Suspense, useState } from "react";
+import { LayoutDashboard, LifeBuoy, Link, LogIn, LogOut, Settings, User } from "lucide-react";
+import { lazy, Suspense, type TouchEvent, useState } from "react";
+import { useSupportChat } from "../../account/useSupportChat";
 import { useWorkspaces } from "../../account/workspaceQueries";
 import { canPublishAnywhere } from "../../account/workspaceSelection";
 import { MixpanelEvent } from "../../analytics/events";
@@ -46,12 +47,19 @@ export async function copyMeetingLink(meetingId: string): Promise<void> {
   mixpanelService.track(MixpanelEvent.MeetingRoomCopyMeetingLink);
 }
 
+/** The meeting clients' touch views may swallow the click that follows a touch: select on the touch itself. */
+function selectOnTouchEnd(event: TouchEvent<HTMLElement>): void {
+  event.preventDefault();
+  event.currentTarget.click();
+}
+
 export function UserDropdown({ meetingId, isAdmin, onLogout, onOpenChange }: UserDropdownProps) {
   const identity = useAtomValue(currentIdentityAtom);
   const isGuest = identity?.isGuest ?? true;
   const canPresent = useAtomValue(meetingPermissionsAtom).canPresent && !isGuest;
   const { data: workspaces } = useWorkspaces(canPresent);
   const signIn = useGuestSignIn();
+  const { showSupport } = useSupportChat();
   const [isInSettings, setInSettings] = useState(false);
   const name = identity?.name || "Guest";
 
@@ -107,14 +115,20 @@ export function UserDropdown({ meetingId, isAdmin, onLogout, onOpenChange }: Use
             <Link {...ICON} />
             Copy meeting link
           </DropdownMenuItem>
+          {showSupport && (
+            <DropdownMenuItem onSelect={showSupport} onTouchEnd={selectOnTouchEnd}>
+              <LifeBuoy {...ICON} />
+              Contact support
+            </DropdownMenuItem>
+          )}
           {!isMobileOrTablet() &&
             (isGuest ? (
-              <DropdownMenuItem onSelect={() => void signIn()}>
+              <DropdownMenuItem onSelect={() => void signIn()} onTouchEnd={selectOnTouchEnd}>
                 <LogIn {...ICON} />
                 Sign in
               </DropdownMenuItem>
             ) : (
-              <DropdownMenuItem onSelect={onLogout}>
+              <DropdownMenuItem onSelect={onLogout} onTouchEnd={selectOnTouchEnd}>
                 <LogOut {...ICON} />
                 Sign out
               </DropdownMenuItem>

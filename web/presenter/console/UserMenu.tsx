@@ -1,5 +1,6 @@
-import { LayoutDashboard, LogOut, RefreshCw, Settings } from "lucide-react";
-import { useState } from "react";
+import { LayoutDashboard, LifeBuoy, LogOut, RefreshCw, Settings } from "lucide-react";
+import { useEffect, useState } from "react";
+import { useSupportChat } from "../../account/useSupportChat";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { desktopBridge } from "../../platform/desktopBridge";
@@ -17,6 +18,7 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from "../../ui/DropdownMenu";
+import { Spinner } from "../../ui/Spinner";
 import { toast } from "../../ui/toast";
 
 /** The update dialogs show the result. */
@@ -29,6 +31,8 @@ function checkForUpdates(): void {
 export function UserMenu({ onLogout }: { onLogout?: () => void }) {
   const user = useAtomValue(userAtom);
   const [isInSettings, setInSettings] = useState(false);
+  const { showSupport, setUserInfo, isLoading: isSupportLoading } = useSupportChat();
+  useEffect(() => setUserInfo(user?.name, user?.email), [setUserInfo, user]);
 
   function openSettings() {
     mixpanelService.track(MixpanelEvent.DesktopOpenSettingsModal);
@@ -46,7 +50,7 @@ export function UserMenu({ onLogout }: { onLogout?: () => void }) {
       >
         <DropdownMenuTrigger aria-label="Account" className="rounded-full">
           <Avatar name={user?.name} colorKey={user?.id} size={28}>
-            {user?.name ? undefined : ""}
+            {isSupportLoading ? <Spinner size={16} /> : user?.name ? undefined : ""}
           </Avatar>
         </DropdownMenuTrigger>
         <DropdownMenuContent align="end" sideOffset={8} className="w-56">
@@ -63,6 +67,12 @@ export function UserMenu({ onLogout }: { onLogout?: () => void }) {
             <Settings size={16} className="text-ink-muted" />
             Settings
           </DropdownMenuItem>
+          {showSupport && (
+            <DropdownMenuItem onSelect={showSupport}>
+              <LifeBuoy size={16} className="text-ink-muted" />
+              Contact support
+            </DropdownMenuItem>
+          )}
           <DropdownMenuItem onSelect={checkForUpdates}>
             <RefreshCw size={16} className="text-ink-muted" />
             Check for updates

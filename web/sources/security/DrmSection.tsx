@@ -6,9 +6,10 @@ import { DRM_DESCRIPTION, HARDWARE_DRM_NOTE } from "../../policy/securityTexts";
 import { useDrmMode, useProtectionToggles } from "../../policy/useProtection";
 import { useAtomValue } from "../../stores/sharedStore";
 import { MEDIA_PACKAGE_FILE_LIMIT } from "../../stores/uploadQueueState";
+import { LearnMoreNote } from "../../ui/LearnMoreNote";
 import { SingleSelect } from "../../ui/SingleSelect";
 import { Tooltip, TooltipContent, TooltipDescription, TooltipTitle, TooltipTrigger } from "../../ui/Tooltip";
-import { SecurityField, SecurityNote, SecuritySection } from "./SecuritySection";
+import { SecurityField, SecuritySection } from "./SecuritySection";
 import { SECURITY_VARIANTS, type SecurityVariant } from "./securityVariants";
 import { TurnOnDrmDialog } from "./TurnOnDialog";
 
@@ -60,7 +61,7 @@ export function DrmSection({ variant, atMpCap }: DrmSectionProps) {
               options={DRM_PROTECTION_TYPES.filter(({ value }) => !isDrmEnforced || value === type)}
             />
           </SecurityField>
-          <SecurityNote>{isHardware ? HARDWARE_DRM_NOTE : look.drmNote}</SecurityNote>
+          <LearnMoreNote className="mt-2">{isHardware ? HARDWARE_DRM_NOTE : look.drmNote}</LearnMoreNote>
         </>
       )}
       <TurnOnDrmDialog

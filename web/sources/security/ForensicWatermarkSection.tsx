@@ -3,8 +3,9 @@ import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { FORENSIC_TURNS_OFF_DRM_TEXT } from "../../policy/securityTexts";
 import { useDrmMode, useProtectionToggles } from "../../policy/useProtection";
+import { LearnMoreNote } from "../../ui/LearnMoreNote";
 import { SingleSelect } from "../../ui/SingleSelect";
-import { SecurityField, SecurityNote, SecuritySection } from "./SecuritySection";
+import { SecurityField, SecuritySection } from "./SecuritySection";
 import { SECURITY_VARIANTS, type SecurityVariant } from "./securityVariants";
 import { TurnOnDialog } from "./TurnOnDialog";
 
@@ -45,7 +46,7 @@ export function ForensicWatermarkSection({ variant }: { variant: SecurityVariant
               options={FORENSIC_FORMATS}
             />
           </SecurityField>
-          <SecurityNote>{look.forensicNote}</SecurityNote>
+          <LearnMoreNote className="mt-2">{look.forensicNote}</LearnMoreNote>
         </>
       )}
       <TurnOnDialog

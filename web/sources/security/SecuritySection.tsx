@@ -1,5 +1,4 @@
 import type { ReactNode } from "react";
-import { settings } from "../../platform/settings";
 import { SET_BY_ORGANIZATION_TEXT } from "../../policy/securityTexts";
 import { InfoTooltip } from "../../ui/InfoTooltip";
 import { Toggle } from "../../ui/Toggle";
@@ -60,23 +59,5 @@ export function SecurityField({ label, children }: { label: ReactNode; children:
       <div className="mb-1.5 text-body-xs text-ink-muted">{label}</div>
       {children}
     </div>
-  );
-}
-
-export function SecurityNote({ children }: { children: ReactNode }) {
-  return (
-    <p className="mt-2 text-body-xs text-ink-muted">
-      {children}{" "}
-      {settings.supportPageUrl && (
-        <a
-          href={settings.supportPageUrl}
-          target="_blank"
-          rel="noreferrer"
-          className="font-medium text-accent underline-offset-3 hover:underline"
-        >
-          Learn more ↗
-        </a>
-      )}
-    </p>
   );
 }

@@ -1,0 +1,60 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { SupportWidget } from "./SupportWidget";
+
+let widget: SupportWidget;
+let commands: unknown[][];
+const scripts = () => [...document.querySelectorAll("script")];
+
+function request() {
+  widget.initialize("https://chat.test/widget.js", "a&b");
+  widget.show();
+}
+
+function loadScript() {
+  window.zE = (target, ...command) => target === "webWidget" && commands.push(command);
+  scripts()[0]?.dispatchEvent(new Event("load"));
+  vi.advanceTimersToNextFrame();
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  widget = new SupportWidget();
+  commands = [];
+});
+afterEach(() => {
+  vi.useRealTimers();
+  document.head.replaceChildren();
+  window.zE = undefined;
+});
+
+it("opens once a late script has loaded, and tells it who asked", () => {
+  widget.setUserInfo("Ada", "");
+  widget.show();
+  expect(widget.isLoading).toBe(false);
+
+  request();
+  request();
+  expect(scripts().map(({ src }) => src)).toEqual(["https://chat.test/widget.js?key=a%26b"]);
+  expect(widget.isLoading).toBe(true);
+
+  loadScript();
+  expect(widget.isLoading).toBe(false);
+  expect(commands).toEqual([["hide"], ["identify", { name: "Ada" }], ["show"], ["open"]]);
+});
+
+it("stops waiting for a script that fails, and loads it anew on the next request", () => {
+  request();
+  scripts()[0]?.dispatchEvent(new Event("error"));
+  expect([widget.isLoading, scripts().length]).toEqual([false, 0]);
+  request();
+  expect([widget.isLoading, scripts().length]).toEqual([true, 1]);
+});
+
+it("stops waiting for a script that hangs, and does not pop up when it arrives after all", () => {
+  request();
+  vi.advanceTimersByTime(20_000);
+  expect(widget.isLoading).toBe(false);
+  loadScript();
+  expect(commands).toEqual([["hide"]]);
+});

@@ -1,0 +1,39 @@
+import { useSyncExternalStore } from "react";
+import { MixpanelEvent } from "../analytics/events";
+import { mixpanelService } from "../analytics/service";
+import { openExternally } from "../platform/openExternally";
+import { detectPlatform, isMobileOrTablet, Platform } from "../platform/platform";
+import { settings } from "../platform/settings";
+import { SupportWidget } from "./SupportWidget";
+
+const widget = SupportWidget.getInstance();
+
+/** Zoom's mobile client cannot run the widget; there the help centre opens in the browser. */
+const usesHelpCentre = () => detectPlatform() === Platform.ZOOM && isMobileOrTablet();
+
+function showSupport(): void {
+  const platform = detectPlatform();
+  mixpanelService.track(
+    platform === Platform.DESKTOP
+      ? MixpanelEvent.DesktopOpenChatSupport
+      : MixpanelEvent.MeetingRoomOpenChatSupport,
+  );
+  if (usesHelpCentre()) return void openExternally(settings.helpCentreRequestUrl, platform);
+  // Only now: the vendor's script stays out of pages on which nobody asks for support.
+  widget.initialize(settings.supportWidgetUrl, settings.supportWidgetKey);
+  widget.show();
+}
+
+const setUserInfo = (name?: string, email?: string) => widget.setUserInfo(name, email);
+
+export function useSupportChat() {
+  const isConfigured = usesHelpCentre()
+    ? settings.helpCentreRequestUrl
+    : settings.supportWidgetUrl && settings.supportWidgetKey;
+  return {
+    /** Undefined in a build that names no way to reach support. */
+    showSupport: isConfigured ? showSupport : undefined,
+    setUserInfo,
+    isLoading: useSyncExternalStore(widget.onLoadingChange, () => widget.isLoading),
+  };
+}

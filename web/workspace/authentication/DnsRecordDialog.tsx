@@ -1,0 +1,65 @@
+import { useVerifySsoDomain } from "../../account/workspaceQueries";
+import type { SsoDomain, SsoDomainPreview } from "../../api/types";
+import { Button } from "../../ui/Button";
+import { DialogFooter } from "../../ui/Dialog";
+import { toast } from "../../ui/toast";
+import { type CheckIssue, CheckIssuePanel, CopyField, Emphasis, NumberedSteps } from "../common/instructions";
+import { PortalDialog } from "../common/PortalDialog";
+import { failureDetail } from "../common/reportFailure";
+import { relativeRecordName } from "./ssoDomains";
+
+export const checkFailure = (error: unknown): CheckIssue => ({
+  title: "Could not run the check",
+  detail: failureDetail(error),
+});
+
+interface DnsRecordDialogProps {
+  slug: string;
+  entry: SsoDomain;
+  onClose: () => void;
+}
+
+export function DnsRecordDialog({ slug, entry, onClose }: DnsRecordDialogProps) {
+  const verify = useVerifySsoDomain(slug);
+  const check = () =>
+    verify.mutate([entry.id], {
+      onSuccess: ({ status }) => {
+        toast.info(status === "verified" ? "Domain verified" : "Not visible yet");
+        onClose();
+      },
+    });
+
+  return (
+    <PortalDialog title={`DNS record for ${entry.domain}`} onClose={onClose}>
+      <DnsRecordSteps {...entry} />
+      {verify.isError && <CheckIssuePanel {...checkFailure(verify.error)} />}
+      <DialogFooter>
+        <Button variant="outline" onClick={onClose}>
+          Close
+        </Button>
+        <Button loading={verify.isPending} onClick={check}>
+          Verify
+        </Button>
+      </DialogFooter>
+    </PortalDialog>
+  );
+}
+
+export function DnsRecordSteps({ domain, record }: SsoDomainPreview) {
+  return (
+    <>
+      <NumberedSteps>
+        <li>Sign in to your DNS host.</li>
+        <li>Create a new record and paste in the three values below.</li>
+        <li>
+          Save the record, then come back here and click <Emphasis>Verify</Emphasis>.
+        </li>
+      </NumberedSteps>
+      <div className="grid grid-cols-[96px_minmax(0,1fr)] gap-3 *:last:col-span-2">
+        <CopyField label="Type" value={record?.type ?? ""} />
+        <CopyField label="Name" value={relativeRecordName({ domain, record })} />
+        <CopyField label="Value" value={record?.value ?? ""} />
+      </div>
+    </>
+  );
+}

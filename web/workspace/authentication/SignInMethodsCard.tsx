@@ -1,0 +1,125 @@
+import { Mail } from "lucide-react";
+import { type ReactNode, useState } from "react";
+import { LoginMethod } from "../../account/orgAccess";
+import { useUpdateWorkspaceSettings, useWorkspace } from "../../account/workspaceQueries";
+import { AuthConnection } from "../../stores/vocabulary";
+import { ProviderLogo } from "../../ui/ProviderLogo";
+import { Toggle } from "../../ui/Toggle";
+import { Tooltip, TooltipContent, TooltipTrigger } from "../../ui/Tooltip";
+import { PortalCard } from "../common/PortalCard";
+import { ConfirmRequestDialog } from "../common/PortalDialog";
+import { reportFailure } from "../common/reportFailure";
+import { SwitchRow, ThemedLogo } from "../common/SwitchRow";
+
+interface SignInMethod {
+  method: LoginMethod;
+  label: string;
+  /** As dialogs call it. */
+  name: string;
+  description: string;
+  icon: ReactNode;
+}
+
+const provider = (method: LoginMethod, name: string, connection: AuthConnection): SignInMethod => ({
+  method,
+  name,
+  label: name,
+  description: `Continue with ${name}`,
+  icon: <ProviderLogo provider={connection} />,
+});
+
+const meetingClient = (method: LoginMethod, name: string): SignInMethod => ({
+  method,
+  name,
+  label: `${name} direct sign in`,
+  description: "Sign in to Quorvane from inside a meeting",
+  icon: <ThemedLogo file={`${method}-logo.svg`} />,
+});
+
+const SIGN_IN_METHODS: readonly SignInMethod[] = [
+  provider(LoginMethod.Google, "Google", AuthConnection.GOOGLE),
+  provider(LoginMethod.Microsoft, "Microsoft", AuthConnection.MICROSOFT),
+  provider(LoginMethod.Apple, "Apple", AuthConnection.APPLE),
+  meetingClient(LoginMethod.Zoom, "Zoom"),
+  meetingClient(LoginMethod.Teams, "Teams"),
+  {
+    method: LoginMethod.Otp,
+    name: "OTP",
+    label: "OTP",
+    description: "Email a one-time code to sign in",
+    icon: <Mail size={18} aria-hidden />,
+  },
+];
+
+const VERIFY_FIRST_TEXT = "Sign in methods can be turned on after you verify at least one domain.";
+
+interface SignInMethodsCardProps {
+  slug: string;
+  canManage: boolean;
+  hasVerifiedDomain: boolean;
+}
+
+export function SignInMethodsCard({ slug, canManage, hasVerifiedDomain }: SignInMethodsCardProps) {
+  const record = useWorkspace(slug);
+  const update = useUpdateWorkspaceSettings(slug);
+  const [toTurnOff, setToTurnOff] = useState<SignInMethod | null>(null);
+  const off = record.data?.organization?.disabledLoginMethods ?? [];
+  // Each update sends the whole list: one that is built on a stale list would undo the change before it.
+  const isLocked = !canManage || !hasVerifiedDomain || update.isPending || record.isFetching;
+  const save = (disabledLoginMethods: string[]) =>
+    update.mutateAsync({ disabledLoginMethods }).catch(reportFailure("Could not update sign in methods"));
+
+  return (
+    <PortalCard title="Sign in methods" className="gap-2 pb-2">
+      <ul>
+        {SIGN_IN_METHODS.map((entry) => {
+          const toggle = (
+            <Toggle
+              size="lg"
+              ariaLabel={entry.label}
+              checked={!off.includes(entry.method)}
+              disabled={isLocked}
+              onChange={(isOn) =>
+                isOn ? void save(off.filter((one) => one !== entry.method)) : setToTurnOff(entry)
+              }
+            />
+          );
+          return (
+            <SwitchRow key={entry.method} icon={entry.icon} label={entry.label} detail={entry.description}>
+              {hasVerifiedDomain ? toggle : <VerifyFirstTooltip>{toggle}</VerifyFirstTooltip>}
+            </SwitchRow>
+          );
+        })}
+      </ul>
+      {toTurnOff && (
+        <ConfirmRequestDialog
+          title={`Turn off ${toTurnOff.name} sign in?`}
+          confirmLabel="Turn off"
+          isBusy={update.isPending}
+          onConfirm={() => void save([...off, toTurnOff.method]).finally(() => setToTurnOff(null))}
+          onClose={() => setToTurnOff(null)}
+        >
+          <p>
+            People who currently sign in with {toTurnOff.name} will be asked to use another method next time
+            they sign in.
+          </p>
+          <p>Note: Any active users will remain connected.</p>
+        </ConfirmRequestDialog>
+      )}
+    </PortalCard>
+  );
+}
+
+function VerifyFirstTooltip({ children }: { children: ReactNode }) {
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>
+        {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the disabled switch cannot take the focus that shows the reason */}
+        <span tabIndex={0} className="flex rounded-full *:pointer-events-none">
+          {children}
+        </span>
+      </TooltipTrigger>
+      <TooltipContent side="bottom">{VERIFY_FIRST_TEXT}</TooltipContent>
+    </Tooltip>
+  );
+}

@@ -1,0 +1,67 @@
+import type { ReactNode } from "react";
+import { Button } from "../../ui/Button";
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from "../../ui/Dialog";
+import { mergeClassNames } from "../../ui/mergeClassNames";
+
+interface PortalDialogProps {
+  title: string;
+  description?: ReactNode;
+  className?: string;
+  onClose: () => void;
+  children: ReactNode;
+}
+
+/** Mounted only while it is open, so that every opening starts from a fresh state. */
+export function PortalDialog({ title, description, className, onClose, children }: PortalDialogProps) {
+  return (
+    <Dialog open onOpenChange={(isOpen) => !isOpen && onClose()}>
+      <DialogContent
+        className={mergeClassNames("grid-cols-1", className)}
+        {...(!description && { "aria-describedby": undefined })}
+      >
+        <DialogHeader>
+          <DialogTitle className="wrap-anywhere">{title}</DialogTitle>
+          {description && (
+            <DialogDescription asChild>
+              <div className="flex flex-col gap-3 wrap-anywhere">{description}</div>
+            </DialogDescription>
+          )}
+        </DialogHeader>
+        {children}
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+interface ConfirmRequestDialogProps {
+  title: string;
+  confirmLabel: string;
+  /** The confirmed request is running. The caller closes the dialog when it ends. */
+  isBusy: boolean;
+  onConfirm: () => void;
+  onClose: () => void;
+  children: ReactNode;
+}
+
+export function ConfirmRequestDialog(props: ConfirmRequestDialogProps) {
+  const { title, confirmLabel, isBusy, onConfirm, onClose, children } = props;
+  return (
+    <PortalDialog title={title} description={children} className="max-w-md" onClose={onClose}>
+      <DialogFooter>
+        <Button variant="outline" onClick={onClose}>
+          Cancel
+        </Button>
+        <Button loading={isBusy} onClick={onConfirm}>
+          {confirmLabel}
+        </Button>
+      </DialogFooter>
+    </PortalDialog>
+  );
+}

@@ -1,0 +1,28 @@
+import { InfoPopover } from "./InfoPopover";
+import { PortalCard } from "./PortalCard";
+
+interface FigureProps {
+  value: string;
+  unit?: string;
+}
+
+export function StatCard({ label, info, ...figure }: FigureProps & { label: string; info?: string }) {
+  return (
+    <PortalCard className="justify-between gap-3 max-sm:flex-row max-sm:items-center max-sm:py-3">
+      <div className="flex items-center gap-1.5">
+        <h2 className="text-ink-muted">{label}</h2>
+        {info && <InfoPopover label={label} text={info} />}
+      </div>
+      <Figure {...figure} />
+    </PortalCard>
+  );
+}
+
+export function Figure({ value, unit }: FigureProps) {
+  return (
+    <p className="text-h1 font-medium whitespace-nowrap sm:text-heading sm:font-medium">
+      {value}
+      {unit && <span className="text-body-lg tracking-normal text-ink-muted"> {unit}</span>}
+    </p>
+  );
+}

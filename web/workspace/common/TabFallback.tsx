@@ -1,0 +1,30 @@
+import { Button } from "../../ui/Button";
+import { LoadingView } from "../../ui/LoadingView";
+import { EmptyState, PortalCard } from "./PortalCard";
+import { LOAD_ERROR_TEXT } from "./WorkspaceLoadError";
+
+/** Fades in late, so that a fast response shows no spinner at all. */
+export function TabLoading() {
+  return (
+    <div className="h-96 animate-fade-in [animation-delay:300ms] [animation-fill-mode:backwards]">
+      <LoadingView />
+    </div>
+  );
+}
+
+interface TabFallbackProps {
+  query: { isPending: boolean; refetch(): Promise<unknown> };
+  errorTitle: string;
+}
+
+/** Stands in for a tab whose query has no data: it is loading, or it has failed. */
+export function TabFallback({ query, errorTitle }: TabFallbackProps) {
+  if (query.isPending) return <TabLoading />;
+  return (
+    <PortalCard>
+      <EmptyState title={errorTitle} text={LOAD_ERROR_TEXT}>
+        <Button onClick={() => void query.refetch()}>Try again</Button>
+      </EmptyState>
+    </PortalCard>
+  );
+}

@@ -1,0 +1,15 @@
+import { expect, it } from "vitest";
+import { addAddresses } from "./emailAddresses";
+
+it.each([
+  [
+    "splits on any run of separators",
+    "B@X.io;  c@x.io,\nD@x.IO",
+    { list: ["a@x.io", "b@x.io", "c@x.io", "d@x.io"] },
+  ],
+  ["keeps the first of two equal addresses", "b@x.io A@x.io B@x.io", { list: ["a@x.io", "b@x.io"] }],
+  ["takes separators alone as nothing", " ;, ", { list: ["a@x.io"] }],
+  ["names the first invalid piece and adds none", "b@x.io Nobody c@x", { invalid: "nobody" }],
+  ["wants a dot after the at sign", "first.last@host", { invalid: "first.last@host" }],
+  ["wants exactly one at sign", "a@b@x.io", { invalid: "a@b@x.io" }],
+])("%s", (_rule, text, result) => expect(addAddresses(["a@x.io"], text)).toEqual(result));

@@ -1,0 +1,193 @@
+import { X } from "lucide-react";
+import { type ClipboardEvent, type KeyboardEvent, useId, useState } from "react";
+import { PORTAL_ROLE_OPTIONS } from "../../account/orgAccess";
+import { useInviteMember } from "../../account/workspaceQueries";
+import { apiErrorMessage } from "../../api/errors";
+import type { NewInvitation } from "../../api/types";
+import { Button } from "../../ui/Button";
+import { Checkbox } from "../../ui/Checkbox";
+import { DialogFooter } from "../../ui/Dialog";
+import { IconButton } from "../../ui/IconButton";
+import { InputGroup, InputGroupInput } from "../../ui/InputGroup";
+import { toast } from "../../ui/toast";
+import { ADDRESS_SEPARATORS, addAddresses, isValidEmail, normalizeEmail } from "../common/emailAddresses";
+import { FieldMessage } from "../common/fields";
+import { PortalDialog } from "../common/PortalDialog";
+
+const COMMIT_KEYS = ["Enter", ",", ";"];
+
+interface InviteMembersDialogProps {
+  slug: string;
+  blockedEmails: readonly string[];
+  canAssignRoles: boolean;
+  onClose: () => void;
+}
+
+export function InviteMembersDialog({
+  slug,
+  blockedEmails,
+  canAssignRoles,
+  onClose,
+}: InviteMembersDialogProps) {
+  const invite = useInviteMember(slug);
+  const field = useAddressField();
+  const [roles, setRoles] = useState<string[]>([]);
+  const [isSending, setSending] = useState(false);
+
+  async function submit() {
+    const emails = field.commit();
+    if (!emails?.length) return;
+    if (blockedEmails.some((blocked) => emails.includes(normalizeEmail(blocked)))) {
+      toast.error("Sending invites failed", "Blocked email was included");
+      return onClose();
+    }
+    const access: Omit<NewInvitation, "email"> = {
+      role: roles.includes("org_admin") ? "admin" : "member",
+      ...(roles.length > 0 && { portalRoles: roles }),
+    };
+    setSending(true);
+    const results = await Promise.allSettled(
+      emails.map((email) => invite.mutateAsync([{ email, ...access }])),
+    );
+    setSending(false);
+
+    const failed = emails.filter((_, index) => results[index]?.status === "rejected");
+    if (failed.length === 0) {
+      toast.info(
+        "Invitations sent",
+        `${emails.length} ${emails.length === 1 ? "person" : "people"} invited.`,
+      );
+      return onClose();
+    }
+    const detail = apiErrorMessage(results.find((result) => result.status === "rejected")?.reason);
+    toast.error(
+      `${emails.length - failed.length} sent, ${failed.length} failed`,
+      failed.join(", ") + (detail ? ` — ${detail}` : ""),
+    );
+    field.setChips(failed);
+  }
+
+  return (
+    <PortalDialog
+      title="Invite a team member"
+      description="Enter their email and role, and we'll send them an invite link."
+      onClose={onClose}
+    >
+      <div className="flex flex-col gap-2">
+        <AddressField {...field} />
+        {canAssignRoles && (
+          <fieldset className="flex flex-wrap gap-x-6 gap-y-2">
+            <legend className="mb-2 text-body-xs text-ink-muted">Portal roles</legend>
+            {PORTAL_ROLE_OPTIONS.map(({ value, label }) => (
+              <Checkbox
+                key={value}
+                label={label}
+                checked={roles.includes(value)}
+                onChange={(isOn) =>
+                  setRoles(isOn ? [...roles, value] : roles.filter((role) => role !== value))
+                }
+              />
+            ))}
+          </fieldset>
+        )}
+      </div>
+      {/* A press here keeps the focus in the field: its blur would add a chip and move the button away mid-click. */}
+      <DialogFooter onMouseDown={(event) => event.preventDefault()}>
+        <Button variant="outline" onClick={onClose}>
+          Cancel
+        </Button>
+        <Button
+          loading={isSending}
+          disabled={field.chips.length === 0 && !isValidEmail(field.text)}
+          onClick={() => void submit()}
+        >
+          Submit
+        </Button>
+      </DialogFooter>
+    </PortalDialog>
+  );
+}
+
+function useAddressField() {
+  const [chips, setChips] = useState<string[]>([]);
+  const [text, setText] = useState("");
+  const [error, setError] = useState<string | null>(null);
+  return {
+    chips,
+    setChips,
+    text,
+    error,
+    type(typed: string) {
+      setText(typed);
+      setError(null);
+    },
+    /** Turns text into chips. Returns all chips, or undefined when the text holds an invalid address. */
+    commit(source = text): string[] | undefined {
+      const result = addAddresses(chips, source);
+      if ("invalid" in result) {
+        setError(`Invalid email: ${result.invalid}`);
+        return undefined;
+      }
+      setChips(result.list);
+      setText("");
+      setError(null);
+      return result.list;
+    },
+  };
+}
+
+function AddressField({ chips, setChips, text, error, type, commit }: ReturnType<typeof useAddressField>) {
+  const messageId = useId();
+
+  function onKeyDown(event: KeyboardEvent) {
+    if (COMMIT_KEYS.includes(event.key)) {
+      event.preventDefault();
+      commit();
+    } else if (event.key === "Backspace" && text === "") {
+      setChips(chips.slice(0, -1));
+    }
+  }
+
+  function onPaste(event: ClipboardEvent) {
+    const pasted = event.clipboardData.getData("text");
+    if (!ADDRESS_SEPARATORS.test(pasted)) return;
+    event.preventDefault();
+    commit(pasted);
+  }
+
+  return (
+    <div className="flex flex-col gap-1.5">
+      <InputGroup className="gap-1.5 p-1.5">
+        {chips.map((chip) => (
+          <span
+            key={chip}
+            className="flex h-7 max-w-full items-center gap-0.5 rounded-sm bg-selected pr-0.5 pl-2 text-body-sm"
+          >
+            <span className="truncate">{chip}</span>
+            <IconButton
+              label={`Remove ${chip}`}
+              size="sm"
+              onClick={() => setChips(chips.filter((other) => other !== chip))}
+            >
+              <X size={14} />
+            </IconButton>
+          </span>
+        ))}
+        <InputGroupInput
+          type="email"
+          aria-label="Email address"
+          aria-invalid={error !== null}
+          aria-describedby={messageId}
+          placeholder={chips.length === 0 ? "Email address" : undefined}
+          className="h-7 min-w-32 px-1.5"
+          value={text}
+          onChange={(event) => type(event.target.value)}
+          onKeyDown={onKeyDown}
+          onPaste={onPaste}
+          onBlur={() => commit()}
+        />
+      </InputGroup>
+      <FieldMessage id={messageId} error={error} />
+    </div>
+  );
+}

@@ -1,0 +1,149 @@
+import { useQuery } from "@tanstack/react-query";
+import { useEffect, useState } from "react";
+import { useDataTransferUsage } from "../../account/workspaceQueries";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { usersApi } from "../../api/usersApi";
+import { formatGigabytes, formatMinutes } from "../../lib/formatters";
+import { launchScheme } from "../../platform/launchScheme";
+import { userAtom } from "../../stores/identityState";
+import { useAtomValue } from "../../stores/sharedStore";
+import { Badge } from "../../ui/Badge";
+import { Button } from "../../ui/Button";
+import { SingleSelect } from "../../ui/SingleSelect";
+import { Emphasis } from "../common/instructions";
+import { PortalCard } from "../common/PortalCard";
+import { MEMBERSHIP_ROLE_LABELS, usePortal } from "../common/portalContext";
+import { Figure } from "../common/StatCard";
+import { DownloadAppCard } from "./DownloadAppCard";
+
+const CYCLES = [
+  { value: "current", label: "This cycle" },
+  { value: "last", label: "Last cycle" },
+] as const;
+type Cycle = (typeof CYCLES)[number]["value"];
+
+/** The landing page of the personal workspace, and of members without a management role. */
+export default function PersonalDashboard() {
+  const { slug, workspace } = usePortal();
+  const user = useAtomValue(userAtom);
+  const userId = user?.id;
+  useEffect(() => {
+    if (userId) mixpanelService.track(MixpanelEvent.DashboardPageView);
+  }, [userId]);
+
+  const organization = workspace.organization;
+  const roleLabel = organization && MEMBERSHIP_ROLE_LABELS[workspace.membership?.role ?? ""];
+  return (
+    <>
+      <div className="flex flex-wrap items-center gap-x-3">
+        <h1 className="min-w-0 text-h1 wrap-anywhere sm:text-heading">
+          Welcome, {user?.name.trim().split(/\s+/)[0] || "there"}!
+        </h1>
+        {roleLabel && <Badge variant="secondary">{roleLabel}</Badge>}
+      </div>
+      <p className="mt-1 text-ink-muted">{user?.email}</p>
+      <div className="mt-6 grid grid-cols-1 items-start gap-4 lg:grid-cols-[minmax(0,1fr)_360px]">
+        <div className="grid grid-cols-1 gap-4 md:grid-cols-2">
+          <UsageCard slug={slug} />
+          <ParticipantsCard />
+          <DownloadAppCard
+            title="Download the Quorvane app"
+            action={
+              <Button variant="secondary" size="pill" onClick={launchApp}>
+                Launch the app
+              </Button>
+            }
+          />
+        </div>
+        {organization && (
+          <PortalCard>
+            <p className="text-ink-muted">
+              You are part of the <Emphasis>{organization.name}</Emphasis> workspace. Please contact your
+              admin or workspace owner for more details.
+            </p>
+          </PortalCard>
+        )}
+      </div>
+    </>
+  );
+}
+
+function launchApp(): void {
+  mixpanelService.track(MixpanelEvent.DashboardLaunchApp);
+  void launchScheme("tessavon-quorvane://");
+}
+
+function UsageCard({ slug }: { slug: string }) {
+  const [cycle, setCycle] = useState<Cycle>("current");
+  const { usage } = useDataTransferUsage(slug, cycle);
+  const rows = {
+    "Data Published": `${formatGigabytes(usage?.gbSentAsPublisher ?? 0)} / ∞`,
+    "Time Published": formatMinutes(usage?.minutesPublished),
+    "Watch Time": formatMinutes(usage?.minutesWatchedByViewers),
+  };
+  return (
+    <PortalCard
+      title="Usage"
+      className="pb-2 md:row-span-2"
+      action={
+        <UsageCyclePicker value={cycle} event={MixpanelEvent.DashboardToggleUsageCycle} onChange={setCycle} />
+      }
+    >
+      <Figure value={String(Math.round(usage?.gbReceivedByViewers ?? 0))} />
+      <dl className="mt-auto">
+        {Object.entries(rows).map(([label, value]) => (
+          <div key={label} className="flex justify-between gap-4 border-t border-line py-3">
+            <dt className="text-ink-muted">{label}</dt>
+            <dd className="font-medium">{value}</dd>
+          </div>
+        ))}
+      </dl>
+    </PortalCard>
+  );
+}
+
+function ParticipantsCard() {
+  const [cycle, setCycle] = useState<Cycle>("current");
+  const { data } = useQuery({
+    queryKey: ["unique-viewers", cycle],
+    queryFn: () => usersApi.getUniqueViewers(cycle),
+  });
+  return (
+    <PortalCard
+      title="Unique participants"
+      action={
+        <UsageCyclePicker
+          value={cycle}
+          event={MixpanelEvent.DashboardToggleViewersCycle}
+          onChange={setCycle}
+        />
+      }
+    >
+      <Figure value={(data?.total ?? 0).toLocaleString()} />
+    </PortalCard>
+  );
+}
+
+interface UsageCyclePickerProps {
+  value: Cycle;
+  event: MixpanelEvent;
+  onChange: (cycle: Cycle) => void;
+}
+
+function UsageCyclePicker({ value, event, onChange }: UsageCyclePickerProps) {
+  return (
+    <SingleSelect
+      ariaLabel="Usage cycle"
+      options={CYCLES}
+      value={value}
+      onChange={(cycle) => {
+        mixpanelService.track(event, { cycle });
+        onChange(cycle);
+      }}
+      align="end"
+      className="h-8 w-auto bg-transparent text-body-sm font-medium"
+      contentClassName="w-36"
+    />
+  );
+}

@@ -1,0 +1,65 @@
+import { useReducer } from "react";
+import { useCurrentWorkspace } from "../../account/useCurrentWorkspace";
+import { ONBOARDING_PATH } from "../../account/workspaceSelection";
+import { tabStorage } from "../../platform/browserStorage";
+import { openAppPath } from "../../platform/openExternally";
+import { detectPlatform } from "../../platform/platform";
+import { Button } from "../../ui/Button";
+import { copyText } from "../../ui/clipboard";
+import { NoticeDialog } from "../../ui/NoticeDialog";
+import { toast } from "../../ui/toast";
+
+const PENDING_SETUP_DISMISSED_KEY = "pending-setup-dismissed:";
+
+/** Reminds the members of an organisation that is not set up yet, once per tab. */
+function usePendingWorkspaceSetup(enabled: boolean) {
+  const { workspace, isLoading } = useCurrentWorkspace(enabled);
+  // Also kept here: a framed page may have no storage, and the dialog must still close.
+  const [dismissedIds, addDismissedId] = useReducer((ids: string[], id: string) => [...ids, id], []);
+  const id = workspace?.organization?.status === "pending_setup" ? workspace.organization.id : undefined;
+  const isDue =
+    id !== undefined && !dismissedIds.includes(id) && !tabStorage.read(PENDING_SETUP_DISMISSED_KEY + id);
+  return {
+    open: enabled && !isLoading && isDue,
+    isOwner: workspace?.membership?.role === "owner",
+    dismiss() {
+      if (!id) return;
+      tabStorage.write(PENDING_SETUP_DISMISSED_KEY + id, "1");
+      addDismissedId(id);
+    },
+  };
+}
+
+export function PendingWorkspaceSetupDialog({ enabled = true }: { enabled?: boolean }) {
+  const { open, isOwner, dismiss } = usePendingWorkspaceSetup(enabled);
+  if (!open) return null;
+
+  async function setUp() {
+    if ((await openAppPath(ONBOARDING_PATH, detectPlatform())) === "opened") return dismiss();
+    const url = window.location.origin + ONBOARDING_PATH;
+    if (await copyText(url))
+      toast.info("Link copied", "Paste it into a new browser tab to finish setting up.");
+    else toast.info("Open your workspace setup in a browser tab", url);
+  }
+
+  return (
+    <NoticeDialog
+      title="Set up your workspace"
+      body={
+        isOwner
+          ? "Create a workspace and invite your team to start working together."
+          : "Ask your workspace owner to set up the workspace so your team can start working together."
+      }
+      widthPx={400}
+      onClose={dismiss}
+    >
+      {isOwner ? (
+        <Button onClick={() => void setUp()}>Set up now</Button>
+      ) : (
+        <Button variant="secondary" onClick={dismiss}>
+          Close
+        </Button>
+      )}
+    </NoticeDialog>
+  );
+}
