@@ -1,11 +1,11 @@
-import type { BrowserContextOptions, Page } from "playwright-core";
+import type { BrowserContextOptions } from "playwright-core";
 import { CARRIER, MARK_GRID, markOf } from "../local/service/meeting/forensicWatermark";
 import type { ForensicWatermark } from "../web/api/types";
-import { watermarkSizes } from "../web/overlays/watermark/paintWatermark";
 import { assert, pause, until } from "./support/expect";
 import type { Harness } from "./support/harness";
 import { openRemotePresenter } from "./support/remotePresenter";
 import { scenario } from "./support/scenario";
+import { readInk } from "./support/shownFrames";
 import { signIn } from "./support/signIn";
 
 const MEETING = "dailies";
@@ -147,34 +147,4 @@ async function openViewer(harness: Harness, email: string, options?: BrowserCont
   await page.getByRole("button", { name: "Account" }).waitFor();
   const frames = () => page.evaluate(() => (window as unknown as { readFrames(): string[][] }).readFrames());
   return { page, marks, frames };
-}
-
-/** How much brighter the video is where the letters of this name would stand than beside them. */
-async function readInk(page: Page, name: string): Promise<number> {
-  const video = page.locator("video");
-  const height = await video.evaluate((element: HTMLVideoElement) => element.videoHeight);
-  return video.evaluate(
-    (element: HTMLVideoElement, { name, fontSize, margin }) => {
-      const width = fontSize * name.length;
-      const draw = (paint: (context: OffscreenCanvasRenderingContext2D) => void) => {
-        const context = new OffscreenCanvas(width, fontSize).getContext("2d");
-        if (!context) throw new Error("no canvas");
-        paint(context);
-        return context.getImageData(0, 0, width, fontSize).data;
-      };
-      const picture = draw((context) => context.drawImage(element, -margin, fontSize - margin));
-      const letters = draw((context) => {
-        context.font = `${fontSize}px sans-serif`;
-        context.fillText(name, 0, fontSize);
-      });
-      const sums = { ink: 0, inked: 0, paper: 0, blank: 0 };
-      for (let i = 0; i < letters.length; i += 4) {
-        const luma = picture[i] ?? 0;
-        if ((letters[i + 3] ?? 0) > 200) Object.assign(sums, { ink: sums.ink + luma, inked: sums.inked + 1 });
-        if (letters[i + 3] === 0) Object.assign(sums, { paper: sums.paper + luma, blank: sums.blank + 1 });
-      }
-      return sums.ink / sums.inked - sums.paper / sums.blank;
-    },
-    { name, ...watermarkSizes(height, { fontSize: 12, margin: 20 }) },
-  );
 }

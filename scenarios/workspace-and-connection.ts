@@ -44,9 +44,9 @@ async function switchWorkspace(harness: Harness, page: Page): Promise<void> {
   await page.goto("/home");
   await page.getByRole("heading", { name: "Harbour Post" }).waitFor();
   await choose(page, "Northlight Films");
-  await page.getByRole("heading", { name: "Northlight Films" }).waitFor();
+  await page.getByText("You are part of the Northlight Films workspace.").waitFor();
   await page.goto("/workspaces/no-such-workspace");
-  await page.getByRole("heading", { name: "Northlight Films" }).waitFor();
+  await page.getByText("You are part of the Northlight Films workspace.").waitFor();
 
   harness.step("the console works there too, and every request says so");
   await page.goto(CONSOLE);
@@ -167,7 +167,7 @@ async function signInDuringSignOut(harness: Harness, iris: BrowserContext, page:
   await harness.control.fail({ path: "/api/v1/auth/logout", delayMs: 2_500 });
   await signOut(page);
   await signInWithCode(harness, page, IRIS);
-  await page.waitForURL("**/workspaces/*");
+  await page.waitForURL("**/workspaces/**");
   await page.reload();
   await page.getByRole("button", { name: "Sign out" }).waitFor();
 }

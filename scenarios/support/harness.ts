@@ -11,7 +11,10 @@ import { PATIENCE_MS } from "./expect";
 
 type DesktopOptions = Omit<Parameters<typeof launchDesktop>[0], "startUrl"> & { startUrl?: string };
 /** A page of either browser. */
-export type Screen = { url(): string; screenshot(options?: { path?: string }): Promise<Buffer> };
+export type Screen = {
+  url(): string;
+  screenshot(options?: { path?: string; fullPage?: boolean }): Promise<Buffer>;
+};
 export interface PersonOptions extends BrowserContextOptions {
   /** How far this person's wall clock runs ahead. Timers are untouched. */
   clockOffsetMs?: number;
@@ -122,11 +125,11 @@ export class Harness {
     this.openPages.add(page);
   }
 
-  async screenshot(page: Screen, name: string): Promise<string> {
+  async screenshot(page: Screen, name: string, { fullPage = false } = {}): Promise<string> {
     const folder = join(projectRoot, "build/screenshots", this.name);
     await mkdir(folder, { recursive: true });
     const path = join(folder, `${name}.png`);
-    await page.screenshot({ path });
+    await page.screenshot({ path, fullPage });
     return path;
   }
 

@@ -4,7 +4,10 @@ import type { Harness } from "./harness";
 
 export interface RemotePresenter {
   /** Takes a seat, sends numbered frames and tells the meeting. Returns the room. */
-  start(protection?: { forensicWatermarkEnabled: boolean }): Promise<{ roomId: string; pin: string }>;
+  start(lock?: {
+    forensicWatermarkEnabled?: boolean;
+    workspaceSlug?: string;
+  }): Promise<{ roomId: string; pin: string }>;
   stop(): Promise<void>;
   /** Their gateway connection drops, and they reconnect to the same room. */
   reconnect(): Promise<void>;
@@ -39,8 +42,8 @@ export async function openRemotePresenter(
   };
   harness.atEnd(leave);
   return {
-    async start(protection) {
-      await presenter.start({ sourceType: "window", ...protection }, ({ video_room_id: roomId, pin }) => {
+    async start(lock) {
+      await presenter.start({ sourceType: "window", ...lock }, ({ video_room_id: roomId, pin }) => {
         seat = { roomId: String(roomId), pin: String(pin) };
         return publish();
       });
