@@ -116,14 +116,10 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
   const isMirrored = isIOS() && detectPlatform() === Platform.ZOOM;
   const mirrorCanvasRef = useRef<HTMLCanvasElement>(null);
   const snapCoverRef = useSnapCover(videoRef, !isMirrored);
-  const portRef = useMemo(
-    () => ({ current: { startLoad: (at?: number) => player.port.instance?.startLoad(at) } }),
-    [player],
-  );
   useDamPlayerResume({
     videoRef,
     client,
-    portRef,
+    port: player.port,
     mirrorCanvasRef,
     mirror: isMirrored,
     shown,

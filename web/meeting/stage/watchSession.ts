@@ -16,6 +16,8 @@ export interface WatchedPicture {
   wsUrl: string | undefined;
   /** What is known of the stream, for both events. */
   analytics: EventProperties;
+  /** Returns the key system of a protected stream, which may be known only after its first frame. */
+  getDrmSystem?(): string | undefined;
 }
 
 interface Visit extends WatchedPicture {
@@ -96,6 +98,7 @@ export class WatchSession {
       region: regionOf(visit),
       duration: Math.floor((this.deps.now() - visit.startedAt) / 1000),
       watchResumes: visit.resumes || undefined,
+      drmSystem: visit.getDrmSystem?.(),
       endReason,
     });
     const track = (unloading: boolean) =>

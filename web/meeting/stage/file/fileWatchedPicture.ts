@@ -24,6 +24,7 @@ export function fileWatchedPicture(
     meetingId,
     streamId: damType === DamType.MEDIAMTX ? assetId : null,
     wsUrl: undefined,
+    getDrmSystem: drmConfig && (() => getDeliveryInfo({ roomId, assetId })?.drmSystem),
     analytics: {
       ...pipeline,
       delivery: getDeliveryInfo({ roomId, assetId })?.delivery ?? pipeline.delivery,

@@ -1,10 +1,12 @@
 import { type RefObject, useEffect, useState } from "react";
 import { pageVisibility } from "../../../platform/pageVisibility";
+import { isDrivenByNativeFairplay } from "../../../playback/player/fairplay/webkitElement";
 import { ReadyState } from "../../../playback/sync/bufferedRanges";
 import type { DAMClient } from "../../../playback/sync/damClient";
 import { positionFromRecord } from "../../../playback/sync/extrapolation";
 import { damPlaybackStateAtom } from "../../../playback/sync/playbackState";
 import { sharedStore } from "../../../stores/sharedStore";
+import { DamType } from "../../../stores/vocabulary";
 
 const POLL_INTERVAL_MS = 250;
 const STALLED_AFTER_MS = 800;
@@ -34,6 +36,11 @@ export function useFramesStalled({ videoRef, client, sourceKey }: FramesStalledI
     const poll = () => {
       const video = videoRef.current;
       if (!video) return;
+      // Safari's own FairPlay player reports its buffering itself.
+      if (isDrivenByNativeFairplay(video) && client.getDAMStreamData().damType === DamType.LOCAL) {
+        report(false);
+        return;
+      }
       const now = Date.now();
       const advance = lastTime === undefined ? Number.POSITIVE_INFINITY : video.currentTime - lastTime;
       const hasProgressed = advance > LEAST_PROGRESS_SECONDS || advance < -SEEK_BACK_SECONDS;

@@ -6,7 +6,7 @@ import { copyElementToCanvas } from "./copyFrameToCanvas";
 interface DamPlayerResumeInput {
   videoRef: RefObject<HTMLVideoElement | null>;
   client: DAMClient;
-  portRef: RefObject<{ startLoad(position?: number): void } | null>;
+  port: { readonly instance: { startLoad(position?: number): void } | null };
   mirrorCanvasRef: RefObject<HTMLCanvasElement | null>;
   /** Zoom's web view on iOS doesn't show the element itself. */
   mirror: boolean;
@@ -16,7 +16,7 @@ interface DamPlayerResumeInput {
 
 /** Restarts the file player where the browser has stopped it, and mirrors it where the browser can't show it. */
 export function useDamPlayerResume(input: DamPlayerResumeInput): void {
-  const { videoRef, client, portRef, mirrorCanvasRef, mirror, shown } = input;
+  const { videoRef, client, port, mirrorCanvasRef, mirror, shown } = input;
   const isRoomPlaying = useEffectEvent(() => input.roomPlayhead().playing);
 
   useEffect(() => {
@@ -35,13 +35,13 @@ export function useDamPlayerResume(input: DamPlayerResumeInput): void {
     const onVisibilityChange = () => {
       if (document.hidden || !isRoomPlaying()) return;
       const isLive = client.getDAMStreamData().damType === DamType.MEDIAMTX;
-      portRef.current?.startLoad(isLive ? undefined : video.currentTime);
+      port.instance?.startLoad(isLive ? undefined : video.currentTime);
       if (video.paused) resume();
     };
     video.addEventListener("webkitendfullscreen", onFullScreenEnd, { signal });
     document.addEventListener("visibilitychange", onVisibilityChange, { signal });
     return () => listening.abort();
-  }, [videoRef, client, portRef]);
+  }, [videoRef, client, port]);
 
   useEffect(() => {
     if (!mirror || !shown) return;
