@@ -1,0 +1,240 @@
+// @vitest-environment jsdom
+import { EventEmitter } from "node:events";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import type { RecordSocket } from "../../playback/sync/playbackRecordChannel";
+import type { DamMetadata } from "../../realtime/events/files";
+import type { PlaybackRecord } from "../../realtime/events/playback";
+import type { StreamEntry, WatchAnswer } from "../../realtime/events/streams";
+import { WatchStreamError } from "../streams/watchErrors";
+import { BufferedConnection, type BufferedTarget } from "./bufferedConnection";
+import { StaleSourceTracker } from "./staleSourceTracker";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
+const entry = (roomId: string, streamType: StreamEntry["streamType"]) => ({
+  roomId,
+  streamType,
+  userId: "u",
+  userName: "Ada",
+});
+const STREAMS = [
+  entry("1", "webrtc"),
+  entry("2", "dam"),
+  entry("3", "dam"),
+  entry("4", "buffered-screenshare"),
+];
+
+function file(name: string, rest: Partial<DamMetadata> = {}, query = ""): DamMetadata {
+  const url = `/${name}.m3u8${query}`;
+  return {
+    assetId: `${name}.mp4`,
+    damType: "local",
+    mode: "remux",
+    manifestUrls: { high: url, low: url },
+    ...rest,
+  };
+}
+
+/** A meeting whose service answers each watch request with `service.answer`, 100 ms later. */
+function meeting(damMetadata = file("a")) {
+  const service = { answer: { damMetadata } as Partial<WatchAnswer> | Error, watches: [] as string[] };
+  const seen = { removed: [] as unknown[], reports: [] as object[], dropped: [] as unknown[] };
+  const events = new EventEmitter();
+  const socket = { connected: true, on: events.on.bind(events), off: events.off.bind(events), emit() {} };
+  const connection = new BufferedConnection({
+    meetingId: "m",
+    async watch(roomId) {
+      const { answer } = service;
+      service.watches.push(roomId);
+      await new Promise((resolve) => setTimeout(resolve, 100));
+      if (answer instanceof Error) throw answer;
+      return { roomId, userId: "u", streamType: "dam", ...answer };
+    },
+    removeStream: (...call) => seen.removed.push(call),
+    setActiveRoomId() {},
+    onClientChanged() {},
+    tracker: new StaleSourceTracker({
+      report: (report) => seen.reports.push(report),
+      trackDropped: ({ kind }) => seen.dropped.push(kind),
+    }),
+  });
+  connection.follow(socket as RecordSocket);
+  let version = 0;
+  return {
+    connection,
+    service,
+    seen,
+    data: () => connection.client?.getDAMStreamData(),
+    show(activeRoomId: string | null, rest: Partial<BufferedTarget> = {}, thenMs = 100) {
+      connection.want({ streams: STREAMS, activeRoomId, pinnedRoomId: null, blockedRoomId: null, ...rest });
+      return pass(thenMs);
+    },
+    send: (event: string, payload?: object) => events.emit(event, { roomId: "2", ...payload }),
+    record(assetId: string, epoch: number, rest: Partial<PlaybackRecord> = {}) {
+      const fixed = {
+        v: 1,
+        kind: "file",
+        pipe: "hls",
+        state: "paused",
+        anchorPos: 0,
+        anchorServerMs: 0,
+        rate: 1,
+      };
+      const record = {
+        ...fixed,
+        loop: false,
+        sealed: false,
+        roomId: "2",
+        assetId,
+        epoch,
+        version: ++version,
+      };
+      events.emit("playback-record", { ...record, ...rest });
+    },
+  };
+}
+
+describe("which room gets the client", () => {
+  test.each<[rule: string, active: string | null, rest: Partial<BufferedTarget>, roomId?: string]>([
+    ["the active one", "3", { pinnedRoomId: "2" }, "3"],
+    ["none while a live room is active", "1", { pinnedRoomId: "2" }, undefined],
+    ["the pinned one while none is active", null, { pinnedRoomId: "3" }, "3"],
+    ["else the first", null, {}, "2"],
+    ["none while it is blocked", "2", { blockedRoomId: "2" }, undefined],
+  ])("%s", async (_rule, active, rest, roomId) => {
+    const { connection, show } = meeting();
+    await show(active, rest);
+    expect(connection.client?.roomId).toBe(roomId);
+  });
+
+  test("a response for a room that has left the stage makes no client, and the old client ends", async () => {
+    const { connection, show } = meeting();
+    await show("2");
+    const first = connection.client;
+    await show("3", {}, 50);
+    await show("1", {}, 1000);
+    expect([first?.getStream(), connection.client]).toEqual([null, null]);
+  });
+
+  test("failed set-ups back off, and the fifth removes the stream", async () => {
+    const { service, seen, show } = meeting();
+    service.answer = {};
+    await show("2");
+    for (const [index, delayMs] of [2000, 4000, 8000, 16_000].entries()) {
+      await pass(delayMs - 1);
+      expect([service.watches.length, seen.removed]).toEqual([index + 1, []]);
+      await pass(101);
+    }
+    expect(seen.removed).toEqual([["2", { skipSync: true }]]);
+  });
+
+  test("a blocking refusal is not retried until the viewer asks", async () => {
+    const { connection, service, show } = meeting();
+    service.answer = new WatchStreamError("", "drm_check_failed");
+    await show("2", {}, 60_000);
+    service.answer = { damMetadata: file("a") };
+    connection.tryAgain();
+    await pass(100);
+    expect([service.watches, connection.client?.roomId]).toEqual([["2", "2"], "2"]);
+  });
+
+  test("a reconnect repeats a request that may have been lost, and leaves a working client alone", async () => {
+    const { service, show, send } = meeting();
+    await show("2", {}, 50);
+    send("connect");
+    await pass(100);
+    send("connect");
+    expect(service.watches).toEqual(["2", "2"]);
+  });
+
+  test("a screenshare plays from its media server, and leaves the list when its source is gone", async () => {
+    const { connection, service, seen, data, show } = meeting();
+    service.answer = { streamId: "s9", server: { wsUrl: "wss://m.example/eu/10.0.0.1" }, drmConfig: {} };
+    await show("4");
+    expect(data()?.manifestUrls?.high).toBe(
+      `${location.origin}/mediamtx/eu/10.0.0.1/drm-hls/s9/index.m3u8?cookieCheck=1`,
+    );
+    for (const roomId of ["2", "4"]) connection.noteSourceGone(roomId);
+    expect([connection.client, seen.removed]).toEqual([null, [["4"]]]);
+  });
+});
+
+describe("following the source", () => {
+  test("a record that overtakes its source change costs no re-fetch; a repeated change is dropped", async () => {
+    const { connection, service, seen, data, show, send, record } = meeting();
+    await show("2");
+    record("b", 8);
+    await pass(3000);
+    const change = () => send("dam-source-changed", { epoch: 8, damStats: file("b") });
+    change();
+    connection.client?.updateStream({ videoTime: 5 });
+    change();
+    await pass(20_000);
+    expect(data()).toMatchObject({ assetId: "b.mp4", videoTime: 5 });
+    expect([service.watches.length, seen.reports, seen.dropped]).toEqual([1, [], ["source_changed_late"]]);
+  });
+
+  test("a lost source change is made up for by a re-fetch, with the new file's protection", async () => {
+    const { service, seen, data, show, record } = meeting();
+    await show("2");
+    service.answer = { damMetadata: file("b", { drmConfig: { hardwareDrm: false } }) };
+    record("b", 8);
+    await pass(4100);
+    expect(data()).toMatchObject({ assetId: "b.mp4", drmConfig: { hardwareDrm: false } });
+    expect(seen.reports).toMatchObject([
+      { outcome: "recovered", refetches: 1, staleMs: 4100, playingAssetId: "a" },
+    ]);
+  });
+
+  test("a player that stays on the old asset is re-fetched three times", async () => {
+    const { connection, service, seen, show, record } = meeting();
+    await show("2");
+    Object.assign(connection.client ?? {}, { playerAssetId: "old.mp4" });
+    record("a", 8);
+    await pass(60_000);
+    expect([service.watches.length, seen.reports]).toMatchObject([
+      4,
+      [{ outcome: "still_stale", refetches: 3 }],
+    ]);
+  });
+
+  test("a refresh that a source change overtook is dropped", async () => {
+    const { seen, data, show, send, record } = meeting();
+    await show("2");
+    record("b", 8);
+    await pass(4050);
+    send("dam-source-changed", { epoch: 8, damStats: file("b") });
+    await pass(100);
+    expect([data()?.assetId, seen.dropped]).toEqual(["b.mp4", ["refresh_after_switch"]]);
+  });
+
+  test("each progressive position is applied once, if it is new and belongs to the record's seek", async () => {
+    const playbackState = { localPlaylistPosition: 0, progressiveAtServerMs: 500 };
+    const { connection, seen, data, show, record } = meeting(file("a", { playbackState }));
+    await show("2");
+    const applied: unknown[] = [];
+    connection.client?.on("streamUpdated", () => applied.push(data()?.localPlaylistPosition));
+    const resolve = (epoch: number, atServerMs: number, localPos: number, seekId = "s") =>
+      record("a", epoch, { seekId: "s", progressive: { atServerMs, assetPos: 40, localPos, seekId } });
+    resolve(7, 500, 1);
+    resolve(7, 1000, 2);
+    resolve(7, 1000, 3);
+    resolve(7, 1100, 4, "older");
+    resolve(8, 900, 5);
+    expect([applied, seen.dropped]).toEqual([[2, 5], ["resolve_old_seek"]]);
+  });
+
+  test("a sealed channel is refreshed until its URL names the end", async () => {
+    const channel = (query: string) => file("a", { damType: "mediapackage" }, query);
+    const { connection, service, show, record } = meeting(channel("?start=1"));
+    await show("2");
+    record("a", 7, { sealed: true });
+    record("a", 7, { sealed: true });
+    await pass(3000);
+    service.answer = { damMetadata: channel("?start=1&end=9") };
+    await pass(60_000);
+    expect([service.watches.length, connection.client?.isVODMode]).toEqual([4, true]);
+  });
+});

@@ -1,0 +1,112 @@
+// @vitest-environment jsdom
+import Hls, { type ErrorData } from "hls.js";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { ErrorLadder, type FailingPlayer } from "./errorLadder";
+
+const { ErrorDetails: Detail, ErrorTypes: Type } = Hls;
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const media = (details = Detail.BUFFER_APPEND_ERROR) => ({ type: Type.MEDIA_ERROR, details });
+const network = (code: number, details = Detail.FRAG_LOAD_ERROR) => ({
+  type: Type.NETWORK_ERROR,
+  details,
+  response: { url: "", code },
+});
+const keySystem = (details: ErrorData["details"]) => ({ type: Type.KEY_SYSTEM_ERROR, details });
+
+/** A player that started at 10 s and stands at 15.7 s. `fail` returns all that follows within `thenMs`. */
+function player({ lowLatency = false } = {}) {
+  const calls: string[] = [];
+  const tracked: string[] = [];
+  const note =
+    (name: string) =>
+    (...args: unknown[]) =>
+      void calls.push([name, ...args].join(" "));
+  const hls = {
+    config: { startPosition: lowLatency ? -1 : 10 },
+    startLoad: note("start"),
+    stopLoad: note("stop"),
+    loadSource: note("reload"),
+    swapAudioCodec: note("swap"),
+    recoverMediaError: note("recover"),
+  };
+  const video = { readyState: 4, currentTime: 15.7 };
+  const ladder = new ErrorLadder({
+    onFatalError: note("show"),
+    onDrmKeySystemFailed: note("no-key-system"),
+    onSourceGone: note("gone"),
+    onRequestCookieReissue: note("cookie"),
+    onRequestRecreate: note("recreate"),
+    teardown: note("teardown"),
+    getCurrentManifestUrl: () => "a.m3u8",
+    trackError: (detail, type) => tracked.push(`${detail} ${type}`),
+    snapshotMediaState: () => ({}),
+  });
+  function fail(error: Partial<ErrorData>, thenMs = 3000) {
+    ladder.handle(
+      { hls, video, lowLatency } as unknown as FailingPlayer,
+      { fatal: true, ...error } as ErrorData,
+    );
+    vi.advanceTimersByTime(thenMs);
+    return calls.splice(0).join(", ");
+  }
+  return { ladder, video, tracked, fail };
+}
+
+test.each<[rule: string, error: Partial<ErrorData>, expected: string]>([
+  ["a non-fatal error is left to hls.js", { ...network(500), fatal: false }, ""],
+  ["a network retry resumes where the element stands", network(500), "reload a.m3u8, start 15.7"],
+  ["a refusal renews the cookie first", network(403), "cookie a.m3u8, reload a.m3u8, start 15.7"],
+  [
+    "an aborted request keeps the source",
+    { ...network(0), error: new DOMException("", "AbortError") },
+    "start 15.7",
+  ],
+  ["a garbled playlist restarts loading", network(200, Detail.LEVEL_PARSING_ERROR), "start 15.7"],
+  [
+    "a missing key system is final",
+    keySystem(Detail.KEY_SYSTEM_NO_ACCESS),
+    "show Playback error., no-key-system keySystemNoAccess, teardown",
+  ],
+  [
+    "a key that the device refuses has its own text",
+    keySystem(Detail.KEY_SYSTEM_SESSION_UPDATE_FAILED),
+    "show This device can't play protected content. Try another browser or device., teardown",
+  ],
+])("%s", (_rule, error, expected) => expect(player().fail(error)).toBe(expected));
+
+test("media errors in quick succession climb the ladder; slower ones stay on its first rung", () => {
+  const [quick, slow] = [player(), player()];
+  expect([1, 2, 3].map(() => quick.fail(media(Detail.BUFFER_ADD_CODEC_ERROR), 1000))).toEqual([
+    "recover",
+    "swap, recover",
+    "show This video format isn't supported by your browser., teardown",
+  ]);
+  expect([1, 2, 3].map(() => slow.fail(media(), 4000))).toEqual(["recover", "recover", "recover"]);
+});
+
+test("a reset re-creates the player at most every 15 s", () => {
+  const { fail } = player();
+  const outcomes = [1, 2, 3].map(() => fail(media(Detail.MEDIA_SOURCE_REQUIRES_RESET), 10_000));
+  expect(outcomes).toEqual(["recreate", "recover", "recreate"]);
+});
+
+test("network errors are final after 15 s without a fragment, and are reported once", () => {
+  const { ladder, video, tracked, fail } = player();
+  const retry = "reload a.m3u8, start 15.7";
+  expect(fail(network(500), 10_000)).toBe(retry);
+  ladder.noteFragmentLoaded();
+  // The reload has emptied the element: the position must survive further retries.
+  Object.assign(video, { readyState: 0, currentTime: 0 });
+  expect([1, 2, 3].map(() => fail(network(500), 8000))).toEqual([retry, retry, "stop, show Playback error."]);
+  expect(tracked).toEqual(["fragLoadError network"]);
+});
+
+test("a screenshare has ended only when one restart brings no fragment either", () => {
+  const { ladder, fail } = player({ lowLatency: true });
+  expect(fail(network(404), 4000)).toBe("stop, start");
+  ladder.noteFragmentLoaded();
+  expect([fail(network(404), 4000), fail(network(404), 4000)]).toEqual(["stop, start", "stop, gone"]);
+});

@@ -1,0 +1,179 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { sharedStore } from "../../../stores/sharedStore";
+import { DAMClient } from "../../sync/damClient";
+import { damPlaybackStateAtom } from "../../sync/playbackState";
+import { LICENSE_FAILED_TEXT, LICENSE_REFUSED_TEXT } from "./attachNativeFairplay";
+import { playNativeFairplay } from "./playNativeFairplay";
+import { isDrivenByNativeFairplay } from "./webkitElement";
+
+const KID = "01234567-89ab-cdef-0123-456789abcdef";
+const utf16 = (text: string) => new Uint8Array(Buffer.from(text, "utf16le"));
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+interface Options {
+  /** The responses to the license requests, in order: a status, with an "e" when the body is empty. */
+  licenses?: string[];
+  certificateStatus?: number;
+  device?: string;
+  damType?: string;
+}
+
+/** Safari's element and key interface, in a room that is paused at 12 s. */
+async function safari({
+  licenses = [],
+  certificateStatus = 200,
+  device = "Macintosh",
+  damType = "local",
+}: Options) {
+  const seen = {
+    licenseUrls: [] as string[],
+    sessions: [] as Uint8Array[],
+    updates: 0,
+    mediaKeys: 0,
+    shown: 0,
+    loads: 0,
+    error: "",
+  };
+  vi.stubGlobal("navigator", { userAgent: device });
+  vi.stubGlobal("fetch", async (url: string) => {
+    if (url.startsWith("/certificate")) return new Response("CE", { status: certificateStatus });
+    const response = licenses[seen.licenseUrls.push(url) - 1] ?? "500";
+    return new Response(response.endsWith("e") ? "" : "license", { status: Number.parseInt(response, 10) });
+  });
+  class MediaKeys {
+    readonly number = ++seen.mediaKeys;
+    createSession(_type: string, data: Uint8Array) {
+      seen.sessions.push(data);
+      const session = Object.assign(new EventTarget(), { update: () => seen.updates++ });
+      setTimeout(() =>
+        session.dispatchEvent(Object.assign(new Event("webkitkeymessage"), { message: "challenge" })),
+      );
+      return session;
+    }
+  }
+  vi.stubGlobal("WebKitMediaKeys", MediaKeys);
+
+  const video = document.createElement("video");
+  const set = (state: object) => {
+    for (const [name, value] of Object.entries(state))
+      Object.defineProperty(video, name, { value, configurable: true });
+  };
+  set({
+    play: async () => set({ paused: false }),
+    pause: () => set({ paused: true }),
+    load: () => {},
+    webkitSetMediaKeys: (webkitKeys: unknown) => set({ webkitKeys }),
+  });
+  Object.defineProperty(video, "src", { set: () => seen.loads++ });
+
+  const path = new AbortController();
+  const client = new DAMClient({ roomId: "7" });
+  await playNativeFairplay(video, "/a.m3u8", path.signal, {
+    client,
+    context: { roomId: "7", damType, assetId: "a" },
+    fairplay: { licenseUrl: "l", certificateUrl: "/certificate" },
+    roomPlayhead: () => ({ position: 12, playing: false }),
+    onShown: () => seen.shown++,
+    onError(message) {
+      seen.error = message;
+    },
+    onKeySystemFailed() {},
+  });
+  const fire = (type: string, fields = {}) => video.dispatchEvent(Object.assign(new Event(type), fields));
+  const needKey = (uri = `skd://${KID}`) => fire("webkitneedkey", { initData: utf16(uri) });
+  return { video, client, seen, set, fire, needKey, end: () => path.abort() };
+}
+
+test.each<[licenses: string[], afterMs: number, error: string]>([
+  [["200"], 0, ""],
+  [["403", "200"], 20_000, ""],
+  [["403", "200e"], 20_000, LICENSE_REFUSED_TEXT],
+  [["500", "500"], 2000, LICENSE_FAILED_TEXT],
+])("license responses %s settle after %d ms", async (licenses, afterMs, error) => {
+  const { seen, needKey } = await safari({ licenses });
+  needKey();
+  needKey();
+  if (afterMs > 0) {
+    await vi.advanceTimersByTimeAsync(afterMs - 10);
+    expect(seen).toMatchObject({ licenseUrls: { length: 1 }, updates: 0, error: "" });
+  }
+  await vi.advanceTimersByTimeAsync(20);
+  expect(seen).toMatchObject({ updates: error ? 0 : 1, error });
+  needKey();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(seen.licenseUrls).toEqual(
+    licenses.map(() => `/api/v1/drm/license?url=l&room=7&kid=${KID.replaceAll("-", "")}`),
+  );
+});
+
+test("without a key id the content id names the key, and goes into the session data", async () => {
+  const { seen, needKey } = await safari({ licenses: ["200"] });
+  needKey("skd://ab:x");
+  await vi.advanceTimersByTimeAsync(10);
+  expect(seen.licenseUrls).toEqual(["/api/v1/drm/license?url=l&room=7"]);
+  expect([...(seen.sessions[0] ?? [])]).toEqual([
+    ...utf16("skd://ab:x"),
+    4,
+    0,
+    0,
+    0,
+    97,
+    0,
+    98,
+    0,
+    2,
+    0,
+    0,
+    0,
+    67,
+    69,
+  ]);
+});
+
+test("an error page is no certificate", async () => {
+  const { seen } = await safari({ certificateStatus: 404 });
+  expect(seen).toMatchObject({ loads: 0, error: LICENSE_FAILED_TEXT });
+});
+
+test("a path that has ended asks for nothing more, and leaves the element clean", async () => {
+  const { video, client, seen, needKey, end } = await safari({ licenses: ["500", "200"] });
+  needKey();
+  await vi.advanceTimersByTimeAsync(10);
+  expect([isDrivenByNativeFairplay(video), client.suppressPlayPauseTracking]).toEqual([true, true]);
+  end();
+  expect([isDrivenByNativeFairplay(video), client.suppressPlayPauseTracking]).toEqual([false, false]);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(seen).toMatchObject({ licenseUrls: { length: 1 }, updates: 0, error: "" });
+});
+
+test("Safari shows the file only once it rests at the room's position", async () => {
+  const { video, seen, set, fire } = await safari({});
+  set({ readyState: 4 });
+  fire("playing");
+  expect([video.currentTime, seen.shown]).toEqual([12, 0]);
+  fire("seeked");
+  expect([video.paused, seen.shown]).toEqual([true, 1]);
+  expect(sharedStore.get(damPlaybackStateAtom)).toMatchObject({ isBuffering: false, isPlaying: false });
+});
+
+test.each<[rule: string, Options, code: number, reloads: number, mediaKeys: number]>([
+  ["Safari reloads five times after a decode error, the last time with new keys", {}, 3, 5, 1],
+  ["and 15 times for a source that never had data", {}, 4, 15, 0],
+  ["but not after a network error", {}, 2, 0, 0],
+  ["iOS reloads a screenshare", { device: "iPhone", damType: "mediamtx" }, 3, 15, 0],
+  ["but no file", { device: "iPhone" }, 3, 0, 0],
+])("%s", async (_rule, options, code, reloads, mediaKeys) => {
+  const { seen, set, fire } = await safari(options);
+  set({ error: { code } });
+  for (let error = 0; error < 20; error++) {
+    fire("error");
+    await vi.advanceTimersByTimeAsync(3000);
+  }
+  expect(seen).toMatchObject({ loads: 1 + reloads, mediaKeys });
+});

@@ -1,0 +1,120 @@
+// @vitest-environment jsdom
+import Hls, { type ManifestParsedData } from "hls.js";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { apiClient } from "../api/client";
+import { INITIAL_PLAYER_STATE, StreamPlayer } from "./streamPlayer";
+import { DAMClient, type DAMStreamData } from "./sync/damClient";
+
+let loaded: string[];
+const players: StreamPlayer[] = [];
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  loaded = [];
+  vi.spyOn(Hls, "isSupported").mockReturnValue(true);
+  vi.spyOn(Hls.prototype, "attachMedia").mockReturnValue();
+  vi.spyOn(Hls.prototype, "loadSource").mockImplementation((url) => void loaded.push(url));
+  vi.spyOn(HTMLMediaElement.prototype, "load").mockReturnValue();
+  vi.spyOn(apiClient, "post").mockResolvedValue({ data: { expiresAt: 0, resourcePaths: [] } });
+});
+afterEach(() => {
+  for (const player of players.splice(0)) player.dispose();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
+const urlsOf = (assetId: string) => ({ high: `/dam/u/${assetId}.m3u8`, low: "" });
+const fileClient = (data: DAMStreamData = {}) =>
+  new DAMClient({
+    roomId: "7;x",
+    assetId: "a",
+    damType: "local",
+    duration: 60,
+    manifestUrls: urlsOf("a"),
+    ...data,
+  });
+
+function mount(client: DAMClient, position = 0) {
+  const state = { ...INITIAL_PLAYER_STATE };
+  const video = document.createElement("video");
+  const player = new StreamPlayer(client, {
+    meetingId: "m",
+    roomPlayhead: () => ({ position, playing: true }),
+    onChange: (change) => Object.assign(state, change),
+    onVideoHasData() {},
+    onSourceReplaced() {},
+  });
+  players.push(player);
+  const open = () => {
+    client.playerAssetId = client.getDAMStreamData().assetId;
+    player.open(video, client.getStream()?.manifestUrl ?? "");
+    return player.port.instance;
+  };
+  return { player, video, state, open, hls: open() };
+}
+
+test("the next player of a file goes on where the last one was, but not the player of the next file", async () => {
+  const client = fileClient();
+  const first = mount(client);
+  first.video.currentTime = 20;
+  first.player.dispose();
+  await pass(2000);
+  const second = mount(client);
+  expect(second.hls?.config.startPosition).toBe(22);
+
+  second.video.currentTime = 25;
+  client.updateStream({ assetId: "b", manifestUrls: urlsOf("b") });
+  second.player.dispose();
+  expect(mount(client).hls?.config.startPosition).toBe(0);
+});
+
+test.each([
+  ["a channel starts at the room's position", 30, 0, 30],
+  ["but short of its very end", 59.9, 0, 59.75],
+  ["an element that the engine has placed stays there", 30, 31, 31],
+])("%s", (_rule, roomPosition, elementTime, expected) => {
+  const { hls, video } = mount(fileClient({ damType: "mediapackage" }), roomPosition);
+  video.currentTime = elementTime;
+  // Only the player's own listener, which is the last.
+  hls?.listeners(Hls.Events.MANIFEST_PARSED).at(-1)?.(Hls.Events.MANIFEST_PARSED, {} as ManifestParsedData);
+  expect([hls?.config.startPosition, video.currentTime]).toEqual([expected, expected]);
+});
+
+test.each([
+  ["MediaSource", false, null],
+  ["ManagedMediaSource", true, "Stream is taking too long to respond."],
+])("with only a %s, a new URL keeps the instance: %s", async (mediaSource, isKept, error) => {
+  vi.stubGlobal(mediaSource, class {});
+  const client = fileClient();
+  const { hls, open, state } = mount(client);
+  await pass();
+  expect(open()).toBe(hls);
+  client.updateStream({ assetId: "b", manifestUrls: urlsOf("b") });
+  expect(open() === hls).toBe(isKept);
+  await pass(10_000);
+  expect([loaded, state.generation, state.error]).toEqual([["/dam/u/a.m3u8", "/dam/u/b.m3u8"], 2, error]);
+});
+
+test("direct playback gives the element the URL, and names the room safely", async () => {
+  const { hls, video, player } = mount(fileClient({ mode: "direct-playback" }));
+  await pass();
+  expect([hls, video.getAttribute("src"), document.cookie]).toEqual([
+    null,
+    "/dam/u/a.m3u8?tsvr=7%3Bx",
+    "x-room-id=7%3Bx",
+  ]);
+  player.closePath();
+  expect(video.getAttribute("src")).toBeNull();
+});
+
+test("a re-creation that finds nothing buffered is tried once more, past the cache", async () => {
+  const { player, video } = mount(fileClient());
+  const onReady = vi.fn();
+  player.recreateHls(41, { cacheBust: false }, onReady);
+  await pass(4000 + 3000);
+  expect(onReady).not.toHaveBeenCalled();
+  await pass(60_000);
+  expect(loaded).toEqual(["/dam/u/a.m3u8", expect.stringMatching(/a\.m3u8\?_t=\d+$/)]);
+  expect([onReady.mock.calls.length, video.currentTime]).toEqual([1, 41]);
+});
