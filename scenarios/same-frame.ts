@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { renderSampleVideo, SAMPLE_VIDEOS, type SampleRate } from "../local/service/presenters/sampleVideos";
+import { renderSampleVideo, SAMPLE_VIDEOS } from "../local/service/presenters/sampleVideos";
 import type { PlaybackRecord } from "../web/realtime/events/playback";
 import { assert, until } from "./support/expect";
 import { openFirefox, openMeetingInFirefox } from "./support/firefox";
@@ -20,12 +20,12 @@ const viewport = { width: 640, height: 400 };
 const CLOCK_ERROR_MS = 30_000;
 
 /** Each rate gets every check of the frame arithmetic. Joining costs seconds, so the rates share it out. */
-const RATES: { rate: SampleRate; holdBy: "mouse" | "keyboard"; joins?: "midway" | "at the end" }[] = [
-  { rate: "23.976", holdBy: "mouse", joins: "midway" },
-  { rate: "25", holdBy: "keyboard" },
-  { rate: "29.97", holdBy: "mouse" },
-  { rate: "60", holdBy: "keyboard", joins: "at the end" },
-];
+const RATES = [
+  { rate: "23.976", holdBy: "mouse", joins: "while paused" },
+  { rate: "25", holdBy: "keyboard", joins: "after the end" },
+  { rate: "29.97", holdBy: "mouse", joins: "while playing" },
+  { rate: "60", holdBy: "keyboard", joins: "in the last half second" },
+] as const;
 
 export default scenario("same-frame", async (harness) => {
   const { control } = harness;
@@ -57,12 +57,18 @@ export default scenario("same-frame", async (harness) => {
   }
   const isPaused = ({ state }: PlaybackRecord) => state === "paused";
 
-  async function expectJoinersOn(frame: number) {
+  /** Somebody joins late and somebody reloads. Afterwards, all must rest on the frame that `settle` returns. */
+  async function joinLate(
+    when: string,
+    settle: (viewers: Record<string, Viewer>) => Promise<number> | number,
+  ) {
+    harness.step(`  a late joiner and a reload ${when}`);
     const [latecomer] = await Promise.all([
       openMeeting(harness, "tess@harbour.example", MEETING, { viewport }),
       ahead.reload(),
     ]);
-    await expectRestingFrame({ ...everybody, latecomer }, frame);
+    const viewers = { ...everybody, latecomer };
+    await expectRestingFrame(viewers, await settle(viewers));
     await latecomer.context().close();
   }
 
@@ -83,7 +89,7 @@ export default scenario("same-frame", async (harness) => {
     await step("backward", 1, 10);
 
     harness.step("  a jump to a place that isn't loaded, and steps over a segment's edge");
-    const edge = 20 * framesPerSegment;
+    const edge = 14 * framesPerSegment;
     const beforeEdge = Math.floor((edge / fps - 0.05) * 10) / 10;
     await bar.seek(beforeEdge);
     await expectRestingFrame(everybody, frameAt(beforeEdge));
@@ -99,28 +105,36 @@ export default scenario("same-frame", async (harness) => {
     const onScreen = await Promise.all(Object.values(everybody).map((viewer) => frameOnScreen(viewer)));
     assert.deepEqual(onScreen, [held, held, held, held], "the screens show what the elements hold");
     await step("backward", 1, held - 1);
-    if (joins === "midway") await expectJoinersOn(held - 1);
+    if (joins === "while paused") await joinLate(joins, () => held - 1);
 
     harness.step("  a pause right after a jump while playing");
     await bar.play();
     await untilPlaying({ admin });
     const paused = await recordAfter(async () => {
-      await bar.seek(20);
+      await bar.seek(2);
       await bar.pause();
     }, isPaused);
     assert.ok(
-      paused.anchorPos >= 20 && paused.anchorPos < 35,
+      paused.anchorPos >= 2 && paused.anchorPos < 28,
       `paused after the jump, at ${paused.anchorPos} s`,
     );
     await expectRestingFrame(everybody, frameOfRecord(paused, video));
+    if (joins === "while playing") {
+      await bar.play();
+      await joinLate(joins, async (viewers) => {
+        await untilPlaying(viewers);
+        return bar.holdPause();
+      });
+    }
 
     harness.step("  the end");
     await bar.seek(duration - 0.5);
     await expectRestingFrame(everybody, frameAt(duration - 1));
     await recordAfter(bar.play, ({ state }) => state === "ended");
     await expectRestingFrame(everybody, frameCount - 1);
+    if (joins === "after the end") await joinLate(joins, () => frameCount - 1);
     await step("backward", 10, frameCount - 11);
-    if (joins === "at the end") await expectJoinersOn(frameCount - 11);
+    if (joins === "in the last half second") await joinLate(joins, () => frameCount - 11);
   }
 
   harness.step("with the loop on, all go round");
