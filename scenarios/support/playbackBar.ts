@@ -1,5 +1,5 @@
 import type { Locator, Page } from "playwright-core";
-import { assert, pause } from "./expect";
+import { assert, pause, until } from "./expect";
 import { restingFrame } from "./restingFrame";
 
 const STEP_LABELS = { forward: "Step forward one frame", backward: "Step back one frame" };
@@ -31,10 +31,22 @@ export function playbackBar(page: Page) {
     });
   }
 
+  /** A player that starts to buffer disables the buttons, also under the mouse: then it is clicked again. */
   async function click(name: string): Promise<void> {
-    await pointAt(button(name));
-    await page.mouse.down();
-    await page.mouse.up();
+    await until(`"${name}" takes a click`, async () => {
+      await pointAt(button(name));
+      const outcome = await page.evaluateHandle(() => {
+        const click = { isTaken: false };
+        const note = ({ target }: Event) => {
+          click.isTaken = (target as Element).closest("button:not([aria-disabled])") !== null;
+        };
+        window.addEventListener("click", note, { capture: true, once: true });
+        return click;
+      });
+      await page.mouse.down();
+      await page.mouse.up();
+      return (await outcome.jsonValue()).isTaken;
+    });
   }
 
   /** Leaves the mouse on the seek bar, at this time of the file. */

@@ -42,7 +42,7 @@ export function MeetingRoom({ meetingId }: { meetingId: string }) {
     onCancel: stopPresenting,
   });
 
-  const playerRef = useRef<MainVideoHandle>(null);
+  const videoPlayerRef = useRef<MainVideoHandle>(null);
   const [activePanel, setActivePanel] = useState<RoomPanel | null>(null);
   const [isMenuOpen, setMenuOpen] = useState(false);
   const showOverlay = useOverlayAutoHide(activePanel !== null || isMenuOpen);
@@ -62,14 +62,14 @@ export function MeetingRoom({ meetingId }: { meetingId: string }) {
         watermark={room.watermark}
         showOverlay={showOverlay}
         isReadOnlyPlayback={lacksPlaybackControl}
-        ref={playerRef}
+        ref={videoPlayerRef}
       />
       <RenderLater>
         <MeetingRoomToolbar
           meetingId={meetingId}
           showOverlay={showOverlay}
           activeClient={activeClient}
-          playerRef={playerRef}
+          videoPlayerRef={videoPlayerRef}
           lacksPlaybackControl={lacksPlaybackControl}
           activePanel={activePanel}
           setActivePanel={setActivePanel}

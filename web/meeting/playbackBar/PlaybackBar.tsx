@@ -5,6 +5,7 @@ import { PLAYBACK_PRESS_ATTRIBUTES } from "../../playback/sync/playbackPress";
 import { stageStateAtom } from "../../stores/meetingRoomState";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { IconButton } from "../../ui/IconButton";
+import { mergeClassNames } from "../../ui/mergeClassNames";
 import { StatusDot } from "../../ui/StatusDot";
 import { useTapHandlers } from "../../ui/useTapHandlers";
 import { useMeetingIdentity } from "../session/useMeetingIdentity";
@@ -21,17 +22,23 @@ const isStreamLoadingAtom = atom((get) => get(stageStateAtom)?.state === "loadin
 
 export interface PlaybackBarProps {
   activeClient: RoomClient | null;
-  playerRef: RefObject<MainVideoHandle | null>;
+  videoPlayerRef: RefObject<MainVideoHandle | null>;
   lacksPlaybackControl: boolean;
 }
 
 /** The buttons and the time of a synchronised file. A guest sees only the time. */
-export function PlaybackBar({ activeClient, playerRef, lacksPlaybackControl }: PlaybackBarProps) {
-  const transport = useTransport(activeClient, playerRef);
+export function PlaybackBar({ activeClient, videoPlayerRef, lacksPlaybackControl }: PlaybackBarProps) {
+  const transport = useTransport(activeClient, videoPlayerRef);
   const { isGuest } = useMeetingIdentity();
   if (!transport) return null;
   return (
-    <div className="mr-auto flex h-10 items-center whitespace-nowrap rounded-lg bg-neutral-1 px-3.5 text-body-sm">
+    <div
+      className={mergeClassNames(
+        "mr-auto flex h-10 items-center whitespace-nowrap rounded-lg bg-neutral-1 px-3.5 text-body-sm",
+        // A phone has no room for it beside the other buttons: there it stands over the seek bar.
+        "max-sm:absolute max-sm:bottom-full max-sm:left-0 max-sm:mb-10",
+      )}
+    >
       {!isGuest && <TransportButtons transport={transport} isReadOnly={lacksPlaybackControl} />}
       <TimeDisplay transport={transport} />
       {transport.isStalled && (

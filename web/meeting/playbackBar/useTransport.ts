@@ -42,24 +42,24 @@ export interface Transport {
 type PlayerRef = RefObject<MainVideoHandle | null>;
 
 /** Returns null unless the room shows a synchronised file. */
-export function useTransport(client: RoomClient | null, playerRef: PlayerRef): Transport | null {
+export function useTransport(client: RoomClient | null, videoPlayerRef: PlayerRef): Transport | null {
   const { fileClient, webrtcFileState } = usePlaybackClientKind(client);
-  const buffered = useBufferedTransport(fileClient, playerRef);
-  const realTime = useRealTimeTransport(webrtcFileState, playerRef);
+  const buffered = useBufferedTransport(fileClient, videoPlayerRef);
+  const realTime = useRealTimeTransport(webrtcFileState, videoPlayerRef);
   return buffered ?? realTime;
 }
 
 const stepSender = (controls: PlaybackControls, direction: StepDirection) => (target: number) =>
   void (direction === "forward" ? controls.forward(target) : controls.previous(target));
 
-function useBufferedTransport(client: DAMClient | null, playerRef: PlayerRef): Transport | null {
+function useBufferedTransport(client: DAMClient | null, videoPlayerRef: PlayerRef): Transport | null {
   const published = useAtomValue(damPlaybackStateAtom);
   const controls = useAtomValue(damPlaybackControlsAtom);
   if (!client) return null;
   const state = published?.roomId === client.roomId ? published : null;
   const readPlayhead = () => ({
-    position: playerRef.current?.getCurrentTime() ?? 0,
-    duration: playerRef.current?.getDuration() || client.getDuration(),
+    position: videoPlayerRef.current?.getCurrentTime() ?? 0,
+    duration: videoPlayerRef.current?.getDuration() || client.getDuration(),
   });
   return {
     isPlaying: state?.isPlaying ?? false,
@@ -73,7 +73,7 @@ function useBufferedTransport(client: DAMClient | null, playerRef: PlayerRef): T
     hold: () => (controls.pressHold?.() ? () => controls.pressRelease?.() : undefined),
     beginStep: (direction) => ({
       ...readPlayhead(),
-      frameDuration: () => frameIntervalOf(playerRef),
+      frameDuration: () => frameIntervalOf(videoPlayerRef),
       send: stepSender(controls, direction),
     }),
     readTime() {
@@ -84,7 +84,10 @@ function useBufferedTransport(client: DAMClient | null, playerRef: PlayerRef): T
   };
 }
 
-function useRealTimeTransport(reported: RoomPlaybackState | null, playerRef: PlayerRef): Transport | null {
+function useRealTimeTransport(
+  reported: RoomPlaybackState | null,
+  videoPlayerRef: PlayerRef,
+): Transport | null {
   const published = useAtomValue(webrtcFilePlaybackStateAtom);
   const controls = useAtomValue(webrtcFileControlsAtom);
   if (!reported) return null;
@@ -93,24 +96,24 @@ function useRealTimeTransport(reported: RoomPlaybackState | null, playerRef: Pla
   const isPlaying = state?.recordState !== "ended" && state?.isPlaying === true;
   const duration = state?.duration || reported.duration;
   const release = () => {
-    if (sharedStore.get(webrtcFilePlaybackStateAtom)?.isPlaying) playerRef.current?.exitPausedOverlay();
+    if (sharedStore.get(webrtcFilePlaybackStateAtom)?.isPlaying) videoPlayerRef.current?.exitPausedOverlay();
   };
   return {
     isPlaying,
     isLooping: (state ?? reported).isLooping,
     isStalled: state?.recordState === "stalled",
     play() {
-      playerRef.current?.exitPausedOverlay();
+      videoPlayerRef.current?.exitPausedOverlay();
       controls.play();
     },
     pause() {
-      playerRef.current?.enterPausedOverlayAtNextFrame();
+      videoPlayerRef.current?.enterPausedOverlayAtNextFrame();
       controls.pause();
     },
     loop: (on) => controls.loop(on),
-    hold: () => (playerRef.current?.freezeAtPausePress() ? release : undefined),
+    hold: () => (videoPlayerRef.current?.freezeAtPausePress() ? release : undefined),
     beginStep(direction) {
-      if (isPlaying) playerRef.current?.freezeForStep();
+      if (isPlaying) videoPlayerRef.current?.freezeForStep();
       const frame = isPlaying ? pressedFrameOf(roomId) : displayedFrameOf(roomId);
       const durations = readFrameDurations(sharedStore.get(roomPlaybackStatesAtom).get(roomId));
       return {
@@ -119,7 +122,7 @@ function useRealTimeTransport(reported: RoomPlaybackState | null, playerRef: Pla
         frameDuration: (from, isChained) =>
           frame?.fps
             ? 1 / frame.fps
-            : (frameStepDuration(durations, from, direction, isChained) ?? frameIntervalOf(playerRef)),
+            : (frameStepDuration(durations, from, direction, isChained) ?? frameIntervalOf(videoPlayerRef)),
         send: stepSender(controls, direction),
       };
     },
@@ -130,5 +133,5 @@ function useRealTimeTransport(reported: RoomPlaybackState | null, playerRef: Pla
   };
 }
 
-const frameIntervalOf = (playerRef: PlayerRef) =>
-  playerRef.current?.getFrameIntervalSeconds() ?? DEFAULT_FRAME_DURATION;
+const frameIntervalOf = (videoPlayerRef: PlayerRef) =>
+  videoPlayerRef.current?.getFrameIntervalSeconds() ?? DEFAULT_FRAME_DURATION;

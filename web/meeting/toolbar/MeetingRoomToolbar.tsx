@@ -40,7 +40,7 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
   onLogout,
   ...playback
 }: MeetingRoomToolbarProps) {
-  const { activeClient, playerRef, lacksPlaybackControl } = playback;
+  const { activeClient, videoPlayerRef, lacksPlaybackControl } = playback;
   const isAdmin = useMeetingRole().role === "admin";
   const participantCount = useParticipantCount();
   const hasAudio = useActiveStreamHasAudio(activeClient);
@@ -48,7 +48,7 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
   useEffect(() => setAnalyticsActor(lacksPlaybackControl ? "grant" : "presenter"), [lacksPlaybackControl]);
 
   const unmuteAndResume = () => {
-    const player = playerRef.current;
+    const player = videoPlayerRef.current;
     player?.unmute();
     if (player && !player.isPaused()) player.play();
   };

@@ -30,7 +30,9 @@ export const ViewerLine = memo(function ViewerLine({ isAdmin, isOverSeekBar }: V
   // Other presenters also watch, and are not among the viewers.
   const total = Math.max(count?.active ?? 0, connectedViewerCount);
   return (
-    <div className={`absolute bottom-full left-0 flex flex-wrap gap-2 ${isOverSeekBar ? "mb-11" : "mb-3"}`}>
+    <div
+      className={`absolute bottom-full left-0 flex flex-wrap gap-2 ${isOverSeekBar ? "mb-11 max-sm:mb-22" : "mb-3"}`}
+    >
       {isOwn && <p className={PILL}>You are presenting</p>}
       {count && (
         <p className={PILL}>

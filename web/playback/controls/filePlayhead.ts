@@ -37,7 +37,10 @@ export function createFilePlayhead(client: DAMClient, getVideo: () => HTMLVideoE
     if (display !== reference.display) reference = { display, elementTime: video.currentTime, atMs: nowMs };
     const advance = video.currentTime - reference.elementTime;
     const possible = ((nowMs - reference.atMs) / 1000) * (video.playbackRate || 1) + ADVANCE_SLACK_SECONDS;
-    const time = advance >= 0 && advance <= possible ? display + advance : display;
+    return advance >= 0 && advance <= possible ? display + advance : display;
+  }
+
+  function preferElementTime(time: number, video: HTMLVideoElement): number {
     const own = elementToAssetTime(video, video.currentTime);
     const hasWholeFile = client.isVODMode && !client.progressiveAnchor;
     return hasWholeFile && Math.abs(own - time) <= ELEMENT_TRUST_SECONDS ? own : time;
@@ -48,7 +51,8 @@ export function createFilePlayhead(client: DAMClient, getVideo: () => HTMLVideoE
     if (!state) return video?.currentTime ?? 0;
     const display = sharedStore.get(damDisplayTimeAtom);
     const isRunning = state.isPlaying && client.seekTarget === null && client.deferredPlaybarSeek === null;
-    const time = isRunning && video ? extrapolateDisplayTime(display, video) : display;
+    const time =
+      isRunning && video ? preferElementTime(extrapolateDisplayTime(display, video), video) : display;
     return Math.min(time, getDuration() || time);
   }
 
