@@ -181,12 +181,13 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
         />
       )}
       {state.frameBanner && <SafariMeetUnsupported />}
-      {showOverlay && data.damType !== DamType.MEDIAMTX && (
+      {data.damType !== DamType.MEDIAMTX && (
         <DAMStreamController
           videoRef={videoRef}
           client={client}
           controller={controller}
           readOnly={controllerReadOnly}
+          isHidden={!showOverlay}
         />
       )}
     </div>

@@ -30,6 +30,12 @@ it("goes after three quiet seconds, and never while a panel is open", () => {
   after(0);
   expect(seen.splice(0)).toEqual(["shown", "shown", "hidden", "shown"]);
 
+  act(() => window.dispatchEvent(new MouseEvent("pointerdown", { buttons: 1 })));
+  after(60_000);
+  sign("pointerup");
+  after(3000);
+  expect(seen.splice(0), "a press keeps it").toEqual(["shown", "hidden"]);
+
   act(() => root.render(<Probe isPanelOpen />));
   move();
   after(60_000);

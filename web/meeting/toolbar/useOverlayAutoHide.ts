@@ -1,7 +1,16 @@
 import { useEffect, useRef, useState } from "react";
 
 /** The keyboard reaches the buttons of hidden controls, and brings them back. */
-const ACTIVITY = ["mousemove", "touchstart", "touchmove", "orientationchange", "pointerdown", "keydown"];
+const ACTIVITY = [
+  "mousemove",
+  "touchstart",
+  "touchmove",
+  "orientationchange",
+  "pointerdown",
+  "pointerup",
+  "pointercancel",
+  "keydown",
+];
 
 /** Whether the controls over the video are shown: for a while after each interaction. */
 export function useOverlayAutoHide(keepVisibleWhile: boolean, hideAfterMs = 3000): boolean {
@@ -15,9 +24,11 @@ export function useOverlayAutoHide(keepVisibleWhile: boolean, hideAfterMs = 3000
 
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout>;
-    const show = () => {
+    const show = (event?: Event) => {
       setShown(true);
       clearTimeout(timer);
+      // A dragged slider or a held button must not vanish under the pointer.
+      if (event instanceof MouseEvent && event.buttons === 1) return;
       timer = setTimeout(() => setShown(isKept.current), hideAfterMs);
     };
     show();

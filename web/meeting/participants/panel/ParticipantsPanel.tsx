@@ -38,7 +38,8 @@ export function ParticipantsPanel({
         side="top"
         align="end"
         alignOffset={-TOOLBAR_BUTTON_PX * rightButtonCount}
-        sideOffset={16}
+        // Clear of the seek bar.
+        sideOffset={30}
         onOpenAutoFocus={(event) => {
           // The keyboard has no other way in: its next step outside would close the panel.
           if (!document.activeElement?.matches(":focus-visible")) event.preventDefault();

@@ -12,7 +12,7 @@ import { isSeekAllowed } from "./seekGate";
 /** An element this much shorter than its file holds only the part that is served so far. */
 const UNSERVED_SECONDS = 0.5;
 
-interface DAMStreamControllerProps extends Pick<SeekBarProps, "disabled" | "readOnly" | "className"> {
+interface DAMStreamControllerProps extends Pick<SeekBarProps, "disabled" | "readOnly" | "isHidden"> {
   videoRef: RefObject<HTMLVideoElement | null>;
   client: DAMClient;
   controller: Pick<PlaybackControls, "seek">;

@@ -38,14 +38,25 @@ export interface SeekBarProps {
   renderPreview(hover: HoverPoint): ReactNode;
   disabled?: boolean;
   readOnly?: boolean;
-  className?: string;
+  /** A hidden bar stays mounted, so that it keeps the keyboard's focus. */
+  isHidden?: boolean;
 }
 
 export const versionOf = (record?: PlaybackRecord) => record && `${record.epoch}:${record.version}`;
 
 /** The seek bar over the bottom of the stage. While it follows the room, it doesn't render. */
 export function SeekBar(props: SeekBarProps) {
-  const { duration, extent = duration, getTime, isPlaying, version, isAllowed, disabled, readOnly } = props;
+  const {
+    duration,
+    extent = duration,
+    getTime,
+    isPlaying,
+    version,
+    isAllowed,
+    disabled,
+    readOnly,
+    isHidden,
+  } = props;
   const rootRef = useRef<HTMLSpanElement>(null);
   const [hold] = useState(createSeekCommitHold);
   const [dragged, setDragged] = useState<number | null>(null);
@@ -59,7 +70,7 @@ export function SeekBar(props: SeekBarProps) {
 
   const shownTime = () =>
     hold.apply({ time: getTime(), nowMs: performance.now(), playing: isPlaying, version });
-  useSliderDomSync({ rootRef, duration, getCurrentTime: () => dragged ?? shownTime() });
+  useSliderDomSync({ rootRef, duration, active: !isHidden, getCurrentTime: () => dragged ?? shownTime() });
 
   const canSeek = !disabled && !readOnly && duration > 0;
   const targetOf = (seconds: number) => {
@@ -115,7 +126,10 @@ export function SeekBar(props: SeekBarProps) {
   return (
     <div
       data-theme="dark"
-      className={mergeClassNames("absolute inset-x-6 bottom-[77px] z-30 animate-fade-in", props.className)}
+      className={mergeClassNames(
+        "absolute inset-x-6 bottom-[77px] z-30 transition-opacity duration-slow",
+        isHidden && "pointer-events-none opacity-0",
+      )}
       onPointerMove={(event) => {
         setHover(pointOf(event));
         if (gesture.current) drag(event);

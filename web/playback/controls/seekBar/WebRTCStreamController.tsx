@@ -6,7 +6,7 @@ import { createDisplaySmoother } from "./displaySmoother";
 import { SeekBar, type SeekBarProps, versionOf } from "./SeekBar";
 
 interface WebRTCStreamControllerProps
-  extends Pick<SeekBarProps, "duration" | "onSeek" | "disabled" | "readOnly" | "className"> {
+  extends Pick<SeekBarProps, "duration" | "onSeek" | "disabled" | "readOnly" | "isHidden"> {
   roomId: string;
   record?: PlaybackRecord;
 }

@@ -6,13 +6,14 @@ interface SliderDomSyncOptions {
   rootRef: RefObject<HTMLElement | null>;
   duration: number;
   getCurrentTime(): number;
+  active: boolean;
 }
 
 /** Moves a `Slider`'s thumb and range on every animation frame, without rendering. */
-export function useSliderDomSync({ rootRef, duration, getCurrentTime }: SliderDomSyncOptions): void {
+export function useSliderDomSync({ rootRef, duration, getCurrentTime, active }: SliderDomSyncOptions): void {
   useLayoutEffect(() => {
     const root = rootRef.current;
-    if (!root || duration <= 0) return;
+    if (!root || !active || duration <= 0) return;
     const range = root.firstElementChild?.querySelector<HTMLElement>(":scope > span");
     const thumb = root.querySelector("[role=slider]");
     let request = 0;
@@ -30,5 +31,5 @@ export function useSliderDomSync({ rootRef, duration, getCurrentTime }: SliderDo
     };
     update();
     return () => cancelAnimationFrame(request);
-  }, [rootRef, duration, getCurrentTime]);
+  }, [rootRef, duration, getCurrentTime, active]);
 }
