@@ -142,14 +142,26 @@ export default scenario("same-frame", async (harness) => {
   await bar.setLoop(true);
   await bar.play();
   await untilPlaying(everybody, (frame) => frame < video.frameCount / 2);
-  await expectRestingFrame(everybody, frameOfRecord(await recordAfter(bar.pause, isPaused), video));
+  const [stopped] = await Promise.all([
+    recordAfter(bar.pause, isPaused),
+    // A pill stays for a few seconds only.
+    guest.getByTestId("reaction-pill").getByText("Noel Akers paused").last().waitFor(),
+  ]);
+  await expectRestingFrame(everybody, frameOfRecord(stopped, video));
 
-  harness.step("everybody sees who did it; only the admin has live controls");
-  await guest.getByTestId("reaction-pill").getByText("Noel Akers paused").waitFor();
-  await expectReadOnly(ahead, guest);
-  await bar.hoverAt(30);
+  harness.step("the seek bar previews, seeks under a resting drag, and takes the keyboard");
+  await bar.hoverAt(10);
   await admin.getByRole("img", { name: "preview" }).waitFor();
   await harness.screenshot(admin, "controls");
+  await admin.mouse.down();
+  await bar.hoverAt(45);
+  await expectRestingFrame(everybody, 45 * video.fps);
+  await admin.mouse.up();
+  await admin.keyboard.press("Home");
+  await expectRestingFrame(everybody, 0);
+
+  harness.step("a viewer's controls are read-only, and a guest has no buttons");
+  await expectReadOnly(ahead, guest);
 
   harness.step("the presenter stops");
   await control.stopSample();
@@ -158,7 +170,6 @@ export default scenario("same-frame", async (harness) => {
 
 async function expectReadOnly(viewer: Page, guest: Page): Promise<void> {
   const viewersBar = playbackBar(viewer);
-  await viewersBar.wake();
   await viewer.locator("[role=slider][data-disabled]").waitFor();
   assert.ok(await viewersBar.button("Play").isDisabled());
   await guest.getByText("/ 01:00").waitFor({ state: "attached" });

@@ -50,16 +50,14 @@ export function playbackBar(page: Page) {
   }
 
   /** Leaves the mouse on the seek bar, at this time of the file. */
-  async function hoverAt(seconds: number): Promise<void> {
-    const [box, max] = await whileShown(
-      async (options) =>
-        [
-          await page.locator("[data-orientation]", { has: slider }).first().boundingBox(options),
-          Number(await slider.getAttribute("aria-valuemax", options)),
-        ] as const,
-    );
-    assert.ok(box, "the seek bar is shown");
-    await page.mouse.move(box.x + (seconds / max) * box.width, box.y + box.height / 2);
+  function hoverAt(seconds: number): Promise<void> {
+    const track = page.locator("[data-orientation]", { has: slider }).first();
+    return whileShown(async (options) => {
+      const box = await track.boundingBox(options);
+      assert.ok(box, "the seek bar is there");
+      const x = (seconds / Number(await slider.getAttribute("aria-valuemax"))) * box.width;
+      await track.hover({ ...options, position: { x, y: box.height / 2 } });
+    });
   }
 
   return {
