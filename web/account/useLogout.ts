@@ -14,6 +14,7 @@ import {
   activeDamAssetIdAtom,
   getStoredPublisherRoomId,
   meetingDamAssetIdAtom,
+  meetingStreamDamTypeAtom,
   publisherRoomIdAtom,
   storePublisherRoomId,
 } from "../stores/activityState";
@@ -60,6 +61,7 @@ function emptyStores(): void {
   ]) {
     sharedStore.set(cell, null);
   }
+  sharedStore.set(meetingStreamDamTypeAtom, null);
   queryClient.clear();
 }
 

@@ -1,6 +1,10 @@
 const VIDEO_EXTENSION = /\.(mp4|mov|avi|mkv|webm|m4v)$/i;
 const VIDEO_FILE_NAME = /\.(3g2|3gp|avi|flv|mkv|mov|mp4|m4v|mxf|webm|wmv)$/i;
 
+/** What a file chooser offers. */
+export const ACCEPTED_VIDEO_TYPES =
+  "video/mp4,video/quicktime,video/avi,video/x-matroska,video/webm,.mov,.mkv";
+
 export function isVideoFileName(name: string): boolean {
   return VIDEO_FILE_NAME.test(name);
 }

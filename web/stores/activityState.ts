@@ -2,7 +2,7 @@ import type { StreamingStatus } from "../../src/shared/streamingStatus";
 import { browserStorage, tabStorage } from "../platform/browserStorage";
 import { desktopBridge } from "../platform/desktopBridge";
 import { atom } from "./sharedStore";
-import { ConnectionStatus } from "./vocabulary";
+import { ConnectionStatus, type DamType } from "./vocabulary";
 
 /*
  * What this page is in the middle of. The features that do the work write these;
@@ -37,6 +37,7 @@ export const isStreamingLoadingAtom = atom((get) => get(streamingLoadingAtom).is
 /** The buffered file presented from this page, and the one the meeting shows. */
 export const activeDamAssetIdAtom = atom<string | null>(null);
 export const meetingDamAssetIdAtom = atom<string | null>(null);
+export const meetingStreamDamTypeAtom = atom<DamType | null>(null);
 
 export const isScreensharingAtom = atom(false);
 export const isMirisStreamingAtom = atom(false);

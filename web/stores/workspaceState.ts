@@ -14,6 +14,12 @@ export const currentWorkspaceSlugAtom = atom<string | null>(null);
 /** Null in the personal workspace and while the record loads. */
 export const currentOrganizationIdAtom = atom<string | null>(null);
 
+/** Requests name the right workspace from now on. Before, the service would list another one's files. */
+export const isWorkspaceKnownAtom = atom((get) => {
+  const slug = get(currentWorkspaceSlugAtom);
+  return slug === PERSONAL_WORKSPACE_SLUG || Boolean(slug && get(currentOrganizationIdAtom));
+});
+
 export const workspaceSwitchingAtom = atom(false);
 
 export function storeUserWorkspace(userId: string, slug: string): void {

@@ -5,39 +5,23 @@ import { apiErrorStatus } from "../api/errors";
 import { delay } from "../lib/delay";
 import { sharedStore } from "../stores/sharedStore";
 import { DamType } from "../stores/vocabulary";
-import {
-  currentOrganizationIdAtom,
-  currentWorkspaceSlugAtom,
-  PERSONAL_WORKSPACE_SLUG,
-} from "../stores/workspaceState";
+import { isWorkspaceKnownAtom } from "../stores/workspaceState";
 
 const WORKSPACE_WAIT_MS = 5000;
 const ATTEMPT_DELAYS_MS = [0, 1000, 3000];
 
 class AssetNotFound extends Error {}
 
-function isWorkspaceKnown(): boolean {
-  const slug = sharedStore.get(currentWorkspaceSlugAtom);
-  return slug === PERSONAL_WORKSPACE_SLUG || Boolean(slug && sharedStore.get(currentOrganizationIdAtom));
-}
-
-/** Files are listed for the workspace that the request names; before it is known they belong to another one. */
 function waitForWorkspaceContext(): Promise<boolean> {
-  if (isWorkspaceKnown()) return Promise.resolve(true);
+  if (sharedStore.get(isWorkspaceKnownAtom)) return Promise.resolve(true);
   return new Promise((resolve) => {
-    const settle = () => {
-      if (!isWorkspaceKnown()) return;
-      end(true);
-    };
-    const stops = [currentWorkspaceSlugAtom, currentOrganizationIdAtom].map((cell) =>
-      sharedStore.sub(cell, settle),
-    );
-    const timer = setTimeout(() => end(false), WORKSPACE_WAIT_MS);
-    const end = (isKnown: boolean) => {
+    const end = () => {
       clearTimeout(timer);
-      for (const stop of stops) stop();
-      resolve(isKnown);
+      unsubscribe();
+      resolve(sharedStore.get(isWorkspaceKnownAtom));
     };
+    const unsubscribe = sharedStore.sub(isWorkspaceKnownAtom, end);
+    const timer = setTimeout(end, WORKSPACE_WAIT_MS);
   });
 }
 

@@ -1,4 +1,3 @@
-import type { EngineSourceType } from "../../src/shared/streamingStatus";
 import { type DeliveryOption, deliveryOptionState } from "../policy/deliveryOptions";
 import {
   drmActiveAtom,
@@ -8,15 +7,6 @@ import {
 } from "../policy/securityState";
 import { sharedStore } from "../stores/sharedStore";
 import { type BlockMessage, getStreamBlockMessage } from "../ui/streamBlockMessage";
-
-export type EngineSource = Exclude<EngineSourceType, "none">;
-
-export const ENGINE_DELIVERY: Readonly<Record<EngineSource, DeliveryOption>> = {
-  screen: "screen-webrtc",
-  window: "screen-webrtc",
-  file: "file-webrtc",
-  premiere: "premiere",
-};
 
 /**
  * Why a presentation must not start: it could not carry the protection that the presenter sees switched on.

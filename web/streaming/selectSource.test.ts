@@ -1,63 +1,89 @@
+// @vitest-environment jsdom
 import { beforeEach, expect, it, vi } from "vitest";
-import type { SelectWindowResult } from "../../src/shared/desktopApi";
 import { streamingLoadingAtom } from "../stores/activityState";
+import { desktopBusyReasonAtom } from "../stores/busyState";
 import { sharedStore } from "../stores/sharedStore";
-import { createSourceSelection } from "./selectSource";
+import type { SelectionRequest } from "./selectSource";
+import { getStoredBufferedSource } from "./store/publisherRecords";
 import { selectedSourceAtom } from "./store/selectedSource";
-import { streamingStoreActions } from "./store/streamingStoreActions";
+import { createTestStreaming, type TestStreamingOptions } from "./testStreaming";
 
 const selection = () => sharedStore.get(selectedSourceAtom);
-const showError = vi.fn();
 
-/** An engine that captures the windows from 1 to 9; `answers` come when the scenario says so. */
-function selecting(selectWindowSource: (id: number) => Promise<SelectWindowResult>) {
-  const success = async () => ({ success: true });
-  return createSourceSelection({
-    engine: () => ({
-      getStatus: async () => null,
-      selectScreenSource: async () => ({ success: false, error: "No such display" }),
-      selectPremiereSource: success,
-      setPreviewEnabled: success,
-      selectWindowSource,
-    }),
-    announceSource: () => {},
-    showError,
-  });
+const WINDOW: SelectionRequest = { type: "window", windowId: 7 };
+const FILE: SelectionRequest = { type: "file", filePath: "/films/a.mp4" };
+const GONE: SelectionRequest = { type: "file", filePath: "/films/gone.mp4" };
+const BUFFERED: SelectionRequest = {
+  type: "dam",
+  damFile: { assetId: "b", name: "b.mp4", damType: "local" },
+};
+
+async function presenting(source: SelectionRequest, options?: TestStreamingOptions) {
+  const streaming = createTestStreaming(options);
+  await streaming.selectSource(source);
+  await streaming.toggleStreaming();
+  streaming.log.length = 0;
+  return streaming;
 }
 
 beforeEach(() => {
-  showError.mockClear();
-  streamingStoreActions.setSelectedSource(null);
-  streamingStoreActions.setStreamingStatus({ publishers: { janus: "publishing" } });
+  for (const level of ["warn", "error", "info"] as const) vi.spyOn(console, level).mockReturnValue();
+});
+
+it.each<[change: string, from: SelectionRequest, to: SelectionRequest, steps: string[]]>([
+  ["a window to a file keeps the room", WINDOW, FILE, []],
+  ["a file to a window keeps the room", FILE, WINDOW, []],
+  ["a window to a buffered file", WINDOW, BUFFERED, ["release 1", "stop engine", "lock 2", "ready"]],
+  ["a buffered file to a window", BUFFERED, WINDOW, ["release 1", "lock 2", "publish 2"]],
+  ["a buffered file to a real-time one", BUFFERED, FILE, ["release 1", "lock 2", "publish 2"]],
+])("live from %s", async (_change, from, to, steps) => {
+  const { selectSource, log } = await presenting(from);
+  expect(await selectSource(to)).toEqual({ success: true });
+  expect(log).toEqual(steps);
+  expect(selection()).toMatchObject(to);
+  expect(getStoredBufferedSource()?.assetId).toBe(to.damFile?.assetId);
+  expect(sharedStore.get(streamingLoadingAtom).isLoading).toBe(false);
+});
+
+it.each<[fault: string, from: SelectionRequest, to: SelectionRequest, told: string[]]>([
+  ["a file that is no video", BUFFERED, { type: "file", filePath: "/notes.txt" }, []],
+  ["a window that has gone", BUFFERED, { type: "window", windowId: 11 }, []],
+  ["a file that is gone, after a buffered one", BUFFERED, GONE, ["error: File not found"]],
+  ["a file that is gone, after a real-time one", FILE, GONE, ["error: File not found"]],
+])("%s leaves the room on its video", async (_fault, from, to, told) => {
+  const { selectSource, log } = await presenting(from);
+  expect(await selectSource(to)).toMatchObject({ success: false });
+  expect(log).toEqual(told);
+  expect(selection()).toMatchObject(from);
 });
 
 it("goes back to what the engine shows when a window has gone, also after two quick picks", async () => {
-  const select = selecting(async (id) =>
-    id < 10 ? { success: true } : { success: false, reason: "id_not_in_list" },
-  );
-  await select({ type: "window", windowId: 7 });
-  const answers = await Promise.all([
-    select({ type: "window", windowId: 11 }),
-    select({ type: "window", windowId: 12 }),
-  ]);
+  const { selectSource } = await presenting(WINDOW);
+  const answers = await Promise.all([11, 12].map((windowId) => selectSource({ type: "window", windowId })));
   expect(answers.map(({ reason }) => reason)).toEqual(["id_not_in_list", "id_not_in_list"]);
-  expect(selection()).toMatchObject({ type: "window", windowId: 7 });
+  expect(selection()).toMatchObject(WINDOW);
   expect(sharedStore.get(streamingLoadingAtom).isLoading).toBe(false);
 });
 
 it("says that a screen was refused, and keeps it for the next start", async () => {
-  const select = selecting(async () => ({ success: true }));
-  expect(await select({ type: "screen", displayId: 3 })).toEqual({ success: false });
-  expect(showError).toHaveBeenCalledWith("No such display");
+  const { selectSource, log } = await presenting(WINDOW);
+  expect(await selectSource({ type: "screen", displayId: 3 })).toEqual({ success: false });
+  expect(log).toEqual(["error: No such display"]);
   expect(selection()).toMatchObject({ type: "screen", displayId: 3 });
 });
 
-it("keeps the new choice while the engine has no source between two kinds", async () => {
-  const select = selecting(async () => {
-    streamingStoreActions.setStreamingStatus({ source: { video: { type: "none" } } });
-    return { success: true };
+it("never starts the window that the engine still holds in place of a file that is gone", async () => {
+  const { selectSource, toggleStreaming, log } = createTestStreaming();
+  await selectSource(GONE);
+  await toggleStreaming();
+  expect(log).toEqual(["error: File not found", "error: Failed to toggle stream: File not found"]);
+});
+
+it("a stop in the middle of a switch is final, and leaves the page idle", async () => {
+  const { selectSource, resetStreaming, log } = await presenting(BUFFERED, {
+    releaseSeat: async () => void resetStreaming(),
   });
-  streamingStoreActions.setSelectedSource({ type: "premiere" });
-  await select({ type: "window", windowId: 7 });
-  expect(selection()).toMatchObject({ type: "window", windowId: 7 });
+  await selectSource(WINDOW);
+  await vi.waitFor(() => expect(sharedStore.get(desktopBusyReasonAtom)).toBeNull());
+  expect(log).not.toContain("lock 2");
 });

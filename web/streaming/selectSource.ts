@@ -1,156 +1,103 @@
-import type { DesktopApi, SelectWindowResult } from "../../src/shared/desktopApi";
 import { selectedSourceAnalyticsProps } from "../analytics/damPublishProps";
-import { MixpanelEvent } from "../analytics/events";
-import { endLivePublish, startLivePublish, takeLivePublish } from "../analytics/livePublishes";
-import {
-  makeNativePublishPropsRefresher,
-  nativePublishAnalyticsProps,
-} from "../analytics/nativePublishProps";
-import { trackPublishFailure } from "../analytics/publishFailures";
-import { mixpanelService } from "../analytics/service";
+import { getPublishFailureTag, trackPublishFailure } from "../analytics/publishFailures";
 import { errorMessage } from "../lib/errorMessage";
+import { baseFileName, isVideoFileName } from "../lib/fileNames";
 import { publisherRoomIdAtom } from "../stores/activityState";
 import { sharedStore } from "../stores/sharedStore";
-import { ConnectionStatus } from "../stores/vocabulary";
-import { type SelectedSource, selectedSourceAtom } from "./store/selectedSource";
-import { setModeSwitchInProgress } from "./store/streamingGuards";
+import { ALLOWED_STREAM_MODES, isCrossWorkspaceCancel, type StreamMode } from "../stores/vocabulary";
+import { livePipeline, type Pipelines, pipelineFor, type SelectionResult } from "./pipelines/pipeline";
+import { isNativePublishActiveAtom } from "./store/liveState";
+import { fileNameOf, type SelectedSource, selectedSourceAtom } from "./store/selectedSource";
+import { streamModeAtomRead } from "./store/streamingState";
 import { streamingStoreActions } from "./store/streamingStoreActions";
-import { isNativePublishActiveAtom } from "./streamingActions";
+import { showUnsupportedFile } from "./store/streamNotices";
+import type { StreamingActions } from "./streamingActions";
 
-/** What the engine captures live. */
-export type CaptureSelection = Pick<
-  SelectedSource,
-  "thumbnailUrl" | "screenDisplayName" | "icon" | "windowTitle"
-> &
-  ({ type: "screen"; displayId?: number } | { type: "window"; windowId: number } | { type: "premiere" });
-
-export interface SelectionResult {
-  success: boolean;
-  /** Only for a window or Premiere that the engine refused. */
-  reason?: SelectWindowResult["reason"];
-  state?: SelectWindowResult["state"];
+export interface SelectionRequest extends SelectedSource {
+  /** Counts only where the source's type allows it. */
+  mode?: StreamMode;
 }
 
-type SelectEngine = Pick<
-  DesktopApi["streaming"],
-  "getStatus" | "selectScreenSource" | "selectWindowSource" | "selectPremiereSource" | "setPreviewEnabled"
->;
-
-export interface SelectDeps {
-  engine: () => SelectEngine | undefined;
-  announceSource: () => void;
-  showError: (text: string) => void;
-}
-
-function selectInEngine(engine: SelectEngine, selection: CaptureSelection): Promise<SelectWindowResult> {
-  switch (selection.type) {
-    case "screen":
-      return engine.selectScreenSource(selection.displayId ?? 0);
-    case "window":
-      return engine.selectWindowSource(selection.windowId);
-    case "premiere":
-      return engine.selectPremiereSource();
-  }
-}
-
-function switchMetadata(selection: CaptureSelection, answer: SelectWindowResult): Record<string, unknown> {
-  switch (selection.type) {
-    case "screen":
-      return { screenNumber: selection.displayId };
-    case "window":
-      return { windowId: selection.windowId, windowTitle: answer.data?.title ?? selection.windowTitle };
-    case "premiere":
-      return {};
-  }
-}
-
-export function createSourceSelection({ engine: getEngine, announceSource, showError }: SelectDeps) {
+export function createSourceSelection(pipelines: Pipelines, actions: StreamingActions) {
   let latest: Promise<unknown> = Promise.resolve();
 
-  /** The room and the publish stay; what is counted is a new one for each source. */
-  async function renewLivePublish(engine: SelectEngine, sourceType: string): Promise<void> {
-    const status = await engine.getStatus();
-    const former = takeLivePublish("webrtc", sharedStore.get(publisherRoomIdAtom));
-    if (!former) return;
-    endLivePublish(former, { endReason: "source-change", keepSeatMeeting: true });
-    const context = {
-      sourceType,
-      roomId: String(former.roomId ?? sharedStore.get(publisherRoomIdAtom) ?? ""),
-      forensicWatermarkEnabled: former.forensicWatermarkEnabled === true,
-    };
-    startLivePublish("webrtc", nativePublishAnalyticsProps(status, context), {
-      refresh: makeNativePublishPropsRefresher(context),
-    });
-    announceSource();
-  }
-
-  async function turnPreviewOn(engine: SelectEngine): Promise<void> {
-    const status = await engine.getStatus();
-    if (!status?.initialized || status.publishers?.local !== ConnectionStatus.Disconnected) return;
-    const { success, error } = await engine.setPreviewEnabled(true);
-    if (!success) console.warn("[useStreaming] The preview could not be turned on:", error);
-  }
-
-  function refuse(
-    selection: CaptureSelection,
-    previous: SelectedSource | null,
-    answer: SelectWindowResult,
-    isLive: boolean,
-  ): SelectionResult {
-    if (selection.type === "screen") {
-      // It stays chosen: a later start can find it again.
-      if (isLive) showError(answer.error || "This screen could not be selected");
+  async function select({ mode, ...request }: SelectionRequest): Promise<SelectionResult> {
+    const fileName = baseFileName(request.filePath) ?? "";
+    if (request.type === "file" && !isVideoFileName(fileName)) {
+      showUnsupportedFile(fileName);
       return { success: false };
     }
-    streamingStoreActions.setSelectedSource(previous);
-    return { success: false, reason: answer.reason, state: answer.state };
-  }
-
-  async function select(selection: CaptureSelection): Promise<SelectionResult> {
-    const engine = getEngine();
-    if (!engine) return { success: false };
+    chooseStreamMode(request, mode);
     const previous = sharedStore.get(selectedSourceAtom);
-    const isLive = sharedStore.get(isNativePublishActiveAtom);
-    if (isLive) streamingStoreActions.setIsLoading(true, "switching");
-    // Between two kinds of source the engine has none for a moment.
-    const changesKind = previous?.type !== selection.type;
-    streamingStoreActions.setSelectedSource(selection);
-    if (changesKind) setModeSwitchInProgress(true);
+    const source = withFactsOf(previous, request);
+    const pipeline = pipelineFor(pipelines, source);
+    const former = pipelineFor(pipelines, previous);
+    const releaseFormer = async () => (former === pipeline ? undefined : former.release?.());
+    const wasLive = livePipeline(pipelines);
+    if (wasLive) streamingStoreActions.setIsLoading(true, "switching");
+    streamingStoreActions.setSelectedSource(source);
+    let isEngineStarting = false;
     try {
-      const answer = await selectInEngine(engine, selection).finally(() => {
-        if (changesKind) setModeSwitchInProgress(false);
-      });
-      if (!answer.success) return refuse(selection, previous, answer, isLive);
-      mixpanelService.track(MixpanelEvent.DesktopSwitchSource, {
-        type: selection.type,
-        metadata: switchMetadata(selection, answer),
-      });
-      await renewLivePublish(engine, selection.type);
-      await turnPreviewOn(engine);
-      return { success: true };
+      // Before anything ends: a source that is refused leaves the room on its video.
+      const result = await pipeline.select(source, { previous, isLive: wasLive === pipeline });
+      const live = livePipeline(pipelines);
+      const isHandover = live !== undefined && live !== pipeline;
+      if (!result.success) {
+        if (isHandover) streamingStoreActions.setSelectedSource(previous);
+        return result;
+      }
+      if (!isHandover) await releaseFormer();
+      else await actions.restartStreaming(releaseFormer);
+      isEngineStarting = isHandover && sharedStore.get(isNativePublishActiveAtom);
+      return result;
     } catch (error) {
       console.error("[useStreaming] Failed to select the source:", error);
-      if (isLive) {
-        trackPublishFailure({
-          ...selectedSourceAnalyticsProps(selection),
-          stage: "switch",
-          errorMessage: errorMessage(error),
-          roomId: sharedStore.get(publisherRoomIdAtom),
-        });
-      }
-      return { success: false };
+      if (wasLive) reportSwitchFailure(error, source);
+      // After a failed restart the page is idle on the new source, and Start tries again.
+      return { success: wasLive !== undefined && !livePipeline(pipelines) };
     } finally {
-      streamingStoreActions.clearLoadingIfDirection("switching");
+      actions.endWaiting("switching", isEngineStarting);
     }
   }
 
   /**
-   * Shows another source, also in the middle of a presentation: viewers stay in the same room. One after the
-   * other, so that a refused source gives way to the one that the engine really shows.
+   * Shows another source, also in the middle of a presentation. One after the other, so that a refused source
+   * gives way to the one that is really shown.
    */
-  return function selectSource(selection: CaptureSelection): Promise<SelectionResult> {
-    const result = latest.then(() => select(selection));
+  return function selectSource(request: SelectionRequest): Promise<SelectionResult> {
+    const result = latest.then(() => select(request));
     latest = result;
     return result;
   };
+}
+
+function chooseStreamMode({ type }: SelectedSource, requested: StreamMode | undefined): void {
+  const allowed = ALLOWED_STREAM_MODES[type];
+  if (allowed.length === 1) return;
+  const preferred = [requested, sharedStore.get(streamModeAtomRead)];
+  streamingStoreActions.setStreamMode(preferred.find((mode) => mode && allowed.includes(mode)) ?? allowed[0]);
+}
+
+/** The same file keeps its thumbnail and size when it is selected again, or for the other delivery. */
+function withFactsOf(previous: SelectedSource | null, source: SelectedSource): SelectedSource {
+  const name = fileNameOf(source);
+  if (!previous || !name || name !== fileNameOf(previous)) return source;
+  const {
+    thumbnailUrl = previous.thumbnailUrl,
+    vttUrl = previous.vttUrl,
+    fileSize = previous.fileSize,
+  } = source;
+  return { ...source, thumbnailUrl, vttUrl, fileSize };
+}
+
+function reportSwitchFailure(error: unknown, source: SelectedSource): void {
+  if (isCrossWorkspaceCancel(error)) return;
+  const tag = getPublishFailureTag(error);
+  trackPublishFailure({
+    ...selectedSourceAnalyticsProps(source),
+    stage: "switch",
+    startStage: tag?.stage,
+    errorMessage: errorMessage(error),
+    roomId: tag?.roomId ?? sharedStore.get(publisherRoomIdAtom),
+  });
 }

@@ -1,18 +1,20 @@
+import { damApi } from "../api/damApi";
 import { gaConfigApi } from "../api/gaConfigApi";
 import { meetingApi } from "../api/meetingApi";
 import { sendDesktopPublisherSourceUpdate } from "../media/info/publisherSourceUpdate";
 import { desktopBridge } from "../platform/desktopBridge";
-import { getSocketId } from "../realtime/socket";
+import { getPlaybackRecordChannel } from "../playback/sync/playbackRecordChannel";
+import { clearedPlaybackState, PLAYBACK_STATE_EVENT } from "../playback/sync/playbackStateMessage";
+import { getSocket, getSocketId } from "../realtime/socket";
 import { provideSignOutCleaner } from "../stores/signOutCleaners";
 import { DialogKind, dialogs } from "../ui/dialogs";
 import { toast } from "../ui/toast";
 import { isGaFilterEnabled } from "../webrtc/iceCandidateFilter";
 import { getIceServers } from "../webrtc/iceServers";
+import { createStreaming } from "./createStreaming";
+import type { PublishRoute } from "./pipelines/startPublishingPayload";
 import { lockPublisherSeat } from "./seat/lockPublisherSeat";
-import { createSourceSelection } from "./selectSource";
 import { sendWatermarkToNewRoom, setWatermark } from "./setWatermark";
-import type { PublishRoute } from "./startPublishingPayload";
-import { createStreamingActions } from "./streamingActions";
 
 async function findRoute(): Promise<PublishRoute> {
   const { gaAnycastIp } = await gaConfigApi.getGaConfig();
@@ -35,16 +37,10 @@ function askToSignIn(): void {
   });
 }
 
-const shared = {
-  engine: () => desktopBridge()?.streaming,
-  announceSource: sendDesktopPublisherSourceUpdate,
-  showError: (text: string) => toast.error(text, OUTCOME),
-};
-
-/** Presenting from the desktop, for components and plain functions alike. */
+/** Presenting, for components and plain functions alike. */
 export const streaming = {
-  ...createStreamingActions({
-    ...shared,
+  ...createStreaming({
+    engine: () => desktopBridge()?.streaming,
     lockSeat: lockPublisherSeat,
     releaseSeat: (roomId, { isUnloading, isLeftOver }) => {
       const socketId = isLeftOver ? undefined : (getSocketId() ?? undefined);
@@ -52,11 +48,19 @@ export const streaming = {
     },
     findRoute,
     startUrl: async () => (await desktopBridge()?.getDesktopStartUrl()) ?? null,
+    listLocalFiles: damApi.getLocalFiles,
+    announceSource: sendDesktopPublisherSourceUpdate,
+    announceReady: (sourceType) => getSocket()?.emit("publisher-ready", { sourceType }),
+    clearRoomPlayback: (roomId) => getSocket()?.emit(PLAYBACK_STATE_EVENT, clearedPlaybackState(roomId)),
+    pauseRoomAt(roomId, pauseAtFileTime) {
+      const socket = getSocket();
+      if (socket) void getPlaybackRecordChannel(socket).control(roomId, { action: "pause", pauseAtFileTime });
+    },
     sendWatermark: sendWatermarkToNewRoom,
+    showError: (text) => toast.error(text, OUTCOME),
     warn: (title, body) => toast.warning(title, body, OUTCOME),
     askToSignIn,
   }),
-  selectSource: createSourceSelection(shared),
   setWatermark,
 };
 

@@ -1,66 +1,18 @@
 import { AxiosError, AxiosHeaders } from "axios";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import type { StreamingStatus } from "../../src/shared/streamingStatus";
 import type { PublisherSeat } from "../api/types";
 import { applySecurityDefaults } from "../policy/securityState";
 import { publisherRoomIdAtom, streamingLoadingAtom } from "../stores/activityState";
+import { desktopBusyReasonAtom } from "../stores/busyState";
 import { sharedStore } from "../stores/sharedStore";
 import { CrossWorkspaceSupersedeCancelledError } from "../stores/vocabulary";
 import { streamingStoreActions } from "./store/streamingStoreActions";
-import { type ActionDeps, createStreamingActions } from "./streamingActions";
+import { createTestStreaming as stage } from "./testStreaming";
 
 function refusal(status: number, data = {}): AxiosError {
   const config = { headers: new AxiosHeaders() };
   const response = { status, data, statusText: "", headers: {}, config };
   return new AxiosError("refused", "ERR", config, {}, response);
-}
-
-/** A service and an engine that note what is asked of them; a scenario replaces what goes wrong. */
-function stage(
-  change: Partial<ActionDeps> & { publish?: () => Promise<{ success: boolean; error?: string }> } = {},
-) {
-  const log: string[] = [];
-  let rooms = 0;
-  const show = (janus: "publishing" | "disconnected") =>
-    streamingStoreActions.setStreamingStatus({ ...captured, publishers: { janus } });
-  const captured: StreamingStatus = { source: { video: { type: "window", windowId: 7 } } };
-  const { publish = async () => ({ success: true }), ...deps } = change;
-  const actions = createStreamingActions({
-    engine: () => ({
-      getStatus: async () => captured,
-      clearSource: async () => ({ success: true }),
-      async startJanusPublishing(payload) {
-        log.push(`publish ${payload["streaming.roomId"]}`);
-        const answer = await publish();
-        if (answer.success) show("publishing");
-        return answer;
-      },
-      async stopJanusPublishing() {
-        log.push("stop engine");
-        show("disconnected");
-        return { success: true };
-      },
-    }),
-    async lockSeat() {
-      rooms += 1;
-      log.push(`lock ${rooms}`);
-      return {
-        video_room_id: rooms,
-        server: { wsUrl: "ws://gateway" },
-        meetingWithRoles: [],
-      } as PublisherSeat;
-    },
-    releaseSeat: async (room) => void log.push(`release ${room}`),
-    findRoute: async () => ({ anycastIp: null, isThroughAccelerator: false, iceServers: [] }),
-    startUrl: async () => null,
-    announceSource: () => {},
-    sendWatermark: () => {},
-    warn: (title) => void log.push(`warning: ${title}`),
-    showError: (text) => void log.push(`error: ${text}`),
-    askToSignIn: () => void log.push("asks to sign in"),
-    ...deps,
-  });
-  return { ...actions, log };
 }
 
 const room = () => sharedStore.get(publisherRoomIdAtom);
@@ -69,8 +21,6 @@ const isWaiting = () => sharedStore.get(streamingLoadingAtom).isLoading;
 beforeEach(() => {
   vi.useFakeTimers();
   for (const level of ["warn", "error", "info"] as const) vi.spyOn(console, level).mockReturnValue();
-  streamingStoreActions.setPublisherRoomId(null);
-  streamingStoreActions.setStreamingStatus(null);
 });
 afterEach(() => vi.useRealTimers());
 
@@ -180,6 +130,21 @@ it("a stop ends a start that still waits for its seat, and the next start gets i
   await second;
   expect(log).toEqual(["stop engine", "release 1", "stop engine", "publish 2"]);
   expect(room()).toBe("2");
+});
+
+it("starts a buffered file where the preview stands, and stops it, without the engine", async () => {
+  const { selectSource, toggleStreaming, log, locks } = stage();
+  await selectSource({ type: "dam", damFile: { assetId: "a", name: "a.mp4", damType: "local" } });
+  streamingStoreActions.setPlaybackState({ currentTime: 12.5 });
+  await toggleStreaming();
+  expect(locks[0]).toMatchObject({
+    streamType: "dam",
+    damOptions: { assetId: "a", playbackState: { videoTime: 12.5 } },
+  });
+  expect([room(), isWaiting()]).toEqual(["1", false]);
+  await toggleStreaming();
+  expect(log).toEqual(["lock 1", "ready", "release 1"]);
+  expect(sharedStore.get(desktopBusyReasonAtom)).toBeNull();
 });
 
 it("two starts are one", async () => {

@@ -1,21 +1,20 @@
+import type { StreamingStatus } from "../../src/shared/streamingStatus";
 import { selectedSourceAnalyticsProps } from "../analytics/damPublishProps";
-import type { LivePublishEndReason } from "../analytics/livePublishes";
-import { normalizeEndReason } from "../analytics/livePublishes";
+import { type LivePublishEndReason, normalizeEndReason } from "../analytics/livePublishes";
 import { getPublishFailureTag, trackPublishFailure } from "../analytics/publishFailures";
 import { errorMessage } from "../lib/errorMessage";
-import { publisherRoomIdAtom, streamingStatusAtom } from "../stores/activityState";
-import { atom, sharedStore } from "../stores/sharedStore";
-import {
-  ConnectionStatus,
-  isCrossWorkspaceCancel,
-  StreamingError,
-  StreamingErrorCode,
-} from "../stores/vocabulary";
-import { ENGINE_DELIVERY, type EngineSource, protectionBlock } from "./protectionBlock";
-import { selectedSourceAtom } from "./store/selectedSource";
+import { fileReadinessByName } from "../media/info/readiness";
+import { publisherRoomIdAtom, type StreamingLoading } from "../stores/activityState";
+import { sharedStore } from "../stores/sharedStore";
+import { uploadHistoryAtom, uploadQueueAtom } from "../stores/uploadQueueState";
+import { DamType, isCrossWorkspaceCancel, StreamMode } from "../stores/vocabulary";
+import { livePipeline, type Pipelines, pipelineFor } from "./pipelines/pipeline";
+import { SurfacedStreamingError } from "./seat/publisherSeat";
+import { isLiveAtom, isNativePublishActiveAtom } from "./store/liveState";
+import { fileNameOf, type SelectedSource, selectedSourceAtom } from "./store/selectedSource";
 import { beginStreamingReset } from "./store/streamingGuards";
+import { effectiveStreamModeAtom } from "./store/streamingState";
 import { streamingStoreActions } from "./store/streamingStoreActions";
-import { createStreamingConnection, type PublisherDeps, SurfacedStreamingError } from "./streamingConnection";
 
 /** An engine that never reports the expected state must not leave the button waiting. */
 const PENDING_LIMIT_MS = 7_000;
@@ -24,76 +23,42 @@ const PENDING_LIMIT_MS = 7_000;
 const ROUTINE_RACES =
   /no such room|timeout waiting for room join|error setting ice locally|\bcode:\s*426\b|[a-z0-9]\(426\)[a-z0-9]/i;
 
-const LIVE: readonly (ConnectionStatus | undefined)[] = [
-  ConnectionStatus.Publishing,
-  ConnectionStatus.Connecting,
-  ConnectionStatus.Connected,
-];
-
-/**
- * The engine publishes, or is about to. It is while there is a room: after a lost gateway the desktop app
- * takes the publish up again by itself, and until then the presenter must be able to stop it.
- */
-export const isNativePublishActiveAtom = atom(
-  (get) => get(publisherRoomIdAtom) !== null || LIVE.includes(get(streamingStatusAtom).publishers?.janus),
-);
-
-export interface ActionDeps extends PublisherDeps {
+export interface ActionDeps {
+  engine: () => { getStatus(): Promise<StreamingStatus | null> } | undefined;
   showError: (text: string) => void;
 }
+
+type Direction = NonNullable<StreamingLoading["direction"]>;
 
 interface Start {
   abort: AbortController;
   done: Promise<void>;
 }
 
-const isEngineSource = (type: string | undefined): type is EngineSource =>
-  type !== undefined && Object.hasOwn(ENGINE_DELIVERY, type);
-
 /**
- * Start and Stop. The latest request wins: a stop cancels a start that is under way, a start waits until
- * the engine has stopped, and two starts are one.
+ * Start and Stop, for whichever pipeline carries the source. The latest request wins: a stop cancels a start
+ * that is under way, a start waits until the former presentation has stopped, and two starts are one.
  */
-export function createStreamingActions(deps: ActionDeps) {
-  const connection = createStreamingConnection(deps);
+export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
   let starting: Start | undefined;
   let settled: Promise<unknown> = Promise.resolve();
   let toggles = 0;
-
-  async function startEngineSource(signal: AbortSignal): Promise<void> {
-    // A status that was pushed before the latest selection may still name no source, or the former one.
-    const status = (await deps.engine()?.getStatus()) ?? null;
-    const captured = status?.source?.video?.type;
-    const kind = captured === "none" ? undefined : captured;
-    const sourceKind = kind ?? sharedStore.get(selectedSourceAtom)?.type;
-    if (!isEngineSource(sourceKind)) {
-      throw new StreamingError("No streaming source selected", StreamingErrorCode.INVALID_STATE);
-    }
-    const block = protectionBlock(ENGINE_DELIVERY[sourceKind]);
-    if (block) {
-      deps.warn(block.title, block.body);
-      throw new SurfacedStreamingError(block.title, StreamingErrorCode.INVALID_STATE);
-    }
-    // What an earlier presentation left: the service would report its end as that of the new one.
-    const formerRoom = sharedStore.get(publisherRoomIdAtom);
-    if (formerRoom) await connection.giveBackSeat(formerRoom, { isLeftOver: true });
-    signal.throwIfAborted();
-    await connection.startConnection(status, sourceKind, signal);
-    // Sent again: the service may accept it only for a room that has a presenter.
-    deps.sendWatermark();
-  }
+  let stops = 0;
+  let pendingLimit: ReturnType<typeof setTimeout> | undefined;
 
   /** Completes quietly when a stop came in between. */
-  function startStreaming(): Promise<void> {
+  function startStreaming(isRestart = false): Promise<void> {
     if (starting) return starting.done;
     const abort = new AbortController();
+    const { signal } = abort;
     const former = settled;
     const run = async () => {
       try {
         await former;
-        if (!abort.signal.aborted) await startEngineSource(abort.signal);
+        const source = sourceToPresent();
+        if (!signal.aborted) await pipelineFor(pipelines, source).start(source, { signal, isRestart });
       } catch (error) {
-        if (!abort.signal.aborted) throw error;
+        if (!signal.aborted) throw error;
       } finally {
         if (starting === start) starting = undefined;
       }
@@ -103,35 +68,48 @@ export function createStreamingActions(deps: ActionDeps) {
     const running = run();
     settled = running.catch(() => {});
     // The presenter need not wait for a cancelled start to finish; the next start does.
-    const aborted = new Promise<void>((resolve) => {
-      abort.signal.addEventListener("abort", () => resolve());
-    });
+    const aborted = new Promise<void>((resolve) => signal.addEventListener("abort", () => resolve()));
     start.done = Promise.race([running, aborted]);
     return start.done;
   }
 
   function stopStreaming(reason?: LivePublishEndReason): Promise<void> {
+    stops += 1;
     starting?.abort.abort();
     starting = undefined;
-    const stopped = connection.stopConnection(normalizeEndReason(reason, "stop"));
+    const stopped = (livePipeline(pipelines) ?? pipelines[0]).stop(normalizeEndReason(reason, "stop"));
     settled = Promise.all([settled, stopped.catch(() => {})]);
     return stopped;
   }
 
-  function reportFailure(error: unknown, wasLive: boolean, isLatest: boolean, roomId: string | null): void {
-    console.error("[toggleStreaming] Failed to toggle stream:", error);
-    const message = errorMessage(error, "Unknown error");
-    const isSurfaced = error instanceof SurfacedStreamingError;
-    if (isLatest && !isSurfaced && !ROUTINE_RACES.test(message)) {
-      deps.showError(`Failed to toggle stream: ${message}`);
+  /** Ends the presentation, runs `between`, and presents the selection. Another stop meanwhile is final. */
+  async function restartStreaming(between: () => Promise<unknown>): Promise<void> {
+    const stopped = stopStreaming("switch");
+    const number = stops;
+    await stopped.catch((error) => console.warn("[useStreamingActions] The switch left a trace:", error));
+    // The stop's last status is still to come, and a stale "publishing" would pass for the new start.
+    await readEngineStatus();
+    await between();
+    if (number !== stops) return;
+    streamingStoreActions.setIsLoading(true, "switching");
+    try {
+      await startStreaming(true);
+    } catch (error) {
+      if (isWorthShowing(error)) deps.showError(`Failed to switch source: ${errorMessage(error)}`);
+      throw error;
     }
-    const tag = getPublishFailureTag(error);
-    trackPublishFailure({
-      ...selectedSourceAnalyticsProps(sharedStore.get(selectedSourceAtom)),
-      stage: tag?.stage ?? (wasLive ? "stop" : "publish"),
-      errorMessage: message,
-      roomId: tag?.roomId ?? roomId,
-    });
+  }
+
+  /** Ends the loading state: at once, or when the engine reports the state that it was asked for. */
+  function endWaiting(direction: Direction, isEngineAwaited: boolean): void {
+    const end = () => streamingStoreActions.clearLoadingIfDirection(direction);
+    clearTimeout(pendingLimit);
+    if (isEngineAwaited) pendingLimit = setTimeout(end, PENDING_LIMIT_MS);
+    else end();
+  }
+
+  async function readEngineStatus(): Promise<void> {
+    streamingStoreActions.setStreamingStatus((await deps.engine()?.getStatus()) ?? null);
   }
 
   /** The presenter's button. Never fails: it shows its own messages. */
@@ -139,55 +117,88 @@ export function createStreamingActions(deps: ActionDeps) {
     toggles += 1;
     const number = toggles;
     const roomId = sharedStore.get(publisherRoomIdAtom);
-    const isLive = sharedStore.get(isNativePublishActiveAtom);
-    const direction = isLive ? "stopping" : "starting";
+    const source = sharedStore.get(selectedSourceAtom);
+    const live = livePipeline(pipelines);
+    const direction = live ? "stopping" : "starting";
     streamingStoreActions.setIsLoading(true, direction);
-    // The engine's own state ends the waiting.
-    const limit = setTimeout(() => {
-      if (number === toggles) streamingStoreActions.clearLoadingIfDirection(direction);
-    }, PENDING_LIMIT_MS);
+    clearTimeout(pendingLimit);
+    if ((live ?? pipelineFor(pipelines, source)) === pipelines[0]) endWaiting(direction, true);
     try {
-      await (isLive ? stopStreaming() : startStreaming());
+      await (live ? stopStreaming() : startStreaming());
       // An engine that had lost the gateway, or was never asked to start, has nothing to report.
-      if (!sharedStore.get(isNativePublishActiveAtom)) {
-        streamingStoreActions.clearLoadingIfDirection(direction);
-      }
+      if (number === toggles && !sharedStore.get(isNativePublishActiveAtom)) endWaiting(direction, false);
     } catch (error) {
-      clearTimeout(limit);
-      const isLatest = number === toggles;
-      if (isLatest) streamingStoreActions.setIsLoading(false);
-      if (!isCrossWorkspaceCancel(error)) reportFailure(error, isLive, isLatest, roomId);
+      if (number === toggles) {
+        endWaiting(direction, false);
+        if (isWorthShowing(error))
+          deps.showError(`Failed to toggle stream: ${errorMessage(error, "Unknown error")}`);
+      }
+      if (isCrossWorkspaceCancel(error)) return;
+      console.error("[toggleStreaming] Failed to toggle stream:", error);
+      const tag = getPublishFailureTag(error);
+      trackPublishFailure({
+        ...selectedSourceAnalyticsProps(source),
+        stage: tag?.stage ?? (live ? "stop" : "publish"),
+        errorMessage: errorMessage(error, "Unknown error"),
+        roomId: tag?.roomId ?? roomId,
+      });
     }
   }
 
-  /** Back to nothing selected; also when the presenter takes the source away. */
-  async function resetStreaming(): Promise<void> {
+  /** Ends the presentation, if there is one, and selects nothing. Never fails. */
+  async function clearSelection(): Promise<void> {
     const endReset = beginStreamingReset();
+    const attempt = (step: Promise<unknown>) =>
+      step.catch((error) => console.warn("[StreamingActions] Failed to stop streaming during reset:", error));
     // Show "stopping" only when live: removing a source before the start stops no stream.
-    if (sharedStore.get(isNativePublishActiveAtom)) streamingStoreActions.setIsLoading(true, "stopping");
-    try {
-      try {
-        await stopStreaming();
-      } catch (error) {
-        console.warn("[StreamingActions] Failed to stop streaming during reset:", error);
-      }
-      await deps.engine()?.clearSource();
-      streamingStoreActions.setWatermark("");
-      streamingStoreActions.setSelectedSource(null);
-      // The engine says nothing by itself when nothing has changed for it.
-      streamingStoreActions.setStreamingStatus((await deps.engine()?.getStatus()) ?? null);
-    } finally {
-      endReset();
-      streamingStoreActions.setIsLoading(false);
-    }
+    if (sharedStore.get(isLiveAtom)) streamingStoreActions.setIsLoading(true, "stopping");
+    await attempt(stopStreaming());
+    await attempt(Promise.all(pipelines.map((pipeline) => pipeline.release?.())));
+    streamingStoreActions.setSelectedSource(null);
+    // The engine says nothing by itself when nothing has changed for it.
+    await attempt(readEngineStatus());
+    endReset();
+    streamingStoreActions.setIsLoading(false);
+  }
+
+  /** Also takes the watermark away: it belonged to the source. */
+  async function resetStreaming(): Promise<void> {
+    await clearSelection();
+    streamingStoreActions.setWatermark("");
   }
 
   return {
     startStreaming,
     stopStreaming,
+    restartStreaming,
+    endWaiting,
+    readEngineStatus,
     toggleStreaming,
+    clearSelection,
     resetStreaming,
     clearSource: resetStreaming,
-    giveBackSeat: connection.giveBackSeat,
   };
+}
+
+export type StreamingActions = ReturnType<typeof createStreamingActions>;
+
+const isWorthShowing = (error: unknown) =>
+  !(error instanceof SurfacedStreamingError) &&
+  !isCrossWorkspaceCancel(error) &&
+  !ROUTINE_RACES.test(errorMessage(error, ""));
+
+/** The selection; for a local file that is to be buffered, its stored copy once that is playable. */
+function sourceToPresent(): SelectedSource | null {
+  const source = sharedStore.get(selectedSourceAtom);
+  const name = fileNameOf(source);
+  if (source?.type !== "file" || !name || sharedStore.get(effectiveStreamModeAtom) !== StreamMode.DAM)
+    return source;
+  const { isReady, s3Key } = fileReadinessByName(
+    name,
+    sharedStore.get(uploadQueueAtom),
+    sharedStore.get(uploadHistoryAtom),
+  );
+  return isReady && s3Key
+    ? { type: "dam", damFile: { assetId: s3Key, name, damType: DamType.LOCAL } }
+    : source;
 }

@@ -1,8 +1,9 @@
 import { useCallback } from "react";
 import { useLogout } from "../../account/useLogout";
 import { meetingApi } from "../../api/meetingApi";
-import { activeDamAssetIdAtom, meetingDamAssetIdAtom, publisherRoomIdAtom } from "../../stores/activityState";
+import { publisherRoomIdAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 
 /** Signs out from the meeting; an own presentation ends first. */
 export function useMeetingRoomLogout(cleanupAllClients: () => unknown) {
@@ -14,10 +15,7 @@ export function useMeetingRoomLogout(cleanupAllClients: () => unknown) {
         console.error("[MeetingRoom] Failed to release publisher seat on logout:", error);
       });
     }
-    if (sharedStore.get(meetingDamAssetIdAtom)) {
-      sharedStore.set(activeDamAssetIdAtom, null);
-      sharedStore.set(meetingDamAssetIdAtom, null);
-    }
+    streamingStoreActions.setPresentedFile(null);
     await logout();
   }, [logout]);
 

@@ -3,12 +3,7 @@ import { mixpanelService } from "../../analytics/service";
 import { meetingApi } from "../../api/meetingApi";
 import { errorMessage } from "../../lib/errorMessage";
 import type { StreamEntry } from "../../realtime/events/streams";
-import {
-  activeDamAssetIdAtom,
-  getStoredPublisherRoomId,
-  meetingDamAssetIdAtom,
-  publisherRoomIdAtom,
-} from "../../stores/activityState";
+import { getStoredPublisherRoomId, publisherRoomIdAtom } from "../../stores/activityState";
 import { meetingRoleAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
@@ -17,11 +12,6 @@ import { streamingStoreActions } from "../../streaming/store/streamingStoreActio
 import { viewerTotalAtom } from "../participants/participantsState";
 
 export const isViewerHere = () => sharedStore.get(meetingRoleAtom) === "viewer";
-
-function forgetPresentedFile(): void {
-  sharedStore.set(activeDamAssetIdAtom, null);
-  sharedStore.set(meetingDamAssetIdAtom, null);
-}
 
 /**
  * A reload ends what a tab published live, but the service does not know yet. Returns true for such a stream,
@@ -32,7 +22,6 @@ export function dropStreamLostByReload(entry: StreamEntry): boolean {
   const isIdle = !sharedStore.get(selectedSourceAtom) && !sharedStore.get(publisherRoomIdAtom);
   if (!isIdle || streamType !== StreamMode.WebRTC || getStoredPublisherRoomId() !== roomId) return false;
   console.warn("[useStreams] WebRTC stream detected after reload — tearing down stale stream", roomId);
-  forgetPresentedFile();
   streamingStoreActions.setPublisherRoomId(null);
   meetingApi.releasePublisherSeat(false, undefined, roomId).catch((error: unknown) => {
     console.warn(
@@ -54,7 +43,7 @@ export function trackOwnStart({ roomId, streamType, sourceApp }: StreamEntry): v
 
 /** The participant's own buffered file ended: nothing of it is left to come back to. */
 export function endOwnFile(rooms: readonly string[]): void {
-  forgetPresentedFile();
+  streamingStoreActions.setPresentedFile(null);
   const held = [getStoredPublisherRoomId(), sharedStore.get(publisherRoomIdAtom)];
   if (held.some((roomId) => roomId !== null && rooms.includes(roomId))) {
     streamingStoreActions.setPublisherRoomId(null);

@@ -7,6 +7,7 @@ import {
   activeDamAssetIdAtom,
   getStoredPublisherRoomId,
   meetingDamAssetIdAtom,
+  meetingStreamDamTypeAtom,
   publisherRoomIdAtom,
 } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
@@ -22,6 +23,7 @@ export function createOwnFileLink() {
 
   const link = (assetId: string, damType: DamType) => {
     sharedStore.set(activeDamAssetIdAtom, assetId);
+    sharedStore.set(meetingStreamDamTypeAtom, damType);
     sharedStore.set(selectedSourceAtom, { type: "dam", damFile: { assetId, damType, name: "" } });
   };
 
@@ -29,8 +31,8 @@ export function createOwnFileLink() {
     const isComplete = await checkDamAssetCompleted(assetId, damType);
     if (getStoredPublisherRoomId() !== roomId) return;
     link(assetId, damType);
-    streamingStoreActions.setPublisherRoomId(roomId);
-    if (isComplete) sharedStore.set(meetingDamAssetIdAtom, assetId);
+    streamingStoreActions.setPublisherRoomId(roomId, { assetId, damType });
+    if (!isComplete) sharedStore.set(meetingDamAssetIdAtom, null);
     const drm = isDrmAsset(assetId, sharedStore.get(drmActiveAtom));
     resumeLivePublish("dam", damPublishAnalyticsPropsWithCache({ assetId, damType, roomId, drm }));
   };

@@ -7,12 +7,7 @@ import {
 import { streamEvents } from "../../realtime/events/streams";
 import { onEvents } from "../../realtime/onEvents";
 import { type ParticipantsMessages, useParticipantsMessages } from "../../realtime/useParticipantsMessages";
-import {
-  activeDamAssetIdAtom,
-  getStoredPublisherRoomId,
-  meetingDamAssetIdAtom,
-  publisherRoomIdAtom,
-} from "../../stores/activityState";
+import { getStoredPublisherRoomId, publisherRoomIdAtom } from "../../stores/activityState";
 import { browserFileList } from "../../stores/browserFileList";
 import { currentUserIdAtom } from "../../stores/identityState";
 import {
@@ -51,8 +46,6 @@ function handleSuperseded(oldRoomId: string, reason: string | null | undefined):
   if (oldRoomId !== sharedStore.get(publisherRoomIdAtom) && oldRoomId !== getStoredPublisherRoomId()) return;
   endLivePublishes({ roomId: oldRoomId, endReason: "superseded" });
   streamingStoreActions.setPublisherRoomId(null);
-  sharedStore.set(activeDamAssetIdAtom, null);
-  sharedStore.set(meetingDamAssetIdAtom, null);
   browserFileList.setPresenting(null);
   showStreamSuperseded(reason);
 }

@@ -44,6 +44,9 @@ export function validFrameDuration(value: unknown): number | null {
   return typeof value === "number" && value >= SHORTEST_FRAME && value <= LONGEST_FRAME ? value : null;
 }
 
+export const frameDurationFromFps = (fps: number | null | undefined): number =>
+  isPositiveNumber(fps) ? 1 / fps : DEFAULT_FRAME_DURATION;
+
 export function isWithinHalfFrame(
   a: number,
   b: number,

@@ -1,4 +1,5 @@
 import type { PresentedFrameLog } from "../../webrtc/frames/presentedFrameLog";
+import type { EmittedPlaybackState } from "./playbackStateMessage";
 
 type ByRoom<Value> = Record<string, Value | undefined>;
 
@@ -29,7 +30,7 @@ export const playbackRegistry = {
 
   // The desktop console's own file.
   desktopRoomId: null as string | null,
-  desktopLastEmitted: null as unknown,
+  desktopLastEmitted: null as EmittedPlaybackState | null,
   desktopFileId: null as string | null,
 
   clear(roomId: string): void {

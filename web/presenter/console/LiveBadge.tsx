@@ -1,8 +1,8 @@
 import { Eye } from "lucide-react";
 import { isJanusPublishingAtom, isStreamingLoadingAtom } from "../../stores/activityState";
 import { useAtomValue } from "../../stores/sharedStore";
+import { isNativePublishActiveAtom } from "../../streaming/store/liveState";
 import { isGatewayAwaitedAtom } from "../../streaming/store/streamingState";
-import { isNativePublishActiveAtom } from "../../streaming/streamingActions";
 import { Badge } from "../../ui/Badge";
 
 /** Whether viewers see the presentation now. */

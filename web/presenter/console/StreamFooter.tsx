@@ -4,9 +4,9 @@ import { streamingLoadingAtom, streamingStatusAtom } from "../../stores/activity
 import { useAtomValue } from "../../stores/sharedStore";
 import { ConnectionStatus } from "../../stores/vocabulary";
 import { recoverFromOutage, stopForOutage } from "../../streaming/desktop/consoleLifetime";
+import { isNativePublishActiveAtom } from "../../streaming/store/liveState";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streaming } from "../../streaming/streaming";
-import { isNativePublishActiveAtom } from "../../streaming/streamingActions";
 import { PresentButton } from "../../ui/PresentButton";
 import { useInternetStatus } from "../../ui/useInternetStatus";
 import { useStartPresenting } from "./useStartPresenting";

@@ -1,9 +1,9 @@
 import { useEffect, useRef } from "react";
 import { useAtomValue } from "../../stores/sharedStore";
+import { isNativePublishActiveAtom } from "../../streaming/store/liveState";
 import { selectedSourceTypeAtom } from "../../streaming/store/selectedSource";
 import { screenAccessStateAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
-import { isNativePublishActiveAtom } from "../../streaming/streamingActions";
 import { showScreenPermissionDialog } from "../picker/screenPermission";
 
 /** Ends the presentation of a window when the system withdraws the permission, and explains it once. */

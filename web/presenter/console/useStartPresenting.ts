@@ -2,9 +2,9 @@ import { useRef, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { sharedStore } from "../../stores/sharedStore";
+import { isNativePublishActiveAtom } from "../../streaming/store/liveState";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streaming } from "../../streaming/streaming";
-import { isNativePublishActiveAtom } from "../../streaming/streamingActions";
 import { confirmReadyToPresent } from "../../updates/gate/gateChecks";
 import { ensureScreenPermission, showScreenPermissionDialog } from "../picker/screenPermission";
 

@@ -4,6 +4,7 @@ import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
 import { isPublishingAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
+import { isBufferedLiveAtom } from "../store/liveState";
 import { pendingStopRecord } from "../store/publisherRecords";
 import { showStreamDisconnected } from "../store/streamNotices";
 import { streaming } from "../streaming";
@@ -17,8 +18,10 @@ export async function leaveWithTheApp(): Promise<void> {
   disconnectWebSocket();
 }
 
-/** Without the network viewers see nothing; the presenter starts again when it is back. */
+/** Without the network viewers see nothing of a real-time stream; the presenter starts again when it is back. */
 export async function stopForOutage(): Promise<void> {
+  // Viewers load a buffered file from the service, and the channel reconnects by itself.
+  if (sharedStore.get(isBufferedLiveAtom)) return;
   const isPublishing = sharedStore.get(isPublishingAtom);
   // It does not resume by itself, and a presenter looking at the meeting would not notice.
   if (isPublishing) showStreamDisconnected("No internet detected");

@@ -4,7 +4,12 @@ import {
   storePublisherRoomId,
 } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
-import { pendingStopRecord, serverUrlRecord } from "../store/publisherRecords";
+import {
+  getStoredBufferedSource,
+  pendingStopRecord,
+  serverUrlRecord,
+  storeBufferedSource,
+} from "../store/publisherRecords";
 
 export interface OrphanTraces {
   isPublishing: boolean;
@@ -12,11 +17,19 @@ export interface OrphanTraces {
   pendingRoom: string | null;
   /** The room that an earlier page published into when it went. */
   storedRoom: string | null;
+  /** This tab presented a buffered file there, which goes on after a reload. */
+  isResumable?: boolean;
 }
 
 /** The publish that an earlier page left behind; a later one has replaced the room of a pending stop. */
-export function orphanedRoom({ isPublishing, pendingRoom, storedRoom }: OrphanTraces): string | null {
-  return isPublishing ? null : (storedRoom ?? pendingRoom);
+export function orphanedRoom({
+  isPublishing,
+  pendingRoom,
+  storedRoom,
+  isResumable,
+}: OrphanTraces): string | null {
+  if (isPublishing || (isResumable && storedRoom && storedRoom !== pendingRoom)) return null;
+  return storedRoom ?? pendingRoom;
 }
 
 export interface OrphanDeps {
@@ -36,10 +49,12 @@ export async function cleanupOrphanedPublish({
     isPublishing: sharedStore.get(publisherRoomIdAtom) !== null,
     pendingRoom: pendingStopRecord.read(),
     storedRoom: getStoredPublisherRoomId(),
+    isResumable: getStoredBufferedSource() !== null,
   });
   if (!roomId) return false;
   pendingStopRecord.write(roomId);
   storePublisherRoomId(null);
+  storeBufferedSource(null);
   serverUrlRecord.write(null);
   reportOrphanedPublishStop(roomId);
   // The engine first: it may still be sending the presenter's screen.

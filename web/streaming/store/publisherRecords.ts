@@ -1,4 +1,5 @@
-import { browserStorage } from "../../platform/browserStorage";
+import { browserStorage, tabStorage } from "../../platform/browserStorage";
+import type { SelectedDamFile } from "./selectedSource";
 
 /** A text that outlives the page, so that the next one can put right what this one left behind. */
 function record(key: string) {
@@ -12,3 +13,22 @@ function record(key: string) {
 export const pendingStopRecord = record("publisher-stop-pending");
 /** URL of the gateway that the presentation goes to. */
 export const serverUrlRecord = record("publisher-server-url");
+
+const BUFFERED_SOURCE_KEY = "publisher-buffered-source";
+
+export type BufferedSource = Pick<SelectedDamFile, "assetId" | "damType">;
+
+/** The buffered file that this tab presents. It goes on after a reload, but not after the tab has closed. */
+export function getStoredBufferedSource(): BufferedSource | null {
+  try {
+    const { assetId, damType } = JSON.parse(tabStorage.read(BUFFERED_SOURCE_KEY) ?? "");
+    const isWhole = typeof assetId === "string" && typeof damType === "string";
+    return isWhole ? ({ assetId, damType } as BufferedSource) : null;
+  } catch {
+    return null;
+  }
+}
+
+export function storeBufferedSource(source: BufferedSource | null): void {
+  tabStorage.write(BUFFERED_SOURCE_KEY, source && JSON.stringify(source, ["assetId", "damType"]));
+}

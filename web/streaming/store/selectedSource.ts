@@ -1,4 +1,5 @@
 import type { StorageOwner } from "../../analytics/damPublishProps";
+import { baseFileName } from "../../lib/fileNames";
 import { atom } from "../../stores/sharedStore";
 import type { DamType, PlaybackMode, SourceType } from "../../stores/vocabulary";
 
@@ -43,3 +44,9 @@ export interface SelectedSource {
 
 export const selectedSourceAtom = atom<SelectedSource | null>(null);
 export const selectedSourceTypeAtom = atom((get) => get(selectedSourceAtom)?.type ?? "");
+
+/** The name of a real-time or buffered file; null for any other source. */
+export function fileNameOf(source: SelectedSource | null): string | null {
+  if (source?.type === "file") return baseFileName(source.filePath);
+  return source?.damFile?.name || null;
+}

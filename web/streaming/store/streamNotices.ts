@@ -33,3 +33,6 @@ export function showStreamBlocked({ publisherId, code, reason, message }: Notice
     : { title: "Permissions denied", body: message ?? undefined };
   toast.error(title, body);
 }
+
+export const showUnsupportedFile = (fileName: string) =>
+  toast.error(`Unsupported file type: ${fileName}`, { group: "unsupported-file" });

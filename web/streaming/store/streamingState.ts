@@ -3,7 +3,8 @@ import type { PublisherSeat } from "../../api/types";
 import type { WatermarkPosition, WatermarkSize } from "../../overlays/watermark/watermarkGeometry";
 import { publisherRoomIdAtom, streamingLoadingAtom, streamingStatusAtom } from "../../stores/activityState";
 import { atom } from "../../stores/sharedStore";
-import { ConnectionStatus, Quality, type StreamMode } from "../../stores/vocabulary";
+import { ConnectionStatus, Quality, StreamMode } from "../../stores/vocabulary";
+import { fileNameOf, selectedSourceAtom } from "./selectedSource";
 
 /*
  * The page's model of presenting from the desktop, beside what web/stores/activityState holds for everybody.
@@ -18,8 +19,32 @@ export const isSwitchingAtom = atom((get) => {
 /** Position and frame facts of a file that the engine plays. */
 export const playbackStateAtom = atom<EnginePlayback | null>({});
 
+/** The delivery mode chosen for files. */
+export const streamModeAtom = atom<StreamMode>(StreamMode.WebRTC);
+
+/** What the engine captures is sent in real time, whatever is chosen for files. */
+export const streamModeAtomRead = atom((get) => {
+  const type = get(selectedSourceAtom)?.type;
+  return type === "window" || type === "screen" || type === "premiere"
+    ? StreamMode.WebRTC
+    : get(streamModeAtom);
+});
+
 /** The delivery mode of single files, by file name, where it overrides the chosen one. */
 export const perFileStreamModesAtom = atom<ReadonlyMap<string, StreamMode>>(new Map());
+
+/** How the selected source would be delivered. */
+export const effectiveStreamModeAtom = atom((get) => {
+  const source = get(selectedSourceAtom);
+  if (source?.type === "dam") return StreamMode.DAM;
+  return get(perFileStreamModesAtom).get(fileNameOf(source) ?? "") ?? get(streamModeAtomRead);
+});
+
+/** The paths of the files picked on this machine, by file name. */
+export const filePathsAtom = atom<ReadonlyMap<string, string>>(new Map());
+
+/** The file that the engine holds, which follows the selection a moment later. */
+export const streamingFilePathAtom = atom((get) => get(streamingStatusAtom).source?.video?.filePath ?? null);
 
 export interface ScreenAccessState {
   screen: {

@@ -1,6 +1,9 @@
 import type { EnginePlayback, StreamingStatus } from "../../../src/shared/streamingStatus";
 import type { WatermarkPosition } from "../../overlays/watermark/watermarkGeometry";
 import {
+  activeDamAssetIdAtom,
+  meetingDamAssetIdAtom,
+  meetingStreamDamTypeAtom,
   publisherRoomIdAtom,
   type StreamingLoading,
   storePublisherRoomId,
@@ -8,8 +11,9 @@ import {
   streamingStatusAtom,
 } from "../../stores/activityState";
 import { type PrimitiveAtom, sharedStore } from "../../stores/sharedStore";
-import type { Quality } from "../../stores/vocabulary";
+import type { Quality, StreamMode } from "../../stores/vocabulary";
 import { IDLE, nextLoading, nextSelection } from "./nextState";
+import { type BufferedSource, storeBufferedSource } from "./publisherRecords";
 import { type SelectedSource, selectedSourceAtom } from "./selectedSource";
 import { isHdrReinitInProgress, isModeSwitchInProgress, isStreamingResetInProgress } from "./streamingGuards";
 import {
@@ -18,14 +22,17 @@ import {
   currentFpsAtom,
   currentQualityAtom,
   currentResolutionAtom,
+  filePathsAtom,
   type MeetingsWithRoles,
   meetingWithRolesAtom,
+  perFileStreamModesAtom,
   playbackStateAtom,
   previewEnabledAtom,
   type ScreenAccessState,
   type StreamFps,
   type StreamResolution,
   screenAccessStateAtom,
+  streamModeAtom,
   watermarkPositionAtom,
   watermarkTextAtom,
 } from "./streamingState";
@@ -54,6 +61,9 @@ function setStreamingStatus(given: StreamingStatus | null): void {
     nextLoading(loading, status.publishers?.janus, { modeSwitch, reset: isStreamingResetInProgress() }),
   );
   const next = nextSelection(current, status, { modeSwitch, hdrReinit: isHdrReinitInProgress() });
+  if (current && modeSwitch && status.source?.video?.type === "none") {
+    console.info("[setStreamingStatus] blocked source clear (modeSwitchInProgress)", current.type);
+  }
   if (current && !next) {
     console.info("[setStreamingStatus] clearing selectedSource (empty native source)", current.type);
     const isPresented = sharedStore.get(publisherRoomIdAtom) !== null && !isStreamingResetInProgress();
@@ -67,6 +77,25 @@ const setter =
   (value: Value): void =>
     sharedStore.set(target, () => value);
 
+function setEntry<Value>(
+  target: PrimitiveAtom<ReadonlyMap<string, Value>>,
+  key: string,
+  value?: Value,
+): void {
+  const entries = new Map(sharedStore.get(target));
+  if (value === undefined) entries.delete(key);
+  else entries.set(key, value);
+  sharedStore.set(target, entries);
+}
+
+/** The three ids change together: one that is left set keeps the page "presenting", and holds updates back. */
+function setPresentedFile(file: BufferedSource | null): void {
+  sharedStore.set(activeDamAssetIdAtom, file?.assetId ?? null);
+  sharedStore.set(meetingDamAssetIdAtom, file?.assetId ?? null);
+  sharedStore.set(meetingStreamDamTypeAtom, file?.damType ?? null);
+  storeBufferedSource(file);
+}
+
 /** The ways in which the model of presenting changes, for components and plain functions alike. */
 export const streamingStoreActions = {
   setStreamingStatus,
@@ -79,10 +108,23 @@ export const streamingStoreActions = {
     sharedStore.set(streamingLoadingAtom, (loading) => (loading.direction === direction ? IDLE : loading));
   },
 
-  setPublisherRoomId(roomId: string | null): void {
+  setPresentedFile,
+
+  /** With `bufferedSource` the room shows that file; without it, none. */
+  setPublisherRoomId(roomId: string | null, bufferedSource?: BufferedSource): void {
+    // In this order a buffered file's room never passes for the engine's.
+    if (roomId) setPresentedFile(bufferedSource ?? null);
     sharedStore.set(publisherRoomIdAtom, roomId);
     storePublisherRoomId(roomId);
+    if (!roomId) setPresentedFile(null);
   },
+
+  setStreamMode: setter<StreamMode>(streamModeAtom),
+  setFilePath: (fileName: string, path: string) => setEntry(filePathsAtom, fileName, path),
+  removeFilePath: (fileName: string) => setEntry(filePathsAtom, fileName),
+  setPerFileStreamMode: (fileName: string, mode: StreamMode) =>
+    setEntry(perFileStreamModesAtom, fileName, mode),
+  removePerFileStreamMode: (fileName: string) => setEntry(perFileStreamModesAtom, fileName),
 
   /** "unknown" says that the meeting is no longer open anywhere. */
   setConnectedPlatform({ platform, meetingId = "" }: { platform: string; meetingId?: string }): void {

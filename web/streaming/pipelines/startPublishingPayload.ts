@@ -1,5 +1,5 @@
-import type { IceServer, StartPublishingPayload } from "../../src/shared/desktopApi";
-import type { PublisherSeat } from "../api/types";
+import type { IceServer, StartPublishingPayload } from "../../../src/shared/desktopApi";
+import type { PublisherSeat } from "../../api/types";
 
 export interface PublishRoute {
   /** Address of the accelerator, when the service has one. */

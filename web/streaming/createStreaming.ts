@@ -1,0 +1,23 @@
+import { type BufferedDeps, createBufferedPipeline } from "./pipelines/bufferedPipeline";
+import { createEnginePipeline, type EngineDeps } from "./pipelines/enginePipeline";
+import type { Pipelines } from "./pipelines/pipeline";
+import { createPublisherSeat, type SeatDeps } from "./seat/publisherSeat";
+import { createSourceSelection } from "./selectSource";
+import { createStreamingActions } from "./streamingActions";
+import { createModeSwitch, type SwitchModeDeps } from "./switchMode";
+
+export type StreamingDeps = SeatDeps & EngineDeps & BufferedDeps & SwitchModeDeps;
+
+/** Puts the pipelines under one Start, Stop and selection. A new kind of presentation is one more of them. */
+export function createStreaming(deps: StreamingDeps) {
+  const seat = createPublisherSeat(deps);
+  const pipelines: Pipelines = [createEnginePipeline(deps, seat), createBufferedPipeline(deps, seat)];
+  const actions = createStreamingActions(deps, pipelines);
+  const { restartStreaming: _restart, endWaiting: _end, readEngineStatus: _read, ...operations } = actions;
+  return {
+    ...operations,
+    selectSource: createSourceSelection(pipelines, actions),
+    switchMode: createModeSwitch(deps, actions),
+    giveBackSeat: seat.giveBackSeat,
+  };
+}

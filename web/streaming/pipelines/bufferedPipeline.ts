@@ -1,0 +1,80 @@
+import { damPublishAnalyticsPropsWithCache } from "../../analytics/damPublishProps";
+import { isDrmAssetRecord } from "../../analytics/drmAssets";
+import { MixpanelEvent } from "../../analytics/events";
+import { endLivePublishes, type LivePublish, startLivePublish } from "../../analytics/livePublishes";
+import { mixpanelService } from "../../analytics/service";
+import { deliveryOptionForStreamMode, securityFlagsForDam } from "../../policy/deliveryOptions";
+import { drmActiveAtom } from "../../policy/securityState";
+import { publisherRoomIdAtom } from "../../stores/activityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { SourceType, StreamingError, StreamingErrorCode, StreamMode } from "../../stores/vocabulary";
+import { type Seat, seatSource } from "../seat/publisherSeat";
+import { isBufferedLiveAtom } from "../store/liveState";
+import type { SelectedDamFile } from "../store/selectedSource";
+import { playbackStateAtom } from "../store/streamingState";
+import { streamingStoreActions } from "../store/streamingStoreActions";
+import type { Pipeline } from "./pipeline";
+
+/** Sent on the window when a presentation starts. The preview pauses, and writes its position at once. */
+export const PAUSE_PREVIEW_EVENT = "pause-preview-playback";
+
+export interface BufferedDeps {
+  /** Sends "publisher-ready". */
+  announceReady: (sourceType: ReturnType<typeof seatSource>) => void;
+}
+
+/** The analytics record of presenting a buffered file. */
+export function damPublishRecord(file: SelectedDamFile, roomId: string): LivePublish {
+  const drm = isDrmAssetRecord({ ...file, drmOn: sharedStore.get(drmActiveAtom) });
+  return damPublishAnalyticsPropsWithCache({ ...file, roomId, drm });
+}
+
+/** Files that viewers load from storage. The page only holds the seat; the room's record does the rest. */
+export function createBufferedPipeline(deps: BufferedDeps, seat: Seat): Pipeline {
+  return {
+    sourceTypes: [SourceType.DAM],
+    isLiveAtom: isBufferedLiveAtom,
+
+    async select({ type, damFile }, { previous }) {
+      if (!damFile) return { success: false };
+      if (damFile.assetId !== previous?.damFile?.assetId) streamingStoreActions.setPlaybackState(null);
+      mixpanelService.track(MixpanelEvent.DesktopSwitchSource, {
+        type,
+        metadata: { fileName: damFile.name },
+      });
+      return { success: true };
+    },
+
+    async start(source, { signal }) {
+      const file = source?.damFile;
+      if (!file) throw new StreamingError("No streaming source selected", StreamingErrorCode.INVALID_STATE);
+      const { damType, assetId, metadataDuration } = file;
+      if (sharedStore.get(playbackStateAtom)?.isPlaying) window.dispatchEvent(new Event(PAUSE_PREVIEW_EVENT));
+      const preview = sharedStore.get(playbackStateAtom);
+      const playbackState = preview ? { action: "pause", videoTime: preview.currentTime ?? 0 } : undefined;
+      await seat.startConnection(
+        {
+          option: deliveryOptionForStreamMode(StreamMode.DAM, damType),
+          request: {
+            streamType: StreamMode.DAM,
+            damOptions: { damType, assetId, metadataDuration, playbackState },
+            ...securityFlagsForDam(damType, sharedStore.get(drmActiveAtom)),
+          },
+          bufferedSource: { assetId, damType },
+          goLive(roomId) {
+            startLivePublish("dam", damPublishRecord(file, roomId));
+            deps.announceReady(seatSource());
+          },
+        },
+        signal,
+      );
+    },
+
+    async stop(endReason) {
+      const roomId = sharedStore.get(publisherRoomIdAtom);
+      endLivePublishes({ kinds: ["dam"], endReason });
+      if (roomId) await seat.giveBackSoon(roomId);
+      else streamingStoreActions.setPresentedFile(null);
+    },
+  };
+}

@@ -1,0 +1,182 @@
+import type { DesktopApi } from "../../../src/shared/desktopApi";
+import type { EngineSourceVideo } from "../../../src/shared/streamingStatus";
+import { forensicFlagFromSeat } from "../../analytics/damPublishProps";
+import { MixpanelEvent } from "../../analytics/events";
+import {
+  endLivePublish,
+  endLivePublishes,
+  type LivePublishEndReason,
+  takeLivePublish,
+} from "../../analytics/livePublishes";
+import { mixpanelService } from "../../analytics/service";
+import type { PublisherSeat } from "../../api/types";
+import { type DeliveryOption, securityFlagsForOption } from "../../policy/deliveryOptions";
+import { forensicActiveAtom } from "../../policy/securityState";
+import { publisherRoomIdAtom, streamingStatusAtom } from "../../stores/activityState";
+import { currentUserIdAtom } from "../../stores/identityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { type SourceType, StreamingError, StreamingErrorCode } from "../../stores/vocabulary";
+import { reportNativeAddonError } from "../reportNativeAddonError";
+import { type Seat, webrtcError } from "../seat/publisherSeat";
+import { isNativePublishActiveAtom } from "../store/liveState";
+import { pendingStopRecord, serverUrlRecord } from "../store/publisherRecords";
+import type { SelectedSource } from "../store/selectedSource";
+import { beginUserStop } from "../store/streamingGuards";
+import { hdrEnabledAtom, playbackStateAtom } from "../store/streamingState";
+import { type EngineSelectDeps, selectInEngine, startEnginePublishRecord } from "./engineSelection";
+import type { Pipeline, StartOptions } from "./pipeline";
+import { type PublishRoute, startPublishingPayload } from "./startPublishingPayload";
+
+type Engine = DesktopApi["streaming"];
+
+const ENGINE_DELIVERY: Readonly<Partial<Record<SourceType, DeliveryOption>>> = {
+  screen: "screen-webrtc",
+  window: "screen-webrtc",
+  file: "file-webrtc",
+  premiere: "premiere",
+};
+
+export interface EngineDeps extends EngineSelectDeps {
+  findRoute: () => Promise<PublishRoute>;
+  startUrl: () => Promise<string | null>;
+}
+
+/** Screens, windows, Premiere and real-time files: the desktop engine publishes them through the gateway. */
+export function createEnginePipeline(deps: EngineDeps, seat: Seat): Pipeline {
+  async function stopEngine(): Promise<void> {
+    const answer = await deps.engine()?.stopJanusPublishing();
+    if (!answer || answer.success) return;
+    reportNativeAddonError("stopJanusPublishing", answer);
+    throw webrtcError(answer.error || "Failed to stop streaming");
+  }
+
+  async function publish(roomId: string, granted: PublisherSeat, signal: AbortSignal): Promise<void> {
+    const engine = deps.engine();
+    if (!engine || !granted.server?.wsUrl) throw webrtcError("Janus server information unavailable");
+    const [route, startUrl] = await Promise.all([deps.findRoute(), deps.startUrl()]);
+    signal.throwIfAborted();
+    const payload = startPublishingPayload({
+      roomId,
+      seat: granted,
+      route,
+      startUrl,
+      userId: sharedStore.get(currentUserIdAtom),
+      hdrEnabled: sharedStore.get(hdrEnabledAtom),
+    });
+    const serverUrl = granted.server.wsUrl;
+    serverUrlRecord.write(serverUrl);
+    mixpanelService.track(MixpanelEvent.DesktopConnecting, { roomId, serverUrl });
+    const answer = await engine.startJanusPublishing(payload);
+    signal.throwIfAborted();
+    if (!answer.success) {
+      reportNativeAddonError("startJanusPublishing", answer, { roomId });
+      throw webrtcError(answer.error || "Failed to start streaming");
+    }
+  }
+
+  async function start(source: SelectedSource | null, { signal, isRestart }: StartOptions): Promise<void> {
+    const engine = deps.engine();
+    if (engine && source?.filePath) await holdFile(engine, source.filePath, isRestart);
+    // A status that was pushed before the latest selection may still name no source, or the former one.
+    const status = (await engine?.getStatus()) ?? null;
+    const captured = status?.source?.video?.type;
+    const sourceType = (captured === "none" ? undefined : captured) ?? source?.type;
+    const option = sourceType && ENGINE_DELIVERY[sourceType];
+    if (!sourceType || !option) {
+      throw new StreamingError("No streaming source selected", StreamingErrorCode.INVALID_STATE);
+    }
+    const flags = securityFlagsForOption(option, {
+      drm: false,
+      forensic: sharedStore.get(forensicActiveAtom),
+    });
+    await seat.startConnection(
+      {
+        option,
+        request: { sourceType, ...flags },
+        async goLive(roomId, granted) {
+          await publish(roomId, granted, signal);
+          const forensicWatermarkEnabled = forensicFlagFromSeat(granted, flags.forensicWatermarkEnabled);
+          startEnginePublishRecord(status, { sourceType, roomId, forensicWatermarkEnabled });
+          deps.announceSource();
+          mixpanelService.track(MixpanelEvent.DesktopConnected, { roomId });
+        },
+        // The engine may have begun although its response was lost.
+        undo: stopEngine,
+      },
+      signal,
+    );
+  }
+
+  /** Ends the publish whatever the service responds: nothing is sent once the presenter has pressed Stop. */
+  async function stop(endReason: LivePublishEndReason): Promise<void> {
+    const roomId = sharedStore.get(publisherRoomIdAtom);
+    const endUserStop = beginUserStop();
+    const isFile = sharedStore.get(streamingStatusAtom).source?.video?.type === "file";
+    endPublishRecords(roomId, endReason);
+    try {
+      const release = roomId ? await seat.giveBackSoon(roomId) : undefined;
+      await stopEngine().catch((error) => {
+        // The next launch tries again.
+        if (roomId) pendingStopRecord.write(roomId);
+        throw error;
+      });
+      if (roomId) mixpanelService.track(MixpanelEvent.DesktopDisconnected, { roomId, reason: "user" });
+      if (roomId && isFile) await rewindFile(deps.engine());
+      const failure = await release?.released;
+      if (failure) throw webrtcError("The picture has stopped, but your seat could not be released", failure);
+    } finally {
+      endUserStop();
+    }
+  }
+
+  return {
+    sourceTypes: Object.keys(ENGINE_DELIVERY) as SourceType[],
+    isLiveAtom: isNativePublishActiveAtom,
+    select: (source, context) => selectInEngine(deps, source, context),
+    release: async () => void (await deps.engine()?.clearSource()),
+    start,
+    stop,
+  };
+}
+
+const holdsFile = (video: EngineSourceVideo | undefined, filePath: string) =>
+  video?.type === "file" &&
+  Number.isFinite(video.playback?.currentTime) &&
+  (video.filePath ?? filePath) === filePath;
+
+/** Makes sure that the engine shows this file, paused: the room starts where the preview stands. */
+async function holdFile(engine: Engine, filePath: string, isRestart: boolean): Promise<void> {
+  if (!isRestart && !holdsFile((await engine.getStatus())?.source?.video, filePath)) {
+    const { success, error } = await engine.selectFileSource(filePath);
+    if (!success) {
+      throw new StreamingError(error || "Failed to select file source", StreamingErrorCode.INVALID_STATE);
+    }
+  }
+  if (sharedStore.get(playbackStateAtom)?.isPlaying) await engine.pausePlayback();
+}
+
+async function rewindFile(engine: Engine | undefined): Promise<void> {
+  try {
+    await engine?.pausePlayback();
+    await engine?.seekTo(0);
+  } catch (error) {
+    console.warn("[useStreamingActions] The file could not be rewound:", error);
+  }
+}
+
+function endPublishRecords(roomId: string | null, endReason: LivePublishEndReason): void {
+  const { source, output } = sharedStore.get(streamingStatusAtom);
+  const record = takeLivePublish("webrtc");
+  if (record) {
+    endLivePublish(record, {
+      endReason,
+      extra: {
+        ...(output?.video?.fps && { endOutputFps: output.video.fps }),
+        ...(output?.video?.bitrate && { endOutputBitrate: output.video.bitrate }),
+        ...(source?.video?.type && { endSourceType: source.video.type }),
+      },
+    });
+  }
+  // A room that has lost its buffered file is stopped through this pipeline too.
+  if (roomId) endLivePublishes({ roomId, kinds: ["dam"], endReason });
+}

@@ -1,0 +1,104 @@
+import type { DesktopApi, SelectWindowResult } from "../../../src/shared/desktopApi";
+import type { StreamingStatus } from "../../../src/shared/streamingStatus";
+import { MixpanelEvent } from "../../analytics/events";
+import { endLivePublish, startLivePublish, takeLivePublish } from "../../analytics/livePublishes";
+import {
+  makeNativePublishPropsRefresher,
+  nativePublishAnalyticsProps,
+} from "../../analytics/nativePublishProps";
+import { mixpanelService } from "../../analytics/service";
+import { baseFileName } from "../../lib/fileNames";
+import { publisherRoomIdAtom } from "../../stores/activityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { ConnectionStatus } from "../../stores/vocabulary";
+import type { SelectedSource } from "../store/selectedSource";
+import { setModeSwitchInProgress } from "../store/streamingGuards";
+import { streamingStoreActions } from "../store/streamingStoreActions";
+import type { Pipeline, SelectionResult } from "./pipeline";
+
+type Engine = DesktopApi["streaming"];
+
+export const FILE_GONE_TEXT = "File is no longer available on disk";
+
+export interface EngineSelectDeps {
+  /** Undefined outside the desktop app. */
+  engine: () => Engine | undefined;
+  announceSource: () => void;
+  showError: (text: string) => void;
+}
+
+/** Has the engine capture or open a source. While it publishes, viewers stay in the same room. */
+export async function selectInEngine(
+  deps: EngineSelectDeps,
+  source: SelectedSource,
+  { previous, isLive }: Parameters<Pipeline["select"]>[1],
+): Promise<SelectionResult> {
+  const engine = deps.engine();
+  if (!engine) return { success: false };
+  // Between two kinds of source the engine has none for a moment.
+  const changesKind = previous?.type !== source.type;
+  if (changesKind) setModeSwitchInProgress(true);
+  const answer = await callEngine(engine, source).finally(() => {
+    if (changesKind) setModeSwitchInProgress(false);
+  });
+  if (!answer.success) {
+    if (source.type === "file") deps.showError(answer.error || FILE_GONE_TEXT);
+    if (source.type === "screen" && isLive)
+      deps.showError(answer.error || "This screen could not be selected");
+    // A screen or a file stays chosen, as a later start may find it. But never in place of what viewers see.
+    const staysChosen = source.type === "screen" || (source.type === "file" && !isLive);
+    if (!staysChosen) streamingStoreActions.setSelectedSource(previous);
+    return { success: false, reason: answer.reason, state: answer.state };
+  }
+
+  mixpanelService.track(MixpanelEvent.DesktopSwitchSource, {
+    type: source.type,
+    metadata: switchMetadata(source, answer),
+  });
+  const status = await engine.getStatus();
+  // A paused file pushes no further status, and the store ignored its position while the kind changed.
+  if (status && source.type === "file") streamingStoreActions.setStreamingStatus(status);
+  if (renewPublishRecord(status, source.type)) deps.announceSource();
+  if (status?.initialized && status.publishers?.local === ConnectionStatus.Disconnected) {
+    const { success, error } = await engine.setPreviewEnabled(true);
+    if (!success) console.warn("[useStreaming] The preview could not be turned on:", error);
+  }
+  return { success: true };
+}
+
+export function startEnginePublishRecord(
+  status: StreamingStatus | null,
+  context: { sourceType: string; roomId: string; forensicWatermarkEnabled: boolean },
+): void {
+  startLivePublish("webrtc", nativePublishAnalyticsProps(status, context), {
+    refresh: makeNativePublishPropsRefresher(context),
+  });
+}
+
+function callEngine(engine: Engine, source: SelectedSource): Promise<SelectWindowResult> {
+  const { type, filePath = "", windowId = 0, displayId = 0 } = source;
+  if (type === "file") return engine.selectFileSource(filePath);
+  if (type === "window") return engine.selectWindowSource(windowId);
+  return type === "screen" ? engine.selectScreenSource(displayId) : engine.selectPremiereSource();
+}
+
+function switchMetadata(source: SelectedSource, answer: SelectWindowResult): Record<string, unknown> {
+  const { type, filePath, windowId, windowTitle, displayId } = source;
+  if (type === "file") return { fileName: baseFileName(filePath) };
+  if (type === "window") return { windowId, windowTitle: answer.data?.title ?? windowTitle };
+  return type === "screen" ? { screenNumber: displayId } : {};
+}
+
+/** The room and the publish stay, but each source is counted as a publish of its own. False when not live. */
+function renewPublishRecord(status: StreamingStatus | null, sourceType: string): boolean {
+  const roomId = sharedStore.get(publisherRoomIdAtom);
+  const former = takeLivePublish("webrtc", roomId);
+  if (!former) return false;
+  endLivePublish(former, { endReason: "source-change", keepSeatMeeting: true });
+  startEnginePublishRecord(status, {
+    sourceType,
+    roomId: String(former.roomId ?? roomId ?? ""),
+    forensicWatermarkEnabled: former.forensicWatermarkEnabled === true,
+  });
+  return true;
+}

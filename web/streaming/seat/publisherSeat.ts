@@ -1,0 +1,165 @@
+import { tagPublishFailure } from "../../analytics/publishFailures";
+import { mixpanelService } from "../../analytics/service";
+import { apiErrorCode, apiErrorStatus, isApiError, isForbiddenOrNotFound } from "../../api/errors";
+import type { PublisherSeat, PublisherSeatLock } from "../../api/types";
+import { delay } from "../../lib/delay";
+import { desktopBridge } from "../../platform/desktopBridge";
+import type { DeliveryOption } from "../../policy/deliveryOptions";
+import { hardwareDrmActiveAtom } from "../../policy/securityState";
+import { publisherRoomIdAtom } from "../../stores/activityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { isCrossWorkspaceCancel, StreamingError, StreamingErrorCode } from "../../stores/vocabulary";
+import { currentOrganizationIdAtom, currentWorkspaceSlugAtom } from "../../stores/workspaceState";
+import { getStreamBlockMessage } from "../../ui/streamBlockMessage";
+import { protectionBlock } from "../protectionBlock";
+import { type BufferedSource, pendingStopRecord, serverUrlRecord } from "../store/publisherRecords";
+import { streamingStoreActions } from "../store/streamingStoreActions";
+
+/** Viewers should see the end before the video stops, but a silent service must not keep it going. */
+const SEAT_RELEASE_HEAD_START_MS = 2_000;
+
+export interface SeatRelease {
+  /** The page goes, and the request must outlive it. */
+  isUnloading?: boolean;
+  /** Taken over another connection than today's, for which the service would refuse to free it. */
+  isLeftOver?: boolean;
+}
+
+export interface SeatDeps {
+  lockSeat: (request: PublisherSeatLock) => Promise<PublisherSeat>;
+  /** Names the room, so that a seat taken meanwhile stays taken. */
+  releaseSeat: (roomId: string, release: SeatRelease) => Promise<void>;
+  /** To the room of the moment. */
+  sendWatermark: () => void;
+  warn: (title: string, body: string) => void;
+  /** The session has ended elsewhere. */
+  askToSignIn: () => void;
+}
+
+/** What a pipeline needs of the seat in order to go live. */
+export interface SeatStart {
+  /** Checked against the protection that the presenter has switched on. */
+  option: DeliveryOption;
+  request: Omit<PublisherSeatLock, "source">;
+  bufferedSource?: BufferedSource;
+  /** Runs once the room is stored. */
+  goLive(roomId: string, seat: PublisherSeat): Promise<void> | void;
+  /** Undoes a `goLive` that failed or was aborted. */
+  undo?(): Promise<unknown>;
+}
+
+/** The presenter has already been told why. */
+export class SurfacedStreamingError extends StreamingError {
+  readonly blockSurfaced = true;
+}
+
+export function webrtcError(message: string, cause?: unknown): StreamingError {
+  return new StreamingError(message, StreamingErrorCode.WEBRTC_FAILURE, true, { cause });
+}
+
+/** How the service knows this page. */
+export const seatSource = () => (desktopBridge() ? "desktop" : "meeting-room");
+
+function forgetRoom(roomId: string): void {
+  if (sharedStore.get(publisherRoomIdAtom) !== roomId) return;
+  streamingStoreActions.setPublisherRoomId(null);
+  streamingStoreActions.setMeetingWithRoles(null);
+  serverUrlRecord.write(null);
+}
+
+/** The publisher seat: every pipeline takes it to go live, and gives it back to stop. */
+export function createPublisherSeat(deps: SeatDeps) {
+  /**
+   * Releases the publisher seat. Returns the error instead of throwing; the stored record stays until the
+   * release succeeds.
+   */
+  async function giveBackSeat(roomId: string, release: SeatRelease = {}): Promise<unknown> {
+    pendingStopRecord.write(roomId);
+    forgetRoom(roomId);
+    try {
+      await deps.releaseSeat(roomId, release);
+    } catch (error) {
+      if (!isForbiddenOrNotFound(error)) {
+        console.warn("[useStreamingConnection] The seat could not be released:", error);
+        return error;
+      }
+    }
+    if (pendingStopRecord.read() === roomId) pendingStopRecord.write(null);
+    return null;
+  }
+
+  /** Doesn't wait for a service that is silent: the release goes on by itself. */
+  async function giveBackSoon(roomId: string): Promise<{ released: Promise<unknown> }> {
+    const released = giveBackSeat(roomId);
+    await Promise.race([released, delay(SEAT_RELEASE_HEAD_START_MS)]);
+    return { released };
+  }
+
+  function explainRefusal(error: unknown): StreamingError {
+    if (error instanceof StreamingError) return error;
+    const status = apiErrorStatus(error);
+    if (status === 401) {
+      deps.askToSignIn();
+    } else if (status === 403) {
+      const reason = isApiError(error) ? error.response?.data?.reason : undefined;
+      const { title, body } = getStreamBlockMessage(
+        apiErrorCode(error) ?? "",
+        typeof reason === "string" ? { reason } : undefined,
+      );
+      deps.warn(title, body);
+    } else {
+      return webrtcError("Failed to start streaming", error);
+    }
+    return new SurfacedStreamingError("Failed to start streaming", StreamingErrorCode.WEBRTC_FAILURE, true, {
+      cause: error,
+    });
+  }
+
+  /** Takes the seat and goes live in its room. A start that fails, or is aborted, leaves no seat behind. */
+  async function startConnection(start: SeatStart, signal: AbortSignal): Promise<void> {
+    const block = protectionBlock(start.option);
+    if (block) {
+      deps.warn(block.title, block.body);
+      throw new SurfacedStreamingError(block.title, StreamingErrorCode.INVALID_STATE);
+    }
+    // What an earlier presentation left: the service would report its end as that of the new one.
+    const formerRoom = sharedStore.get(publisherRoomIdAtom);
+    if (formerRoom) await giveBackSeat(formerRoom, { isLeftOver: true });
+    signal.throwIfAborted();
+
+    let roomId: string | undefined;
+    try {
+      const seat = await deps.lockSeat({
+        ...start.request,
+        source: seatSource(),
+        drmHardware: sharedStore.get(hardwareDrmActiveAtom),
+        organizationId: sharedStore.get(currentOrganizationIdAtom),
+        workspaceSlug: sharedStore.get(currentWorkspaceSlugAtom),
+      });
+      roomId = String(seat.video_room_id);
+      signal.throwIfAborted();
+      // Known from here on, so that a stop, a notice or the next launch finds it.
+      streamingStoreActions.setPublisherRoomId(roomId, start.bufferedSource);
+      // Viewers can see the video before the pipeline says that it has started.
+      deps.sendWatermark();
+      streamingStoreActions.setMeetingWithRoles(seat.meetingWithRoles);
+      mixpanelService.setMeetingIdFromSeat(seat.meetingWithRoles);
+      await start.goLive(roomId, seat);
+    } catch (error) {
+      if (roomId) {
+        mixpanelService.setMeetingIdFromSeat(null);
+        await Promise.all([giveBackSoon(roomId), start.undo?.().catch(() => {})]);
+      }
+      if (signal.aborted || isCrossWorkspaceCancel(error)) throw error;
+      const failure = explainRefusal(error);
+      tagPublishFailure(failure, { stage: roomId ? "connect" : "lock", roomId });
+      throw failure;
+    }
+    // Sent again: the service may accept it only for a room that has a presenter.
+    deps.sendWatermark();
+  }
+
+  return { startConnection, giveBackSeat, giveBackSoon };
+}
+
+export type Seat = ReturnType<typeof createPublisherSeat>;

@@ -1,0 +1,35 @@
+import {
+  activeDamAssetIdAtom,
+  isMirisStreamingAtom,
+  publisherRoomIdAtom,
+  streamingStatusAtom,
+} from "../../stores/activityState";
+import { atom } from "../../stores/sharedStore";
+import { ConnectionStatus } from "../../stores/vocabulary";
+
+const ENGINE_LIVE: readonly (ConnectionStatus | undefined)[] = [
+  ConnectionStatus.Publishing,
+  ConnectionStatus.Connecting,
+  ConnectionStatus.Connected,
+];
+
+export const isBufferedLiveAtom = atom((get) => get(activeDamAssetIdAtom) !== null);
+
+/** A pipeline that needs no engine holds the room. */
+const isLiveBesideEngineAtom = atom((get) => get(isBufferedLiveAtom) || get(isMirisStreamingAtom));
+
+/** The engine's own account: it publishes, or is connecting to the gateway. */
+export const isEngineConnectedAtom = atom((get) =>
+  ENGINE_LIVE.includes(get(streamingStatusAtom).publishers?.janus),
+);
+
+/**
+ * The engine publishes, or is about to. It is while the room is the engine's: after a lost gateway the desktop
+ * app takes the publish up again by itself, and until then the presenter must be able to stop it.
+ */
+export const isNativePublishActiveAtom = atom(
+  (get) => get(isEngineConnectedAtom) || (get(publisherRoomIdAtom) !== null && !get(isLiveBesideEngineAtom)),
+);
+
+/** Some pipeline presents, or is about to. */
+export const isLiveAtom = atom((get) => get(isNativePublishActiveAtom) || get(isLiveBesideEngineAtom));

@@ -1,0 +1,107 @@
+import type { DesktopApi } from "../../src/shared/desktopApi";
+import type { LocalFileRecord } from "../api/types";
+import { publisherRoomIdAtom } from "../stores/activityState";
+import { sharedStore } from "../stores/sharedStore";
+import { type UploadQueueItem, uploadQueueAtom } from "../stores/uploadQueueState";
+import { DamType, StreamMode } from "../stores/vocabulary";
+import { FILE_GONE_TEXT } from "./pipelines/engineSelection";
+import { isLiveAtom, isNativePublishActiveAtom } from "./store/liveState";
+import { fileNameOf, type SelectedSource, selectedSourceAtom } from "./store/selectedSource";
+import { setModeSwitchInProgress } from "./store/streamingGuards";
+import { filePathsAtom, playbackStateAtom } from "./store/streamingState";
+import { streamingStoreActions } from "./store/streamingStoreActions";
+import type { StreamingActions } from "./streamingActions";
+
+type FileMode = typeof StreamMode.DAM | typeof StreamMode.WebRTC;
+
+export interface SwitchModeDeps {
+  engine: () => DesktopApi["streaming"] | undefined;
+  listLocalFiles: () => Promise<LocalFileRecord[]>;
+  /** Tells the room that its real-time file is gone. */
+  clearRoomPlayback: (roomId: string) => void;
+  pauseRoomAt: (roomId: string, position: number) => void;
+  showError: (text: string) => void;
+}
+
+const isSameName = (one: string | null, other: string) => one?.toLowerCase() === other.toLowerCase();
+
+export function createModeSwitch(deps: SwitchModeDeps, actions: StreamingActions) {
+  async function storedCopy(name: string, knownKey?: string | null): Promise<SelectedSource | null> {
+    const listed = knownKey ? [] : await deps.listLocalFiles().catch(() => []);
+    const assetId = knownKey ?? listed.find((file) => isSameName(file.name, name))?.s3Key;
+    if (assetId) return { type: "dam", damFile: { assetId, name, damType: DamType.LOCAL } };
+    console.warn("[switchMode] cannot switch to DAM: no s3Key found — file was never buffered");
+    return null;
+  }
+
+  function localCopy(name: string, item: UploadQueueItem | undefined): SelectedSource | null {
+    const filePath = sharedStore.get(filePathsAtom).get(name) ?? item?.localFilePath;
+    if (filePath) return { type: "file", filePath };
+    console.warn("[switchMode] cannot switch to WebRTC: no local path found");
+    return null;
+  }
+
+  /** Selects the copy, paused at the position. Rejects when the file is gone. */
+  async function selectAt(source: SelectedSource, position: number): Promise<void> {
+    const engine = deps.engine();
+    if (!source.filePath) await engine?.clearSource();
+    streamingStoreActions.setSelectedSource(source);
+    streamingStoreActions.setPlaybackState({ currentTime: position, isPlaying: false });
+    if (!source.filePath || !engine) return;
+    const { success, error } = await engine.selectFileSource(source.filePath);
+    if (!success) throw new FileGoneError(error || FILE_GONE_TEXT);
+    await engine.pausePlayback();
+    await engine.seekTo(position);
+  }
+
+  /** Moves a file between real-time and buffered delivery, keeping its position. Returns whether it could. */
+  return async function switchMode(
+    mode: FileMode,
+    knownKey?: string,
+    fileName?: string,
+    keepsMode = false,
+  ): Promise<boolean> {
+    const current = sharedStore.get(selectedSourceAtom);
+    if (!current) return false;
+    const name = fileName ?? fileNameOf(current);
+    if (!name) {
+      await actions.stopStreaming();
+      return false;
+    }
+    const item = sharedStore.get(uploadQueueAtom).find((one) => isSameName(one.fileName, name));
+    const toBuffered = mode === StreamMode.DAM;
+    const isBuffering = toBuffered && item !== undefined && !["completed", "failed"].includes(item.status);
+    const copy = toBuffered ? await storedCopy(name, knownKey ?? item?.s3Key) : localCopy(name, item);
+    if (!copy) return false;
+
+    const { thumbnailUrl, vttUrl, fileSize } = current;
+    const isSameFile = isSameName(fileNameOf(current), name);
+    const position = (isSameFile && sharedStore.get(playbackStateAtom)?.currentTime) || 0;
+    const select = () => selectAt({ ...copy, thumbnailUrl, vttUrl, fileSize }, position);
+    if (!keepsMode || isBuffering) streamingStoreActions.setStreamMode(mode);
+    // A file's own mode would win over the switch at the next start.
+    streamingStoreActions.removePerFileStreamMode(name);
+    const isLive = sharedStore.get(isLiveAtom);
+    if (isLive) streamingStoreActions.setIsLoading(true, "switching");
+    setModeSwitchInProgress(true);
+    try {
+      if (isLive && !isBuffering) await actions.restartStreaming(select);
+      else await actions.stopStreaming("switch").then(select);
+      const roomId = sharedStore.get(publisherRoomIdAtom);
+      if (roomId && !isSameFile) deps.clearRoomPlayback(roomId);
+      if (roomId && toBuffered) deps.pauseRoomAt(roomId, position);
+      return true;
+    } catch (error) {
+      console.error("[switchMode] The switch failed:", error);
+      if (error instanceof FileGoneError) deps.showError(error.message);
+      return !(error instanceof FileGoneError);
+    } finally {
+      // The buffered preview clears it once it has moved to the position.
+      if (!(toBuffered && isSameFile)) setModeSwitchInProgress(false);
+      actions.endWaiting("switching", sharedStore.get(isNativePublishActiveAtom));
+      await actions.readEngineStatus();
+    }
+  };
+}
+
+class FileGoneError extends Error {}

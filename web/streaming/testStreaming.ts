@@ -1,0 +1,88 @@
+import type { DesktopApi, NativeCallResult } from "../../src/shared/desktopApi";
+import type { EngineSourceVideo, StreamingStatus } from "../../src/shared/streamingStatus";
+import type { PublisherSeat, PublisherSeatLock } from "../api/types";
+import { createStreaming, type StreamingDeps } from "./createStreaming";
+import { streamingStoreActions } from "./store/streamingStoreActions";
+
+export interface TestStreamingOptions extends Partial<StreamingDeps> {
+  publish?: () => Promise<NativeCallResult>;
+}
+
+/**
+ * For tests: presenting against a service and an engine that log what is asked of them. The engine starts on
+ * window 7, and has the windows below 10, no screens, and every file but "gone.mp4".
+ */
+export function createTestStreaming({
+  publish = async () => ({ success: true }),
+  ...deps
+}: TestStreamingOptions = {}) {
+  const log: string[] = [];
+  const locks: PublisherSeatLock[] = [];
+  let video: EngineSourceVideo = { type: "window", windowId: 7 };
+  let janus: "publishing" | "disconnected" = "disconnected";
+  const status = (): StreamingStatus => ({ source: { video }, publishers: { janus } });
+  const show = async (next = video) => {
+    video = next;
+    streamingStoreActions.setStreamingStatus(status());
+    return { success: true };
+  };
+  const select = async (next: EngineSourceVideo) => {
+    if (video.type !== next.type) await show({ type: "none" });
+    return show(next);
+  };
+  const engine: Partial<DesktopApi["streaming"]> = {
+    getStatus: async () => status(),
+    clearSource: () => show({ type: "none" }),
+    selectScreenSource: async () => ({ success: false, error: "No such display" }),
+    selectWindowSource: async (windowId) =>
+      windowId < 10 ? select({ type: "window", windowId }) : { success: false, reason: "id_not_in_list" },
+    selectFileSource: async (filePath) =>
+      filePath.endsWith("gone.mp4")
+        ? { success: false, error: "File not found" }
+        : select({ type: "file", filePath, playback: { currentTime: 0, duration: 60 } }),
+    pausePlayback: async () => ({ success: true }),
+    seekTo: (currentTime) => show({ ...video, playback: { ...video.playback, currentTime } }),
+    async startJanusPublishing(payload) {
+      log.push(`publish ${payload["streaming.roomId"]}`);
+      const answer = await publish();
+      if (!answer.success) return answer;
+      janus = "publishing";
+      return show();
+    },
+    stopJanusPublishing() {
+      log.push("stop engine");
+      janus = "disconnected";
+      return show();
+    },
+  };
+
+  streamingStoreActions.setPublisherRoomId(null);
+  streamingStoreActions.setSelectedSource(null);
+  streamingStoreActions.setStreamingStatus(null);
+  const streaming = createStreaming({
+    engine: () => engine as DesktopApi["streaming"],
+    async lockSeat(request) {
+      const room = locks.push(request);
+      log.push(`lock ${room}`);
+      return {
+        video_room_id: room,
+        server: { wsUrl: "ws://gateway" },
+        meetingWithRoles: [],
+      } as PublisherSeat;
+    },
+    releaseSeat: async (room) => void log.push(`release ${room}`),
+    findRoute: async () => ({ anycastIp: null, isThroughAccelerator: false, iceServers: [] }),
+    startUrl: async () => null,
+    listLocalFiles: async () => [],
+    announceSource: () => {},
+    announceReady: () => void log.push("ready"),
+    clearRoomPlayback: (room) => void log.push(`clear ${room}`),
+    pauseRoomAt: (room, position) => void log.push(`pause ${room} at ${position}`),
+    sendWatermark: () => {},
+    warn: (title) => void log.push(`warning: ${title}`),
+    showError: (text) => void log.push(`error: ${text}`),
+    askToSignIn: () => void log.push("asks to sign in"),
+    ...deps,
+  });
+  return { ...streaming, log, locks, engineSource: () => video };
+}
