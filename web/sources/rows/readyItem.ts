@@ -48,3 +48,9 @@ export interface ReadyItem {
   subtitle?: string;
   isScreen?: boolean;
 }
+
+/** One presentable asset at the service. */
+export interface DamReference {
+  damType: DamType;
+  assetId: string;
+}

@@ -3,6 +3,7 @@ import { isVideoFileName } from "../../../lib/fileNames";
 import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
 import { isSourceAnalysisError } from "../../../media/container/sourceAnalysisError";
 import { drmActiveAtom } from "../../../policy/securityState";
+import { isPublishingAtom } from "../../../stores/activityState";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { DamType, SourceType, StreamMode } from "../../../stores/vocabulary";
@@ -69,7 +70,8 @@ export class UploadQueueProcessor {
     const selected = sharedStore.get(selectedSourceAtom);
     if (selected) {
       const isToBeBuffered = sharedStore.get(perFileStreamModesAtom).get(name) === StreamMode.DAM;
-      if (!isToBeBuffered || selected.type !== SourceType.File) return;
+      // The selection must go on naming what the viewers see.
+      if (!isToBeBuffered || selected.type !== SourceType.File || sharedStore.get(isPublishingAtom)) return;
     }
     streamingStoreActions.setPlaybackState({
       currentTime: 0,

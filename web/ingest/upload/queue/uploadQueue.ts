@@ -1,4 +1,6 @@
 import { damApi } from "../../../api/damApi";
+import { isForbiddenOrNotFound } from "../../../api/errors";
+import type { LocalFileRecord } from "../../../api/types";
 import { streamNameFromFile } from "../../../lib/fileNames";
 import { extractPoster } from "../../../media/thumbnails/poster";
 import { sharedStore } from "../../../stores/sharedStore";
@@ -115,11 +117,50 @@ async function addFilesToQueue(
   });
 }
 
+/** A page's own upload never learns its storage key, which is its id. */
+export const assetIdOf = (item: Pick<UploadQueueItem, "id" | "s3Key" | "frameioAssetId">): string =>
+  item.s3Key ?? item.frameioAssetId ?? item.id;
+
+/** Takes a local file off the page's lists at once, which ends its upload, and then off the service. Never fails. */
+async function discardUpload(item: UploadQueueItem): Promise<void> {
+  const s3Key = assetIdOf(item);
+  removeEntries(entryHasKey(s3Key));
+  removeItems(hasId(item.id));
+  if (item.uploadDeferred) return;
+  try {
+    await damApi.cancelUpload({ s3Key, fileName: item.fileName });
+    // A file that was playable is listed at the service, and would come back with the next fetch.
+    if (item.status === "processing" || item.status === "completed") await damApi.deleteLocalFile({ s3Key });
+  } catch (error) {
+    if (!isForbiddenOrNotFound(error)) console.warn("[UploadQueue] cancelUpload failed:", error);
+  }
+}
+
+/** Gives a file that the service holds its row in the history. */
+function listStoredFile(file: LocalFileRecord, fallback: SpriteUrls = {}): void {
+  sharedStore.set(upsertUploadHistoryAtom, {
+    id: file.s3Key,
+    name: file.name,
+    source: DamType.LOCAL,
+    addedAt: file.uploadedAt || Date.now(),
+    preparedAt: file.uploadedAt,
+    s3Key: file.s3Key,
+    thumbnailUrl: file.thumbnailUrl ?? fallback.thumbnailUrl,
+    vttUrl: file.vttUrl ?? fallback.vttUrl,
+    duration: file.duration ?? undefined,
+    fileSize: file.size ?? undefined,
+    drmProtected: file.drmProtected,
+    localFilePath: file.localFilePath ?? undefined,
+  });
+}
+
 /** The operations on the upload queue and its history, for components and plain functions alike. */
 export const uploadQueue = {
   /** Returns the new item's id. */
   addToQueue: (item: NewItem): string => append(item),
   addFilesToQueue,
+  discardUpload,
+  listStoredFile,
   getItemById: (id: string) => sharedStore.get(uploadQueueAtom).find(hasId(id)) ?? null,
   updateItem: (id: string, patch: ItemPatch) => patchItems(hasId(id), hasId(id), patch),
   updateItemByAssetId: (key: string, patch: ItemPatch) =>

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { atom, sharedStore, useAtomValue } from "../../../stores/sharedStore";
 import { useProgressiveHLS } from "../engine/useProgressiveHLS";
+import { followBufferMode } from "./cleanupOnBufferModeSwitch";
 import { UploadQueueProcessor } from "./UploadQueueProcessor";
 import { uploadQueue } from "./uploadQueue";
 import { useUploadCancelOnUnload } from "./useUploadCancelOnUnload";
@@ -26,6 +27,7 @@ export function useUploadQueueProcessor() {
   );
   useUploadQueueSocketEvents(isRunning);
   useUploadCancelOnUnload(isRunning);
+  useEffect(() => (isRunning ? followBufferMode() : undefined), [isRunning]);
 
   return { cancelCurrentUpload: uploadQueue.abortCurrentUpload, progressiveHLS };
 }

@@ -168,20 +168,7 @@ async function adoptLocalFile(assetId: string, item: UploadQueueItem | undefined
   );
   if (!file) return;
   const { s3Key, name } = file;
-  uploadQueue.upsertFileUploadFile({
-    id: s3Key,
-    name,
-    source: DamType.LOCAL,
-    addedAt: file.uploadedAt || Date.now(),
-    preparedAt: file.uploadedAt,
-    s3Key,
-    thumbnailUrl: file.thumbnailUrl ?? item?.thumbnailUrl,
-    vttUrl: file.vttUrl ?? item?.vttUrl,
-    duration: file.duration ?? undefined,
-    fileSize: file.size ?? undefined,
-    drmProtected: file.drmProtected,
-    localFilePath: file.localFilePath ?? undefined,
-  });
+  uploadQueue.listStoredFile(file, item);
   if (!item) return;
 
   const selected = sharedStore.get(selectedSourceAtom);
@@ -189,7 +176,7 @@ async function adoptLocalFile(assetId: string, item: UploadQueueItem | undefined
     selected?.type === SourceType.File &&
     baseFileName(selected.filePath) === name &&
     sharedStore.get(perFileStreamModesAtom).get(name) === StreamMode.DAM;
-  if (selected && !isSelectedForBuffering) return;
+  if (selected && (!isSelectedForBuffering || sharedStore.get(publisherRoomIdAtom))) return;
   const { thumbnailUrl, vttUrl } = selected ?? item;
   streamingStoreActions.setSelectedSource({
     type: SourceType.DAM,

@@ -1,0 +1,40 @@
+import { isPublishingAtom, streamingStatusAtom } from "../../stores/activityState";
+import { useAtomValue } from "../../stores/sharedStore";
+import { StatusDot } from "../../ui/StatusDot";
+import { ReadyToPresentRow } from "../rows/ReadyToPresentRow";
+import { localFileRowsAtom } from "./localFileRows";
+import { isLoadingLocalFilesAtom } from "./storedLocalFiles";
+
+interface InlineLocalFileListProps {
+  /** While a file is presented, it stands apart from the others. */
+  show?: "all" | "current" | "others";
+}
+
+/** The files of this computer in the console: real-time ones, running uploads, and those that the service holds. */
+export function InlineLocalFileList({ show = "all" }: InlineLocalFileListProps) {
+  const isPublishing = useAtomValue(isPublishingAtom);
+  const isLoading = useAtomValue(isLoadingLocalFilesAtom);
+  const rows = useAtomValue(localFileRowsAtom).filter(
+    ({ isCurrent }) => show === "all" || isCurrent === (show === "current"),
+  );
+  if (rows.length === 0) {
+    const text =
+      show === "others" ? "No other videos yet" : show === "all" && isLoading && "Loading files...";
+    return text && <p className="px-1.5 py-2 text-body-sm text-ink-muted">{text}</p>;
+  }
+  return rows.map(({ item, isCurrent, select, remove }) => (
+    <ReadyToPresentRow
+      key={item.id}
+      item={item}
+      active={isCurrent}
+      onSelect={select}
+      onRemove={remove}
+      statusDot={isCurrent && isPublishing && item.source === "local" ? <PublisherQualityDot /> : undefined}
+    />
+  ));
+}
+
+function PublisherQualityDot() {
+  const reason = useAtomValue(streamingStatusAtom).publisherStats?.qualityLimitationReason;
+  return <StatusDot tone={reason === "cpu" || reason === "bandwidth" ? "danger" : "success"} />;
+}

@@ -1,0 +1,35 @@
+import { useMemo } from "react";
+import { useUploadQueueProcessor } from "../../ingest/upload/queue/useUploadQueueProcessor";
+import { createSegmenterPlayer } from "../../playback/publisher/segmenterPlayer";
+import { usePublisherPlaybackSync } from "../../playback/publisher/usePublisherPlaybackSync";
+import { getPlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
+import { useCurrentSocket } from "../../realtime/useCurrentSocket";
+import { meetingDamAssetIdAtom, publisherRoomIdAtom } from "../../stores/activityState";
+import { watchBlockAtom } from "../../stores/meetingRoomState";
+import { progressiveSeekHandlerAtom } from "../../stores/progressiveSeek";
+import { useAtomValue } from "../../stores/sharedStore";
+
+/** The invisible part of the meeting page that uploads a presenter's files. */
+export function MeetingPresenterEngine() {
+  useUploadQueueProcessor();
+  useBlockedRoomSegmenterSync();
+  return null;
+}
+
+/** A device without hardware DRM has no player for its own room, and the upload must still follow the seeks. */
+function useBlockedRoomSegmenterSync(): void {
+  const socket = useCurrentSocket();
+  const roomId = useAtomValue(publisherRoomIdAtom);
+  const assetId = useAtomValue(meetingDamAssetIdAtom);
+  const seek = useAtomValue(progressiveSeekHandlerAtom);
+  const block = useAtomValue(watchBlockAtom);
+  const isBlocked = block?.roomId === roomId && block?.reason === "hardware_drm_unsupported";
+  const player = useMemo(
+    () =>
+      isBlocked && socket && roomId && seek
+        ? createSegmenterPlayer({ channel: getPlaybackRecordChannel(socket), roomId, assetId }, seek)
+        : null,
+    [isBlocked, socket, roomId, assetId, seek],
+  );
+  usePublisherPlaybackSync({ roomId, socket, player });
+}

@@ -1,0 +1,115 @@
+import { storageOwner } from "../../analytics/damPublishProps";
+import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
+import { isWebglUnavailable } from "../../platform/platform";
+import { getPlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
+import { getSocket } from "../../realtime/socket";
+import { activeDamAssetIdAtom, publisherRoomIdAtom } from "../../stores/activityState";
+import { graphicsAccelerationPromptAtom } from "../../stores/consoleState";
+import { sharedStore } from "../../stores/sharedStore";
+import { DamType, type PlaybackMode } from "../../stores/vocabulary";
+import { isBufferedLiveAtom } from "../../streaming/store/liveState";
+import { type SelectedDamFile, selectedSourceAtom } from "../../streaming/store/selectedSource";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { streaming } from "../../streaming/streaming";
+import { presentCheck } from "./presentCheck";
+import { type BufferedSelection, switchLiveSource } from "./switchLiveSource";
+
+/** A prepared file, as a list knows it. */
+export interface PickedDamFile {
+  id: string;
+  name: string;
+  thumbnailUrl?: string;
+  vttUrl?: string;
+  /** Seconds. */
+  duration?: number;
+  createdAt?: string;
+  fileSize?: number;
+}
+
+export interface PickExtras extends Pick<SelectedDamFile, "expiresAt" | "sourceDamType" | "sourceAssetId"> {
+  /** The channel that holds the file: it is presented in the file's place. */
+  mediaPackageChannelId?: string | null;
+  playbackMode?: string | null;
+  isCustomerBucket?: boolean | null;
+}
+
+function damFileOriginFields(damType: DamType, fileId: string, extras: PickExtras) {
+  const { mediaPackageChannelId, sourceDamType, sourceAssetId, playbackMode } = extras;
+  const storage = storageOwner(extras.isCustomerBucket);
+  return {
+    ...(mediaPackageChannelId
+      ? { sourceDamType: damType, sourceAssetId: fileId }
+      : sourceDamType && { sourceDamType, sourceAssetId }),
+    ...(playbackMode && { playbackMode: playbackMode as PlaybackMode }),
+    ...(storage && { storage }),
+  };
+}
+
+export function damSourceOf(
+  damType: DamType,
+  file: PickedDamFile,
+  extras: PickExtras = {},
+): BufferedSelection {
+  const { id, name, thumbnailUrl, vttUrl, fileSize, duration, createdAt } = file;
+  const channelId = extras.mediaPackageChannelId;
+  return {
+    type: "dam",
+    damFile: {
+      assetId: channelId || id,
+      name,
+      damType: channelId ? DamType.MEDIAPACKAGE : damType,
+      expiresAt: extras.expiresAt,
+      metadataDuration: duration,
+      createdAt,
+      ...damFileOriginFields(damType, id, extras),
+    },
+    thumbnailUrl,
+    vttUrl,
+    fileSize,
+  };
+}
+
+/** A protected channel plays only with graphics acceleration. Opens the dialog that says so, and returns true. */
+export function promptForGraphicsAcceleration(assetId: string): boolean {
+  const isNeeded = isDrmMediaPackageAsset(assetId) && isWebglUnavailable();
+  if (isNeeded) sharedStore.set(graphicsAccelerationPromptAtom, true);
+  return isNeeded;
+}
+
+function currentChannel() {
+  const socket = getSocket();
+  return socket && getPlaybackRecordChannel(socket);
+}
+
+/**
+ * Makes a prepared file the selected source; a live presentation moves to it. Resolves with false when nothing
+ * was selected.
+ */
+export async function selectDamFile(
+  damType: DamType,
+  file: PickedDamFile,
+  extras?: PickExtras,
+): Promise<boolean> {
+  const source = damSourceOf(damType, file, extras);
+  const { assetId } = source.damFile;
+  if (sharedStore.get(selectedSourceAtom)?.damFile?.assetId === assetId) return false;
+  const roomId = sharedStore.get(publisherRoomIdAtom);
+  const channel = currentChannel();
+  if (roomId && channel && sharedStore.get(activeDamAssetIdAtom) !== assetId) {
+    if (promptForGraphicsAcceleration(assetId)) return false;
+    if (sharedStore.get(isBufferedLiveAtom)) {
+      void switchLiveSource(channel, roomId, source, currentChannel);
+      return true;
+    }
+    // Any other presentation has to end for it, and there is no way back.
+    if (!(await presentCheck(source.damFile))) return false;
+  }
+  return (await streaming.selectSource(source)).success;
+}
+
+/** The file is gone: it is no longer selected. */
+export function deselectDamFile(damType: DamType, assetId: string): void {
+  const selected = sharedStore.get(selectedSourceAtom)?.damFile;
+  if (selected?.damType === damType && selected.assetId === assetId)
+    streamingStoreActions.setSelectedSource(null);
+}

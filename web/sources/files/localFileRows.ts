@@ -1,0 +1,180 @@
+import { MixpanelEvent } from "../../analytics/events";
+import { fileExtensionOf } from "../../analytics/fileExtension";
+import { mixpanelService } from "../../analytics/service";
+import type { LocalFileRecord } from "../../api/types";
+import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { normalizeName } from "../../lib/fileNames";
+import { drmBlockReason, drmStateForUpload } from "../../policy/deliveryOptions";
+import { drmActiveAtom, drmEnforcedAtom, forensicActiveAtom } from "../../policy/securityState";
+import { activeDamAssetIdAtom } from "../../stores/activityState";
+import { atom, type Getter, sharedStore } from "../../stores/sharedStore";
+import { type UploadQueueItem, type UploadStatus, uploadQueueAtom } from "../../stores/uploadQueueState";
+import { DamType } from "../../stores/vocabulary";
+import { fileNameOf, selectedSourceAtom } from "../../streaming/store/selectedSource";
+import { filePathsAtom } from "../../streaming/store/streamingState";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { streaming } from "../../streaming/streaming";
+import type { ReadyItem } from "../rows/readyItem";
+import { readyItemLabels, uploadToReadyItem } from "../rows/readyItems";
+import { type PickedDamFile, selectDamFile } from "./damFileSelection";
+import {
+  LOCAL_FILE_TTL_MS,
+  readyLocalFilesAtom,
+  removeLocalFile,
+  selectedLocalAssetIdAtom,
+} from "./storedLocalFiles";
+
+/** A file of this computer in the console's list, with what a click does. */
+export interface LocalFileRow {
+  item: ReadyItem;
+  /** It is selected, or presented. */
+  isCurrent: boolean;
+  select(): void;
+  /** Absent for the stored file that is being presented. */
+  remove?(): void;
+}
+
+const LIST_ORDER: Partial<Record<UploadStatus, number>> = {
+  failed: 0,
+  uploading: 1,
+  processing: 1,
+  queued: 2,
+};
+
+/** Uploads that have failed, run or wait, and the real-time files, which wait for ever. */
+const localInProgressQueueAtom = atom((get) =>
+  get(uploadQueueAtom)
+    .filter(({ source, status }) => source === DamType.LOCAL && status in LIST_ORDER)
+    .sort((a, b) => (LIST_ORDER[a.status] ?? 0) - (LIST_ORDER[b.status] ?? 0)),
+);
+
+const isSameName = (one: string | null, other: string) =>
+  one !== null && normalizeName(one) === normalizeName(other);
+
+function isSelectedRealTimeFile(get: Getter, item: UploadQueueItem): boolean {
+  const source = get(selectedSourceAtom);
+  return source?.type === "file" && isSameName(fileNameOf(source), item.fileName);
+}
+
+/** The queue's entries, then the stored files. The forensic watermark hides what is buffered and not on air. */
+export const localFileRowsAtom = atom((get): LocalFileRow[] => {
+  const isForensic = get(forensicActiveAtom);
+  const isActive = (key: string) => isSameStorageKey(get(activeDamAssetIdAtom), key);
+  const isCurrent = (key: string) => isActive(key) || isSameStorageKey(get(selectedLocalAssetIdAtom), key);
+  const isCurrentEntry = (item: UploadQueueItem) =>
+    isSelectedRealTimeFile(get, item) || isCurrent(assetIdOf(item));
+
+  const files = get(readyLocalFilesAtom).filter(({ s3Key }) => !isForensic || isActive(s3Key));
+  const entries = get(localInProgressQueueAtom).filter((item) => {
+    if (isSelectedRealTimeFile(get, item)) return true;
+    if (isForensic && !item.uploadDeferred && !isActive(assetIdOf(item))) return false;
+    return !files.some(({ name }) => isSameName(name, item.fileName));
+  });
+  return [
+    ...entries.map((item) => localQueueItemToRow(get, item, isCurrentEntry(item))),
+    ...files.map((file) => storedFileToRow(get, file, isCurrent(file.s3Key), isActive(file.s3Key))),
+  ];
+});
+
+/** Under the forensic watermark only real-time entries count: a stored file must be added again to be presented. */
+export function isDuplicateLocalFile(fileName: string): boolean {
+  const isForensic = sharedStore.get(forensicActiveAtom);
+  const listed = [
+    ...(isForensic ? [] : sharedStore.get(readyLocalFilesAtom).map(({ name }) => name)),
+    ...sharedStore
+      .get(uploadQueueAtom)
+      .filter(({ source, uploadDeferred }) => source === DamType.LOCAL && (!isForensic || uploadDeferred))
+      .map((item) => item.fileName),
+  ];
+  return listed.some((name) => isSameName(name, fileName));
+}
+
+function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boolean): LocalFileRow {
+  const { fileName: name, thumbnailUrl, vttUrl, duration, fileSize } = entry;
+  const isRealTime = entry.uploadDeferred === true && entry.status === "queued";
+  const isDrmOn = get(drmActiveAtom);
+  const reason = isRealTime
+    ? drmBlockReason(isDrmOn, get(drmEnforcedAtom))
+    : drmStateForUpload(isDrmOn, entry.useDrm).disabledReason;
+  const item: ReadyItem = isRealTime
+    ? {
+        id: entry.id,
+        name,
+        thumbnailUrl,
+        ...readyItemLabels(entry),
+        status: "ready",
+        source: "webrtc",
+        selectable: true,
+      }
+    : { ...uploadToReadyItem(entry), vttUrl };
+  return {
+    item: { ...item, selectable: item.selectable && !reason, disabledReason: isCurrent ? undefined : reason },
+    isCurrent,
+    select() {
+      if (isCurrent) return;
+      if (!isRealTime)
+        return selectStoredFile({ id: assetIdOf(entry), name, thumbnailUrl, vttUrl, duration, fileSize });
+      const filePath = sharedStore.get(filePathsAtom).get(name);
+      if (filePath) void streaming.selectSource({ type: "file", filePath });
+    },
+    remove: () => void cancelEntry(entry, isCurrent),
+  };
+}
+
+function storedFileToRow(
+  get: Getter,
+  file: LocalFileRecord,
+  isCurrent: boolean,
+  isActive: boolean,
+): LocalFileRow {
+  const { s3Key: id, name, drmProtected, uploadedAt } = file;
+  const facts = {
+    id,
+    name,
+    thumbnailUrl: file.thumbnailUrl ?? undefined,
+    vttUrl: file.vttUrl ?? undefined,
+  };
+  const measures = { duration: file.duration ?? undefined, fileSize: file.size ?? undefined };
+  const { isDrm, disabledReason } = drmStateForUpload(get(drmActiveAtom), drmProtected);
+  return {
+    item: {
+      ...facts,
+      ...readyItemLabels(measures),
+      status: "ready",
+      source: "local",
+      isDrm,
+      drmProtected,
+      selectable: !disabledReason,
+      disabledReason: isActive ? undefined : disabledReason,
+    },
+    isCurrent,
+    select: () =>
+      selectStoredFile({ ...facts, ...measures }, uploadedAt ? uploadedAt + LOCAL_FILE_TTL_MS : undefined),
+    ...(!isActive && {
+      remove() {
+        mixpanelService.track(MixpanelEvent.DesktopLocalUploadRemoveFile, { fileName: name });
+        void removeLocalFile(file);
+      },
+    }),
+  };
+}
+
+function selectStoredFile(file: PickedDamFile, expiresAt?: number): void {
+  if (file.id === sharedStore.get(activeDamAssetIdAtom)) return;
+  mixpanelService.track(MixpanelEvent.DesktopLocalUploadSelectFile, {
+    fileName: file.name,
+    sourceContainer: fileExtensionOf(file.name),
+    fileSizeBytes: file.fileSize,
+    durationSec: file.duration,
+    assetId: file.id,
+  });
+  void selectDamFile(DamType.LOCAL, file, { expiresAt });
+}
+
+async function cancelEntry(entry: UploadQueueItem, isCurrent: boolean): Promise<void> {
+  mixpanelService.track(MixpanelEvent.DesktopLocalUploadCancelUpload, { fileName: entry.fileName });
+  streamingStoreActions.removeFilePath(entry.fileName);
+  // First, so that viewers hear of the end before their segments vanish.
+  if (isCurrent) await streaming.clearSelection();
+  await uploadQueue.discardUpload(uploadQueue.getItemById(entry.id) ?? entry);
+}

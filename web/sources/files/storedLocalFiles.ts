@@ -1,0 +1,132 @@
+import { damApi } from "../../api/damApi";
+import type { LocalFileRecord } from "../../api/types";
+import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { normalizeName, streamNameFromFile } from "../../lib/fileNames";
+import { activeDamAssetIdAtom } from "../../stores/activityState";
+import { atom, sharedStore } from "../../stores/sharedStore";
+import { uploadHistoryAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
+import { DamType } from "../../stores/vocabulary";
+import { selectedSourceAtom } from "../../streaming/store/selectedSource";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { streaming } from "../../streaming/streaming";
+import { toast } from "../../ui/toast";
+
+/** A file stays at the service this long after its upload. */
+export const LOCAL_FILE_TTL_MS = 86_400_000;
+
+const TAG = "[useLocalFileList]";
+
+/** The user's uploads, as the service last listed them for this workspace. */
+export const localFileRecordsAtom = atom<readonly LocalFileRecord[]>([]);
+export const isLoadingLocalFilesAtom = atom(false);
+
+/** The storage key of the selected source, when that is an upload. */
+export const selectedLocalAssetIdAtom = atom((get) => {
+  const file = get(selectedSourceAtom)?.damFile;
+  return file?.damType === DamType.LOCAL ? file.assetId : null;
+});
+
+/** One file for each name, newest first. The copy that is selected or presented wins over a newer one. */
+export const readyLocalFilesAtom = atom((get) => {
+  const current = [get(activeDamAssetIdAtom), get(selectedLocalAssetIdAtom)];
+  const isCurrent = ({ s3Key }: LocalFileRecord) => current.some((key) => isSameStorageKey(key, s3Key));
+  const prepared = get(localFileRecordsAtom).filter(({ isPrepared }) => isPrepared);
+  const byName = new Map<string, LocalFileRecord>();
+  for (const file of prepared.sort((a, b) => b.uploadedAt - a.uploadedAt)) {
+    const kept = byName.get(normalizeName(file.name));
+    if (!kept || (isCurrent(file) && !isCurrent(kept))) byName.set(normalizeName(file.name), file);
+  }
+  return [...byName.values()];
+});
+
+/** Stream names. A fetch that was under way must not bring these back. */
+const removing = new Set<string>();
+let generation = 0;
+
+/** Fetches the list, and resolves with it; with null when that fails, or when a newer fetch has begun. */
+export async function refreshLocalFiles(): Promise<readonly LocalFileRecord[] | null> {
+  const number = ++generation;
+  const listed = await damApi.getLocalFiles().catch((error: unknown) => {
+    console.warn(`${TAG} fetch failed:`, error);
+    return null;
+  });
+  if (number !== generation) return null;
+  sharedStore.set(isLoadingLocalFilesAtom, false);
+  if (!listed) return null;
+  const files = listed.filter(({ s3Key }) => !removing.has(streamNameFromFile(s3Key)));
+  sharedStore.set(localFileRecordsAtom, files);
+  mirrorIntoHistory(files);
+  return files;
+}
+
+/** The first fetch in a workspace. A selected file that the service no longer has is withdrawn. */
+export async function loadLocalFiles(): Promise<void> {
+  sharedStore.set(isLoadingLocalFilesAtom, true);
+  const files = await refreshLocalFiles();
+  const selected = sharedStore.get(selectedLocalAssetIdAtom);
+  if (!files || !selected) return;
+  // A file that was just queued is not at the service yet.
+  const known = [...files.map(({ s3Key }) => s3Key), ...sharedStore.get(uploadQueueAtom).map(assetIdOf)];
+  if (!known.some((key) => isSameStorageKey(key, selected))) await streaming.clearSelection();
+}
+
+export function forgetLocalFiles(): void {
+  generation += 1;
+  sharedStore.set(localFileRecordsAtom, []);
+  sharedStore.set(isLoadingLocalFilesAtom, false);
+}
+
+/** Deletes the files that have outlived their day. `nowMs` is of the service's clock. */
+export async function sweepExpiredFiles(nowMs: number): Promise<void> {
+  const keys = sharedStore
+    .get(localFileRecordsAtom)
+    .flatMap(({ s3Key, uploadedAt }) =>
+      uploadedAt && nowMs - uploadedAt >= LOCAL_FILE_TTL_MS ? [s3Key] : [],
+    );
+  if (keys.length > 0) await deleteFiles(keys);
+}
+
+/** Deletes a file together with every older copy of its name. */
+export async function removeLocalFile({
+  s3Key,
+  name,
+}: Pick<LocalFileRecord, "s3Key" | "name">): Promise<void> {
+  const copies = sharedStore
+    .get(localFileRecordsAtom)
+    .filter((file) => normalizeName(file.name) === normalizeName(name));
+  streamingStoreActions.removeFilePath(name);
+  if (await deleteFiles([...new Set([s3Key, ...copies.map((file) => file.s3Key)])])) return;
+  toast.error(`Couldn't remove "${name}". Please try again.`);
+  await refreshLocalFiles();
+}
+
+/** Takes files off every list at once, and then off the service. Resolves with whether all of them are gone. */
+async function deleteFiles(keys: string[]): Promise<boolean> {
+  const isAmong = (key: string | null) => keys.some((one) => isSameStorageKey(key, one));
+  sharedStore.set(localFileRecordsAtom, (files) => files.filter(({ s3Key }) => !isAmong(s3Key)));
+  for (const key of keys) {
+    removing.add(streamNameFromFile(key));
+    const item = sharedStore.get(uploadQueueAtom).find((one) => isSameStorageKey(assetIdOf(one), key));
+    if (item) uploadQueue.removeFromQueue(item.id);
+    uploadQueue.removeFileUploadFileByS3Key(key);
+  }
+  // Viewers hear of the end before their segments vanish.
+  if (isAmong(sharedStore.get(activeDamAssetIdAtom)) || isAmong(sharedStore.get(selectedLocalAssetIdAtom))) {
+    await streaming.clearSelection();
+  }
+  const results = await Promise.allSettled(keys.map((s3Key) => damApi.deleteLocalFile({ s3Key })));
+  for (const key of keys) removing.delete(streamNameFromFile(key));
+  const failure = results.find((result) => result.status === "rejected");
+  if (failure) console.error(`${TAG} Failed to delete local file:`, failure.reason);
+  return !failure;
+}
+
+/** Entries without a storage key are this page's running or real-time files, which the service does not list. */
+function mirrorIntoHistory(files: readonly LocalFileRecord[]): void {
+  for (const { source, s3Key } of sharedStore.get(uploadHistoryAtom)) {
+    const isGone =
+      source === DamType.LOCAL && s3Key && !files.some((file) => isSameStorageKey(file.s3Key, s3Key));
+    if (isGone) uploadQueue.removeFileUploadFileByS3Key(s3Key);
+  }
+  for (const file of files) if (file.isPrepared) uploadQueue.listStoredFile(file);
+}

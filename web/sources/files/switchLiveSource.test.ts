@@ -1,0 +1,89 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { PlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
+import type { PlaybackRecordCommand } from "../../realtime/events/playback";
+import { activeDamAssetIdAtom } from "../../stores/activityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { getStoredBufferedSource } from "../../streaming/store/publisherRecords";
+import { selectedSourceAtom } from "../../streaming/store/selectedSource";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { toast } from "../../ui/toast";
+import { type BufferedSelection, switchLiveSource } from "./switchLiveSource";
+
+/** What the service does with a switch to a file. */
+type Outcome = "confirms" | "refuses" | "fails" | "switches silently" | "ignores";
+
+const sourceOf = (assetId: string): BufferedSelection => ({
+  type: "dam",
+  damFile: { assetId, name: assetId, damType: "local" },
+});
+
+function openRoom(outcomes: Record<string, Outcome>) {
+  const record = {
+    ...{
+      v: 1,
+      roomId: "1",
+      epoch: 1,
+      version: 1,
+      assetId: "first",
+      kind: "file",
+      pipe: "hls",
+      state: "paused",
+    },
+    ...{ anchorPos: 0, anchorServerMs: 0, rate: 1, loop: false, sealed: true },
+  };
+  streamingStoreActions.setSelectedSource(sourceOf("first"));
+  streamingStoreActions.setPublisherRoomId("1", sourceOf("first").damFile);
+  return new PlaybackRecordChannel({
+    connected: true,
+    on() {},
+    off() {},
+    emit(_event, body, acknowledge) {
+      const { action, assetId = "" } = body as PlaybackRecordCommand;
+      const outcome = action === "switch" ? outcomes[assetId] : "confirms";
+      if (action === "switch" && (outcome === "confirms" || outcome === "switches silently"))
+        record.assetId = assetId;
+      if (outcome === "confirms") setTimeout(acknowledge, 10, { ok: true, record });
+      if (outcome === "refuses") setTimeout(acknowledge, 10, { ok: false, reason: "refused" });
+      if (outcome === "fails") setTimeout(acknowledge, 10, { ok: false, reason: "rate_limited" });
+    },
+  });
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, "warn").mockReturnValue();
+});
+afterEach(() => vi.useRealTimers());
+
+it.each<[rule: string, picks: Record<string, Outcome>, shown: string, isTold: boolean]>([
+  ["a confirmed switch stays", { a: "confirms" }, "a", false],
+  ["a refused one goes back, and the service says why", { a: "refuses" }, "first", false],
+  ["a failed one goes back with a message", { a: "fails" }, "first", true],
+  ["a lost answer is settled by the record", { a: "switches silently" }, "a", false],
+  ["a lost request goes back after the second look", { a: "ignores" }, "first", true],
+  [
+    "quick picks go back to the last confirmed one",
+    { a: "confirms", b: "confirms", c: "refuses" },
+    "a",
+    false,
+  ],
+  ["or to the start when none was", { a: "refuses", b: "confirms", c: "refuses" }, "first", false],
+  ["an early failure does not undo a later pick", { a: "fails", b: "confirms" }, "b", false],
+])("%s", async (_rule, picks, shown, isTold) => {
+  const showError = vi
+    .spyOn(toast, "error")
+    .mockClear()
+    .mockReturnValue(undefined as never);
+  const channel = openRoom(picks);
+  for (const assetId of Object.keys(picks))
+    void switchLiveSource(channel, "1", sourceOf(assetId), () => channel);
+  expect(sharedStore.get(activeDamAssetIdAtom)).toBe(Object.keys(picks).at(-1));
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([
+    sharedStore.get(selectedSourceAtom)?.damFile?.assetId,
+    sharedStore.get(activeDamAssetIdAtom),
+    getStoredBufferedSource()?.assetId,
+  ]).toEqual([shown, shown, shown]);
+  expect(showError.mock.calls.length > 0).toBe(isTold);
+});

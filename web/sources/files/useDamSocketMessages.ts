@@ -1,0 +1,121 @@
+import { useEffect, useRef } from "react";
+import type { Socket } from "socket.io-client";
+import type { z } from "zod";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { fileEvents } from "../../realtime/events/files";
+import { onEvents } from "../../realtime/onEvents";
+import { isPageUnloading } from "../../realtime/socket";
+import { useCurrentSocket } from "../../realtime/useCurrentSocket";
+import { activeDamAssetIdAtom } from "../../stores/activityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { streaming } from "../../streaming/streaming";
+import { toast } from "../../ui/toast";
+
+const DAM_DISCONNECT_GRACE_MS = 60_000;
+/** One side closed the connection on purpose: it will not come back by itself. */
+const IMMEDIATE_DISCONNECT_REASONS = ["io client disconnect", "io server disconnect"];
+
+const DAM_PREPARE_COMPLETE_EVENTS: Readonly<Record<string, MixpanelEvent | undefined>> = {
+  frameio: MixpanelEvent.DesktopFrameIOPrepareFileComplete,
+  box: MixpanelEvent.DesktopBoxPrepareFileComplete,
+  iconik: MixpanelEvent.DesktopIconikPrepareFileComplete,
+  flowpt: MixpanelEvent.DesktopFlowPTPrepareFileComplete,
+};
+const DAM_PREPARE_FAILURE_EVENTS: typeof DAM_PREPARE_COMPLETE_EVENTS = {
+  frameio: MixpanelEvent.DesktopFrameIOPrepareFileFailure,
+  box: MixpanelEvent.DesktopBoxPrepareFileFailure,
+  iconik: MixpanelEvent.DesktopIconikPrepareFileFailure,
+  flowpt: MixpanelEvent.DesktopFlowPTPrepareFileFailure,
+};
+
+type Payload<Name extends keyof typeof fileEvents.toPage> = z.output<(typeof fileEvents.toPage)[Name]>;
+
+export interface DamMessageHandlers {
+  onPrepareComplete?(event: Payload<"dam-prepare-complete">): void;
+  onPlaybackReady?(event: Payload<"dam-playback-ready">): void;
+  onPrepareError?(event: Payload<"dam-prepare-error">): void;
+  onFileRemoved?(event: Payload<"dam-file-removed">): void;
+  /** The event channel is lost for good. */
+  onSocketDisconnect?(): void;
+}
+
+type Listener = { current: DamMessageHandlers };
+
+/** One subscription for each socket, so that the page counts, tells and gives up once however many lists listen. */
+const followed = new WeakMap<Socket, { listeners: Set<Listener>; stop(): void }>();
+
+/** Passes on what the service says about prepared files, and ends a buffered presentation that has lost it. */
+export function useDamSocketMessages(handlers: DamMessageHandlers): void {
+  const socket = useCurrentSocket();
+  const latest = useRef(handlers);
+  latest.current = handlers;
+  useEffect(() => (socket ? listenToDamMessages(socket, latest) : undefined), [socket]);
+}
+
+/** Returns the unsubscribe function. */
+export function listenToDamMessages(socket: Socket, listener: Listener): () => void {
+  const entry = followed.get(socket) ?? follow(socket);
+  followed.set(socket, entry);
+  entry.listeners.add(listener);
+  return () => {
+    entry.listeners.delete(listener);
+    if (entry.listeners.size > 0) return;
+    entry.stop();
+    followed.delete(socket);
+  };
+}
+
+function follow(socket: Socket) {
+  const listeners = new Set<Listener>();
+  const tell = (call: (handlers: DamMessageHandlers) => void) => {
+    for (const { current } of [...listeners]) call(current);
+  };
+  const stopEvents = onEvents(socket, fileEvents.toPage, {
+    "dam-prepare-complete": (event) => {
+      tell((handlers) => handlers.onPrepareComplete?.(event));
+      const { damType, assetId, duration, mediaPackageChannelId } = event;
+      const name = DAM_PREPARE_COMPLETE_EVENTS[damType ?? ""];
+      const pipeline = mediaPackageChannelId ? "mediapackage" : "s3";
+      if (name) mixpanelService.track(name, { damType, assetId, durationSec: duration, pipeline });
+    },
+    "dam-playback-ready": (event) => tell((handlers) => handlers.onPlaybackReady?.(event)),
+    "dam-prepare-error": (event) => {
+      const { damType, assetId, error } = event;
+      console.error("[useDamSocketMessages] Prepare error:", error);
+      tell((handlers) => handlers.onPrepareError?.(event));
+      toast.error("Failed to prepare file", error ?? undefined, { group: "dam-prepare-error" });
+      const name = DAM_PREPARE_FAILURE_EVENTS[damType ?? ""];
+      if (name) mixpanelService.track(name, { damType, assetId, error });
+    },
+    "dam-file-removed": (event) => tell((handlers) => handlers.onFileRemoved?.(event)),
+  });
+
+  let grace: ReturnType<typeof setTimeout> | undefined;
+  const endGrace = () => {
+    clearTimeout(grace);
+    grace = undefined;
+  };
+  const giveUp = () => {
+    endGrace();
+    if (sharedStore.get(activeDamAssetIdAtom)) void streaming.resetStreaming();
+    tell((handlers) => handlers.onSocketDisconnect?.());
+  };
+  const onDisconnect = (reason: string) => {
+    if (isPageUnloading()) return;
+    if (IMMEDIATE_DISCONNECT_REASONS.includes(reason)) giveUp();
+    else grace ??= setTimeout(giveUp, DAM_DISCONNECT_GRACE_MS);
+  };
+  socket.on("disconnect", onDisconnect);
+  socket.on("connect", endGrace);
+
+  return {
+    listeners,
+    stop() {
+      stopEvents();
+      endGrace();
+      socket.off("disconnect", onDisconnect);
+      socket.off("connect", endGrace);
+    },
+  };
+}

@@ -1,0 +1,129 @@
+import { useRef, useState } from "react";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { ACCEPTED_VIDEO_TYPES, isVideoFileName } from "../../lib/fileNames";
+import { desktopBridge } from "../../platform/desktopBridge";
+import { nextFileBufferModeAtom } from "../../policy/bufferState";
+import { shouldStreamViaWebRTC } from "../../policy/fileOption";
+import { drmActiveAtom } from "../../policy/securityState";
+import { isJanusPublishingAtom } from "../../stores/activityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { DamType, StreamMode } from "../../stores/vocabulary";
+import { selectedSourceAtom } from "../../streaming/store/selectedSource";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { showUnsupportedFile } from "../../streaming/store/streamNotices";
+import { streaming } from "../../streaming/streaming";
+import { toast } from "../../ui/toast";
+
+export interface LocalFileSelectOptions {
+  /** Names the picker in analytics. */
+  source?: string;
+  multiple?: boolean;
+  /** Takes the accepted files: nothing is queued or selected then. `firstPath` is absent in a browser. */
+  onFilesSelected?(files: File[], firstPath?: string): void;
+  /** Called once the accepted files are queued. */
+  onFilesAdded?(files: File[], firstPath?: string): void;
+  isDuplicateFile?(fileName: string): boolean;
+}
+
+/** The one file picker behind every action that adds a video. */
+export function useLocalFileSelect(options: LocalFileSelectOptions = {}) {
+  const [isFilePickerOpen, setOpen] = useState(false);
+  const latest = useRef(options);
+  latest.current = options;
+  const isOpen = useRef(false);
+
+  function markOpen(open: boolean): void {
+    isOpen.current = open;
+    setOpen(open);
+  }
+
+  async function openFilePicker(): Promise<void> {
+    if (isOpen.current) return;
+    const { source = "unknown", multiple = true } = latest.current;
+    markOpen(true);
+    mixpanelService.track(MixpanelEvent.DesktopOpenFileUploadSelection, { source });
+    const files = await chooseFiles(multiple, () => markOpen(false));
+    if (files.length === 0) {
+      mixpanelService.track(MixpanelEvent.DesktopCloseFileUploadSelection, { reason: "cancelled" });
+      return;
+    }
+    mixpanelService.track(MixpanelEvent.DesktopApplyFileUploadSource, { fileCount: files.length, source });
+    await addLocalFiles(files, latest.current);
+  }
+
+  return { openFilePicker, isFilePickerOpen };
+}
+
+/** Not every browser reports a cancelled chooser, so `onClosed` is also called when the window has the focus back. */
+function chooseFiles(multiple: boolean, onClosed: () => void): Promise<File[]> {
+  const input = Object.assign(document.createElement("input"), {
+    type: "file",
+    accept: ACCEPTED_VIDEO_TYPES,
+    hidden: true,
+    multiple,
+  });
+  return new Promise((resolve) => {
+    const finish = () => {
+      window.removeEventListener("focus", onClosed);
+      input.remove();
+      onClosed();
+      resolve([...(input.files ?? [])]);
+    };
+    input.addEventListener("change", finish);
+    input.addEventListener("cancel", finish);
+    window.addEventListener("focus", onClosed, { once: true });
+    document.body.appendChild(input).click();
+  });
+}
+
+const pathOf = (file: File) => desktopBridge()?.getPathForFile(file) || undefined;
+
+/** Takes picked or dropped files. Those that are no videos, or are listed already, get a message. Never fails. */
+export async function addLocalFiles(chosen: readonly File[], options: LocalFileSelectOptions): Promise<void> {
+  const files = chosen.filter(({ name }) => {
+    if (!isVideoFileName(name)) {
+      showUnsupportedFile(name);
+      return false;
+    }
+    if (!options.isDuplicateFile?.(name)) return true;
+    toast.info(`"${name}" is already in your file list. Remove the existing entry to re-add it.`, {
+      group: "duplicate-file",
+    });
+    return false;
+  });
+  const [first] = files;
+  if (!first) return;
+  if (options.onFilesSelected) return options.onFilesSelected(files, pathOf(first));
+  try {
+    const paths = files.map(pathOf);
+    for (const [index, file] of files.entries()) await queueFile(file, paths[index]);
+    options.onFilesAdded?.(files, paths[0]);
+  } catch (error) {
+    console.error("[useLocalFileSelect] Failed to add the file:", error);
+    toast.error("Couldn't add the file", "Check your connection and try again.");
+  }
+}
+
+/** Queues a file for real-time or buffered delivery, and selects it when nothing is selected. */
+async function queueFile(file: File, filePath: string | undefined): Promise<void> {
+  const { name } = file;
+  const isRealTime = shouldStreamViaWebRTC({
+    bufferMode: sharedStore.get(nextFileBufferModeAtom),
+    hasLocalPath: filePath !== undefined,
+    isWebRTCStreaming: sharedStore.get(isJanusPublishingAtom),
+  });
+  if (filePath) streamingStoreActions.setFilePath(name, filePath);
+  streamingStoreActions.setPerFileStreamMode(name, isRealTime ? StreamMode.WebRTC : StreamMode.DAM);
+  const [queued] = await uploadQueue.addFilesToQueue([file], filePath, isRealTime);
+  if (!queued || sharedStore.get(selectedSourceAtom)) return;
+  if (!isRealTime) {
+    streamingStoreActions.setSelectedSource({
+      type: "dam",
+      damFile: { assetId: queued.id, name, damType: DamType.LOCAL },
+    });
+  } else if (filePath && !sharedStore.get(drmActiveAtom)) {
+    await streaming.selectSource({ type: "file", filePath });
+  }
+}

@@ -1,0 +1,56 @@
+import { useEffect } from "react";
+import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { isServerClockSynced, serverNow } from "../../playback/sync/serverClock";
+import { useCurrentSocket } from "../../realtime/useCurrentSocket";
+import { useAtomValue } from "../../stores/sharedStore";
+import { DamType } from "../../stores/vocabulary";
+import { currentOrganizationIdAtom, isWorkspaceKnownAtom } from "../../stores/workspaceState";
+import { deselectDamFile } from "./damFileSelection";
+import {
+  forgetLocalFiles,
+  loadLocalFiles,
+  localFileRecordsAtom,
+  refreshLocalFiles,
+  sweepExpiredFiles,
+} from "./storedLocalFiles";
+import { useDamSocketMessages } from "./useDamSocketMessages";
+
+const SWEEP_INTERVAL_MS = 10_000;
+
+const isLocal = (damType: string | null | undefined) => !damType || damType === DamType.LOCAL;
+
+/** Keeps the list of the user's uploads fresh, and lets them expire. Mounted once by a page that presents. */
+export function usePreparedLocalFilesSeed(): void {
+  const isWorkspaceKnown = useAtomValue(isWorkspaceKnownAtom);
+  const organizationId = useAtomValue(currentOrganizationIdAtom);
+  const socket = useCurrentSocket();
+  const files = useAtomValue(localFileRecordsAtom);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each workspace has a list of its own.
+  useEffect(() => forgetLocalFiles, [organizationId]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new socket has missed the events before it.
+  useEffect(() => {
+    if (isWorkspaceKnown && socket) void loadLocalFiles();
+  }, [isWorkspaceKnown, organizationId, socket]);
+
+  useEffect(() => {
+    if (files.length === 0) return;
+    // By this computer's clock, if that is a day ahead, every fresh upload would be deleted.
+    const sweep = () => isServerClockSynced() && void sweepExpiredFiles(serverNow());
+    sweep();
+    const timer = setInterval(sweep, SWEEP_INTERVAL_MS);
+    return () => clearInterval(timer);
+  }, [files]);
+
+  useDamSocketMessages({
+    onPrepareComplete({ damType }) {
+      if (isLocal(damType)) void refreshLocalFiles();
+    },
+    onFileRemoved({ damType, assetId }) {
+      if (!isLocal(damType)) return;
+      uploadQueue.removeFromQueueByS3Key(assetId);
+      deselectDamFile(DamType.LOCAL, assetId);
+      void refreshLocalFiles();
+    },
+  });
+}

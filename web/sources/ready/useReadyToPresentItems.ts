@@ -1,0 +1,58 @@
+import { fileBufferModeAtom } from "../../policy/bufferState";
+import { drmActiveAtom, drmEnforcedAtom, forensicActiveAtom } from "../../policy/securityState";
+import { activeDamAssetIdAtom, meetingDamAssetIdAtom } from "../../stores/activityState";
+import { localFileListAtom } from "../../stores/browserFileList";
+import { useAtomValue } from "../../stores/sharedStore";
+import { selectedSourceAtom } from "../../streaming/store/selectedSource";
+import { streaming } from "../../streaming/streaming";
+import { promptForGraphicsAcceleration } from "../files/damFileSelection";
+import type { ReadyItem } from "../rows/readyItem";
+import { browserFileToReadyItem, isReadyItemId, readyItemDamRef } from "../rows/readyItems";
+import { mergeReadyItems, type ReadyList } from "./readyList";
+import { useUploadReadyList } from "./useUploadReadyList";
+
+/**
+ * Every file that can be presented from a meeting, as one "Now playing" row and one ordered list. Rows of the
+ * browser's own files are listed here, but presented and removed by the caller.
+ */
+export function useReadyToPresentItems() {
+  const lists: ReadyList[] = [useUploadReadyList()];
+  const browserFiles = useAtomValue(localFileListAtom);
+  const selected = useAtomValue(selectedSourceAtom);
+  const activeAssetId = useAtomValue(activeDamAssetIdAtom);
+  const selectedId = browserFiles.selectedId ?? selected?.damFile?.assetId;
+  const listOf = ({ source }: ReadyItem) => lists.find(({ sources }) => sources.includes(source));
+
+  const rows = mergeReadyItems(
+    [...lists.flatMap(({ items }) => items), ...browserFiles.files.map(browserFileToReadyItem)],
+    {
+      isDrmOn: useAtomValue(drmActiveAtom),
+      isDrmEnforced: useAtomValue(drmEnforcedAtom),
+      isForensicOn: useAtomValue(forensicActiveAtom),
+      bufferMode: useAtomValue(fileBufferModeAtom),
+      presentedAssetIds: [useAtomValue(meetingDamAssetIdAtom), activeAssetId],
+      presentingId: browserFiles.presentingId,
+      selected,
+    },
+  );
+
+  return {
+    ...rows,
+    selectedId,
+    isLoading: lists.some(({ isLoading }) => isLoading),
+    /** Whether a click may present the row now. May open the dialog that says why not. */
+    canPick: (item: ReadyItem): boolean =>
+      item.selectable && !promptForGraphicsAcceleration(readyItemDamRef(item)?.assetId ?? ""),
+    async select(item: ReadyItem): Promise<void> {
+      if (item.selectable) await listOf(item)?.select(item);
+    },
+    async remove(item: ReadyItem): Promise<void> {
+      if (isReadyItemId(item, activeAssetId) || isReadyItemId(item, selectedId))
+        await streaming.clearSource();
+      await listOf(item)?.remove(item);
+    },
+    retry(item: ReadyItem): void {
+      if (item.status === "failed") listOf(item)?.retry(item);
+    },
+  };
+}

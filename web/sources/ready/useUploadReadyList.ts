@@ -1,0 +1,61 @@
+import { useMemo } from "react";
+import { assetIdOf, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { normalizeName } from "../../lib/fileNames";
+import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { uploadHistoryAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
+import { DamType } from "../../stores/vocabulary";
+import { toast } from "../../ui/toast";
+import { selectDamFile } from "../files/damFileSelection";
+import { removeLocalFile } from "../files/storedLocalFiles";
+import { usePreparedLocalFilesSeed } from "../files/usePreparedLocalFilesSeed";
+import type { ReadyItem } from "../rows/readyItem";
+import { preparedFileToReadyItem, uploadToReadyItem } from "../rows/readyItems";
+import type { ReadyList } from "./readyList";
+
+const isLocal = ({ source }: { source: DamType }) => source === DamType.LOCAL;
+const findUpload = ({ id }: ReadyItem) =>
+  sharedStore.get(uploadQueueAtom).find((item) => assetIdOf(item) === id);
+
+/** Local files in the service's storage: the running uploads, then the finished ones. */
+export function useUploadReadyList(): ReadyList {
+  usePreparedLocalFilesSeed();
+  const queue = useAtomValue(uploadQueueAtom);
+  const history = useAtomValue(uploadHistoryAtom);
+  return useMemo(
+    () => ({
+      sources: ["local"],
+      items: [
+        ...queue.filter(isLocal).map(uploadToReadyItem),
+        // An entry without a key whose queue item is gone was never finished.
+        ...history.filter((entry) => isLocal(entry) && entry.s3Key).map(preparedFileToReadyItem),
+      ],
+      select: ({ id, name, thumbnailUrl }) => selectDamFile(DamType.LOCAL, { id, name, thumbnailUrl }),
+      remove,
+      retry,
+    }),
+    [queue, history],
+  );
+}
+
+function remove(row: ReadyItem): Promise<void> {
+  const upload = findUpload(row);
+  const isUnfinished = upload !== undefined && upload.status !== "completed";
+  return isUnfinished
+    ? uploadQueue.discardUpload(upload)
+    : removeLocalFile({ s3Key: row.id, name: row.name });
+}
+
+function retry(row: ReadyItem): void {
+  const entry = sharedStore
+    .get(uploadHistoryAtom)
+    .find(({ id, name }) => id === row.id || normalizeName(name) === normalizeName(row.name));
+  const file = entry?.file;
+  if (!(file instanceof File)) {
+    toast.info(`Re-add "${row.name}" to try again.`, { group: "retry-upload" });
+    return;
+  }
+  // What the failed upload left at the service would make it refuse the name.
+  remove(row)
+    .then(() => uploadQueue.addFilesToQueue([file], entry?.localFilePath))
+    .catch((error: unknown) => console.error("[useReadyToPresentItems] Failed to retry the upload:", error));
+}

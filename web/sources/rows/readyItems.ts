@@ -1,0 +1,104 @@
+import { assetIdOf } from "../../ingest/upload/queue/uploadQueue";
+import { formatBytes, formatDurationOrEmpty } from "../../lib/formatters";
+import type { BrowserFile } from "../../stores/browserFileList";
+import type { FileUploadEntry, UploadQueueItem } from "../../stores/uploadQueueState";
+import { DamType } from "../../stores/vocabulary";
+import type { DamReference, ReadyItem, ReadySource, ReadyStatus } from "./readyItem";
+
+export function readyItemLabels({
+  duration,
+  fileSize,
+}: {
+  duration?: number | null;
+  fileSize?: number | null;
+}) {
+  return {
+    durationLabel: duration ? formatDurationOrEmpty(duration) : undefined,
+    sizeLabel: fileSize ? formatBytes(fileSize) : undefined,
+  };
+}
+
+/** A buffered screenshare's recording has no row of its own. */
+export const readySourceOf = (damType: DamType): ReadySource =>
+  damType === DamType.MEDIAMTX ? "local" : damType;
+
+function statusOfUpload({ status, uploadDeferred }: UploadQueueItem): ReadyStatus {
+  if (status === "completed") return "ready";
+  if (status === "failed") return "failed";
+  return status === "queued" && !uploadDeferred ? "queued" : "buffering";
+}
+
+export function uploadToReadyItem(item: UploadQueueItem): ReadyItem {
+  const status = statusOfUpload(item);
+  const isPlayable = item.status === "processing";
+  const isConverting = item.convertMode === "transcode" && !isPlayable;
+  return {
+    id: assetIdOf(item),
+    name: item.fileName,
+    thumbnailUrl: item.thumbnailUrl,
+    ...readyItemLabels(item),
+    status,
+    ...(status === "buffering" && {
+      bufferingPercent: item.progress,
+      hasEnoughSegments: isPlayable,
+      stepPhase: isConverting ? "converting" : "buffering",
+      convertPercent: isConverting ? item.progress : undefined,
+    }),
+    drmWarming: item.phase === "drm-warming",
+    source: readySourceOf(item.source),
+    selectable: isPlayable || status === "ready",
+    addedAt: item.preparedAt ?? item.addedAt,
+    isDrm: item.useDrm,
+    drmProtected: item.source === DamType.LOCAL ? item.useDrm : undefined,
+    error: (status === "failed" && item.error) || undefined,
+    warning: item.warning,
+  };
+}
+
+export function preparedFileToReadyItem(entry: FileUploadEntry): ReadyItem {
+  return {
+    id: entry.s3Key ?? entry.id,
+    name: entry.name,
+    thumbnailUrl: entry.thumbnailUrl,
+    ...readyItemLabels(entry),
+    status: "ready",
+    source: readySourceOf(entry.source),
+    selectable: true,
+    isDrm: entry.useDrm,
+    drmProtected: entry.drmProtected ?? entry.useDrm,
+  };
+}
+
+export function browserFileToReadyItem({ file, ...facts }: BrowserFile): ReadyItem {
+  return {
+    ...facts,
+    ...readyItemLabels({ fileSize: file.size }),
+    status: "ready",
+    source: "webrtc",
+    selectable: true,
+  };
+}
+
+/** What a presenter would have to do again to get a protected copy; nothing for rows that have no stored copy. */
+export function readyItemAction({
+  source,
+  mediaPackageChannelId,
+}: ReadyItem): "upload" | "prepare" | undefined {
+  if (source === "local") return "upload";
+  return source === "mediapackage" || source === "webrtc" || mediaPackageChannelId ? undefined : "prepare";
+}
+
+export const isReadyItemId = (item: ReadyItem, id: string | null | undefined): boolean =>
+  Boolean(id) && item.id === id;
+
+export function readyItemDamRef({
+  id,
+  source,
+  assetId,
+  mediaPackageChannelId,
+}: ReadyItem): DamReference | undefined {
+  if (source === "webrtc" || source === "screenshare") return undefined;
+  if (source === "local" || source === "mediapackage") return { damType: source, assetId: id };
+  if (mediaPackageChannelId) return { damType: DamType.MEDIAPACKAGE, assetId: mediaPackageChannelId };
+  return { damType: source, assetId: assetId ?? id };
+}
