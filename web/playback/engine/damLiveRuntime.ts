@@ -165,8 +165,11 @@ export class DamLiveRuntime {
       tracker.attach(element),
       watchPausedFrame(element, {
         frameDuration: () => tracker.frameDuration(),
-        expectedPosition: () =>
-          expectedPlayerPosition(engine.state, this.record(), serverNow(), getMediaOffset(element)),
+        expectedPosition: () => {
+          // The record lags behind a control that it has not answered yet.
+          const record = this.controls.controlInFlight() ? null : this.record();
+          return expectedPlayerPosition(engine.state, record, serverNow(), getMediaOffset(element));
+        },
       }),
       onPlaybackPress((stamp) => tracker.notePress(stamp, element)),
       stallWatcher.dispose,

@@ -25,8 +25,9 @@ export class SentControls {
   ownAnchor: RecordAnchor | null = null;
   /** How many controls were ever sent. */
   count = 0;
-  /** Oldest first. */
   private inFlight: SentControl[] = [];
+  /** The controls with a position since the last time that none was in flight, oldest first. */
+  private burst: SentControl[] = [];
   private selfAnchor: SelfPosition | null = null;
   private selfPause: SelfPosition | null = null;
 
@@ -41,6 +42,8 @@ export class SentControls {
     const sent = { control, position: command.position ?? command.pauseAtFileTime };
     if (command.position !== undefined) this.noteSelfAnchor(command.position);
     if (command.pauseAtFileTime !== undefined) this.selfPause = stamped(command.pauseAtFileTime);
+    if (!this.controlInFlight()) this.burst = [];
+    if (sent.position !== undefined) this.burst.push(sent);
     this.inFlight.push(sent);
     this.count += 1;
 
@@ -80,8 +83,9 @@ export class SentControls {
 
   /** The record answers a step or seek of this page that a later, unanswered one has already replaced. */
   isOvertaken({ anchorPos }: PlaybackRecord): boolean {
-    const positions = this.inFlight.flatMap(({ position }) => position ?? []);
-    return positions.includes(anchorPos) && positions.at(-1) !== anchorPos;
+    const latest = this.burst.at(-1);
+    if (!latest || !this.inFlight.includes(latest) || latest.position === anchorPos) return false;
+    return this.burst.some(({ position }) => position === anchorPos);
   }
 
   private noteOwnAnchor(reply: PlaybackRecordReply | undefined): RecordAnchor | null {

@@ -1,0 +1,373 @@
+import { EventEmitter } from "node:events";
+import type Hls from "hls.js";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { changeOfCommand } from "../../../local/service/playback/recordRules";
+import { mixpanelService } from "../../analytics/service";
+import { mediaPackageApi } from "../../api/mediaPackageApi";
+import type { PlaybackRecord, PlaybackRecordCommand } from "../../realtime/events/playback";
+import { sharedStore } from "../../stores/sharedStore";
+import { DAMClient, type DAMStreamData } from "../sync/damClient";
+import { recordPositionAt } from "../sync/playbackRecord";
+import { PlaybackRecordChannel } from "../sync/playbackRecordChannel";
+import { damDisplayTimeAtom, damPlaybackStateAtom } from "../sync/playbackState";
+import { ScriptedSocket, testRecord } from "../sync/testing/records";
+import { SimulatedVideo } from "../sync/testing/simulatedVideo";
+import { DamLiveRuntime, type DamRuntimeOptions } from "./damLiveRuntime";
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal("document", new EventTarget());
+  vi.stubGlobal("navigator", { userAgent: "Chrome" });
+  vi.stubGlobal("window", { location: new URL("http://localhost/web/meeting/m") });
+  vi.spyOn(console, "debug").mockImplementation(() => {});
+  vi.spyOn(mixpanelService, "track").mockImplementation(() => {});
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+interface Setup {
+  record?: Partial<PlaybackRecord>;
+  data?: DAMStreamData;
+  options?: Partial<DamRuntimeOptions>;
+  /** The playlist is still growing. */
+  live?: boolean;
+  servedSeconds?: number;
+}
+
+/** One viewer of a 25 fps file, a second after joining. The service's rules are the local service's. */
+async function joinRoom({ record: fields, data, options, live = false, servedSeconds = 60 }: Setup = {}) {
+  const socket = new ScriptedSocket();
+  const channel = new PlaybackRecordChannel(socket);
+  const room = {
+    record: testRecord({ anchorPos: 10.02, anchorServerMs: Date.now(), ...fields }),
+    position: () => recordPositionAt(room.record, Date.now()),
+    change(change: Partial<PlaybackRecord>) {
+      room.record = { ...room.record, ...change, version: room.record.version + 1 };
+      socket.push("playback-record", room.record);
+    },
+    /** Somebody else's command. */
+    run(command: Omit<PlaybackRecordCommand, "v" | "roomId">) {
+      room.change(changeOfCommand(room.record, { v: 1, roomId: "r1", ...command }, Date.now()));
+    },
+    /** Carries out this viewer's oldest unanswered command. */
+    async accept() {
+      const [{ body, reply }] = socket.sent.splice(0, 1) as [ScriptedSocket["sent"][0]];
+      room.run(body);
+      reply({ ok: true, record: room.record });
+      await wait(0);
+    },
+  };
+  socket.push("playback-record", room.record);
+
+  const video = Object.assign(new SimulatedVideo(), { readyState: 0 });
+  const hls = Object.assign(new EventEmitter(), { startLoad: vi.fn() });
+  const client = new DAMClient({
+    roomId: "r1",
+    assetId: "clip.mp4",
+    damType: "local",
+    duration: 60,
+    ...data,
+  });
+  const recreateHls = vi.fn<DamRuntimeOptions["recreateHls"]>((position, _options, onReady) => {
+    video.currentTime = position;
+    setTimeout(() => onReady?.(), 100);
+  });
+  const runtime = new DamLiveRuntime(video.element, client, {
+    options: () => ({
+      recreateHls,
+      drainPendingUploadComplete() {},
+      isSnapCoverArmed: () => false,
+      ...options,
+    }),
+    hls: () => hls as unknown as Hls,
+    isNativeHls: () => false,
+  });
+  runtime.connect(channel);
+  runtime.hydrate();
+  runtime.attachPlayer();
+  const loadLevel = (isLive: boolean) =>
+    hls.emit("hlsLevelLoaded", "", { details: { live: isLive, totalduration: servedSeconds } });
+  if (data?.mode === "direct-playback") video.fire("durationchange");
+  else loadLevel(live);
+  await wait(1000);
+  return {
+    socket,
+    room,
+    video,
+    client,
+    hls,
+    runtime,
+    controller: runtime.controller,
+    recreateHls,
+    loadLevel,
+  };
+}
+
+const playing = { record: { state: "playing" } } as const;
+const shown = () => sharedStore.get(damPlaybackStateAtom);
+
+describe("at rest, the element shows the record's frame", () => {
+  test.each<[string, Partial<PlaybackRecord>, number]>([
+    ["for a late joiner", {}, 250],
+    ["in the last half second", { anchorPos: 59.7 }, 1492],
+    ["at the end", { state: "ended", anchorPos: 60 }, 1499],
+  ])("%s", async (_name, record, frame) => {
+    const { video } = await joinRoom({ record });
+    expect([video.frame, video.paused, video.ended]).toEqual([frame, true, false]);
+  });
+
+  test("after a pause that meets an open seek", async () => {
+    const { room, video } = await joinRoom(playing);
+    room.run({ action: "seek", position: 30 });
+    room.run({ action: "pause", pauseAtFileTime: 30.22 });
+    await wait(1000);
+    expect(video.frame).toBe(755);
+  });
+
+  test("clear of the frame's boundary, when the anchor lies on it", async () => {
+    const { video } = await joinRoom({ record: { anchorPos: 10 } });
+    expect(video.currentTime * video.fps).toBeCloseTo(250.1);
+  });
+
+  test("after the player has reloaded elsewhere", async () => {
+    const { video } = await joinRoom();
+    for (const position of [3, 4, 5]) {
+      video.fire("emptied");
+      video.currentTime = position;
+      await wait(1000);
+      expect(video.frame).toBe(250);
+    }
+  });
+
+  test("after a step that the service refuses", async () => {
+    const { socket, video, controller } = await joinRoom();
+    controller.forward(10.06);
+    await wait(500);
+    expect(video.frame).toBe(251);
+    socket.sent[0]?.reply({ ok: false, reason: "forbidden" });
+    await wait(500);
+    expect(video.frame).toBe(250);
+  });
+
+  test("but an anchor beyond the element's reach is not sought for ever", async () => {
+    const { room, video } = await joinRoom();
+    video.duration = 50;
+    video.seeks.length = 0;
+    room.run({ action: "seek", position: 55.02 });
+    await wait(10_000);
+    expect(video.seeks).toHaveLength(3);
+  });
+
+  test("after the clock was stepped back", async () => {
+    const { room, video } = await joinRoom(playing);
+    vi.setSystemTime(Date.now() - 30_000);
+    room.run({ action: "pause", pauseAtFileTime: 5.02 });
+    await wait(500);
+    expect([video.frame, video.paused]).toEqual([125, true]);
+  });
+});
+
+describe("this page's controls", () => {
+  test("a pause names the middle of the frame on screen", async () => {
+    const { socket, video, controller } = await joinRoom(playing);
+    await wait(25);
+    controller.pause();
+    expect(socket.bodies("pause")[0]?.pauseAtFileTime).toBeCloseTo((video.frame + 0.5) / 25);
+  });
+
+  test("the late record of an earlier step does not take a later one back", async () => {
+    const { room, video, controller } = await joinRoom();
+    video.seeks.length = 0;
+    for (const position of [10.05, 10.09]) controller.forward(position);
+    for (let replies = 0; replies < 2; replies++) await wait(500).then(room.accept);
+    expect(video.seeks).toEqual([10.06, 10.1]);
+  });
+
+  test("a record that was held back for an unanswered play is followed once that is refused", async () => {
+    const { socket, room, video, controller } = await joinRoom();
+    controller.play();
+    room.run({ action: "seek", position: 40.02 });
+    await wait(300);
+    expect(video.paused).toBe(false);
+    socket.sent[0]?.reply({ ok: false, reason: "forbidden" });
+    await wait(200);
+    expect([video.frame, video.paused]).toEqual([1000, true]);
+  });
+
+  test("quick seeks reach the element twice, and a pause stops at the last", async () => {
+    const { socket, video, controller } = await joinRoom(playing);
+    video.seeks.length = 0;
+    for (const position of [20, 30, 40]) controller.seek(position);
+    controller.pause();
+    await wait(1000);
+    expect(video.seeks).toEqual([20.02, 40.02]);
+    expect(socket.bodies("pause")).toMatchObject([{ pauseAtFileTime: 40.02 }]);
+  });
+
+  test("a buffered fragment closes a seek at its target", async () => {
+    const { hls, controller } = await joinRoom();
+    controller.seek(30);
+    hls.emit("hlsFragBuffered", "", { frag: { start: 30, duration: 2 } });
+    expect(sharedStore.get(damDisplayTimeAtom)).toBe(30.02);
+  });
+
+  test("a stall over its own jump brings the room back, once", async () => {
+    const { socket, room, video, controller } = await joinRoom(playing);
+    video.ranges = [[0, 20]];
+    controller.seek(40);
+    await room.accept();
+    await wait(2000);
+    video.ranges = [[0, 60]];
+    await wait(600);
+    expect(socket.bodies()).toMatchObject([{ reanchor: true, position: expect.closeTo(40.2, 0) }]);
+    await room.accept();
+    await wait(15_000);
+    expect(socket.sent).toEqual([]);
+    expect(Math.abs(video.currentTime - room.position())).toBeLessThan(0.12);
+  });
+
+  test("once the player is gone, play and pause go straight to the room", async () => {
+    const { socket, video, runtime, controller } = await joinRoom();
+    runtime.dispose();
+    controller.play();
+    expect([socket.bodies("play").length, video.paused, shown()]).toEqual([1, true, null]);
+  });
+});
+
+describe("following a playing room", () => {
+  test.each([
+    [-0.5, 13_000, 0],
+    [0.5, 13_000, 0],
+    [-3, 5000, 1],
+  ])("%d s off is back within %d ms, with %d seeks", async (off, withinMs, seeks) => {
+    const { socket, room, video } = await joinRoom(playing);
+    await wait(3000);
+    video.seeks.length = 0;
+    video.slip(off);
+    await wait(withinMs);
+    expect(Math.abs(video.currentTime - room.position())).toBeLessThan(0.12);
+    expect([video.seeks.length, socket.sent.length]).toEqual([seeks, 0]);
+  });
+
+  test.each([
+    ["stays at the end", false],
+    ["goes round, again and again", true],
+  ])("the element %s", async (_name, loop) => {
+    const { room, video } = await joinRoom({ record: { state: "playing", anchorPos: 58, loop } });
+    await wait(70_000);
+    expect(video.paused).toBe(!loop);
+    expect(video.currentTime).toBeCloseTo(room.position(), 0);
+  });
+
+  test("a record for another file is not followed", async () => {
+    const { room, video } = await joinRoom(playing);
+    room.change({ epoch: 4, assetId: "other", state: "paused", anchorPos: 0 });
+    await wait(3000);
+    expect(video.paused).toBe(false);
+  });
+});
+
+test("a paused element that waits for data says so after a moment, without disabling the controls", async () => {
+  const { room, video } = await joinRoom();
+  video.ranges = [[0, 20]];
+  room.run({ action: "seek", position: 40.02 });
+  await wait(300);
+  expect(shown()?.isBuffering).toBe(false);
+  await wait(3000);
+  expect(shown()).toMatchObject({ isBuffering: true, controlsDisabled: false });
+  video.ranges = [[0, 60]];
+  await wait(100);
+  expect(shown()?.isBuffering).toBe(false);
+});
+
+describe("a file that is still being uploaded", () => {
+  const growing = { live: true, record: { sealed: false, availableUntil: 60 } };
+
+  test("the uploader asks its segmenter, re-creates the player and reports the position", async () => {
+    const progressiveSeek = async (time: number) => ({ localPosition: time - 2 });
+    const { socket, room, video, client, controller, recreateHls, loadLevel } = await joinRoom({
+      ...growing,
+      options: { progressiveSeek },
+    });
+    controller.seek(40);
+    expect(shown()?.controlsDisabled).toBe(true);
+    await room.accept();
+    await wait(1000);
+    expect(socket.bodies()).toMatchObject([{ position: 40.02, localPos: 38.02, seekId: room.record.seekId }]);
+    expect([video.currentTime, client.seekTarget, shown()?.controlsDisabled]).toEqual([38.02, null, false]);
+    expect(sharedStore.get(damDisplayTimeAtom)).toBeCloseTo(40.02);
+
+    loadLevel(false);
+    await wait(1000);
+    expect([recreateHls.mock.calls.length, client.isVODMode, video.frame]).toEqual([2, true, 1000]);
+  });
+
+  test("a viewer waits for the uploader's report", async () => {
+    const { room, video, recreateHls } = await joinRoom(growing);
+    video.ranges = [[0, 20]];
+    room.run({ action: "seek", position: 40.02, seekId: "s" });
+    await wait(3000);
+    expect(recreateHls).not.toHaveBeenCalled();
+    video.ranges = [[0, 60]];
+    room.run({ action: "progressive", position: 40.02, localPos: 39.02, seekId: "s" });
+    await wait(3000);
+    expect([video.currentTime, shown()?.isBuffering]).toEqual([39.02, false]);
+  });
+
+  test("a late joiner's playlist position moves on with the record", async () => {
+    const { video } = await joinRoom({
+      live: true,
+      record: { sealed: false, state: "playing", anchorPos: 10, anchorServerMs: Date.now() - 30_000 },
+      data: { videoTime: 10, localPlaylistPosition: 8 },
+    });
+    expect(video.seeks).toEqual([38]);
+  });
+});
+
+test("a directly played file seeks without a segmenter", async () => {
+  const { video, controller } = await joinRoom({ data: { mode: "direct-playback" } });
+  controller.seek(30);
+  await wait(100);
+  expect(video.frame).toBe(750);
+});
+
+test("a screenshare is started but never positioned", async () => {
+  const { video, hls } = await joinRoom({
+    live: true,
+    data: {
+      damType: "mediamtx",
+      assetId: "share",
+      action: "play",
+      updatedAt: Date.now() - 90_000,
+      duration: 0,
+    },
+  });
+  expect([video.paused, video.seeks, hls.startLoad.mock.calls]).toEqual([false, [], []]);
+});
+
+describe("a MediaPackage channel", () => {
+  test("ends at its served duration, although the element is longer", async () => {
+    const { video, client } = await joinRoom({
+      record: { state: "playing", anchorPos: 49, duration: 50 },
+      data: { damType: "mediapackage" },
+      servedSeconds: 50,
+    });
+    await wait(5000);
+    expect([video.paused, client.endHandled, sharedStore.get(damDisplayTimeAtom)]).toEqual([true, true, 50]);
+  });
+
+  test("gets a missing duration from the service, after a failure too", async () => {
+    vi.spyOn(console, "warn").mockImplementation(() => {});
+    const getChannel = vi
+      .spyOn(mediaPackageApi, "getChannel")
+      .mockRejectedValueOnce(new Error("503"))
+      .mockResolvedValue({ channelId: "clip", metadataDuration: 95 });
+    const { client } = await joinRoom({ live: true, data: { damType: "mediapackage", duration: 0 } });
+    await wait(20_000);
+    expect([client.getDuration(), getChannel.mock.calls.length]).toEqual([95, 2]);
+  });
+});

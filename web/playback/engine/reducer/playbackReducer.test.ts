@@ -1,0 +1,153 @@
+import { describe, expect, test } from "vitest";
+import type { Echo } from "../../sync/reconcilePlaybackRecord";
+import {
+  createPlaybackEngineState,
+  type EngineSeek,
+  type PlaybackEngineCommand,
+  type PlaybackEngineSnapshot,
+  type PlaybackEngineState,
+} from "./engineState";
+import { playbackReducer } from "./playbackReducer";
+
+type Given = Partial<PlaybackEngineState>;
+/** Effects are written as their name and position; `state` lists only what matters. */
+type Case = [name: string, given: Given, command: PlaybackEngineCommand, effects: string[], state?: object];
+
+const playing = { intent: { play: true, loop: false } };
+const looping = { intent: { play: false, loop: true } };
+const webrtc = { mode: { pipe: "webrtc" } } as const;
+const channel = {
+  mode: { pipe: "dam-mp-live" },
+  media: { duration: 300, elementDuration: 100, live: true },
+} as const;
+/** Player time 8 shows file time 10. */
+const growing = {
+  mode: { pipe: "dam-s3-progressive" },
+  media: { duration: 60, elementDuration: 20, live: true },
+  anchor: { assetTime: 10, stampedAt: 100, progressive: { seekTime: 10, localPos: 8 } },
+} as const;
+const seeking = (kind: EngineSeek["kind"], target: number, resumeAfter = false): Given => ({
+  seek: { kind, target, resumeAfter, issuedAt: 0, localPos: null } as EngineSeek,
+});
+const closed = { seek: { kind: "none" } };
+
+const stateOf = (given: Given) =>
+  createPlaybackEngineState({
+    mode: { pipe: "dam-s3-vod" },
+    media: { duration: 60, live: false },
+    anchor: { assetTime: 10, stampedAt: 100 },
+    ...given,
+  });
+
+function check(...[_name, given, command, effects, state = {}]: Case) {
+  const result = playbackReducer(stateOf(given), command);
+  const written = result.effects.map((effect) => {
+    const { to, at, startPosition, videoTime, control } = effect as Record<string, unknown>;
+    const position = to ?? at ?? startPosition ?? videoTime;
+    return [control ?? effect.e, position === undefined ? [] : Number(Number(position).toFixed(3))]
+      .flat()
+      .join(" ");
+  });
+  expect(written).toEqual(effects);
+  expect(result.state).toMatchObject(state);
+}
+
+const echo = (fields: Partial<Echo>, play = false): PlaybackEngineCommand => ({
+  t: "echo",
+  intent: { play, loop: false },
+  videoTime: 30,
+  updatedAt: 200,
+  fullUpdate: true,
+  ...fields,
+});
+
+const hydrate = (fields: Partial<PlaybackEngineSnapshot>): PlaybackEngineCommand => ({
+  t: "hydrate",
+  snapshot: {
+    mode: { pipe: "dam-s3-vod" },
+    media: { duration: 60, live: false },
+    intent: { play: false, loop: false },
+    videoTime: 30,
+    updatedAt: 200,
+    hlsReady: true,
+    ...fields,
+  },
+});
+
+// biome-ignore format: one case per line
+test.each<[string, Given, PlaybackEngineCommand]>([
+  ["a hold while paused", {}, { t: "pressHold" }],
+  ["a hold during a seek", { ...playing, ...seeking("in-flight", 5) }, { t: "pressHold" }],
+  ["the element's pause under a hold", { ...playing, pressHold: true }, { t: "elementPause" }],
+  ["the element's pause while the segmenter works", { ...playing, ...seeking("progressive", 5) }, { t: "elementPause" }],
+  ["the end without loop", {}, { t: "end" }],
+  ["a second end", { ...looping, endLatch: { handled: true } }, { t: "end" }],
+  ["a frame short of the seek's target", seeking("in-flight", 30), { t: "frame", pts: 29.4 }],
+  ["a real-time frame that trails a pause", webrtc, { t: "frame", pts: 10.2 }],
+  ["a real-time frame near a paused seek", { ...webrtc, ...seeking("in-flight", 30) }, { t: "frame", pts: 30.2 }],
+  ["a resolution while a seek waits", seeking("manifest-wait", 30), { t: "seekResolved", at: 2 }],
+  ["the segmenter's answer to an older seek", seeking("progressive", 30), { t: "localSeekResolved", seekTime: 20, localPos: 18 }],
+  ["an echo older than the anchor", {}, echo({ updatedAt: 99 })],
+  ["a snapshot older than the anchor", {}, hydrate({ updatedAt: 99 })],
+])("%s changes nothing", (_name, given, command) => {
+  const state = stateOf(given);
+  const result = playbackReducer(state, command);
+  expect(result.state).toBe(state);
+  expect(result.effects).toEqual([]);
+});
+
+describe("controls and the element", () => {
+  // biome-ignore format: one case per line
+  test.each<Case>([
+    ["play", {}, { t: "play" }, ["arm", "video.play", "play 10"], { ...playing, seek: { kind: "in-flight" } }],
+    ["pause closes a seek and names file time", { ...growing, ...seeking("progressive", 30) }, { t: "pause", at: 9 }, ["video.pause", "pause 11"], closed],
+    ["seek", playing, { t: "seek", to: 30 }, ["arm", "hls.seek 30", "seek 30"], { seek: { resumeAfter: true } }],
+    ["seek in a growing file", growing, { t: "seek", to: 30 }, ["video.pause", "segmenterSeek 30", "seek 30"], { anchor: { assetTime: 10 } }],
+    ["seek in a growing encrypted copy", { media: { duration: 60, live: true, encrypted: true } }, { t: "seek", to: 30 }, ["video.pause", "segmenterSeek 30", "seek 30"]],
+    ["seek past the ingest edge", channel, { t: "seek", to: 120 }, ["ingestPending", "seek 120"], { seek: { kind: "ingest-wait" } }],
+    ["seek back from it", { ...channel, ...seeking("ingest-wait", 120) }, { t: "seek", to: 100 }, ["arm", "hls.seek 100", "ingestPending", "seek 100"]],
+    ["step", playing, { t: "previous", to: 9.96 }, ["arm", "video.seekElement 9.96", "backward 9.96"], { intent: { play: false } }],
+    ["step inside a growing playlist", growing, { t: "forward", to: 10.04 }, ["arm", "video.seekElement 8.04", "forward 10.04"]],
+    ["step beyond it", growing, { t: "forward", to: 21.6 }, ["video.pause", "segmenterSeek 21.6", "forward 21.6"]],
+    ["the end of a loop", looping, { t: "end" }, ["hls.seek 0", "video.play"], { endLatch: { handled: true } }],
+    ["an early frame re-arms the end", { endLatch: { handled: true } }, { t: "frame", pts: 58.9 }, [], { endLatch: { handled: false } }],
+    ["a landing frame resumes", seeking("in-flight", 30, true), { t: "frame", pts: 29.6 }, ["video.play"], { ...closed, ...playing }],
+    ["the segmenter's answer", seeking("progressive", 30), { t: "localSeekResolved", seekTime: 30, localPos: 29 }, ["hls.recreate 29", "seek 30"], { anchor: { progressive: { seekTime: 30, localPos: 29 } } }],
+    ["a wait outlasts a short playlist", seeking("manifest-wait", 30), { t: "media", duration: 60, elementDuration: 30.4 }, []],
+    ["a wait ends at the mapped position", { ...growing, ...seeking("manifest-wait", 10) }, { t: "media", duration: 60 }, ["video.seekElement 8", "video.pause"], closed],
+    ["a deadline without any duration", { ...seeking("ingest-wait", 30), media: { duration: 0, live: true } }, { t: "waitDeadline" }, ["video.seekElement 29.9", "ingestPending", "video.pause"]],
+    ["the upload completes", growing, { t: "media", duration: 60, sealed: true }, ["vodTransition 10"], { mode: { pipe: "dam-s3-vod" } }],
+  ])("%s", check);
+});
+
+describe("echoes", () => {
+  // biome-ignore format: one case per line
+  test.each<Case>([
+    ["moves a seek that waits for the manifest", seeking("manifest-wait", 5), echo({}, true), [], { ...playing, seek: { target: 30, resumeAfter: true } }],
+    ["a jump", playing, echo({ action: "seek", elementTime: 29.65 }, true), ["arm", "hls.seek 30"]],
+    ["a jump to where the element is", playing, echo({ action: "seek", elementTime: 29.75 }, true), ["video.correctDrift 30"]],
+    ["inside the dead band", playing, echo({ elementTime: 29.9 }, true), []],
+    ["back from a hidden tab", playing, echo({ elementTime: 28.6, reason: "visibility" }, true), []],
+    ["a pause always moves a playing element", playing, echo({ action: "pause", elementTime: 30, pauseFrame: {} }), ["video.pause", "video.seekElement 30"]],
+    ["but not one on its frame", {}, echo({ action: "pause", elementTime: 30.009, pauseFrame: { frameDuration: 0.04 } }), []],
+    ["a play closes an open seek", seeking("in-flight", 29), echo({ action: "play", buffered: true }, true), ["hls.seek 29", "video.play"], closed],
+    ["a rewound real-time file", { ...webrtc, ...playing }, echo({ action: "pause", videoTime: 0.03 }), ["video.pause", "video.seekElement 0.03"]],
+    ["repeats the progressive seek", { ...growing, ...seeking("progressive", 30.04) }, echo({ action: "seek" }), []],
+    ["replaces it", { ...growing, ...seeking("progressive", 30.06) }, echo({ action: "seek" }), ["video.pause", "segmenterSeek 30"]],
+    ["a re-anchor spares the segmenter", { ...growing, ...playing }, echo({ action: "seek", reanchor: true, elementTime: 30 }, true), ["video.correctDrift 28"]],
+    ["a reported position that the player has", growing, echo({ action: "seek", localPlaylistPosition: 28.04 }), []],
+    ["one that it has not", growing, echo({ action: "seek", localPlaylistPosition: 27 }), ["hls.recreate 27"]],
+    ["a reachable position", growing, echo({ action: "seek", reachable: true }, true), ["arm", "hls.seek 28", "video.play"]],
+  ])("%s", check);
+});
+
+describe("snapshots", () => {
+  // biome-ignore format: one case per line
+  test.each<Case>([
+    ["waits for the playlist", {}, hydrate({ hlsReady: false }), ["hls.startLoad 30"], { seek: { kind: "manifest-wait" } }],
+    ["shows a frame when paused", {}, hydrate({}), ["arm", "hls.seek 30", "forceDecode"]],
+    ["asks the segmenter", {}, hydrate({ mode: growing.mode }), ["segmenterSeek 30", "forceDecode"]],
+    ["resumes as the last player was", {}, hydrate({ action: "pause", lastWasPlaying: true, lastWasPlayingAt: 300 }), ["arm", "hls.seek 30"], playing],
+    ["unless the stream has acted since", {}, hydrate({ action: "pause", lastWasPlaying: true, lastWasPlayingAt: 150 }), ["arm", "hls.seek 30", "forceDecode"]],
+  ])("%s", check);
+});
