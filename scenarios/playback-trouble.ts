@@ -1,0 +1,250 @@
+import type { Page } from "playwright-core";
+import { renderSampleVideo, SAMPLE_VIDEOS } from "../local/service/presenters/sampleVideos";
+import { MixpanelEvent } from "../web/analytics/events";
+import type { TrackedEventCopy } from "../web/analytics/service";
+import type { PlaybackRecord, PlaybackRecordReply } from "../web/realtime/events/playback";
+import { assert, until } from "./support/expect";
+import type { Harness } from "./support/harness";
+import { joinMeetingAsGuest, openMeeting } from "./support/meetingPeople";
+import { playbackBar } from "./support/playbackBar";
+import { expectRestingFrame, frameOfRecord, readStage, untilPlaying } from "./support/restingFrame";
+import { scenario } from "./support/scenario";
+
+const MEETING = "review";
+const ADMIN = "noel@example.com";
+const VIEWER = "iris@example.com";
+const STRANDED = "mara@example.com";
+const BUFFERING = "Buffering, please wait…";
+const [FIRST, SECOND] = [SAMPLE_VIDEOS["25"], SAMPLE_VIDEOS["29.97"]];
+
+export default scenario("playback-trouble", async (harness) => {
+  const { control } = harness;
+  harness.step("an admin and a viewer watch a file; a third person's media are refused");
+  // The first to join is the admin.
+  const [admin] = await Promise.all([
+    openMeeting(harness, ADMIN, MEETING),
+    ...[FIRST, SECOND].map(renderSampleVideo),
+  ]);
+  const [viewer, stranded] = await Promise.all([
+    openMeeting(harness, VIEWER, MEETING),
+    openMeeting(harness, STRANDED, MEETING),
+  ]);
+  // A player gives up only after a quarter of a minute, which passes during the other cases.
+  await control.setPlaybackFault(STRANDED, { refuseMedia: 404 });
+  const roomId = await control.presentSample(MEETING, "25");
+  await expectRestingFrame({ admin, viewer }, 0);
+
+  const bar = playbackBar(admin);
+  const records = () => control.listPlaybackRecords(roomId);
+  let video = FIRST;
+  let audience: Record<string, Page> = { admin, viewer };
+
+  /** Returns the records that an action has led to, once the newest of them `isWanted`. */
+  async function recordsAfter(act: () => Promise<unknown>, isWanted: (record: PlaybackRecord) => boolean) {
+    const before = (await records()).length;
+    await act();
+    return until("the record follows", async () => {
+      const added = (await records()).slice(before);
+      const last = added.at(-1);
+      return last && isWanted(last) && { added, last };
+    });
+  }
+
+  async function playFrom(position: number, viewers = audience): Promise<void> {
+    await control.controlSample({ action: "play", position });
+    await untilPlaying(
+      viewers,
+      (frame) => frame > position * video.fps && frame < (position + 12) * video.fps,
+    );
+  }
+
+  /** Returns the frame that everybody rests on. */
+  async function expectPauseOnOneFrame(): Promise<number> {
+    const { last } = await recordsAfter(bar.pause, ({ state }) => state === "paused");
+    await expectRestingFrame(audience, frameOfRecord(last, video));
+    return frameOfRecord(last, video);
+  }
+
+  harness.step("a viewer's media are held over a jump: the room plays on, and they catch up");
+  await control.setPlaybackFault(VIEWER, { holdMedia: true });
+  await playFrom(31, { admin });
+  const recordsBeforeStall = await records();
+  await viewer.getByText(BUFFERING).waitFor();
+  await untilPlaying({ admin }, (frame) => frame > 32.5 * video.fps);
+  await control.setPlaybackFault(VIEWER, {});
+  await untilInStep(viewer, admin, video.fps / 2);
+  assert.deepEqual(await records(), recordsBeforeStall, "the record does not move for a viewer");
+  await expectPauseOnOneFrame();
+
+  harness.step("  and over a jump and a step while paused");
+  await control.setPlaybackFault(VIEWER, { holdMedia: true });
+  await bar.seek(27);
+  await expectRestingFrame({ admin }, 27 * video.fps);
+  await bar.step("forward");
+  await expectRestingFrame({ admin }, 27 * video.fps + 1);
+  await viewer.getByText(BUFFERING).waitFor();
+  await control.setPlaybackFault(VIEWER, {});
+  await expectRestingFrame(audience, 27 * video.fps + 1);
+  await viewer.getByText(BUFFERING).waitFor({ state: "hidden" });
+
+  harness.step("a viewer's records come 500 ms late");
+  await control.setPlaybackFault(VIEWER, { recordDelayMs: 500 });
+  await playFrom(28);
+  let frame = await expectPauseOnOneFrame();
+
+  harness.step("  and so do the admin's, with their replies: no step is lost");
+  await control.setPlaybackFault(ADMIN, { recordDelayMs: 500, replyDelayMs: 500 });
+  for (const count of [1, 2, 3, 4]) {
+    await bar.step("forward");
+    await expectRestingFrame({ admin }, frame + count);
+  }
+  await expectRestingFrame(audience, frame + 4);
+
+  harness.step("  in the wrong order");
+  await control.setPlaybackFault(VIEWER, { reorderRecords: true });
+  await control.setPlaybackFault(ADMIN, {});
+  await control.controlSample({ action: "play", position: 5 });
+  await control.controlSample({ action: "pause", pauseAtFileTime: 30.5 });
+  await expectRestingFrame(audience, Math.floor(30.5 * video.fps));
+
+  harness.step("  or not at all, until the socket is back");
+  await control.setPlaybackFault(VIEWER, {});
+  await playFrom(28);
+  await control.setPlaybackFault(VIEWER, { dropRecords: true });
+  const missed = await recordsAfter(bar.pause, ({ state }) => state === "paused");
+  frame = frameOfRecord(missed.last, video);
+  await untilPlaying({ viewer }, (shown) => shown > frame + video.fps / 2);
+  await control.dropConnections(VIEWER);
+  await expectRestingFrame(audience, frame);
+  await control.setPlaybackFault(VIEWER, {});
+
+  harness.step("the replies to the admin's play and pause are lost");
+  await control.setPlaybackFault(ADMIN, { dropReplies: 2 });
+  await bar.play();
+  await untilPlaying(audience);
+  frame = await expectPauseOnOneFrame();
+
+  harness.step("a guest's clock, 30 s ahead, is corrected only after joining");
+  const { guest, correctClock } = await joinWithUncorrectedClock(harness);
+  await expectRestingFrame({ guest }, frame);
+  await playFrom(2);
+  await untilPlaying({ guest }, (shown) => shown > 32 * video.fps && shown < 50 * video.fps);
+  correctClock();
+  await untilInStep(guest, admin, video.fps);
+  audience = { admin, viewer, guest };
+  frame = await expectPauseOnOneFrame();
+
+  harness.step('refused media end in "Retry", which works while paused');
+  await stranded.getByText("Playback error.").waitFor();
+  await harness.screenshot(stranded, "retry");
+  await control.setPlaybackFault(STRANDED, {});
+  await stranded.getByRole("button", { name: "Retry" }).click();
+  audience = { ...audience, stranded };
+  await expectRestingFrame(audience, frame);
+
+  harness.step("record and source change arrive in either order, and a broken playlist heals by itself");
+  await control.setPlaybackFault(VIEWER, { sourceChangeDelayMs: 700 });
+  await control.setPlaybackFault(ADMIN, { recordDelayMs: 700 });
+  await control.setPlaybackFault(STRANDED, { breakPlaylists: 1 });
+  const brokenPlaylist = stranded.waitForResponse(
+    async (response) =>
+      response.url().includes("stream.m3u8") && !(await response.text()).includes("#EXTM3U"),
+  );
+  video = SECOND;
+  await control.presentSample(MEETING, "29.97");
+  await control.controlSample({ action: "seek", position: 5.5 });
+  await brokenPlaylist;
+  await expectRestingFrame(audience, Math.floor(5.5 * video.fps));
+  await control.setPlaybackFault(VIEWER, {});
+
+  harness.step("the admin's media are held for 2 s over their own jump: the room comes back to them, once");
+  await control.setPlaybackFault(ADMIN, { holdMedia: true });
+  await playFrom(6);
+  const { added, last: reanchored } = await recordsAfter(
+    async () => {
+      await bar.seek(40);
+      await untilPlaying({ viewer }, (shown) => shown > 42 * video.fps);
+      await control.setPlaybackFault(ADMIN, {});
+    },
+    ({ anchorAuto }) => anchorAuto === true,
+  );
+  assert.ok(reanchored.anchorPos > 40 && reanchored.anchorPos < 42, `back to ${reanchored.anchorPos} s`);
+  await untilInStep(viewer, admin, video.fps / 2);
+  await expectPauseOnOneFrame();
+  const sinceJump = (await records()).filter(({ epoch, version }) => {
+    return epoch === reanchored.epoch && version >= (added[0]?.version ?? 0);
+  });
+  assert.deepEqual(
+    sinceJump.map(({ state, anchorAuto }) => (anchorAuto ? "re-anchored" : state)),
+    ["playing", "re-anchored", "paused"],
+  );
+
+  harness.step("a command sent on the socket of a viewer or guest changes nothing");
+  const recordsBeforeCommands = await records();
+  for (const page of [viewer, guest]) {
+    assert.deepEqual(await sendPlayOnSocket(page, roomId), { ok: false, reason: "forbidden" });
+  }
+  assert.deepEqual(await records(), recordsBeforeCommands);
+
+  harness.step("the service has one summary for each playback");
+  const pages = Object.values(audience);
+  await Promise.all(pages.map((page) => page.goto("about:blank")));
+  const readSummaries = async () =>
+    (await control.listTelemetry("tracked"))
+      .map(({ data }) => data as TrackedEventCopy)
+      .filter(({ eventName }) => eventName === MixpanelEvent.MeetingRoomDAMPlaybackSummary)
+      .map(({ userId, properties }) => `${userId} ${properties.assetId}`);
+  await until(
+    "every playback is reported",
+    async () => new Set(await readSummaries()).size >= pages.length * 2,
+  );
+  assert.equal((await readSummaries()).length, pages.length * 2);
+});
+
+/** Waits until both pages play, at most `frames` apart. */
+async function untilInStep(page: Page, leader: Page, frames: number): Promise<void> {
+  await until("the viewer is in step with the room", async () => {
+    const [ours, theirs] = await Promise.all([readStage(page), readStage(leader)]);
+    return ours && theirs && !ours.isResting && Math.abs(ours.frame - theirs.frame) <= frames;
+  });
+}
+
+async function joinWithUncorrectedClock(harness: Harness) {
+  const guest = await (await harness.person({ clockOffsetMs: 30_000 })).newPage();
+  let correctClock = () => {};
+  const released = new Promise<void>((resolve) => {
+    correctClock = resolve;
+  });
+  await guest.route("**/api/v1/time", async (route) => {
+    const askedAtMs = Date.now();
+    await released;
+    // As if request and response had each taken half of the time.
+    await route.fulfill({ json: { timestampMs: (askedAtMs + Date.now()) / 2 } });
+  });
+  await joinMeetingAsGuest(guest, "Kim", MEETING);
+  await guest.getByRole("button", { name: "OK" }).click();
+  return { guest, correctClock };
+}
+
+/** Goes around the read-only controls: writes a Socket.IO packet to the page's own connection. */
+async function sendPlayOnSocket(page: Page, roomId: string): Promise<PlaybackRecordReply> {
+  const inspector = await page.context().newCDPSession(page);
+  const { result } = await inspector.send("Runtime.evaluate", { expression: "WebSocket.prototype" });
+  const { objects } = await inspector.send("Runtime.queryObjects", {
+    prototypeObjectId: result.objectId ?? "",
+  });
+  const reply = await inspector.send("Runtime.callFunctionOn", {
+    objectId: objects.objectId,
+    arguments: [{ value: JSON.stringify(["playback-command", { v: 1, roomId, action: "play" }]) }],
+    awaitPromise: true,
+    returnByValue: true,
+    functionDeclaration: `function (event) {
+      const socket = this.find((one) => one.readyState === WebSocket.OPEN && one.url.includes("socket.io"));
+      socket.send("429999" + event);
+      return new Promise((resolve) => socket.addEventListener("message", ({ data }) => {
+        if (data.startsWith("439999")) resolve(JSON.parse(data.slice(6))[0]);
+      }));
+    }`,
+  });
+  return reply.result.value;
+}
