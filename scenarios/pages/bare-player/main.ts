@@ -1,0 +1,52 @@
+import { io } from "socket.io-client";
+import { recordPositionAt } from "../../../web/playback/sync/playbackRecord";
+import type { PlaybackRecord } from "../../../web/realtime/events/playback";
+
+/*
+ * The least that a page must do to follow a room's file, for the bench to compare the product with. It
+ * trusts the computer's clock and corrects no drift. Like the product, it loads hls.js once a file is listed.
+ */
+
+const meetingId = new URLSearchParams(location.search).get("meeting");
+const video = document.querySelector("video") as HTMLVideoElement;
+const socket = io({
+  path: "/api/socket.io/",
+  transports: ["websocket"],
+  query: { meetingId, platform: "web" },
+});
+
+function follow(record: PlaybackRecord): void {
+  if (record.state === "playing") void video.play();
+  else video.pause();
+  video.currentTime = recordPositionAt(record, Date.now());
+}
+
+async function watch(roomId: string): Promise<void> {
+  socket.emit("watch-stream", { roomId });
+  const [{ default: Hls }, { record }, manifestUrl] = await Promise.all([
+    import("hls.js"),
+    socket.emitWithAck("playback-command", { v: 1, roomId, action: "sync" }),
+    admission(roomId),
+  ]);
+  const hls = new Hls({ startPosition: recordPositionAt(record, Date.now()) });
+  hls.attachMedia(video);
+  hls.loadSource(manifestUrl);
+  if (record.state === "playing") void video.play();
+  socket.on("playback-record", follow);
+}
+
+/** Resolves with the manifest URL once the media cookie is set. */
+async function admission(roomId: string): Promise<string> {
+  const { damMetadata } = await new Promise<{ damMetadata: { manifestUrls: { high: string } } }>((resolve) =>
+    socket.once("stream-ready", resolve),
+  );
+  await fetch("/api/v1/dam/playback-cookie", {
+    method: "POST",
+    headers: { "content-type": "application/json" },
+    body: JSON.stringify({ roomId, meetingId }),
+  });
+  return damMetadata.manifestUrls.high;
+}
+
+socket.once("streams-sync", ({ streams }) => void watch(streams[0].roomId));
+socket.emit("request-streams-sync", {});
