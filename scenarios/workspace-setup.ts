@@ -119,10 +119,22 @@ async function setUpSso(harness: Harness, lena: PortalUser) {
   await lena.sees("Enter a domain like");
   await lena.review("add-domain");
   await domain.fill(" Kiln.Example ");
-  const [setupTab] = await Promise.all([page.waitForEvent("popup"), lena.click("Continue")]);
-  const setup = portalUser(harness, setupTab);
-  await setup.sees("You are about to set up");
-  await setup.review("sso-launcher");
+  // The browser blocks the first pop-up only.
+  await page.evaluate(() => {
+    const { open } = window;
+    window.open = () => {
+      window.open = open;
+      return null;
+    };
+  });
+  await lena.click("Continue");
+  const [linkedTab] = await Promise.all([
+    page.context().waitForEvent("page"),
+    page.getByText("Open the setup").click(),
+  ]);
+  const launcher = portalUser(harness, linkedTab);
+  await launcher.sees("You are about to set up");
+  await launcher.review("sso-launcher");
   await lena.click("Verify");
   await lena.sees("Finish setting up your identity provider");
   await harness.control.fail({
@@ -130,10 +142,13 @@ async function setUpSso(harness: Harness, lena: PortalUser) {
     status: 503,
     message: "The provider is down.",
   });
-  await setup.click("Continue to setup");
+  await launcher.click("Continue to setup");
   await page.getByRole("alert").getByText("The provider is down.").waitFor();
   await lena.review("dns-record");
-  await setupTab.reload();
+  await linkedTab.close();
+  await lena.click("Back");
+  const [setupTab] = await Promise.all([page.waitForEvent("popup"), lena.click("Continue")]);
+  const setup = portalUser(harness, setupTab);
   await setup.click("Continue to setup");
   await setup.click("Finish setup");
   await setup.sees("Setup complete");

@@ -1,6 +1,7 @@
 import type { FeatureDefaults } from "../../../web/api/types";
 import { streamEvents, type ViewerReport } from "../../../web/realtime/events/streams";
 import type { Connection, EventChannel } from "../channel/eventChannel";
+import { notifyAll } from "../core/listeners";
 import type { Workspaces } from "../workspaces/workspaces";
 import type { Attendance } from "./attendance";
 import type { GatewayAccess } from "./gatewayAccess";
@@ -95,7 +96,7 @@ export function openWatching(deps: WatchDeps) {
     const code = refusalFor(connection, seat);
     if (code) return refuse(code, "You may not watch this presentation.");
     watched.set(connection, roomId);
-    for (const listener of watchListeners) listener(seat, connection);
+    notifyAll(watchListeners, seat, connection);
     connection.send("stream-ready", { ...streams.watchAnswer(seat), ...watching.answerPatch });
     planCounts();
   });

@@ -194,11 +194,12 @@ function SetupTabNote({ url, isBlocked }: NonNullable<Attempt["selfService"]>) {
   }
   return (
     <p>
-      Your browser blocked the setup tab. {/* The tab reports its failures through its opener. */}
+      Your browser blocked the setup tab.{" "}
       <a
         href={url}
+        // biome-ignore lint/security/noBlankTarget: the tab is our own, and reports failures through its opener
         target="_blank"
-        rel="noopener opener"
+        rel="opener"
         className="text-accent underline underline-offset-3"
       >
         Open the setup
