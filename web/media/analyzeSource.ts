@@ -40,6 +40,9 @@ import {
   rewrapMatroskaToMp4,
 } from "./ffmpeg/rewrap";
 
+/** A frame that stays longer than this is a still, not a dropped frame or two. */
+const STILL_SEC = 0.5;
+
 export interface SourceAnalysis {
   /** Its file is a new MP4 when the given one was Matroska or fragmented. */
   source: ChunkSource;
@@ -258,6 +261,10 @@ function obstacleToCopy(
   const { hiddenVideoFrames, hiddenVideoSec } = editListInfo(movie);
   if (hiddenVideoFrames > 0) {
     return `edit list hides the first ${hiddenVideoFrames} frames (${hiddenVideoSec.toFixed(3)} s) — re-encoding so playback starts on the first shown frame`;
+  }
+  // Reordering gives a still's duration to another frame, and browsers then show that one after a seek.
+  if (track.ctts && track.stts.slice(0, -1).some(({ duration }) => duration > STILL_SEC * track.timescale)) {
+    return "the video has stills among B-frames — re-encoding so that a seek shows the right frame";
   }
   if (track.stsc.some(({ sampleDescIdx }) => sampleDescIdx > 1)) {
     return "the video changes its sample description — re-encoding, as all segments share one init";

@@ -95,11 +95,9 @@ export async function convertChunkToTs(
   const videoShiftSec = isRemux
     ? decodeTime(track, sampleStart) / track.timescale
     : first * frameSec + leadInSec;
-  const tsData = shiftTsTimestamps(
-    converted,
-    videoShiftSec,
-    (audio?.startSec ?? chunk.startTime) + leadInSec,
-  );
+  // FFmpeg itself lines audio from a second input up with the first frame.
+  const audioShiftSec = usesPreEncoded ? chunk.startTime : (audio?.startSec ?? chunk.startTime) + leadInSec;
+  const tsData = shiftTsTimestamps(converted, videoShiftSec, audioShiftSec);
   return {
     tsData,
     miniMovSize: miniMov.length,

@@ -15,11 +15,23 @@ export interface EditListInfo {
 export const editSeconds = (track: MovTrack | null) =>
   track?.editMediaTime && track.timescale ? track.editMediaTime / track.timescale : 0;
 
-export function editListInfo({ videoTrack, audioTrack }: ParsedMovie): EditListInfo {
+/**
+ * The presentation starts with the first frame, so audio that plays before a delayed video is skipped.
+ * A delay of the audio is not kept.
+ */
+export function audioEditSeconds({ videoTrack, audioTrack }: ParsedMovie): number {
+  if (!audioTrack) return 0;
+  return (
+    editSeconds(audioTrack) + Math.max(0, (videoTrack?.editDelaySec ?? 0) - (audioTrack.editDelaySec ?? 0))
+  );
+}
+
+export function editListInfo(movie: ParsedMovie): EditListInfo {
+  const { videoTrack } = movie;
   const videoEditSec = editSeconds(videoTrack);
   const info = {
     videoEditSec,
-    audioEditSec: editSeconds(audioTrack),
+    audioEditSec: audioEditSeconds(movie),
     hiddenVideoSec: 0,
     hiddenVideoFrames: 0,
   };

@@ -12,7 +12,7 @@ import {
 import type { TopLevelAtom } from "../container/scanTopLevelAtoms";
 import { chooseChunkDuration, chooseHlsSegmentDuration } from "./chunkSizes";
 import { requireVideoTrack } from "./chunkSource";
-import { editListInfo, editSeconds } from "./editList";
+import { audioEditSeconds, editListInfo } from "./editList";
 
 /** The audio must reach this far into the last chunk to be sure that the chunk gets an audio frame. */
 const AUDIO_REACH_SEC = 0.1;
@@ -93,9 +93,7 @@ export function planChunks(
       }),
     });
   }
-  return audioEndsEarly(movie.audioTrack, plan.at(-1))
-    ? plan.map((chunk) => ({ ...chunk, padAudio: true }))
-    : plan;
+  return audioEndsEarly(movie, plan.at(-1)) ? plan.map((chunk) => ({ ...chunk, padAudio: true })) : plan;
 }
 
 /** `mediaBytes` is the size of the mdat payload. */
@@ -143,9 +141,10 @@ function cutSamples(track: MovTrack, targetTicks: number, cuts: ReadonlySet<numb
   return ranges;
 }
 
-function audioEndsEarly(audio: MovTrack | null, last: ChunkPlanEntry | undefined): boolean {
-  if (!audio || !last) return false;
+function audioEndsEarly(movie: ParsedMovie, last: ChunkPlanEntry | undefined): boolean {
+  if (!movie.audioTrack || !last) return false;
   return (
-    trackSeconds(audio) - editSeconds(audio) < last.startTime + Math.min(AUDIO_REACH_SEC, last.duration / 2)
+    trackSeconds(movie.audioTrack) - audioEditSeconds(movie) <
+    last.startTime + Math.min(AUDIO_REACH_SEC, last.duration / 2)
   );
 }

@@ -86,6 +86,8 @@ export async function processChunk(
 
     const trimArgs = (option: string) => (video.prerollTrim ? [option, video.prerollTrim] : []);
     const exitCode = await instance.exec([
+      // Beside silence the video is alone in its input, and FFmpeg would move it by the delay of its B-frames.
+      ...(isAudioEncoded && !audio ? ["-copyts"] : []),
       ...["-fflags", "+genpts", "-i", files.miniMov],
       ...(isAudioEncoded
         ? [...trimArgs("-itsoffset"), "-i", files.output, ...argv("-map 0:v:0 -map 1:a:0")]
@@ -164,7 +166,12 @@ function placeOnTimeline(
   if (!fragments.some(({ handlerType }) => handlerType === "vide")) {
     throw new Error(`FFmpeg produced empty output for chunk ${chunk.index} — codec likely unsupported`);
   }
-  const stretched = fixStretchedLastSamples(fragments);
+  // A copied chunk may really end with a still; shortening it would leave a hole in the video.
+  const lastDuration = (back: number) => sampleDuration(track, chunk.sampleEnd - back);
+  const endsWithStill = mode === "remux" && lastDuration(1) > 2 * lastDuration(2);
+  const stretched = fixStretchedLastSamples(
+    fragments.filter(({ handlerType }) => !(endsWithStill && handlerType === "vide")),
+  );
   if (stretched > 0)
     console.warn(`[HLS] chunk ${chunk.index}: ${stretched} stretched last sample(s) set back`);
 

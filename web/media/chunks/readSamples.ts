@@ -11,7 +11,7 @@ import {
 } from "../container/sampleTable";
 import { SourceAnalysisError, UNREADABLE_FILE_TEXT } from "../container/sourceAnalysisError";
 import { type ByteSource, type Bytes, readRange } from "../container/sourceFile";
-import { editSeconds } from "./editList";
+import { audioEditSeconds } from "./editList";
 
 /** Reading over a gap of this size costs less than a second read. */
 const MAX_GAP_BYTES = 1024 ** 2;
@@ -69,12 +69,13 @@ export async function readSampleBytes(
  */
 export async function readChunkAudio(
   file: ByteSource,
-  { audioTrack: track }: ParsedMovie,
+  movie: ParsedMovie,
   { startTime, duration }: { startTime: number; duration: number },
   { decoded = false } = {},
 ): Promise<ChunkAudio | undefined> {
+  const track = movie.audioTrack;
   if (!track?.timescale) return undefined;
-  const editSec = editSeconds(track);
+  const editSec = audioEditSeconds(movie);
   const range = sampleRangeForTime(track, startTime + editSec, duration);
   const isPriming = !decoded && range.sampleStartTicks < editSec * track.timescale - 0.5;
   const sampleStart = range.sampleStart + (isPriming ? 1 : 0);

@@ -74,7 +74,7 @@ async function parseTrack(moov: Uint8Array, trak: BoxEntry): Promise<MovTrack> {
     chunkOffsets,
     sampleOffsets: await locateSamples({ stsc, chunkOffsets }, sizes.stsz),
     keyframeSamples: await readEntries(view, table("stss"), 4, (at) => uint32(at) - 1),
-    editMediaTime: await readEditMediaTime(view, findBox(moov, trak, "edts", "elst")),
+    ...(await readEditList(moov, trak)),
   };
 }
 
@@ -138,11 +138,28 @@ async function locateSamples(
   return offsets.subarray(0, index);
 }
 
-/** Empty edits, whose media time is -1, are skipped. */
-async function readEditMediaTime(view: DataView, elst: BoxEntry | undefined): Promise<number | undefined> {
-  if (!elst || elst.end === elst.body) return undefined;
-  const mediaTimes = await (view.getUint8(elst.body) === 1
-    ? readEntries(view, elst, 20, (at) => Number(view.getBigInt64(at + 8)))
-    : readEntries(view, elst, 12, (at) => view.getInt32(at + 4)));
-  return mediaTimes.find((time) => time >= 0);
+async function readEditList(
+  moov: Uint8Array,
+  trak: BoxEntry,
+): Promise<Pick<MovTrack, "editMediaTime" | "editDelaySec">> {
+  const view = viewOf(moov);
+  const elst = findBox(moov, trak, "edts", "elst");
+  const edits = await (elst && moov[elst.body] === 1
+    ? readEntries(view, elst, 20, (at) => ({
+        length: readUint64(view, at),
+        mediaTime: Number(view.getBigInt64(at + 8)),
+      }))
+    : readEntries(view, elst, 12, (at) => ({
+        length: view.getUint32(at),
+        mediaTime: view.getInt32(at + 4),
+      })));
+  // An empty edit has the media time -1.
+  const firstShown = edits.findIndex(({ mediaTime }) => mediaTime >= 0);
+  if (firstShown < 0) return {};
+  const delayTicks = edits.slice(0, firstShown).reduce((sum, { length }) => sum + length, 0);
+  const movieTimescale = readFieldAfterTimes(moov, findBox(moov, rootBox(moov), "mvhd"));
+  return {
+    editMediaTime: edits[firstShown]?.mediaTime,
+    editDelaySec: movieTimescale && delayTicks / movieTimescale,
+  };
 }

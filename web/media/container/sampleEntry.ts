@@ -1,3 +1,4 @@
+import { BitReader } from "./BitReader";
 import { type BoxEntry, fourccAt, listBoxes, viewOf } from "./boxes";
 import type { DolbyVisionConfig } from "./fourcc";
 import {
@@ -15,6 +16,9 @@ const SOUND_ENTRY_SIZES = [36, 52, 72];
 const ES_DESCRIPTOR = 3;
 const DECODER_CONFIG_DESCRIPTOR = 4;
 const DECODER_SPECIFIC_INFO = 5;
+const HE_AAC_V2 = 29;
+/** Configuration 0 leaves the layout to the stream. */
+const CHANNELS_BY_CONFIGURATION = [undefined, 1, 2, 3, 4, 5, 6, 8];
 
 /** What a track's first sample entry says about its codec. */
 export interface CodecDetails {
@@ -45,6 +49,8 @@ export interface CodecDetails {
 
 export interface EsdsInfo extends Pick<CodecDetails, "aacObjectType" | "aacConfig"> {
   objectType: number;
+  /** The real count. Many MP4 writers put 2 into the sample entry, whatever the stream has. */
+  channelCount?: number;
 }
 
 export function parseSampleEntry(
@@ -147,7 +153,7 @@ function parseSoundEntry(moov: Uint8Array, { type, start, end }: BoxEntry): Part
   }
   const esds = type === "mp4a" ? parseEsds(moov, start + (SOUND_ENTRY_SIZES[version] ?? 36), end) : undefined;
   return {
-    channelCount,
+    channelCount: esds?.channelCount ?? channelCount,
     bitsPerSample,
     sampleRate: Number.isFinite(sampleRate) && sampleRate > 0 ? sampleRate : undefined,
     audioObjectType: esds?.objectType,
@@ -191,10 +197,22 @@ export function parseEsds(moov: Uint8Array, from: number, to: number): EsdsInfo 
   const length = enterDescriptor();
   if (length < 1 || at >= end) return { objectType };
 
-  const isEscaped = peek() >> 3 === 31 && at + 1 < end;
   return {
     objectType,
-    aacObjectType: isEscaped ? 32 + (((peek() & 7) << 3) | (peek(1) >> 5)) : peek() >> 3,
+    ...parseAudioSpecificConfig(moov.subarray(at, Math.min(at + length, end))),
     ...(at + length <= end && { aacConfig: { offset: at, length } }),
   };
+}
+
+function parseAudioSpecificConfig(config: Uint8Array): Pick<EsdsInfo, "aacObjectType" | "channelCount"> {
+  // Padded, so that the fields missing from a truncated one read as 0.
+  const padded = new Uint8Array(6);
+  padded.set(config.subarray(0, padded.length));
+  const bits = new BitReader(padded);
+  const shortType = bits.readBits(5);
+  const aacObjectType = shortType === 31 ? 32 + bits.readBits(6) : shortType;
+  if (bits.readBits(4) === 15) bits.skip(24); // sampling frequency
+  const channels = CHANNELS_BY_CONFIGURATION[bits.readBits(4)];
+  // Parametric stereo is coded as one channel.
+  return { aacObjectType, channelCount: aacObjectType === HE_AAC_V2 ? 2 : channels };
 }

@@ -31,6 +31,8 @@ export interface MovTrack extends CodecDetails {
   keyframeSamples: number[];
   /** Media time at which the first non-empty edit starts. */
   editMediaTime?: number;
+  /** How long the empty edits before it delay the track. */
+  editDelaySec?: number;
   /** Compact mode: a very long track with one sample size (PCM) keeps these two instead of per-sample lists. */
   uniformSampleSize?: number;
   totalSampleCount?: number;
