@@ -1,5 +1,6 @@
-import { writeFile } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { listTrackFragments } from "../../web/media/chunks/fragments";
 import { numberOfFrame } from "../engine/testPicture";
 import { runFfmpeg, words } from "./runFfmpeg";
 import { inTemporaryFolder } from "./testFilm";
@@ -30,31 +31,46 @@ export interface InspectedFilm {
 }
 
 /** Decodes a file, or the parts of one, with the installed ffmpeg. Rejects on any decoding error. */
-export async function inspectFilm(film: string | Uint8Array[]): Promise<InspectedFilm> {
-  if (typeof film !== "string") {
-    return inTemporaryFolder(async (folder) => {
-      await writeFile(join(folder, "film"), film);
-      return inspectFilm(join(folder, "film"));
-    });
-  }
-  const probe = await runFfmpeg(
-    [...words("-of json -show_streams -show_entries packet=codec_type,pts_time"), film],
-    {
-      program: "ffprobe",
-    },
-  );
-  const { streams, packets } = JSON.parse(String(probe)) as Record<
-    "streams" | "packets",
-    InspectedFilm["video"][]
-  >;
-  const [video = {}, audio] = ["video", "audio"].map((type) =>
-    streams.find((stream) => stream.codec_type === type),
-  );
-  const [frames, beeps] = await Promise.all([readFrames(film), audio ? readBeeps(film) : []]);
-  const audioPackets = packets
-    .filter((packet) => packet.codec_type === "audio")
-    .map((packet) => Number(packet.pts_time));
-  return { frames, beeps, audioPackets, video, audio };
+export function inspectFilm(film: string | (Uint8Array | Blob)[]): Promise<InspectedFilm> {
+  return inTemporaryFolder(async (folder) => {
+    const at = (name: string) => join(folder, name);
+    const path = typeof film === "string" ? film : at("film");
+    if (typeof film !== "string") {
+      await writeFile(path, new Uint8Array(await new Blob(film as BlobPart[]).arrayBuffer()));
+    }
+
+    const probeArgs = [...words("-of json -show_streams -show_entries packet=codec_type,pts_time"), path];
+    const probe = await runFfmpeg(probeArgs, { program: "ffprobe" });
+    const { streams, packets } = JSON.parse(String(probe)) as Record<
+      "streams" | "packets",
+      InspectedFilm["video"][]
+    >;
+    const [video = {}, audio] = ["video", "audio"].map((type) =>
+      streams.find((stream) => stream.codec_type === type),
+    );
+
+    const everyFrame = "-an -fps_mode passthrough -enc_time_base 1/90000";
+    // Follows the timestamps, so that a sample's index is its time.
+    const resample = `aresample=${AUDIO_RATE}:async=1:min_hard_comp=0.005:first_pts=0`;
+    const hashes = await runFfmpeg([
+      ...[...words("-copyts -noautorotate -threads 2 -i"), path],
+      ...words(`${everyFrame} -f framemd5 -`),
+      ...[
+        ...words(`${everyFrame} -s ${READ_SIZE.width}x${READ_SIZE.height} -pix_fmt gray -f rawvideo`),
+        at("pixels"),
+      ],
+      ...(audio ? [...words(`-vn -af ${resample} -ac 1 -f f32le`), at("pcm")] : []),
+    ]);
+    return {
+      frames: readFrames(String(hashes), await readFile(at("pixels")), demuxerDelaySec(await readFile(path))),
+      beeps: audio ? findBeeps(await readFile(at("pcm"))) : [],
+      audioPackets: packets
+        .filter((packet) => packet.codec_type === "audio")
+        .map((packet) => Number(packet.pts_time)),
+      video,
+      audio,
+    };
+  });
 }
 
 /** Returns the parts of a film with common encryption as one clear file. `key` is in hex. */
@@ -63,32 +79,27 @@ export function decryptFilm(parts: Uint8Array[], key: string): Promise<Buffer> {
   return runFfmpeg(words(`-copyts -decryption_key ${key} -i - -c copy -f nut -`), { input: parts });
 }
 
-async function readFrames(path: string): Promise<InspectedFrame[]> {
-  const { width, height } = READ_SIZE;
-  const decode = (output: string) =>
-    runFfmpeg([
-      ...words("-copyts -noautorotate -i"),
-      path,
-      ...words(`-an -fps_mode passthrough -enc_time_base 1/90000 ${output} -`),
-    ]);
-  const [pixels, hashes] = await Promise.all([
-    decode(`-s ${width}x${height} -pix_fmt gray -f rawvideo`),
-    decode("-f framemd5"),
-  ]);
-  const lines = String(hashes).split("\n");
-  return lines
-    .filter((line) => line.startsWith("0,"))
-    .map((line, index) => {
-      const [, , pts, , , hash = ""] = line.split(/, */);
-      const data = pixels.subarray(index * width * height);
-      return { timeSec: Number(pts) / 90_000, number: numberOfFrame({ width, height, data }), hash };
-    });
+/**
+ * Where fragments have negative composition offsets, ffmpeg delays all video by the largest one. Browsers
+ * don't, so the delay is taken off again.
+ */
+function demuxerDelaySec(file: Uint8Array): number {
+  const offsets = listTrackFragments(file).flatMap(({ view, timescale, runs }) =>
+    runs.flatMap((run) => run.compositionOffsetsAt.map((at) => view.getInt32(at) / timescale)),
+  );
+  return offsets.reduce((delay, offset) => Math.max(delay, -offset), 0);
 }
 
-async function readBeeps(path: string): Promise<number[]> {
-  // Follows the timestamps, so that a sample's index is its time.
-  const resample = `aresample=${AUDIO_RATE}:async=1:min_hard_comp=0.005:first_pts=0`;
-  const pcm = await runFfmpeg(["-copyts", "-i", path, ...words(`-vn -af ${resample} -ac 1 -f f32le -`)]);
+function readFrames(hashes: string, pixels: Buffer, delaySec: number): InspectedFrame[] {
+  const lines = hashes.split("\n").filter((line) => line.startsWith("0,"));
+  return lines.map((line, index) => {
+    const [, , pts, , , hash = ""] = line.split(/, */);
+    const data = pixels.subarray(index * READ_SIZE.width * READ_SIZE.height);
+    return { timeSec: Number(pts) / 90_000 - delaySec, number: numberOfFrame({ ...READ_SIZE, data }), hash };
+  });
+}
+
+function findBeeps(pcm: Buffer): number[] {
   const beeps: number[] = [];
   for (let sample = 0, lastLoudSec = -Infinity; sample < pcm.length / 4; sample++) {
     if (Math.abs(pcm.readFloatLE(sample * 4)) < BEEP_LEVEL) continue;

@@ -1,9 +1,10 @@
 import { readFile, stat } from "node:fs/promises";
+import { join } from "node:path";
 import type { Page } from "playwright-core";
+import { OVER_4_GIB_SECONDS, writeLargeFilm } from "../../local/media/largeFilm";
 import type { Bench, Figure } from "../support/bench";
 import { assert, until } from "../support/expect";
 import { Harness } from "../support/harness";
-import { writeLargeFilms } from "../support/largeFilms";
 import { openUploadsPage, type UploadsPage } from "../support/uploadsPage";
 
 const UPLINK = { bitsPerSecond: 20_000_000 };
@@ -157,7 +158,12 @@ const bench: Bench = {
     const harness = new Harness("buffer-file");
     try {
       await harness.open();
-      const { minute, huge } = await writeLargeFilms(await harness.temporaryFolder());
+      const folder = await harness.temporaryFolder();
+      const film = async (seconds: number) => ({
+        path: await writeLargeFilm(join(folder, `${seconds}.mp4`), seconds),
+        seconds,
+      });
+      const [minute, huge] = await Promise.all([film(60), film(OVER_4_GIB_SECONDS)]);
       assert.ok((await stat(huge.path)).size > 4 * 1024 ** 3);
       const slow = await onSlowUplink(harness, minute);
 

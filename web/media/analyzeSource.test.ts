@@ -1,0 +1,78 @@
+import { expect, test, vi } from "vitest";
+import { FILM_TEST_TIMEOUT_MS, HEVC_OPEN_GOP, testFilmFile } from "../../local/media/testFilm";
+import { analyzeSource } from "./analyzeSource";
+
+vi.setConfig({ testTimeout: FILM_TEST_TIMEOUT_MS });
+
+const GIB = 1024 ** 3;
+const claimingSize = (file: File, size: number) => ({ name: file.name, size, slice: file.slice.bind(file) });
+
+async function edited(file: File, edit: (bytes: Buffer) => unknown): Promise<File> {
+  const bytes = Buffer.from(await file.arrayBuffer());
+  edit(bytes);
+  return new File([bytes], file.name);
+}
+
+test("open-GOP HEVC is cut at IDR frames only; Dolby Vision is warned of, and encoded for DRM", async () => {
+  const hevc = await testFilmFile("a.mp4", { video: HEVC_OPEN_GOP });
+  const file = await edited(hevc, (bytes) => bytes.write("dvh1", bytes.lastIndexOf("hvc1")));
+  expect(await analyzeSource(file)).toMatchObject({
+    convertMode: "remux",
+    chunks: [{ duration: 6 }],
+    warning: expect.stringContaining("Dolby Vision"),
+  });
+  const { convertMode, chunks } = await analyzeSource(file, { drmEnabled: true });
+  expect([convertMode, chunks.map((chunk) => chunk.prerollSampleStart !== undefined)]).toEqual([
+    "transcode",
+    [false, true, true],
+  ]);
+});
+
+test("H.264 whose SPS states no timing is copied with a patch", async () => {
+  const film = await testFilmFile("a.mp4", { seconds: 1, fps: "24000/1001" });
+  // An SPS that ends after 4 bytes.
+  const file = await edited(film, (bytes) => bytes.writeUInt16BE(4, bytes.lastIndexOf("avcC") + 10));
+  expect(await analyzeSource(file)).toMatchObject({
+    convertMode: "remux",
+    vuiPatchArgs: ["h264_metadata=tick_rate=48000/1001"],
+  });
+});
+
+test.each([
+  ["libvorbis", "vorbis"],
+  ["pcm_s16le", "aac"],
+])("Matroska audio that MP4 cannot hold (%s) is encoded", async (codec, described) => {
+  const { source, sourceMedia } = await analyzeSource(
+    await testFilmFile("a.mkv", { seconds: 1, audio: `-c:a ${codec}` }),
+  );
+  expect(source.movie.audioTrack?.aacObjectType).toBe(2);
+  expect(sourceMedia).toMatchObject({ sourceContainer: "matroska", sourceAudioCodec: described });
+});
+
+test.each([
+  [
+    "a.mkv",
+    "",
+    GIB + 1,
+    "WebM files over 1 GB can't be buffered yet (1.0 GB). Export it as MP4 and try again.",
+  ],
+  [
+    "a.mp4",
+    "-movflags empty_moov",
+    1.5 * GIB,
+    "Fragmented MP4s over 1 GB aren't supported yet (1.5 GB). Re-export as a non-fragmented MP4.",
+  ],
+])("%s %s is not read whole above 1 GiB", async (name, container, size, message) => {
+  const file = claimingSize(await testFilmFile(name, { seconds: 0.2, container }), size);
+  await expect(analyzeSource(file)).rejects.toMatchObject({ name: "SourceAnalysisError", message });
+});
+
+test("a file that was moved or changed after it was picked must be picked again", async () => {
+  const arrayBuffer = () => Promise.reject(new DOMException("permission problems", "NotReadableError"));
+  await expect(
+    analyzeSource({ name: "a.mp4", size: 100, slice: () => ({ arrayBuffer }) }),
+  ).rejects.toMatchObject({
+    message: "This file couldn't be read. Pick it again.",
+    detail: "permission problems",
+  });
+});

@@ -1,0 +1,58 @@
+// The scenario "cut-file" plays the ordinary films in a browser. These are the ones that need no browser to go wrong.
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { assertSameFilm } from "../../../local/media/assertSameFilm";
+import { inspectFilm } from "../../../local/media/inspectFilm";
+import {
+  copyFilm,
+  FILM_TEST_TIMEOUT_MS,
+  H264,
+  HEVC_OPEN_GOP,
+  inTemporaryFolder,
+  type TestFilmOptions,
+  testFilmFile,
+  writeTestFilm,
+} from "../../../local/media/testFilm";
+import { analyzeSource } from "../analyzeSource";
+import { splitInitSegment } from "./fragments";
+import { processChunk } from "./processChunk";
+
+vi.setConfig({ testTimeout: FILM_TEST_TIMEOUT_MS });
+
+async function expectCutWhole(file: File, encodedFps?: number, drmEnabled = false) {
+  const {
+    source,
+    chunks,
+    convertMode: mode,
+    vuiPatchArgs: bitstreamFilters,
+  } = await analyzeSource(file, { drmEnabled });
+  expect([mode, chunks.length > 1]).toEqual([encodedFps ? "transcode" : "remux", true]);
+  const parts: Uint8Array[] = [];
+  for (const chunk of chunks) {
+    const split = splitInitSegment(
+      (await processChunk(source, chunk, { mode, bitstreamFilters })).segmentData,
+    );
+    if (split) parts.push(...(parts.length === 0 ? [split.init] : []), split.segment);
+  }
+  const [cut, original] = await Promise.all([inspectFilm(parts), inspectFilm([file])]);
+  assertSameFilm(cut, original, encodedFps);
+}
+
+test.each<[name: string, film: TestFilmOptions, encodedFps?: number]>([
+  ["negative composition offsets", { container: "-movflags negative_cts_offsets" }],
+  ["H.264 with open GOPs", { video: `${H264} -x264-params open-gop=1:b-adapt=0` }],
+  ["audio that ends in the first chunk, as PCM", { audio: "-c:a pcm_s24le", audioSeconds: 1.5 }],
+  ["MPEG-4 with open GOPs", { video: "-c:v mpeg4 -bf 2 -g 12 -q:v 3" }, 25],
+  ["Motion JPEG at 12 fps", { fps: 12, video: "-c:v mjpeg -q:v 3" }, 24000 / 1001],
+])("%s", async (_name, film, encodedFps) => {
+  await expectCutWhole(await testFilmFile("a.mov", { seconds: 5, ...film }), encodedFps);
+});
+
+test("open-GOP HEVC loses no frame when it is encoded for DRM, also behind an edit", async () => {
+  const bytes = await inTemporaryFolder(async (folder) => {
+    const film = await writeTestFilm(join(folder, "whole.mp4"), { seconds: 7, video: HEVC_OPEN_GOP });
+    return readFile(await copyFilm(film, join(folder, "a.mp4"), { input: "-itsoffset -0.4" }));
+  });
+  await expectCutWhole(new File([bytes], "a.mp4"), 25, true);
+});

@@ -1,0 +1,22 @@
+import { expect, test } from "vitest";
+import { effectivePrepareStatus, fileReadinessByName } from "./readiness";
+
+const queued = (status: "uploading" | "processing") => [{ fileName: "clip.mp4", status, s3Key: null }];
+const listed = [{ name: "CLIP.mp4", s3Key: "listed" }];
+
+test.each([
+  ["a running upload decides", queued("uploading"), listed, "fallback", { isReady: false, s3Key: "listed" }],
+  ["a playable upload is ready", queued("processing"), [], undefined, { isReady: true, s3Key: null }],
+  ["without an upload a key is enough", [], [], "fallback", { isReady: true, s3Key: "fallback" }],
+  ["an unknown file", [], [], undefined, { isReady: false, s3Key: null }],
+])("%s", (_rule, queue, files, fallbackKey, expected) => {
+  expect(fileReadinessByName("Clip.MP4", queue, files, fallbackKey)).toEqual(expected);
+});
+
+test("a prepare status counts only for the current buffer mode", () => {
+  const mode = { isPreparedInCurrentMode: false, isPreparingInCurrentMode: true };
+  const statuses = (["prepared", "preparing", undefined] as const).map((status) =>
+    effectivePrepareStatus(status, mode),
+  );
+  expect(statuses).toEqual(["not_prepared", "preparing", "not_prepared"]);
+});

@@ -1,0 +1,17 @@
+import { expect, test, vi } from "vitest";
+import { inspectFilm } from "../../../local/media/inspectFilm";
+import { FILM_TEST_TIMEOUT_MS, testFilmFile } from "../../../local/media/testFilm";
+import { analyzeSource } from "../analyzeSource";
+import type { ChunkPlanEntry } from "../chunks/planChunks";
+import { processChunk } from "../chunks/processChunk";
+import { extractThumbnailFromTsSegment } from "./ffmpegThumbnail";
+
+vi.setConfig({ testTimeout: FILM_TEST_TIMEOUT_MS });
+
+test("a segment's thumbnail shows its first frame", async () => {
+  const { source, chunks } = await analyzeSource(await testFilmFile("a.mp4", { seconds: 3 }));
+  const { segmentData } = await processChunk(source, chunks[1] as ChunkPlanEntry, { mode: "remux" });
+  const { blob, width, height } = await extractThumbnailFromTsSegment(segmentData);
+  const { frames } = await inspectFilm([blob]);
+  expect([width, height, frames[0]?.number]).toEqual([240, 136, 50]);
+});
