@@ -44,7 +44,11 @@ async function precompress(folder: string): Promise<void> {
 async function dropOldBuilds(): Promise<void> {
   const names = await readdir(buildsFolder);
   const dated = await Promise.all(
-    names.map(async (name) => ({ name, time: (await stat(join(buildsFolder, name))).mtimeMs })),
+    // A build that runs beside this one may have removed or renamed the folder meanwhile.
+    names.map(async (name) => ({
+      name,
+      time: (await stat(join(buildsFolder, name)).catch(() => undefined))?.mtimeMs ?? 0,
+    })),
   );
   dated.sort((a, b) => b.time - a.time);
   await Promise.all(
