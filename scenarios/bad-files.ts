@@ -57,7 +57,8 @@ export default scenario("bad-files", async (harness) => {
   const goodFileIsCut = async () => {
     await analyzeAndCut("good.mp4");
     assertSameFilm(await cutter.inspectCut(), original);
-    assert.equal(page.workers().length, 1, "only the shared instance runs");
+    // The browser takes a moment to end a worker that is busy.
+    await until("only the shared instance is left", () => page.workers().length === 1);
     await cutter.call("terminateFFmpeg");
     await noWorkerIsLeft();
   };
@@ -141,7 +142,6 @@ export default scenario("bad-files", async (harness) => {
 
   harness.step("a command hangs");
   await assert.rejects(cutter.call("runEndlessCommand", 300), { message: "ffmpeg exec timeout (300ms)" });
-  await until("the hung worker is replaced", () => page.workers().length <= 1);
   await goodFileIsCut();
 
   harness.step("the worker never answers");
