@@ -5,7 +5,7 @@ import type { Page } from "playwright-core";
 import type { StreamingStatus } from "../src/shared/streamingStatus";
 import { checkAccessibility } from "./support/accessibility";
 import { assert, until } from "./support/expect";
-import type { Harness } from "./support/harness";
+import type { Desktop, Harness } from "./support/harness";
 import { scenario } from "./support/scenario";
 import { signIn } from "./support/signIn";
 import { openVirtualDisplay } from "./support/virtualDisplay";
@@ -21,7 +21,8 @@ export default scenario("console", async (harness) => {
   await writeFile(join(userDataDir, "advanced-mode.json"), `{"enabled":true,"features":["premiere"]}`);
   await writeFile(switches, `{"premiere":true}`);
   const env = { DISPLAY: display.name, ENGINE_SWITCHES: switches };
-  const page = await (await harness.desktop({ userDataDir, headless: true, env })).page();
+  const desktop = await harness.desktop({ userDataDir, headless: true, env });
+  const page = await desktop.page();
   harness.watch(page);
   await signIn(harness, page.context(), IRIS);
   await page.goto(`${harness.origin}/desktop`);
@@ -61,7 +62,7 @@ export default scenario("console", async (harness) => {
   await button("Present your screen").waitFor();
   assert.ok(await button("Start presenting").isDisabled());
 
-  await setQuality(harness, page);
+  await setQuality(harness, desktop, page);
 
   harness.step("what cannot be presented says why");
   await button("Go back").click();
@@ -87,7 +88,7 @@ export default scenario("console", async (harness) => {
   await until("the connection is closed", async () => (await harness.control.listConnections()).length === 0);
 });
 
-async function setQuality(harness: Harness, page: Page): Promise<void> {
+async function setQuality(harness: Harness, desktop: Desktop, page: Page): Promise<void> {
   const sends = (what: string, expected: string) =>
     until(what, async () => {
       const { output }: StreamingStatus = await page.evaluate(
@@ -105,7 +106,8 @@ async function setQuality(harness: Harness, page: Page): Promise<void> {
   await page.getByRole("radio", { name: "1080p" }).click();
   await page.getByRole("radio", { name: "60fps" }).click();
   await page.getByRole("radio", { name: "High" }).click();
-  await sends("what she chose", "1920x1080 60 6500000");
+  await sends("what she chose, without enlarging the source", "1280x720 60 6500000");
+  await until("the engine has her size", () => desktop.log.includes("Video resolution set: 1920x1080"));
   await checkAccessibility(page, "the quality settings");
   await harness.screenshot(page, "quality");
 }
