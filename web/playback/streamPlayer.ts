@@ -206,7 +206,6 @@ export class StreamPlayer {
         startPosition,
       );
       const isCurrent = () => port.instance === hls;
-      reloadFilledGaps(hls, isCurrent);
       waitFirstFragment(hls, video, isCurrent, () => {
         video.currentTime = clearOfStartHole(video, startPosition);
         if (video.buffered.length > 0 || attempt > 0) {
@@ -344,6 +343,7 @@ export class StreamPlayer {
       fairplayMse: usesFairplayMse(data),
     });
     const { hls, generation } = created;
+    reloadFilledGaps(hls, () => this.port.instance === hls);
     this.deps.onChange({ generation });
     hls.on(Hls.Events.LEVEL_LOADED, (_, { details }) => {
       if (!details.live) this.client.isVODMode = true;

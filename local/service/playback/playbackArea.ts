@@ -17,7 +17,7 @@ import type { Workspaces } from "../workspaces/workspaces";
 import { PlaybackFaults } from "./playbackFaults";
 import { openPlaybackRecords } from "./playbackRecords";
 import { describeFile, type FileRef, findLocalFile, type PresentedFile } from "./presentedFile";
-import { changeOfCommand } from "./recordRules";
+import { changeOfCommand, resumeAtEdge } from "./recordRules";
 
 interface PlaybackDeps {
   channel: EventChannel;
@@ -89,6 +89,8 @@ export function openPlayback({ channel, meetings, workspaces, localFiles }: Play
     const { roomId } = seat;
     const { sealed, availableUntil } = file;
     const duration = file.media.duration || record.duration;
+    if (sealed || availableUntil !== record.availableUntil)
+      records.change(roomId, resumeAtEdge(record, Date.now()));
     records.change(roomId, { duration, availableUntil, sealed });
     if (!duration || duration === record.duration) return;
     const update = { roomId, assetId: file.media.assetId, duration, durationFinal: sealed };

@@ -66,6 +66,16 @@ export function changeOfCommand(
   }
 }
 
+/**
+ * For a file that is about to grow. A room that has been waiting at the end of the upload goes on from there;
+ * with its old anchor it would skip as much as it has waited.
+ */
+export function resumeAtEdge(record: PlaybackRecord, nowMs: number): RecordChange {
+  const position = recordPositionAt(record, nowMs);
+  const isWaiting = record.state === "playing" && position === record.availableUntil;
+  return isWaiting ? { anchorPos: position, anchorServerMs: nowMs, anchorAuto: true } : {};
+}
+
 /** The server time at which a playing file reaches its end; undefined while it can't end. */
 export function endTimeOf(record: PlaybackRecord): number | undefined {
   const { state, loop, duration, anchorPos, anchorServerMs, rate } = record;

@@ -35,8 +35,10 @@ export function reloadFilledGaps(hls: Hls, isCurrent: () => boolean): void {
       console.warn("[DAM-GAP] fragmentTracker.fragments unavailable — cannot clear gaps");
       return;
     }
-    const stillMissing = new Set(details.fragments.filter(({ gap }) => gap).map(({ sn }) => sn));
     const gaps = Object.entries(tracked).filter(([, { body }]) => body.gap);
+    // hls.js copies the flag from the previous playlist; only the tag says whether a segment is still missing.
+    for (const frag of details.fragments) frag.gap &&= frag.tagList.some(([tag]) => tag === "GAP");
+    const stillMissing = new Set(details.fragments.filter(({ gap }) => gap).map(({ sn }) => sn));
     const filled = gaps.filter(([, { body }]) => !stillMissing.has(body.sn));
     if (filled.length === 0) return;
     for (const [key] of filled) delete tracked[key];
