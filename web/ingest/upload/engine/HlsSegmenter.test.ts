@@ -15,8 +15,6 @@ vi.hoisted(() => {
   });
 });
 
-const SLOW = { timeout: 15_000 };
-
 let film: UploadFile;
 let segmenter: HlsSegmenter;
 /** In order: the segments confirmed, and what the engine reported. */
@@ -86,10 +84,10 @@ it("is playable only when three segments are stored and the service knows it", a
 it("restarts after a stall where the latest seek was, with the thumbnails it already has", async () => {
   respond = (name) => (/segment_[09]/.test(name) ? "never" : 200);
   const stalled = start();
-  await vi.waitFor(() => expect(stored.has("clear/init.mp4")).toBe(true), SLOW);
+  await vi.waitFor(() => expect(stored.has("clear/init.mp4")).toBe(true));
   expect(await segmenter.handleSeek("a", 20)).toEqual({ localPosition: 0 });
   expect(await segmenter.handleSeek("a", 13)).toEqual({ localPosition: 13 });
-  await vi.waitFor(() => expect(stored.has("thumbnails/thumb9.jpg")).toBe(true), SLOW);
+  await vi.waitFor(() => expect(stored.has("thumbnails/thumb9.jpg")).toBe(true));
   vi.advanceTimersByTime(190_000);
   expect(await stalled).toBeNull();
 
@@ -127,7 +125,7 @@ it("transcodes ahead of a stuck upload only up to the memory bound", async () =>
     }),
   );
   const done = start(asRangeFile(prores));
-  await vi.waitFor(() => expect(made.length).toBeGreaterThanOrEqual(2 + 8), SLOW);
+  await vi.waitFor(() => expect(made.length).toBeGreaterThanOrEqual(2 + 8));
   await new Promise((resolve) => setTimeout(resolve, 300));
   expect(made).toHaveLength(2 + 8);
   release();
