@@ -266,19 +266,21 @@ export class StreamPlayer {
   private playWithHls(source: Source): void {
     const { video } = source;
     const { hls, generation } = this.create(source, this.startPosition(video), BACK_BUFFER_SECONDS);
-    // Also runs after a network retry, which has emptied the element while the room went on.
-    hls.on(Hls.Events.MANIFEST_PARSED, () => {
+    const placeAtStart = () => {
       if (this.isScreenshare()) return;
+      // The engine may have placed the element already; a network retry has emptied it while the room went on.
       const position =
         video.currentTime || (this.startsAtRoom() ? this.startPosition(video) : hls.config.startPosition);
       hls.config.startPosition = position;
       if (position > video.currentTime) video.currentTime = position;
-    });
+    };
+    hls.on(Hls.Events.MANIFEST_PARSED, placeAtStart);
     hls.on(Hls.Events.FRAG_LOADED, () => {
       if (this.slowStartTimer) this.armSlowStart(video);
       if (this.isScreenshare()) this.deps.onChange({ error: null });
     });
-    this.loadWithCookie(hls, generation, source.url);
+    // Also before the first request, whose loader prefetches the first segment only for a start at 0.
+    this.loadWithCookie(hls, generation, source.url, placeAtStart);
   }
 
   /** iOS lets an element play only with the media source that the user started it with. */
@@ -343,8 +345,8 @@ export class StreamPlayer {
       fairplayMse: usesFairplayMse(data),
     });
     const { hls, generation } = created;
-    reloadFilledGaps(hls, () => this.port.instance === hls);
     this.deps.onChange({ generation });
+    if (!this.isScreenshare()) reloadFilledGaps(hls, () => this.port.instance === hls);
     hls.on(Hls.Events.LEVEL_LOADED, (_, { details }) => {
       if (!details.live) this.client.isVODMode = true;
     });
@@ -357,10 +359,12 @@ export class StreamPlayer {
     return created;
   }
 
-  private loadWithCookie(hls: Hls, generation: number, url: string): void {
-    void ensurePlaybackCookie({ targetUrl: url }).then(() =>
-      this.port.whenAttached(generation, () => hls.loadSource(url)),
-    );
+  private loadWithCookie(hls: Hls, generation: number, url: string, prepare?: () => void): void {
+    const load = () => {
+      prepare?.();
+      hls.loadSource(url);
+    };
+    void ensurePlaybackCookie({ targetUrl: url }).then(() => this.port.whenAttached(generation, load));
   }
 
   /** Only in a complete playlist does a position of the file say where to load. */

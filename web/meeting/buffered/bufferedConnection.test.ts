@@ -54,6 +54,7 @@ function meeting(damMetadata = file("a")) {
     },
     removeStream: (...call) => seen.removed.push(call),
     setActiveRoomId() {},
+    authorize() {},
     onClientChanged() {},
     tracker: new StaleSourceTracker({
       report: (report) => seen.reports.push(report),

@@ -1,4 +1,3 @@
-import { setActivePlaybackScope } from "../../api/playbackAuth";
 import type { PlaybackScope } from "../../api/playbackScope";
 import { detectHardwareDrm } from "../../platform/hardwareDrm";
 import { getDeviceType } from "../../platform/platform";
@@ -31,6 +30,8 @@ export interface BufferedConnectionDeps {
   watch(roomId: string): Promise<WatchAnswer>;
   removeStream(roomId: string, options?: { skipSync?: boolean }): void;
   setActiveRoomId(roomId: string): void;
+  /** Makes the scope the active one, and gets the media cookie for the URL. */
+  authorize(scope: PlaybackScope, manifestUrl: string | undefined): void;
   /** The client was made or removed, or its source changed. */
   onClientChanged(): void;
   tracker: StaleSourceTracker;
@@ -41,8 +42,7 @@ interface ConnectedRoom {
   streamType: StreamEntry["streamType"];
   /** Files only. */
   follower?: FileSourceFollower;
-  /** Screenshares only; a file's player names its scope itself. */
-  scope?: PlaybackScope;
+  scope: PlaybackScope;
 }
 
 const NO_TARGET: BufferedTarget = {
@@ -90,7 +90,7 @@ export class BufferedConnection {
     const room = hasActiveRoomChanged && this.connected(target.activeRoomId);
     if (!room) return;
     // The media cookie and the URLs may have been replaced while the room was off the stage.
-    if (room.scope) setActivePlaybackScope(room.scope);
+    this.authorize(room);
     if (room.follower) room.client.setIsProcessing(true);
     void room.follower?.refreshUrls();
   }
@@ -222,6 +222,8 @@ export class BufferedConnection {
       streamType === StreamMode.DAM ? this.openFile(stream, answer) : this.openScreenshare(stream, answer);
     this.room = { ...room, streamType };
     this.failures.delete(roomId);
+    // Now, so that the cookie arrives while the player's code is still loading.
+    this.authorize(this.room);
     this.watchRecord();
     const anchoredAsset = this.anchoredAssets.get(roomId);
     if (anchoredAsset) this.room.follower?.refreshIfFairplayPending(anchoredAsset);
@@ -231,7 +233,7 @@ export class BufferedConnection {
   }
 
   private openFile(stream: StreamEntry, answer: WatchAnswer) {
-    const { watch, tracker, onClientChanged } = this.deps;
+    const { meetingId, watch, tracker, onClientChanged } = this.deps;
     const file = fileOfAnswer(answer);
     if (!file) {
       console.warn(`[useDAMConnection] No DAM metadata for room ${stream.roomId}`);
@@ -242,18 +244,19 @@ export class BufferedConnection {
       ...filePlaybackData(file),
     });
     const fetchFile = () => watch(stream.roomId).then(fileOfAnswer);
-    return {
-      client,
-      follower: new FileSourceFollower(client, file, { fetchFile, tracker, onClientChanged }),
-    };
+    const follower = new FileSourceFollower(client, file, { fetchFile, tracker, onClientChanged });
+    return { client, follower, scope: { kind: "viewer", roomId: stream.roomId, meetingId } as const };
   }
 
   private openScreenshare(stream: StreamEntry, answer: WatchAnswer) {
     const { data, scope } = screenshareSource(answer, this.deps.meetingId);
     const client = createClient(stream, data);
     client.publishStreamId = answer.streamId ?? undefined;
-    setActivePlaybackScope(scope);
     return { client, scope };
+  }
+
+  private authorize({ scope, client }: ConnectedRoom): void {
+    this.deps.authorize(scope, client.getStream()?.manifestUrl);
   }
 
   private watchRecord(): void {

@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from "react";
+import { ensurePlaybackCookie, setActivePlaybackScope } from "../../api/playbackAuth";
 import { getDeviceType, getOperatingSystem } from "../../platform/platform";
 import { type DAMClient, onSourceGone } from "../../playback/sync/damClient";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
@@ -47,6 +48,10 @@ export function useDAMConnection(input: DAMConnectionInput) {
         latest.current.watchStream(roomId, latest.current.displayName, getDeviceType(), getOperatingSystem()),
       removeStream: (roomId, options) => latest.current.removeStream(roomId, options),
       setActiveRoomId: meetingRoomStreams.setActiveRoomId,
+      authorize(scope, targetUrl) {
+        setActivePlaybackScope(scope);
+        void ensurePlaybackCookie({ targetUrl });
+      },
       onClientChanged() {
         setClient(created.client);
         updateClientsVersion();

@@ -26,7 +26,9 @@ test("a gap that the playlist has filled is forgotten, and loading goes on", asy
   };
   Object.assign(tracker ?? {}, { fragments, hasGaps: true });
   const loadPlaylist = (...gaps: number[]) => {
-    const details = { fragments: [3, 4, 5].map((sn) => ({ sn, gap: gaps.includes(sn) })) };
+    const details = {
+      fragments: [3, 4, 5].map((sn) => ({ sn, gap: sn > 3, tagList: gaps.includes(sn) ? [["GAP"]] : [] })),
+    };
     hls.emit(Hls.Events.LEVEL_LOADED, Hls.Events.LEVEL_LOADED, { details } as LevelLoadedData);
     return [Object.keys(fragments).join(), tracker?.hasGaps];
   };
