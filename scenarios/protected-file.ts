@@ -44,7 +44,7 @@ export default scenario("protected-file", async (harness) => {
   const { control, origin } = harness;
   const folder = await harness.temporaryFolder();
   const [firstFilm, secondFilm, admin, firefoxTab, uploads] = await Promise.all([
-    writeTestFilm(join(folder, "first.mp4"), { seconds: 40 }),
+    writeTestFilm(join(folder, "first.mp4"), { seconds: 60 }),
     writeTestFilm(join(folder, "second.mp4"), { seconds: 6 }),
     openMeeting(harness, ADMIN, MEETING),
     openFirefox(harness),
@@ -55,24 +55,40 @@ export default scenario("protected-file", async (harness) => {
 
   harness.step("two files are uploaded with DRM");
   await uploads.page.getByLabel("DRM").check();
+  await control.failBucket({ key: "segment_3\\.", action: "hold", times: "always" });
   const [first, second] = await uploads.add(firstFilm, secondFilm);
   const [firefox] = await Promise.all([
     openMeetingInFirefox(harness, VIEWER, MEETING, firefoxTab),
-    uploads.untilStatus(first, "completed").then(() => uploads.untilStatus(second, "completed")),
+    uploads.untilStatus(first, "processing"),
   ]);
-  await uploads.page.close();
   const viewers = { admin, firefox };
 
-  harness.step("the first plays in Chromium and Firefox; pause and step show the same frame");
+  harness.step("the first plays in Chromium and Firefox up to its missing segment, and on once that arrives");
   await control.setPermissions(MEETING, UPLOADER, { canPresent: true });
   const code = await control.makeSignInCode(UPLOADER);
   const presenter = await connectScriptedPresenter({ origin, meetingId: MEETING, code });
   harness.atEnd(presenter.leave);
-  const damOptions = { damType: "local", assetId: first, metadataDuration: 40 } as const;
+  const damOptions = { damType: "local", assetId: first, metadataDuration: 60 } as const;
   const roomId = await presenter.start({ streamType: "dam", damOptions, drmEnabled: true });
   await untilFrame(viewers, 0);
-  await bar.play();
-  await until("the file plays in Firefox", async () => (await frameOnScreen(firefox)) > 10);
+  const untilPast = (frame: number) =>
+    Promise.all(
+      Object.entries(viewers).map(([name, viewer]) =>
+        until(`${name} is past frame ${frame}`, async () => (await frameOnScreen(viewer)) > frame, {
+          everyMs: 300,
+        }),
+      ),
+    );
+  await presenter.command({ action: "play", position: 4 });
+  await untilPast(5.4 * FPS);
+  await control.stopFailingBucket();
+  await untilPast(6.2 * FPS);
+
+  harness.step("pause and step show the same frame in both");
+  await presenter.command({ action: "pause" });
+  await uploads.untilStatus(second, "completed");
+  await uploads.page.close();
+  await presenter.command({ action: "play", position: 2 });
   await bar.pause();
   const { anchorPos } = await until("the room is paused", async () => {
     const record = await lastRecord(roomId);

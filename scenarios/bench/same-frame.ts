@@ -216,8 +216,12 @@ async function compareWithBarePage(harness: Harness, admin: Page): Promise<Figur
     keepControlsShown(admin),
   ]);
   assert.ok(ours && bare);
+
+  await control.presentSample(MEETING, "60", "software");
+  const protectedPicture = await compare("stream list to the first protected picture", 1.5, pages, joinOn(0));
   return [
     firstPicture,
+    protectedPicture,
     lateJoin,
     rest,
     {

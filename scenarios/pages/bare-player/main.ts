@@ -1,5 +1,6 @@
 import { io } from "socket.io-client";
 import { recordPositionAt } from "../../../web/playback/sync/playbackRecord";
+import type { DamMetadata } from "../../../web/realtime/events/files";
 import type { PlaybackRecord } from "../../../web/realtime/events/playback";
 
 /*
@@ -23,21 +24,30 @@ function follow(record: PlaybackRecord): void {
 
 async function watch(roomId: string): Promise<void> {
   socket.emit("watch-stream", { roomId });
-  const [{ default: Hls }, { record }, manifestUrl] = await Promise.all([
+  const [{ default: Hls }, { record }, { manifestUrls, drmConfig }] = await Promise.all([
     import("hls.js"),
     socket.emitWithAck("playback-command", { v: 1, roomId, action: "sync" }),
     admission(roomId),
   ]);
-  const hls = new Hls({ startPosition: recordPositionAt(record, Date.now()) });
+  const hls = new Hls({
+    startPosition: recordPositionAt(record, Date.now()),
+    ...(drmConfig?.widevine && {
+      emeEnabled: true,
+      drmSystems: { "com.widevine.alpha": { licenseUrl: licenseUrl(drmConfig.widevine.licenseUrl, roomId) } },
+    }),
+  });
   hls.attachMedia(video);
-  hls.loadSource(manifestUrl);
+  hls.loadSource(manifestUrls?.high ?? "");
   if (record.state === "playing") void video.play();
   socket.on("playback-record", follow);
 }
 
-/** Resolves with the manifest URL once the media cookie is set. */
-async function admission(roomId: string): Promise<string> {
-  const { damMetadata } = await new Promise<{ damMetadata: { manifestUrls: { high: string } } }>((resolve) =>
+const licenseUrl = (url: string, room: string) =>
+  `/api/v1/drm/license?${new URLSearchParams({ url, meeting: meetingId ?? "", room })}`;
+
+/** Resolves with the file's description once the media cookie is set. */
+async function admission(roomId: string): Promise<DamMetadata> {
+  const { damMetadata } = await new Promise<{ damMetadata: DamMetadata }>((resolve) =>
     socket.once("stream-ready", resolve),
   );
   await fetch("/api/v1/dam/playback-cookie", {
@@ -45,7 +55,7 @@ async function admission(roomId: string): Promise<string> {
     headers: { "content-type": "application/json" },
     body: JSON.stringify({ roomId, meetingId }),
   });
-  return damMetadata.manifestUrls.high;
+  return damMetadata;
 }
 
 socket.once("streams-sync", ({ streams }) => void watch(streams[0].roomId));
