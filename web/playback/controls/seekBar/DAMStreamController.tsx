@@ -1,4 +1,5 @@
-import { type RefObject, useCallback, useMemo, useSyncExternalStore } from "react";
+import { type RefObject, useEffect, useMemo, useState } from "react";
+import { listen } from "../../../lib/listen";
 import { useAtomValue } from "../../../stores/sharedStore";
 import { DamType } from "../../../stores/vocabulary";
 import { seekableEnd, toTimeRanges } from "../../sync/bufferedRanges";
@@ -64,16 +65,14 @@ export function DAMStreamController({ videoRef, client, controller, ...bar }: DA
 
 /** Returns 0 while the duration is unknown or unbounded. */
 function useElementDuration(videoRef: RefObject<HTMLVideoElement | null>): number {
-  const subscribe = useCallback(
-    (onChange: () => void) => {
-      const video = videoRef.current;
-      video?.addEventListener("durationchange", onChange);
-      return () => video?.removeEventListener("durationchange", onChange);
-    },
-    [videoRef],
-  );
-  return useSyncExternalStore(subscribe, () => {
-    const duration = videoRef.current?.duration ?? 0;
-    return Number.isFinite(duration) ? duration : 0;
-  });
+  const [duration, setDuration] = useState(0);
+  // Not read while rendering: until the first commit, the ref still holds the previous file's element.
+  useEffect(() => {
+    const video = videoRef.current;
+    if (!video) return;
+    const read = () => setDuration(Number.isFinite(video.duration) ? video.duration : 0);
+    read();
+    return listen(video, { durationchange: read, emptied: read });
+  }, [videoRef]);
+  return duration;
 }
