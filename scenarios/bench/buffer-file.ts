@@ -153,6 +153,7 @@ async function uploadHuge(
     : [ratio("4 GiB: until playable, against a minute", playableMs, minutePlayableMs, 2), memory];
 }
 
+/** Takes about a quarter of an hour and 9 GB of disk: the large film is uploaded whole, twice. */
 const bench: Bench = {
   async measure() {
     const harness = new Harness("buffer-file");

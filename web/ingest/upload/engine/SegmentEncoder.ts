@@ -36,7 +36,7 @@ interface Entry {
  */
 export class SegmentEncoder {
   private readonly pool: FFmpegPool | undefined;
-  private readonly entries = new Map<number, Entry>();
+  private readonly encodedSegments = new Map<number, Entry>();
   private upcoming: ChunkPlanEntry[] = [];
   private sharedQueue: Promise<unknown> = Promise.resolve();
 
@@ -62,7 +62,8 @@ export class SegmentEncoder {
   /** Announces the chunks that will be asked for, in order. Every other segment is dropped. */
   feed(chunks: readonly ChunkPlanEntry[]): void {
     const wanted = new Set(chunks.map(({ index }) => index));
-    for (const index of this.entries.keys()) if (!wanted.has(index)) this.entries.delete(index);
+    for (const index of this.encodedSegments.keys())
+      if (!wanted.has(index)) this.encodedSegments.delete(index);
     this.upcoming = this.pool ? [...chunks] : [];
     this.workAhead();
   }
@@ -71,29 +72,29 @@ export class SegmentEncoder {
   encodeChunk(chunk: ChunkPlanEntry): Promise<EncodedSegment> {
     const { index } = chunk;
     this.upcoming = this.upcoming.filter((one) => one !== chunk);
-    const known = this.entries.get(index);
+    const known = this.encodedSegments.get(index);
     if (known) return known.result;
 
-    const isWanted = () => this.entries.get(index) === entry;
+    const isWanted = () => this.encodedSegments.get(index) === entry;
     const entry: Entry = { result: Promise.resolve().then(() => this.convert(chunk, isWanted)) };
-    this.entries.set(index, entry);
+    this.encodedSegments.set(index, entry);
     void entry.result
       .then(
         ({ blob }) => (entry.bytes = blob.size),
-        () => isWanted() && this.entries.delete(index),
+        () => isWanted() && this.encodedSegments.delete(index),
       )
       .then(() => this.workAhead());
     return entry.result;
   }
 
   release(index: number): void {
-    this.entries.delete(index);
+    this.encodedSegments.delete(index);
     this.workAhead();
   }
 
   /** Whether these segments alone reach the memory bound. */
   reachBound(indices: Iterable<number>): boolean {
-    const sizes = [...indices].map((index) => this.entries.get(index)?.bytes ?? 0);
+    const sizes = [...indices].map((index) => this.encodedSegments.get(index)?.bytes ?? 0);
     return (
       sizes.length >= (this.pool?.size ?? 0) + MAX_WAITING_SEGMENTS ||
       sizes.reduce((sum, bytes) => sum + bytes, 0) >= MAX_WAITING_BYTES
@@ -122,8 +123,9 @@ export class SegmentEncoder {
 
   private workAhead(): void {
     const hasFreeInstance = () =>
-      [...this.entries.values()].filter(({ bytes }) => bytes === undefined).length < (this.pool?.size ?? 0);
-    while (this.upcoming[0] && hasFreeInstance() && !this.reachBound(this.entries.keys())) {
+      [...this.encodedSegments.values()].filter(({ bytes }) => bytes === undefined).length <
+      (this.pool?.size ?? 0);
+    while (this.upcoming[0] && hasFreeInstance() && !this.reachBound(this.encodedSegments.keys())) {
       // A failure surfaces when the upload asks for this chunk and it fails again.
       this.encodeChunk(this.upcoming[0]).catch(() => {});
     }

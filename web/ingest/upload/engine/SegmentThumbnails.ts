@@ -18,44 +18,44 @@ export function isThumbnailSegment(index: number, count: number): boolean {
 interface SegmentThumbnailsDeps {
   analysis: SourceAnalysis;
   encoder: SegmentEncoder;
-  urls: PresignedUrlWindow;
+  urlWindow: PresignedUrlWindow;
   signal: AbortSignal;
   onUploaded(): void;
 }
 
 /** The seek bar's preview images of one upload run. They upload beside the segments and never fail the run. */
 export class SegmentThumbnails {
-  readonly uploaded = new Set<number>();
+  readonly uploadedThumbs = new Set<number>();
   /** The size of the first thumbnail. */
   thumbRes: ImageSize | undefined;
-  private readonly pending = new Map<number, Promise<void>>();
+  private readonly pendingThumbUploads = new Map<number, Promise<void>>();
   private grabQueue: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly deps: SegmentThumbnailsDeps) {}
 
   /** Starts the segment's thumbnail, if it is to have one. */
   add(chunk: ChunkPlanEntry, segment: Blob): void {
-    const { analysis, urls, signal, onUploaded } = this.deps;
+    const { analysis, urlWindow, signal, onUploaded } = this.deps;
     const { index } = chunk;
     if (!isThumbnailSegment(index, analysis.chunks.length)) return;
-    if (this.uploaded.has(index) || this.pending.has(index)) return;
+    if (this.uploadedThumbs.has(index) || this.pendingThumbUploads.has(index)) return;
     const upload = async () => {
       try {
         const { blob, width, height } = await this.makeSegmentThumbnail(chunk, segment);
         this.thumbRes ??= { width, height };
-        await urls.putObject(thumbnailObjectName(index), blob);
-        this.uploaded.add(index);
+        await urlWindow.putObject(thumbnailObjectName(index), blob);
+        this.uploadedThumbs.add(index);
         onUploaded();
       } catch (error) {
         if (!signal.aborted) console.warn(`[HLS] thumb ${index} failed:`, error);
       }
-      this.pending.delete(index);
+      this.pendingThumbUploads.delete(index);
     };
-    this.pending.set(index, upload());
+    this.pendingThumbUploads.set(index, upload());
   }
 
   async settle(): Promise<void> {
-    await Promise.all(this.pending.values());
+    await Promise.all(this.pendingThumbUploads.values());
   }
 
   private async makeSegmentThumbnail(chunk: ChunkPlanEntry, segment: Blob): Promise<JpegImage> {

@@ -94,7 +94,7 @@ export class UploadRun {
     this.thumbnails = new SegmentThumbnails({
       analysis,
       encoder: this.encoder,
-      urls: this.rendition.urls,
+      urlWindow: this.rendition.urlWindow,
       signal,
       onUploaded: () => this.reportProgress(),
     });
@@ -114,7 +114,7 @@ export class UploadRun {
     if (!this.isVerified) return this.options.earlier;
     return {
       segments: [...this.rendition.s3Uploaded],
-      thumbs: [...this.thumbnails.uploaded],
+      thumbs: [...this.thumbnails.uploadedThumbs],
       thumbRes: this.thumbnails.thumbRes,
       pdtAnchorEpochMs: this.pdtAnchorEpochMs,
       totalChunks: this.chunks.length,
@@ -173,15 +173,15 @@ export class UploadRun {
     if (drmEnabled) await rendition.enableDrm();
     else console.info("[HLS] DRM off at upload start — clear/ only");
 
-    await rendition.urls.requestInitialUploadUrls(rendition.drmSignalled);
+    await rendition.urlWindow.requestInitialUploadUrls(rendition.drmSignalled);
     const plan = { assetId, fileName, fileSize, sourceDuration: analysis.duration, chunks, pdtAnchorEpochMs };
     const { confirmed, resume } = await verifyUploadOnServer(plan, earlier, signal);
-    const initUrl = (await rendition.urls.resolveUploadUrl(INIT_NAME)).fileUrl;
+    const initUrl = (await rendition.urlWindow.resolveUploadUrl(INIT_NAME)).fileUrl;
     signal.throwIfAborted();
     this.isVerified = true;
     rendition.adopt(confirmed);
     if (resume) {
-      for (const index of resume.thumbs) thumbnails.uploaded.add(index);
+      for (const index of resume.thumbs) thumbnails.uploadedThumbs.add(index);
       thumbnails.thumbRes = resume.thumbRes;
       if (resumeSeekTarget(resume) !== undefined) rendition.anchor = resume.anchor;
     }
@@ -313,7 +313,7 @@ export class UploadRun {
   ): Promise<EncodedSegment | undefined> {
     const { index } = chunk;
     this.step = `presigned URLs for segment ${index}`;
-    await this.rendition.urls.topup(index);
+    await this.rendition.urlWindow.topup(index);
     signal.throwIfAborted();
     this.step = `encoding segment ${index}`;
     if (pass === "seek") this.setSegment(index, { state: SegmentState.Processing });
@@ -344,7 +344,7 @@ export class UploadRun {
     const bytes = await this.rendition
       .putSegment(chunk, segment, signal)
       .finally(() => clearInterval(reminder));
-    const s3Url = (await this.rendition.urls.resolveUploadUrl(segmentObjectName(index))).fileUrl;
+    const s3Url = (await this.rendition.urlWindow.resolveUploadUrl(segmentObjectName(index))).fileUrl;
     this.lifetime.signal.throwIfAborted();
 
     this.encoder.release(index);

@@ -28,7 +28,7 @@ export class DrmUploadError extends Error {
 
 /** The HLS rendition in storage as one upload run knows it, and the writes that add to it. */
 export class UploadedRendition {
-  readonly urls: PresignedUrlWindow;
+  readonly urlWindow: PresignedUrlWindow;
   /** The segments that the service has confirmed. */
   readonly s3Uploaded = new Set<number>();
   /** The segment from which the upload currently proceeds: 0, or where the latest seek began. */
@@ -45,7 +45,7 @@ export class UploadedRendition {
     private readonly analysis: SourceAnalysis,
     private readonly signal: AbortSignal,
   ) {
-    this.urls = new PresignedUrlWindow(assetId, analysis.chunks.length, signal);
+    this.urlWindow = new PresignedUrlWindow(assetId, analysis.chunks.length, signal);
     signal.addEventListener("abort", () => this.drmNotifier?.dispose());
   }
 
@@ -86,7 +86,7 @@ export class UploadedRendition {
 
     const name = segmentObjectName(index);
     const media = blob.slice(initBytes, blob.size, blob.type);
-    await this.urls.putObject(name, media, { signal, headers: SEGMENT_CACHE_HEADERS });
+    await this.urlWindow.putObject(name, media, { signal, headers: SEGMENT_CACHE_HEADERS });
     this.drmNotifier?.enqueue(name);
     try {
       // Not with the caller's signal: a segment that has arrived counts even if a seek has moved on.
@@ -102,7 +102,7 @@ export class UploadedRendition {
   /** Publishes take turns, so that an older playlist never overwrites a newer one. */
   publishPlaylists(thumbnails: SegmentThumbnails, { isFinal = false } = {}): Promise<void> {
     const published = this.publishing.then(async () => {
-      const withThumbnail = this.analysis.chunks.filter(({ index }) => thumbnails.uploaded.has(index));
+      const withThumbnail = this.analysis.chunks.filter(({ index }) => thumbnails.uploadedThumbs.has(index));
       const masters = this.areMastersWritten && !isFinal ? [] : this.masterNames();
       const master = buildMasterPlaylist(thumbnails.thumbRes, this.analysis.outputFrameRate);
       await Promise.all([
@@ -111,8 +111,11 @@ export class UploadedRendition {
             console.warn("[HLS] verified anchor publish failed:", errorMessage(error));
         }),
         withThumbnail.length > 0 &&
-          this.urls.putPlaylist(THUMBNAILS_PLAYLIST_NAME, buildThumbnailsPlaylist(withThumbnail, isFinal)),
-        ...masters.map((name) => this.urls.putPlaylist(name, master)),
+          this.urlWindow.putPlaylist(
+            THUMBNAILS_PLAYLIST_NAME,
+            buildThumbnailsPlaylist(withThumbnail, isFinal),
+          ),
+        ...masters.map((name) => this.urlWindow.putPlaylist(name, master)),
       ]);
       this.areMastersWritten = true;
     });
@@ -134,7 +137,7 @@ export class UploadedRendition {
 
   private async putInit(init: Blob): Promise<void> {
     try {
-      await this.urls.putObject(INIT_NAME, init);
+      await this.urlWindow.putObject(INIT_NAME, init);
     } catch (error) {
       this.initUpload = undefined;
       throw error;
