@@ -127,7 +127,7 @@ async function changeSettings(harness: Harness): Promise<void> {
   harness.step("settings: dismissed they change nothing; saved, only the row that differs");
   await press("Settings");
   await set("Application theme", "Dark mode");
-  await set("Buffer files", "Never buffer");
+  await set("Buffer files", "Buffer with S3");
   await mara.keyboard.press("Escape");
   await press("Settings");
   await set("Application theme", "Dark mode");

@@ -86,6 +86,14 @@ export function controlActions(service: Service) {
     addLocalFile: async (who: string, name: string, files: Record<string, string>) => {
       await service.localFiles.add(idOf(who), name, files);
     },
+    listLocalFiles: (who: string) => service.localFiles.listOf(idOf(who)),
+    /** Makes a file a day older. Pages learn of it with their next list. */
+    ageLocalFile(who: string, s3Key: string) {
+      const { find, put, bucketOf } = service.localFiles;
+      const file = find(idOf(who), s3Key);
+      if (!file) throw notFound("There is no such file.");
+      put(idOf(who), { ...file, uploadedAt: file.uploadedAt - 86_400_000 }, bucketOf(idOf(who), s3Key));
+    },
     /** Connects a bucket without the wizard's checks, and returns the folder that holds its objects. */
     connectOwnBucket(slug: string, bucket: string): string | undefined {
       const workspace = service.workspaces.bySlug(slug);

@@ -107,11 +107,13 @@ export function openPlayback({ channel, meetings, workspaces, localFiles }: Play
       { streamType, damType: target.damType, drmEnabled, isPlainFile },
       defaults,
     );
-    if (!file || code) {
+    const refusal = faults.of(userId).refuseSwitch ?? code;
+    if (!file || refusal) {
       channel.sendTo(userId, "playback-error", {
         roomId,
         assetId: target.assetId,
-        code: code ?? "switch_failed",
+        code: refusal ?? "switch_failed",
+        error: file ? "This file can't be presented in this room." : "This file is no longer available.",
       });
       return { ok: false, reason: "refused", code: "switch_failed" };
     }

@@ -23,6 +23,8 @@ export interface PlaybackFault {
   replyDelayMs?: number;
   /** The next so many commands take effect without a reply. "sync" doesn't count. */
   dropReplies?: number;
+  /** Switches to another file are refused with this code. */
+  refuseSwitch?: string;
   /** Media requests wait until the fault is replaced. */
   holdMedia?: boolean;
   mediaDelayMs?: number;

@@ -7,7 +7,7 @@ import { forbidden, Refusal } from "../core/refusal";
 import type { Service } from "../service";
 import { type AuditLog, describeChange } from "./auditLog";
 import { type Portal, WORKSPACE_API } from "./portal";
-import { PERSONAL_SLUG, STANDARD_DEFAULTS } from "./workspaces";
+import { PERSONAL_DEFAULTS, PERSONAL_SLUG } from "./workspaces";
 
 const NewWorkspaceInput = z.object({ name: z.string().trim().min(1).max(100), slug: z.string().trim() });
 const SettingsInput = NewWorkspaceInput.extend({
@@ -80,7 +80,7 @@ export function workspaceRoutes(app: FastifyInstance, deps: WorkspaceRouteDeps) 
 
   app.get<SlugRoute>(`${WORKSPACE_API}/feature-defaults/effective`, async (request) => {
     requireUser(sessions, request);
-    return request.params.slug === PERSONAL_SLUG ? STANDARD_DEFAULTS : portal(request).workspace.defaults;
+    return request.params.slug === PERSONAL_SLUG ? PERSONAL_DEFAULTS : portal(request).workspace.defaults;
   });
 
   app.get(

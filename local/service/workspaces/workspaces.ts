@@ -69,7 +69,7 @@ export const capabilitiesOf = (membership: Membership): PortalCapability[] => [
 const isAt = (email: string, { domain, status }: SsoDomainRecord) =>
   status === "verified" && email.toLowerCase().endsWith(`@${domain}`);
 
-export const STANDARD_DEFAULTS: Required<FeatureDefaults> = {
+const STANDARD_DEFAULTS: Required<FeatureDefaults> = {
   fileBufferDefault: "s3",
   screenshareBufferDefault: "never",
   drmDefault: "off",
@@ -81,6 +81,12 @@ export const STANDARD_DEFAULTS: Required<FeatureDefaults> = {
   flowptEnabled: true,
   premiereEnabled: true,
   studioEnabled: true,
+};
+
+/** Nothing of a person's own files is uploaded until they choose that. */
+export const PERSONAL_DEFAULTS: Required<FeatureDefaults> = {
+  ...STANDARD_DEFAULTS,
+  fileBufferDefault: "never",
 };
 
 export function openWorkspaces(tables: JsonTables, people: People) {
