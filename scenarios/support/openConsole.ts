@@ -1,4 +1,5 @@
-import type { Page } from "playwright-core";
+import { basename } from "node:path";
+import type { Locator, Page } from "playwright-core";
 import type { Harness } from "./harness";
 import { signIn } from "./signIn";
 
@@ -11,19 +12,54 @@ export async function openConsole(harness: Harness, page: Page, email: string) {
   const heading = page.getByRole("heading", { name: "Present", exact: true }).first();
   await button("Accept").or(heading).first().waitFor();
   if (await button("Accept").isVisible()) await button("Accept").click();
+  const section = (name: string) => page.getByRole("region", { name, exact: true });
+  /** A file's row; a long name is shown in two pieces. */
+  const fileRow = (path: string, within: Page | Locator = page) =>
+    within.getByRole("button").filter({ hasText: basename(path) });
   return {
     page,
     button,
+    section,
+    fileRow,
     previewedFrames: () =>
       page
         .locator("video")
         .evaluate((video: HTMLVideoElement) => video.getVideoPlaybackQuality().totalVideoFrames),
     hears: (text: string) => page.getByText(text).first().waitFor(),
     async pick(title: string) {
-      await button("Present your screen").click();
+      await button(/Present your screen|Add screenshare/).click();
       await button(title).click();
       await button("Select").click();
       await page.getByText(title).first().waitFor();
+    },
+    /** Picks files in the system's chooser. The first is selected when nothing else is. */
+    async addFiles(...paths: string[]) {
+      const chooser = page.waitForEvent("filechooser");
+      await button(/(Present|Add) video file/).click();
+      await (await chooser).setFiles(paths);
+    },
+    /** Drags a file from the system onto the preview. */
+    async dropFile(path: string) {
+      const session = await page.context().newCDPSession(page);
+      const data = { items: [], files: [path], dragOperationsMask: 1 };
+      for (const type of ["dragEnter", "dragOver", "drop"] as const) {
+        await session.send("Input.dispatchDragEvent", { type, x: 180, y: 160, data });
+      }
+      await session.detach();
+    },
+    /** Chooses how new files are delivered, in the personal workspace's settings. */
+    async setBuffering(isBuffered: boolean) {
+      await button("Account").click();
+      await page.getByRole("menuitem", { name: "Settings" }).click();
+      await button(/^Buffer files/).click();
+      await page.getByRole("menuitemradio", { name: isBuffered ? /Buffer with S3/ : /Never buffer/ }).click();
+      await page.getByRole("menu").waitFor({ state: "detached" });
+      await button("Save").click();
+    },
+    /** Steps the preview of the selected file; backward for a negative count. */
+    async stepPreview(frames: number) {
+      const step = button(frames < 0 ? "Step backward one frame" : "Step forward one frame");
+      for (let count = 0; count < Math.abs(frames); count++) await step.click();
     },
     async start() {
       await button("Start presenting").click();

@@ -1,16 +1,21 @@
-import { useEffect, useState } from "react";
+import { lazy, Suspense, useEffect, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
+import { useServerTimeSync } from "../../playback/sync/serverClock";
 import { useApplyWorkspaceSecurityDefaults } from "../../policy/useApplyWorkspaceSecurityDefaults";
 import { useBufferPreferencesSync } from "../../policy/useBufferPreferencesSync";
 import { useLockModesWhileLive } from "../../policy/useLockModesWhileLive";
+import { isDuplicateLocalFile } from "../../sources/files/localFileRows";
+import { useDrmModeGuard } from "../../sources/files/useDrmModeGuard";
+import { addLocalFiles } from "../../sources/files/useLocalFileSelect";
+import { usePreparedLocalFilesSeed } from "../../sources/files/usePreparedLocalFilesSeed";
 import { publisherRoomIdAtom } from "../../stores/activityState";
 import { graphicsAccelerationPromptAtom } from "../../stores/consoleState";
 import { sharedStore, useAtom, useAtomValue } from "../../stores/sharedStore";
 import { usePublisherReadyFailedHandler } from "../../streaming/seat/publisherReadyFailed";
-import { isNativePublishActiveAtom } from "../../streaming/store/liveState";
+import { isLiveAtom } from "../../streaming/store/liveState";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
-import { autoDetectSettingsAtom, isLocalPublisherActiveAtom } from "../../streaming/store/streamingState";
+import { autoDetectSettingsAtom, isSwitchingAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
 import { DialogManager } from "../../ui/DialogManager";
 import { GraphicsAccelerationDialog } from "../../ui/GraphicsAccelerationDialog";
@@ -23,21 +28,25 @@ import { DesktopHeader } from "./DesktopHeader";
 import { DesktopLeftPanel } from "./DesktopLeftPanel";
 import { DesktopRightPanel } from "./DesktopRightPanel";
 import { LiveBadge } from "./LiveBadge";
+import { guardStartRealtime } from "./realtimeGuards";
 import { signOutOfConsole } from "./signOutOfConsole";
 import { useCollapsibleWindow } from "./useCollapsibleWindow";
 import { usePermissionWatch } from "./usePermissionWatch";
+import { useResumePresentation } from "./useResumePresentation";
 import { useDesktopWorkspaceAnnounce, useSocketEvents } from "./useSocketEvents";
+
+const UploadQueueRunner = lazy(() => import("./UploadQueueRunner"));
 
 /** A publish without a source would show the viewers a frozen frame. */
 function useStopWithoutSource(): void {
   const isGone = useAtomValue(selectedSourceAtom) === null;
-  const isActive = useAtomValue(isNativePublishActiveAtom);
+  const isLive = useAtomValue(isLiveAtom);
   useEffect(() => {
-    if (!isGone || !isActive) return;
+    if (!isGone || !isLive) return;
     streaming.stopStreaming().catch((error: unknown) => {
       console.error("[DesktopContent] Failed to stop streaming after source cleared:", error);
     });
-  }, [isGone, isActive]);
+  }, [isGone, isLive]);
 }
 
 function useWindowAnalytics(): void {
@@ -53,13 +62,16 @@ export function DesktopContent() {
   const [isPicking, setPicking] = useState(false);
   const [isAccelerationMissing, setAccelerationMissing] = useAtom(graphicsAccelerationPromptAtom);
   const isCollapsed = useCollapsibleWindow();
-  const isActive = useAtomValue(isNativePublishActiveAtom);
-  const hasSource = useAtomValue(selectedSourceAtom) !== null;
-  const isPreviewTaken = useAtomValue(isLocalPublisherActiveAtom);
+  const isLive = useAtomValue(isLiveAtom);
+  const isSwitching = useAtomValue(isSwitchingAtom);
 
   useBufferPreferencesSync();
   useApplyWorkspaceSecurityDefaults();
-  useLockModesWhileLive(isActive);
+  useLockModesWhileLive(isLive || isSwitching);
+  useDrmModeGuard();
+  useServerTimeSync();
+  usePreparedLocalFilesSeed();
+  useResumePresentation();
   useAutoQualitySettings(useAtomValue(autoDetectSettingsAtom));
   useSocketEvents();
   useDesktopWorkspaceAnnounce();
@@ -71,6 +83,9 @@ export function DesktopContent() {
   return (
     <div className="flex h-dvh flex-col overflow-hidden">
       <DialogManager />
+      <Suspense>
+        <UploadQueueRunner />
+      </Suspense>
       <GraphicsAccelerationDialog
         open={isAccelerationMissing}
         onOpenChange={setAccelerationMissing}
@@ -79,7 +94,9 @@ export function DesktopContent() {
       <DisplayMediaPickDialog />
       {isPicking && (
         <ScreenShareDialog
-          onSelect={(window) => void selectWindow(window)}
+          onSelect={(window) =>
+            void (isLive ? guardStartRealtime(() => selectWindow(window)) : selectWindow(window))
+          }
           onClose={() => setPicking(false)}
         />
       )}
@@ -90,7 +107,10 @@ export function DesktopContent() {
             <h1 className="text-h3">Present</h1>
             <LiveBadge />
           </header>
-          <VideoPreview disabled={isPreviewTaken} hasSource={hasSource} isOverlayHidden={isPicking} />
+          <VideoPreview
+            isOverlayHidden={isPicking}
+            onFileDrop={(file) => void addLocalFiles([file], { isDuplicateFile: isDuplicateLocalFile })}
+          />
           <DesktopLeftPanel
             onPickWindow={async () => {
               if (await mayCapture()) setPicking(true);

@@ -1,11 +1,10 @@
 import { integrationPanelAtom } from "../../stores/consoleState";
 import { useAtom } from "../../stores/sharedStore";
 import { IntegrationPanel } from "../../stores/vocabulary";
-import { streaming } from "../../streaming/streaming";
 import { selectPremiere } from "../picker/selectCapture";
 import { QualitySettingsPanel } from "../quality/QualitySettingsPanel";
+import { PresentSourcePanel } from "../sourceList/PresentSourcePanel";
 import { ConsolePanelFrame } from "./ConsolePanelFrame";
-import { PresentSourcePanel } from "./PresentSourcePanel";
 import { StreamFooter } from "./StreamFooter";
 
 export function DesktopLeftPanel({ onPickWindow }: { onPickWindow: () => void }) {
@@ -24,11 +23,7 @@ export function DesktopLeftPanel({ onPickWindow }: { onPickWindow: () => void })
             <QualitySettingsPanel />
           </ConsolePanelFrame>
         ) : (
-          <PresentSourcePanel
-            onPickWindow={onPickWindow}
-            onPickPremiere={() => void pickPremiere()}
-            onClearSource={() => void streaming.clearSource()}
-          />
+          <PresentSourcePanel onPickWindow={onPickWindow} onPickPremiere={() => void pickPremiere()} />
         )}
       </div>
       <StreamFooter />

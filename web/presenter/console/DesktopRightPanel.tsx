@@ -1,11 +1,13 @@
 import { PanelRightClose } from "lucide-react";
 import { SecurityPanel } from "../../sources/security/SecurityPanel";
-import { mainWindowCollapsedAtom } from "../../stores/consoleState";
-import { useSetAtom } from "../../stores/sharedStore";
+import { mainWindowCollapsedAtom, smoothStreamingPanelAtom } from "../../stores/consoleState";
+import { useAtomValue, useSetAtom } from "../../stores/sharedStore";
 import { Button } from "../../ui/Button";
+import { SmoothStreamingPanel } from "../quality/SmoothStreamingPanel";
 
 export function DesktopRightPanel() {
   const setCollapsed = useSetAtom(mainWindowCollapsedAtom);
+  const isSmoothStreaming = useAtomValue(smoothStreamingPanelAtom);
   return (
     <aside
       aria-label="Settings"
@@ -21,7 +23,11 @@ export function DesktopRightPanel() {
         Collapse settings
       </Button>
       {/* As wide as its column in the usual window: a switch far from its name is hard to follow. */}
-      <SecurityPanel variant="desktop" className="max-w-78" />
+      {isSmoothStreaming ? (
+        <SmoothStreamingPanel className="max-w-78" />
+      ) : (
+        <SecurityPanel variant="desktop" className="max-w-78" />
+      )}
     </aside>
   );
 }

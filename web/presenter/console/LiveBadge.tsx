@@ -1,7 +1,7 @@
 import { Eye } from "lucide-react";
 import { isJanusPublishingAtom, isStreamingLoadingAtom } from "../../stores/activityState";
 import { useAtomValue } from "../../stores/sharedStore";
-import { isNativePublishActiveAtom } from "../../streaming/store/liveState";
+import { isLiveAtom, isNativePublishActiveAtom } from "../../streaming/store/liveState";
 import { isGatewayAwaitedAtom } from "../../streaming/store/streamingState";
 import { Badge } from "../../ui/Badge";
 
@@ -9,10 +9,11 @@ import { Badge } from "../../ui/Badge";
 export function LiveBadge() {
   const isAwaited = useAtomValue(isGatewayAwaitedAtom);
   // The engine takes some seconds to notice that its stream is no longer received.
-  const isLive = useAtomValue(isJanusPublishingAtom) && !isAwaited;
+  const isEngineLive = useAtomValue(isJanusPublishingAtom) && !isAwaited;
   const isActive = useAtomValue(isNativePublishActiveAtom);
   const isLoading = useAtomValue(isStreamingLoadingAtom);
-  if (isLive) {
+  const isLive = useAtomValue(isLiveAtom);
+  if (isActive ? isEngineLive : isLive) {
     return (
       <Badge className="h-5 bg-live text-overline text-on-live uppercase">
         <Eye aria-hidden />

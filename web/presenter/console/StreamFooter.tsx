@@ -1,15 +1,39 @@
+import { useEffect } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { streamingLoadingAtom, streamingStatusAtom } from "../../stores/activityState";
-import { useAtomValue } from "../../stores/sharedStore";
-import { ConnectionStatus } from "../../stores/vocabulary";
+import { assetIdOf, isSameStorageKey } from "../../ingest/upload/queue/uploadQueue";
+import { fileReadinessByName } from "../../media/info/readiness";
+import { serverNow } from "../../playback/sync/serverClock";
+import { combinePipePhases } from "../../sources/controls/combinePipePhases";
+import { isJanusPublishingAtom, streamingLoadingAtom, streamingStatusAtom } from "../../stores/activityState";
+import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { activeUploadsAtom, uploadHistoryAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
+import { ConnectionStatus, StreamMode } from "../../stores/vocabulary";
 import { recoverFromOutage, stopForOutage } from "../../streaming/desktop/consoleLifetime";
-import { isNativePublishActiveAtom } from "../../streaming/store/liveState";
-import { selectedSourceAtom } from "../../streaming/store/selectedSource";
+import { isLiveAtom } from "../../streaming/store/liveState";
+import { fileNameOf, selectedSourceAtom } from "../../streaming/store/selectedSource";
+import { perFileStreamModesAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
 import { PresentButton } from "../../ui/PresentButton";
 import { useInternetStatus } from "../../ui/useInternetStatus";
+import { cancelBuffering } from "./realtimeGuards";
 import { useStartPresenting } from "./useStartPresenting";
+
+/** A longer timer would fire at once. */
+const MAX_TIMER_MS = 2 ** 31 - 1;
+
+/** Something is selected, and enough of it is uploaded if it is to be buffered. */
+const isSelectionPresentableAtom = atom((get) => {
+  const source = get(selectedSourceAtom);
+  const queue = get(uploadQueueAtom);
+  if (source?.damFile) {
+    const upload = queue.find((item) => isSameStorageKey(source.damFile?.assetId, assetIdOf(item)));
+    return !upload || upload.status === "processing" || upload.status === "completed";
+  }
+  const name = fileNameOf(source);
+  if (!name || get(perFileStreamModesAtom).get(name) !== StreamMode.DAM) return source !== null;
+  return fileReadinessByName(name, queue, get(uploadHistoryAtom)).isReady;
+});
 
 function stop(): void {
   mixpanelService.track(MixpanelEvent.DesktopStreamToggle, { action: "stop" });
@@ -18,28 +42,64 @@ function stop(): void {
 
 export function StreamFooter() {
   const { initialized } = useAtomValue(streamingStatusAtom);
-  const { isLoading, direction } = useAtomValue(streamingLoadingAtom);
-  const isLive = useAtomValue(isNativePublishActiveAtom);
-  const hasSource = useAtomValue(selectedSourceAtom) !== null;
+  const loading = useAtomValue(streamingLoadingAtom);
+  const isLive = useAtomValue(isLiveAtom);
+  const hasSource = useAtomValue(isSelectionPresentableAtom);
   const { isStarting, start } = useStartPresenting();
   const { isOnline } = useInternetStatus({
     onOffline: () => void stopForOutage(),
     onReconnect: () => void recoverFromOutage(),
   });
-  const isSwitching = isLoading && direction === "switching";
+  useCancelBufferingOnPublish();
+  useFileExpiry();
+
+  const busyPhase = combinePipePhases([
+    { pipe: "store", phase: isStarting && loading.direction === "stopping" ? null : loading.direction },
+    { pipe: "pending", phase: isStarting ? "starting" : null },
+  ]);
 
   return (
     <PresentButton
       // Also while the engine connects again: it must be possible to stop what goes live by itself.
       janusState={isLive ? ConnectionStatus.Publishing : ConnectionStatus.Disconnected}
       isStreaming={isLive}
-      isLoading={isLoading || isStarting || !isOnline}
-      loadingDirection={isOnline ? (isStarting && !isSwitching ? "starting" : direction) : null}
+      isLoading={loading.isLoading || busyPhase !== null || !isOnline}
+      loadingDirection={isOnline ? busyPhase : null}
       hasSource={hasSource}
       isOffline={!isOnline}
       // A running presentation can be ended whatever has become of its source.
-      disabled={!isOnline || isStarting || isSwitching || (!isLive && !(initialized && hasSource))}
+      disabled={
+        !isOnline || isStarting || busyPhase === "switching" || (!isLive && !(initialized && hasSource))
+      }
       onClick={isLive ? stop : () => void start()}
     />
   );
+}
+
+/** A real-time stream needs the uplink. Uploads that are playable already are kept. */
+function useCancelBufferingOnPublish(): void {
+  useEffect(
+    () =>
+      sharedStore.sub(isJanusPublishingAtom, () => {
+        if (!sharedStore.get(isJanusPublishingAtom)) return;
+        cancelBuffering(sharedStore.get(activeUploadsAtom).filter(({ status }) => status === "uploading"));
+      }),
+    [],
+  );
+}
+
+/** A file's presentation ends when the service's copy of it expires. */
+function useFileExpiry(): void {
+  const expiresAt = useAtomValue(selectedSourceAtom)?.damFile?.expiresAt;
+  useEffect(() => {
+    if (!expiresAt) return;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const check = () => {
+      const restMs = expiresAt - serverNow();
+      if (restMs <= 0) void streaming.clearSelection();
+      else timer = setTimeout(check, Math.min(restMs, MAX_TIMER_MS));
+    };
+    check();
+    return () => clearTimeout(timer);
+  }, [expiresAt]);
 }

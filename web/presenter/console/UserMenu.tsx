@@ -1,5 +1,6 @@
 import { LayoutDashboard, LifeBuoy, LogOut, RefreshCw, Settings } from "lucide-react";
 import { useEffect, useState } from "react";
+import { useCurrentWorkspace } from "../../account/useCurrentWorkspace";
 import { useSupportChat } from "../../account/useSupportChat";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
@@ -30,6 +31,7 @@ function checkForUpdates(): void {
 
 export function UserMenu({ onLogout }: { onLogout?: () => void }) {
   const user = useAtomValue(userAtom);
+  const { workspace } = useCurrentWorkspace();
   const [isInSettings, setInSettings] = useState(false);
   const { showSupport, setUserInfo, isLoading: isSupportLoading } = useSupportChat();
   useEffect(() => setUserInfo(user?.name, user?.email), [setUserInfo, user]);
@@ -88,7 +90,12 @@ export function UserMenu({ onLogout }: { onLogout?: () => void }) {
       <PresenterSettingsDialog
         open={isInSettings}
         onOpenChange={setInSettings}
-        hideBufferSettings
+        bufferOptions={workspace ? ["s3"] : []}
+        appWindowBufferOptions={[]}
+        hideBufferSettings={workspace?.type !== "personal"}
+        onBufferModeSave={(bufferMode) =>
+          mixpanelService.track(MixpanelEvent.DesktopChangeBufferMode, { bufferMode })
+        }
         showGaRoute
         onThemeSave={(theme) => mixpanelService.track(MixpanelEvent.DesktopChangeTheme, { theme })}
         onDismiss={() => mixpanelService.track(MixpanelEvent.DesktopCloseSettingsModal)}

@@ -1,6 +1,13 @@
 import { useEffect } from "react";
-import { type EndOptions, endCauseProps, endLivePublishes } from "../../analytics/livePublishes";
+import {
+  clearPendingPublishRecord,
+  type EndOptions,
+  endCauseProps,
+  endLivePublishes,
+  mediaAnalyticsSocketHandlers,
+} from "../../analytics/livePublishes";
 import { desktopBridge } from "../../platform/desktopBridge";
+import { playbackEvents } from "../../realtime/events/playback";
 import { seatEvents } from "../../realtime/events/seat";
 import { streamEvents } from "../../realtime/events/streams";
 import { type EventSource, onEvents } from "../../realtime/onEvents";
@@ -17,6 +24,7 @@ import {
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { showStreamBlocked, showStreamSuperseded } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
+import { parsePresentationSwitchError } from "../../ui/streamBlockMessage";
 import { toast } from "../../ui/toast";
 
 const isOwnRoom = (roomId: string) =>
@@ -36,6 +44,7 @@ function endWithoutSeat(roomId: string, options: EndOptions): void {
 
 /** Handles the service's events for a presenter's console. */
 function followConsoleEvents(socket: EventSource): () => void {
+  const analytics = mediaAnalyticsSocketHandlers();
   const ends = [
     onEvents(socket, seatEvents.toPage, {
       "meeting-permissions-update": (update) => {
@@ -45,7 +54,16 @@ function followConsoleEvents(socket: EventSource): () => void {
       },
       "platform-update": streamingStoreActions.setConnectedPlatform,
     }),
+    onEvents(socket, playbackEvents.toPage, {
+      "playback-error": (error) => {
+        analytics["playback-error"](error);
+        const message = parsePresentationSwitchError(error);
+        if (message) toast.error(message.title, message.body, { group: "playback-error" });
+      },
+      "dam-source-changed": analytics["dam-source-changed"],
+    }),
     onEvents(socket, streamEvents.toPage, {
+      "stream-started": analytics["stream-started"],
       "stream-superseded": ({ oldRoomId, reason }) => {
         if (!isOwnRoom(oldRoomId)) return;
         if (isUserStopInProgress() || isModeSwitchInProgress()) {
@@ -79,6 +97,7 @@ export function useSocketEvents(): WebSocketState {
   useEffect(() => {
     if (!isConnected) streamingStoreActions.clearConnectedPlatforms();
   }, [isConnected]);
+  useEffect(() => () => clearPendingPublishRecord(), []);
   return state;
 }
 

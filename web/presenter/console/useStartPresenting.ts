@@ -2,11 +2,12 @@ import { useRef, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { sharedStore } from "../../stores/sharedStore";
-import { isNativePublishActiveAtom } from "../../streaming/store/liveState";
+import { isLiveAtom } from "../../streaming/store/liveState";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streaming } from "../../streaming/streaming";
 import { confirmReadyToPresent } from "../../updates/gate/gateChecks";
 import { ensureScreenPermission, showScreenPermissionDialog } from "../picker/screenPermission";
+import { guardStartRealtime, shouldGuardRealtimeStart } from "./realtimeGuards";
 
 /** After that the button is free again, whatever a start still waits for. */
 const PENDING_PHASE_TIMEOUT_MS = 20_000;
@@ -20,9 +21,11 @@ async function startUnlessStale(isStale: () => boolean): Promise<void> {
     showScreenPermissionDialog();
     return;
   }
-  if (sharedStore.get(isNativePublishActiveAtom)) return;
+  if (sharedStore.get(isLiveAtom)) return;
   mixpanelService.track(MixpanelEvent.DesktopStreamToggle, { action: "start" });
-  await streaming.toggleStreaming();
+  // The dialog may stay open while something else goes live, which a toggle would stop.
+  const start = async () => sharedStore.get(isLiveAtom) || streaming.toggleStreaming();
+  await (shouldGuardRealtimeStart() ? guardStartRealtime(start) : start());
 }
 
 /** One start at a time: a second click does nothing, and a late step of a start that was given up neither. */

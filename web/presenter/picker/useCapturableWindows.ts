@@ -3,10 +3,10 @@ import type { SourcePickerEntry } from "../../../src/shared/desktopApi";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { desktopBridge } from "../../platform/desktopBridge";
-import { getOperatingSystem } from "../../platform/platform";
 import { capturableWindows, type DesktopWindowEntry } from "./capturableWindows";
 
 interface IconDiagnostics {
+  os?: string;
   branch?: unknown;
   hasIcon?: unknown;
   durationMs?: unknown;
@@ -15,14 +15,14 @@ interface IconDiagnostics {
 
 function reportIcon({ id, appName, iconDebug, _resolvedAppName }: SourcePickerEntry): void {
   if (!iconDebug) return;
-  const { branch, hasIcon, durationMs, failureStage } = iconDebug as IconDiagnostics;
+  const { branch, hasIcon, durationMs, failureStage, os } = iconDebug as IconDiagnostics;
   mixpanelService.track(MixpanelEvent.DesktopAppIconResolved, {
     branch,
     hasIcon,
     durationMs,
     appName: _resolvedAppName || appName || "unknown",
     sourceType: id.startsWith("screen:") ? "screen" : "window",
-    os: getOperatingSystem(),
+    os,
     ...(failureStage !== undefined && { failureStage }),
   });
 }

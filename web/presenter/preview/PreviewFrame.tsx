@@ -5,19 +5,41 @@ import { useAtomValue } from "../../stores/sharedStore";
 import { DrmBadge } from "../../ui/DrmBadge";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 
+interface PreviewFrameProps {
+  isLive: boolean;
+  /** Gets the first of the files that are dropped on the area. */
+  onFileDrop(file: File): void;
+  children: ReactNode;
+}
+
 /** The black preview area, with the badge for invisible protection on top. */
-export function PreviewFrame({ isLive, children }: { isLive: boolean; children: ReactNode }) {
+export function PreviewFrame({ isLive, onFileDrop, children }: PreviewFrameProps) {
+  const [isDraggedOver, setDraggedOver] = useState(false);
   const isForensicNext = useAtomValue(forensicActiveAtom);
   const [isForensic, setForensic] = useState(isForensicNext);
   // A live presentation keeps the protection that it began with.
   if (!isLive && isForensic !== isForensicNext) setForensic(isForensicNext);
 
   return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the list below adds files by keyboard too.
     <div
       data-theme="dark"
+      onDragOver={(event) => {
+        if (!event.dataTransfer.types.includes("Files")) return;
+        event.preventDefault();
+        setDraggedOver(true);
+      }}
+      onDragLeave={() => setDraggedOver(false)}
+      onDrop={(event) => {
+        event.preventDefault();
+        setDraggedOver(false);
+        const [file] = event.dataTransfer.files;
+        if (file) onFileDrop(file);
+      }}
       className={mergeClassNames(
         "relative isolate aspect-41/20 bg-stage text-ink",
         isLive && "outline-2 outline-offset-2 outline-live",
+        isDraggedOver && "outline-2 outline-offset-2 outline-accent",
       )}
     >
       {children}

@@ -3,6 +3,10 @@ import type { ReactNode } from "react";
 import { Spinner } from "../../ui/Spinner";
 import type { PreviewOverlayState } from "./previewRules";
 
+const CENTERED =
+  "flex h-full animate-fade-in flex-col items-center justify-center gap-2 px-6 text-center text-body-sm";
+const DELAYED = "[animation-delay:300ms] [animation-fill-mode:both]";
+
 export function PreviewOverlay({ state }: { state: PreviewOverlayState }) {
   switch (state.kind) {
     case "none":
@@ -20,6 +24,26 @@ export function PreviewOverlay({ state }: { state: PreviewOverlayState }) {
           icon={<CircleAlert size={20} strokeWidth={1.75} className="text-danger" />}
           text={state.text}
         />
+      );
+    case "buffering":
+      return (
+        <PreviewOverlayPanel
+          key="buffering"
+          icon={<Spinner size={20} aria-hidden />}
+          text="Buffering in progress"
+          isBrief
+        />
+      );
+    case "stalled":
+      return (
+        <div
+          role="status"
+          aria-label={state.text ?? "Buffering"}
+          className={`${CENTERED} absolute inset-0 bg-black/50 text-ink ${DELAYED}`}
+        >
+          <Spinner size={20} aria-hidden />
+          {state.text}
+        </div>
       );
     case "preparing":
       // A panel of its own, or its wait would be over with that of the panel before it.
@@ -45,10 +69,7 @@ interface PreviewOverlayPanelProps {
 function PreviewOverlayPanel({ icon, text, isBrief = false }: PreviewOverlayPanelProps) {
   return (
     <div className="absolute inset-0 bg-stage">
-      <div
-        role="status"
-        className={`flex h-full animate-fade-in flex-col items-center justify-center gap-2 px-6 text-center text-body-sm text-ink-muted ${isBrief ? "[animation-delay:300ms] [animation-fill-mode:both]" : ""}`}
-      >
+      <div role="status" className={`${CENTERED} text-ink-muted ${isBrief ? DELAYED : ""}`}>
         {icon}
         {text}
       </div>

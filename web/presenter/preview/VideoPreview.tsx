@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useRef } from "react";
+import { type ComponentProps, type RefObject, useRef } from "react";
 import { VisibleWatermarkOverlay } from "../../overlays/watermark/VisibleWatermarkOverlay";
 import { VideoController } from "../../sources/controls/VideoController";
 import {
@@ -8,28 +8,85 @@ import {
   streamingStatusAtom,
 } from "../../stores/activityState";
 import { useAtomValue } from "../../stores/sharedStore";
-import { selectedSourceAtom } from "../../streaming/store/selectedSource";
+import { selectedSourceTypeAtom } from "../../streaming/store/selectedSource";
 import {
-  hdrEnabledAtom,
   isSwitchingAtom,
+  playbackStateAtom,
   previewEnabledAtom,
   watermarkPositionAtom,
   watermarkSizeAtom,
   watermarkTextAtom,
 } from "../../streaming/store/streamingState";
 import { mergeClassNames } from "../../ui/mergeClassNames";
+import { useBufferedPreview } from "./buffered/useBufferedPreview";
+import { useEnginePreview } from "./engine/useEnginePreview";
 import { EmptyPreview, PreviewFrame } from "./PreviewFrame";
 import { PreviewOverlay } from "./PreviewOverlay";
-import { previewOverlayState, previewSourceKey } from "./previewRules";
-import { useLoopbackPreview } from "./useLoopbackPreview";
+import { previewOverlayState } from "./previewRules";
+import type { PreviewTransport } from "./previewSource";
 import { usePreviewVolume } from "./usePreviewVolume";
 
 interface VideoPreviewProps {
-  /** The engine serves a preview: another one than this, when this one is down. */
-  disabled?: boolean;
-  hasSource: boolean;
   isOverlayHidden?: boolean;
-  className?: string;
+  onFileDrop(file: File): void;
+}
+
+/** What the presenter is about to show, with the playbar under it. */
+export function VideoPreview({ isOverlayHidden = false, onFileDrop }: VideoPreviewProps) {
+  const videoRef = useRef<HTMLVideoElement>(null);
+  const sourceType = useAtomValue(selectedSourceTypeAtom) || undefined;
+  const { initialized: isEngineReady = false } = useAtomValue(streamingStatusAtom);
+  const isPublishing = useAtomValue(isPublishingAtom);
+  const isSwitching = useAtomValue(isSwitchingAtom);
+  // A switch between two pipelines passes through a moment in which neither is live.
+  const isLive = useAtomValue(isScreensharingAtom) || isPublishing || isSwitching;
+  const isLoading = useAtomValue(isStreamingLoadingAtom);
+  const isOn = useAtomValue(previewEnabledAtom) && !isLive;
+  const volume = usePreviewVolume({ videoRef, previewEnabled: isOn });
+
+  const source = [useBufferedPreview(videoRef), useEnginePreview(videoRef, isOn)].find(Boolean);
+
+  return (
+    <div>
+      <PreviewFrame isLive={isLive} onFileDrop={onFileDrop}>
+        {/* biome-ignore lint/a11y/useMediaCaption: a preview has none */}
+        <video
+          ref={videoRef}
+          aria-label="Preview"
+          autoPlay={source?.isAutoplaying}
+          playsInline
+          className={mergeClassNames(
+            "pointer-events-none absolute inset-0 size-full object-contain",
+            !(isOn && source?.hasVideo) && "invisible",
+          )}
+        />
+        {!source && <EmptyPreview />}
+        {source &&
+          (source.replacement ?? (
+            <>
+              {!isOverlayHidden && (
+                <PreviewOverlay
+                  state={previewOverlayState(source.overlay, { isLive, isLoading, isEngineReady })}
+                />
+              )}
+              <PreviewWatermark videoRef={videoRef} />
+            </>
+          ))}
+      </PreviewFrame>
+      <Playbar
+        className="mt-1.5 mb-2"
+        transport={source?.transport}
+        sourceType={sourceType}
+        previewEnabled={isOn}
+        disabled={isLive || source?.isDisabled}
+        isMuted={volume.effectiveMuted}
+        volume={volume.effectiveMuted ? 0 : volume.volume}
+        onMuteToggle={volume.handleMuteToggle}
+        onVolumeChange={volume.handleVolumeChange}
+        onVolumeChangeEnd={volume.handleVolumeChangeEnd}
+      />
+    </div>
+  );
 }
 
 /** Also stands while the video is off, so that a change made live can be seen. */
@@ -45,78 +102,26 @@ function PreviewWatermark({ videoRef }: { videoRef: RefObject<HTMLVideoElement |
   );
 }
 
-/** What the presenter is about to show, with the playbar under it. */
-export function VideoPreview({
-  disabled = false,
-  hasSource,
-  isOverlayHidden = false,
-  className,
-}: VideoPreviewProps) {
-  const videoRef = useRef<HTMLVideoElement>(null);
-  const source = useAtomValue(selectedSourceAtom);
-  const { initialized: isEngineReady = false, publishers } = useAtomValue(streamingStatusAtom);
-  const isPublishing = useAtomValue(isPublishingAtom);
-  const isLive = useAtomValue(isScreensharingAtom) || isPublishing;
-  const isSwitching = useAtomValue(isSwitchingAtom);
-  const isLoading = useAtomValue(isStreamingLoadingAtom);
-  const isHdr = useAtomValue(hdrEnabledAtom);
-  const isOn = useAtomValue(previewEnabledAtom) && !isLive;
-
-  const loopback = useLoopbackPreview({
-    shouldConnect: isOn && isEngineReady && source !== null,
-    isTaken: disabled,
-    sourceKey: previewSourceKey(source, isHdr),
-  });
-  const volume = usePreviewVolume({ videoRef, previewEnabled: isOn });
-
-  useEffect(() => {
-    if (videoRef.current) videoRef.current.srcObject = loopback.stream;
-  }, [loopback.stream]);
-
-  const overlay = previewOverlayState({
-    hasSource,
-    isLive,
-    isLoading,
-    isEngineReady,
-    isSourceSelected: source !== null,
-    enginePreview: publishers?.local,
-    loopback: { ...loopback, hasVideo: loopback.stream !== null },
-  });
-
+/** The only part of the panel that follows the position. */
+function Playbar({
+  transport,
+  ...rest
+}: { transport?: PreviewTransport } & ComponentProps<typeof VideoController>) {
+  const playback = useAtomValue(playbackStateAtom);
+  const { isPlaying, currentTime, isLooping, duration } = (transport && playback) ?? {};
   return (
-    <div className={className}>
-      <PreviewFrame isLive={isLive}>
-        {/* biome-ignore lint/a11y/useMediaCaption: a live capture has none */}
-        <video
-          ref={videoRef}
-          aria-label="Preview"
-          autoPlay
-          playsInline
-          className={mergeClassNames(
-            "pointer-events-none absolute inset-0 size-full object-contain",
-            !(hasSource && isOn && loopback.stream) && "invisible",
-          )}
-        />
-        {hasSource ? (
-          <>
-            {!isOverlayHidden && <PreviewOverlay state={overlay} />}
-            <PreviewWatermark videoRef={videoRef} />
-          </>
-        ) : (
-          <EmptyPreview />
-        )}
-      </PreviewFrame>
-      <VideoController
-        className="mt-1.5 mb-2"
-        sourceType={source?.type}
-        previewEnabled={isOn}
-        disabled={isLive || isSwitching || loopback.isBlocked}
-        isMuted={volume.effectiveMuted}
-        volume={volume.effectiveMuted ? 0 : volume.volume}
-        onMuteToggle={volume.handleMuteToggle}
-        onVolumeChange={volume.handleVolumeChange}
-        onVolumeChangeEnd={volume.handleVolumeChangeEnd}
-      />
-    </div>
+    <VideoController
+      {...rest}
+      isPlaying={isPlaying}
+      currentTime={currentTime}
+      isLooping={isLooping}
+      duration={transport?.duration ?? duration}
+      readOnly={transport?.isReadOnly}
+      onPlayPause={transport?.togglePlay}
+      onSeek={transport?.seek}
+      onPrevious={transport?.stepBackward}
+      onNext={transport?.stepForward}
+      onLoopToggle={transport?.toggleLoop}
+    />
   );
 }

@@ -1,26 +1,26 @@
 import { expect, it } from "vitest";
 import type { SelectedSource } from "../../streaming/store/selectedSource";
-import { type PreviewFacts, previewOverlayState, previewSourceKey } from "./previewRules";
+import {
+  type LoopbackFacts,
+  loopbackOverlayState,
+  type PreviewFacts,
+  previewOverlayState,
+  previewSourceKey,
+} from "./previewRules";
 
 const CONNECTED = { connection: "connected", error: null, hasVideo: true, isBlocked: false } as const;
 const WAITING = { ...CONNECTED, connection: "new", hasVideo: false } as const;
-const SHOWN: PreviewFacts = {
-  hasSource: true,
+type Facts = PreviewFacts & { loopback: LoopbackFacts; enginePreview?: string };
+const SHOWN: Facts = {
   isLive: false,
   isLoading: false,
   isEngineReady: true,
-  isSourceSelected: true,
   enginePreview: "connected",
   loopback: CONNECTED,
 };
 
-it.each<[rule: string, facts: Partial<PreviewFacts>, shown: string | undefined]>([
+it.each<[rule: string, facts: Partial<Facts>, shown: string | undefined]>([
   ["the picture alone once it is there", {}, undefined],
-  [
-    "without a source nothing, whatever failed",
-    { hasSource: false, loopback: { ...WAITING, error: "No" } },
-    undefined,
-  ],
   ["an error also while live", { isLive: true, loopback: { ...WAITING, error: "No engine" } }, "No engine"],
   ["live before loading", { isLive: true, isLoading: true, loopback: WAITING }, "off"],
   ["a start over the running picture", { isLoading: true }, "Loading…"],
@@ -37,7 +37,8 @@ it.each<[rule: string, facts: Partial<PreviewFacts>, shown: string | undefined]>
     "Connecting preview…",
   ],
 ])("shows %s", (_rule, facts, shown) => {
-  const state = previewOverlayState({ ...SHOWN, ...facts });
+  const all = { ...SHOWN, ...facts };
+  const state = previewOverlayState(loopbackOverlayState(all.loopback, all.enginePreview), all);
   expect("text" in state ? state.text : state.kind === "off" ? "off" : undefined).toBe(shown);
 });
 

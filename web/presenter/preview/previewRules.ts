@@ -1,66 +1,56 @@
-import type { SelectedSource } from "../../streaming/store/selectedSource";
+import { fileNameOf, type SelectedSource } from "../../streaming/store/selectedSource";
 
-export type PreviewOverlayState = { kind: "none" | "off" } | { kind: "error" | "preparing"; text: string };
+export type PreviewOverlayState =
+  | { kind: "none" | "off" | "buffering" }
+  | { kind: "error" | "preparing"; text: string }
+  /** Lets the video show through. */
+  | { kind: "stalled"; text?: string };
+
+export const NO_OVERLAY: PreviewOverlayState = { kind: "none" };
+export const preparing = (text: string): PreviewOverlayState => ({ kind: "preparing", text });
 
 export interface PreviewFacts {
-  hasSource: boolean;
   isLive: boolean;
   /** A start, stop or switch is under way. */
   isLoading: boolean;
   isEngineReady: boolean;
-  isSourceSelected: boolean;
-  /** The engine's own account of its preview connection. */
-  enginePreview?: string;
-  loopback: {
-    connection: RTCPeerConnectionState;
-    error: string | null;
-    hasVideo: boolean;
-    isBlocked: boolean;
-  };
 }
 
-const NOTHING: PreviewOverlayState = { kind: "none" };
-const preparing = (text: string): PreviewOverlayState => ({ kind: "preparing", text });
-
-/** What lies over the preview. The first rule that applies wins: what the presenter must know comes first. */
-export function previewOverlayState(facts: PreviewFacts): PreviewOverlayState {
-  const { loopback, enginePreview } = facts;
-  if (!facts.hasSource) return NOTHING;
-  if (loopback.error) return { kind: "error", text: loopback.error };
-  if (!loopback.hasVideo && loopback.connection === "failed") {
-    return { kind: "error", text: "Connection failed" };
-  }
+/** What lies over the preview, given what its source asks for. What the presenter must know comes first. */
+export function previewOverlayState(own: PreviewOverlayState, facts: PreviewFacts): PreviewOverlayState {
+  if (own.kind === "error") return own;
   if (facts.isLive) return { kind: "off" };
+  if (own.kind === "buffering") return own;
   if (facts.isLoading) return preparing("Loading…");
-  if (!facts.isEngineReady) return preparing("Initializing…");
-  if (!facts.isSourceSelected) return preparing("Select a video source");
-  if (!loopback.hasVideo && enginePreview === "disconnected") return preparing("Preview not active");
-  const isConnecting = enginePreview === "connecting" || loopback.connection === "connecting";
-  if (loopback.isBlocked || (!loopback.hasVideo && isConnecting)) return preparing("Connecting preview…");
-  return NOTHING;
+  return facts.isEngineReady ? own : preparing("Initializing…");
 }
 
-const baseName = (path: string) => path.slice(Math.max(path.lastIndexOf("/"), path.lastIndexOf("\\")) + 1);
+export interface LoopbackFacts {
+  connection: RTCPeerConnectionState;
+  error: string | null;
+  hasVideo: boolean;
+  isBlocked: boolean;
+}
 
-function nameOf({ type, displayId, windowId, filePath, damFile }: SelectedSource): string {
-  switch (type) {
-    case "screen":
-      return String(displayId ?? "");
-    case "window":
-      return String(windowId ?? "");
-    case "file":
-      return baseName(filePath ?? "");
-    case "dam":
-      return damFile?.name ?? "";
-    case "premiere":
-    case "miris":
-      return type;
-  }
+/** `enginePreview` is the engine's own account of its preview connection. */
+export function loopbackOverlayState(loopback: LoopbackFacts, enginePreview?: string): PreviewOverlayState {
+  const { connection, error, hasVideo, isBlocked } = loopback;
+  if (error) return { kind: "error", text: error };
+  if (!hasVideo && connection === "failed") return { kind: "error", text: "Connection failed" };
+  if (!hasVideo && enginePreview === "disconnected") return preparing("Preview not active");
+  const isConnecting = enginePreview === "connecting" || connection === "connecting";
+  return isBlocked || (!hasVideo && isConnecting) ? preparing("Connecting preview…") : NO_OVERLAY;
+}
+
+function nameOf(source: SelectedSource): string {
+  const { type, displayId, windowId } = source;
+  if (type === "screen") return String(displayId ?? "");
+  if (type === "window") return String(windowId ?? "");
+  return fileNameOf(source) ?? type;
 }
 
 /** What the preview shows, as one text: when it changes, the preview begins anew. */
 export function previewSourceKey(source: SelectedSource | null, isHdr: boolean): string {
   if (!source) return "";
-  const isFile = source.type === "file" || source.type === "dam";
-  return [nameOf(source), ...(isHdr ? ["hdr"] : []), ...(isFile ? [source.type] : [])].join("|");
+  return [nameOf(source), ...(isHdr ? ["hdr"] : []), ...(fileNameOf(source) ? [source.type] : [])].join("|");
 }

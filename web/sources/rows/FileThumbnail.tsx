@@ -1,5 +1,5 @@
 import { FileVideo } from "lucide-react";
-import { useEffect, useState } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import { useCachedImageUrl } from "../../playback/player/thumbnails/useCachedImageUrl";
 import { VttSpriteFrame } from "../../playback/player/thumbnails/VttSpriteFrame";
 import { ListTile } from "../../ui/ListRow";
@@ -13,13 +13,14 @@ interface FileThumbnailProps {
   vttUrl?: string;
   /** Milliseconds since the epoch. */
   addedAt?: number;
+  corner?: ReactNode;
 }
 
-export function FileThumbnail({ thumbnailUrl, vttUrl, addedAt }: FileThumbnailProps) {
+export function FileThumbnail({ thumbnailUrl, vttUrl, addedAt, corner }: FileThumbnailProps) {
   const imageUrl = useCachedImageUrl(thumbnailUrl);
   const isAwaited = useIsYoung(addedAt) && !thumbnailUrl;
   return (
-    <ListTile>
+    <ListTile corner={corner}>
       {imageUrl && <VttSpriteFrame imageUrl={imageUrl} vttUrl={vttUrl} />}
       {!imageUrl && (isAwaited ? <Spinner size={14} aria-hidden /> : <FileVideo size={18} aria-hidden />)}
     </ListTile>

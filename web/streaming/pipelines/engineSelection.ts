@@ -38,6 +38,7 @@ export async function selectInEngine(
   // Between two kinds of source the engine has none for a moment.
   const changesKind = previous?.type !== source.type;
   if (changesKind) setModeSwitchInProgress(true);
+  if (changesKind && source.type === "file") streamingStoreActions.setPlaybackState(null);
   const answer = await callEngine(engine, source).finally(() => {
     if (changesKind) setModeSwitchInProgress(false);
   });

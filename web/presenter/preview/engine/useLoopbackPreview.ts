@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { desktopBridge } from "../../platform/desktopBridge";
+import { desktopBridge } from "../../../platform/desktopBridge";
 import { openLoopbackPreview } from "./openLoopbackPreview";
 
 interface LoopbackState {

@@ -1,6 +1,6 @@
 import wrtc from "@roamhq/wrtc";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import type { DesktopApi, LocalOfferResult } from "../../../src/shared/desktopApi";
+import type { DesktopApi, LocalOfferResult } from "../../../../src/shared/desktopApi";
 import { openLoopbackPreview } from "./openLoopbackPreview";
 
 beforeEach(() => void vi.stubGlobal("RTCPeerConnection", wrtc.RTCPeerConnection));

@@ -1,4 +1,4 @@
-import type { DesktopApi } from "../../../src/shared/desktopApi";
+import type { DesktopApi } from "../../../../src/shared/desktopApi";
 
 /** The engine keeps one connection per client: a new offer replaces the former one. */
 const CLIENT_ID = "desktop-preview";

@@ -2,6 +2,7 @@ import { useCurrentWorkspace } from "../../account/useCurrentWorkspace";
 import { useEffectiveFeatureDefaults } from "../../account/workspaceQueries";
 import { desktopBridge } from "../../platform/desktopBridge";
 import type { OptionState } from "../../policy/deliveryOptions";
+import { fileOptionState } from "../../policy/fileOption";
 import { screenshareOptionState } from "../../policy/screenshareOption";
 import { useScreenshareBufferMode } from "../../policy/useBufferModes";
 import { useSourceAvailability } from "../../policy/useSourceAvailability";
@@ -21,7 +22,7 @@ function useCaptureObstacle(): OptionState | null {
 }
 
 /** What can be presented from here now. */
-export function useSourceOptions(): { screenshare: OptionState; premiere: OptionState } {
+export function useSourceOptions(): Record<"file" | "screenshare" | "premiere", OptionState> {
   const { slug, workspace } = useCurrentWorkspace();
   const states = useSourceAvailability();
   const { mode: preferred } = useScreenshareBufferMode();
@@ -37,6 +38,7 @@ export function useSourceOptions(): { screenshare: OptionState; premiere: Option
   const screenshare = choice?.state ?? HIDDEN;
   const hasPremiere = isPremiereUnlocked && workspace !== undefined && defaults?.premiereEnabled !== false;
   return {
+    file: fileOptionState(states),
     screenshare: screenshare.status === "available" ? (obstacle ?? screenshare) : screenshare,
     premiere: hasPremiere ? states.premiere : HIDDEN,
   };

@@ -1,0 +1,7 @@
+import { useUploadQueueProcessor } from "../../ingest/upload/queue/useUploadQueueProcessor";
+
+/** Runs the uploads. A chunk of its own: the console's first view needs none of the media code. */
+export default function UploadQueueRunner() {
+  useUploadQueueProcessor();
+  return null;
+}

@@ -1,0 +1,143 @@
+import Hls, { type ErrorData } from "hls.js";
+import { ensurePlaybackCookie } from "../../../api/playbackAuth";
+import { listen } from "../../../lib/listen";
+import { bufferedConfig } from "../../../playback/player/hlsConfig";
+import { reloadFilledGaps } from "../../../playback/player/reloadFilledGaps";
+import { ReadyState } from "../../../playback/sync/bufferedRanges";
+import { createDesktopHlsPreviewAdapter, type HlsPlayerAdapter } from "../../../playback/sync/playerAdapter";
+import { PlaybackMode } from "../../../stores/vocabulary";
+
+const BACK_BUFFER_SECONDS = 30;
+const MAX_MANIFEST_ERRORS = 3;
+const NETWORK_RETRY_MS = 3000;
+/** A player that stays silent this long counts as ready, so that no seek is left open. */
+const RECREATE_TIMEOUT_MS = 4000;
+
+/** Plays a buffered file on the preview's element. It owns at most one hls.js instance at a time. */
+export class HlsPreviewPlayer {
+  readonly adapter: HlsPlayerAdapter;
+  private hls: Hls | null = null;
+  private url: string | undefined;
+  private manifestErrors = 0;
+  private retry: ReturnType<typeof setTimeout> | undefined;
+  private settleRecreate: ((isReady: boolean) => void) | undefined;
+
+  constructor(
+    private readonly video: HTMLVideoElement,
+    private readonly onGiveUp: () => void,
+  ) {
+    this.adapter = createDesktopHlsPreviewAdapter(video, () => this.hls);
+  }
+
+  get isRecreating(): boolean {
+    return this.settleRecreate !== undefined;
+  }
+
+  load(url: string, mode: PlaybackMode, startPosition = 0): void {
+    this.destroy();
+    this.manifestErrors = 0;
+    if (mode === PlaybackMode.DIRECT || !Hls.isSupported()) {
+      this.url = undefined;
+      this.video.src = url;
+      return;
+    }
+    this.url = url;
+    const hls = this.create(startPosition, BACK_BUFFER_SECONDS);
+    const start = () => this.hls === hls && hls.loadSource(url);
+    ensurePlaybackCookie({ targetUrl: url, oneShot: true }).then(start, start);
+  }
+
+  /**
+   * Starts over with a fresh playlist at a time of the element, and keeps nothing of the segments before. Resolves
+   * with true once it stands there; with false when it fails or is replaced.
+   */
+  recreateHls(start: number): Promise<boolean> {
+    const { url, video } = this;
+    if (!url) return Promise.resolve(false);
+    const { loop } = video;
+    this.destroy();
+    const hls = this.create(start, 0);
+    hls.loadSource(url);
+    return new Promise((resolve) => {
+      const settle = (isReady: boolean) => {
+        if (this.settleRecreate !== settle) return;
+        this.settleRecreate = undefined;
+        clearTimeout(timeout);
+        stopListening();
+        // hls.js moves there only after its first fragment, and a time update in between would report 0.
+        if (isReady && video.currentTime !== start) video.currentTime = start;
+        video.loop = loop;
+        resolve(isReady);
+      };
+      const onData = () => video.readyState >= ReadyState.CURRENT_DATA && settle(true);
+      const stopListening = listen(video, { loadeddata: onData, canplay: onData });
+      const timeout = setTimeout(settle, RECREATE_TIMEOUT_MS, true);
+      hls.on(Hls.Events.FRAG_BUFFERED, (_, { frag }) => frag.sn !== "initSegment" && settle(true));
+      this.settleRecreate = settle;
+    });
+  }
+
+  dispose(): void {
+    this.destroy();
+    this.adapter.dispose();
+    this.video.loop = false;
+    delete this.video.dataset.frameRate;
+    if (!this.video.hasAttribute("src")) return;
+    this.video.removeAttribute("src");
+    this.video.load();
+  }
+
+  private create(startPosition: number, backBufferLength: number): Hls {
+    const hls = new Hls(bufferedConfig({ startPosition, backBufferLength, isProtected: false }));
+    this.hls = hls;
+    this.adapter.attachHls(hls);
+    reloadFilledGaps(hls, () => this.hls === hls);
+    hls.on(Hls.Events.MANIFEST_PARSED, (_, { levels }) => {
+      this.manifestErrors = 0;
+      const frameRate = levels.find((level) => level.frameRate > 0)?.frameRate;
+      if (frameRate) this.video.dataset.frameRate = String(frameRate);
+    });
+    hls.on(Hls.Events.ERROR, (_, error) => error.fatal && this.hls === hls && this.recover(hls, error));
+    hls.attachMedia(this.video);
+    return hls;
+  }
+
+  private recover(hls: Hls, { type, details, response, url, frag, context, error, stats }: ErrorData): void {
+    if (response?.code === 403)
+      void ensurePlaybackCookie({ targetUrl: url ?? frag?.url ?? context?.url, force: true });
+    if (details === Hls.ErrorDetails.LEVEL_PARSING_ERROR) return;
+    console.error(this.isRecreating ? "[Seek HLS] Fatal:" : "[VideoPreview] Fatal HLS error:", type, details);
+    this.settleRecreate?.(false);
+
+    if (details === Hls.ErrorDetails.MANIFEST_LOAD_ERROR && ++this.manifestErrors >= MAX_MANIFEST_ERRORS) {
+      this.giveUp(`Giving up after ${this.manifestErrors} manifestLoadError retries — destroying player`);
+    } else if (type === Hls.ErrorTypes.MEDIA_ERROR) {
+      hls.recoverMediaError();
+    } else if (type === Hls.ErrorTypes.NETWORK_ERROR) {
+      const isAborted =
+        response?.text?.includes("AbortError") || error?.name === "AbortError" || stats?.aborted;
+      clearTimeout(this.retry);
+      this.retry = setTimeout(() => {
+        // Loading the source again empties the element, and the preview would lose its position.
+        if (!isAborted && this.url && hls.levels.length === 0) hls.loadSource(this.url);
+        hls.startLoad(this.video.currentTime || hls.config.startPosition);
+      }, NETWORK_RETRY_MS);
+    } else {
+      this.giveUp("Unrecoverable HLS error, destroying");
+    }
+  }
+
+  private giveUp(why: string): void {
+    console.error(`[VideoPreview] ${why}`);
+    this.destroy();
+    this.onGiveUp();
+  }
+
+  private destroy(): void {
+    this.settleRecreate?.(false);
+    clearTimeout(this.retry);
+    this.adapter.attachHls(null);
+    this.hls?.destroy();
+    this.hls = null;
+  }
+}

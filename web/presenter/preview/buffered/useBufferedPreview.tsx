@@ -1,0 +1,202 @@
+import { type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
+import { isDrmAsset } from "../../../analytics/drmAssets";
+import { trackPreviewAction } from "../../../analytics/trackPreviewAction";
+import { usePlaybackCookieRefresher } from "../../../api/usePlaybackCookieRefresher";
+import { currentProgressiveSessionIdAtom } from "../../../ingest/upload/engine/progressiveSession";
+import { assetIdOf, isSameStorageKey } from "../../../ingest/upload/queue/uploadQueue";
+import { drmActiveAtom } from "../../../policy/securityState";
+import { activeDamAssetIdAtom } from "../../../stores/activityState";
+import { progressiveSeekHandlerAtom } from "../../../stores/progressiveSeek";
+import { atom, sharedStore, useAtomValue } from "../../../stores/sharedStore";
+import { uploadQueueAtom } from "../../../stores/uploadQueueState";
+import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
+import { isModeSwitchInProgress, setModeSwitchInProgress } from "../../../streaming/store/streamingGuards";
+import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
+import { DrmBadge } from "../../../ui/DrmBadge";
+import { useFrameInterval } from "../../../webrtc/frames/useFrameInterval";
+import { NO_OVERLAY, type PreviewOverlayState } from "../previewRules";
+import type { PreviewSource, PreviewTransport } from "../previewSource";
+import { BufferedPreview, type PreviewContext, type PreviewFlags } from "./BufferedPreview";
+import { useBufferedPreviewPlaybackSync } from "./useBufferedPreviewPlaybackSync";
+import { type PreviewStream, usePreviewUrl } from "./usePreviewUrl";
+
+const IDLE: PreviewFlags = {
+  hasPlayableContent: false,
+  isBuffering: false,
+  isSeekTransitioning: false,
+  isSeekDeferred: false,
+};
+const UNAVAILABLE: PreviewOverlayState = { kind: "error", text: "Preview is not available" };
+
+const selectedUploadAtom = atom((get) => {
+  const assetId = get(selectedSourceAtom)?.damFile?.assetId;
+  return get(uploadQueueAtom).find((item) => isSameStorageKey(assetId, assetIdOf(item)));
+});
+// Apart, so that the upload's progress does not render the preview.
+const uploadStatusAtom = atom((get) => get(selectedUploadAtom)?.status);
+const uploadDurationAtom = atom((get) => get(selectedUploadAtom)?.duration);
+const segmenterAtom = atom((get) => {
+  const upload = get(selectedUploadAtom);
+  const isRunning = upload?.status === "processing" && upload.id === get(currentProgressiveSessionIdAtom);
+  return isRunning ? get(progressiveSeekHandlerAtom) : null;
+});
+
+/** A buffered file, played from the same HLS stream as the viewers get. */
+export function useBufferedPreview(videoRef: RefObject<HTMLVideoElement | null>): PreviewSource | null {
+  const file = useAtomValue(selectedSourceAtom)?.damFile;
+  const uploadStatus = useAtomValue(uploadStatusAtom);
+  const totalDuration = useAtomValue(uploadDurationAtom) ?? file?.metadataDuration;
+  const segmenter = useAtomValue(segmenterAtom);
+  const isDrm = isDrmAsset(file?.assetId, useAtomValue(drmActiveAtom));
+  const isPresenting = useAtomValue(activeDamAssetIdAtom) === file?.assetId;
+  const isPlayable = uploadStatus !== "queued" && uploadStatus !== "uploading";
+
+  const stream = usePreviewUrl({
+    assetId: isPlayable && !isDrm ? file?.assetId : undefined,
+    damType: file?.damType,
+    isFreshUpload: uploadStatus === "processing" || uploadStatus === "completed",
+  });
+  const { preview, flags, hasFailed } = useHlsPreviewPlayer(videoRef, file?.assetId, stream, {
+    totalDuration,
+    segmenter,
+    isPresenting,
+  });
+  useBufferedPreviewPlaybackSync({
+    assetId: isPresenting ? (file?.assetId ?? null) : null,
+    preview,
+    segmenter,
+  });
+  usePlaybackCookieRefresher(preview !== null);
+  usePositionHandover(file?.assetId, isDrm || stream === null || hasFailed);
+
+  const wasPresenting = useRef(false);
+  useEffect(() => {
+    if (wasPresenting.current && !isPresenting) {
+      preview?.setLoop(false);
+      preview?.rewind();
+    }
+    wasPresenting.current = isPresenting;
+  }, [isPresenting, preview]);
+
+  if (!file) return null;
+  const isUnavailable = !isPresenting && (stream === null || hasFailed);
+  return {
+    hasVideo: preview !== null,
+    isAutoplaying: false,
+    overlay: isUnavailable ? UNAVAILABLE : overlayOf(flags),
+    replacement: isDrm ? <ProtectedPreview /> : undefined,
+    isDisabled: !flags.hasPlayableContent,
+    transport: preview ? transportOf(preview, flags, totalDuration) : undefined,
+  };
+}
+
+/** Plays a stream on the element for as long as it is given. hls.js is loaded with the first one. */
+function useHlsPreviewPlayer(
+  videoRef: RefObject<HTMLVideoElement | null>,
+  assetId: string | undefined,
+  stream: PreviewStream | null | undefined,
+  context: PreviewContext,
+) {
+  const [shown, setShown] = useState<{ stream: PreviewStream; preview: BufferedPreview }>();
+  const [flags, setFlags] = useState(IDLE);
+  const [hasFailed, setFailed] = useState(false);
+  const getContext = useEffectEvent(() => context);
+  const preview = shown && shown.stream === stream ? shown.preview : null;
+  const { getFrameIntervalSeconds } = useFrameInterval({ videoRef, videoReady: preview !== null });
+
+  useEffect(() => {
+    const video = videoRef.current;
+    if (!video || !assetId || !stream) return;
+    const lifetime = new AbortController();
+    const { signal } = lifetime;
+    async function open(video: HTMLVideoElement, assetId: string, stream: PreviewStream): Promise<void> {
+      const { HlsPreviewPlayer } = await import("./HlsPreviewPlayer");
+      if (signal.aborted) return;
+      const player = new HlsPreviewPlayer(video, () => setFailed(true));
+      const preview = new BufferedPreview({
+        video,
+        player,
+        assetId,
+        context: () => getContext(),
+        frameInterval: getFrameIntervalSeconds,
+        onFlags: (change) => setFlags((former) => ({ ...former, ...change })),
+      });
+      signal.addEventListener("abort", () => {
+        preview.dispose();
+        player.dispose();
+      });
+      player.load(stream.url, stream.mode);
+      setShown({ stream, preview });
+    }
+    open(video, assetId, stream).catch((error: unknown) => {
+      console.error("[VideoPreview] The player could not be loaded:", error);
+      if (!signal.aborted) setFailed(true);
+    });
+    return () => {
+      lifetime.abort();
+      setFlags(IDLE);
+      setFailed(false);
+    };
+  }, [videoRef, assetId, stream, getFrameIntervalSeconds]);
+
+  return { preview, flags, hasFailed };
+}
+
+/**
+ * A new file starts without a position, unless a mode switch has brought it along. That switch stays open until
+ * the preview has moved there; here it is closed when the preview never will.
+ */
+function usePositionHandover(assetId: string | undefined, cannotLoad: boolean): void {
+  const isHandedOver = useRef(false);
+  useEffect(() => {
+    if (!assetId) return;
+    isHandedOver.current = isModeSwitchInProgress();
+    if (!isHandedOver.current) return streamingStoreActions.setPlaybackState(null);
+    // A selection that follows holds the flag for itself, and clears it when the engine has answered.
+    return sharedStore.sub(selectedSourceAtom, () => {
+      if (isHandedOver.current) setModeSwitchInProgress(false);
+      isHandedOver.current = false;
+    });
+  }, [assetId]);
+  useEffect(() => {
+    if (assetId && cannotLoad && isHandedOver.current) setModeSwitchInProgress(false);
+  }, [assetId, cannotLoad]);
+}
+
+function overlayOf({ hasPlayableContent, isBuffering, isSeekTransitioning, isSeekDeferred }: PreviewFlags) {
+  if (!hasPlayableContent) return { kind: "buffering" } as const;
+  if (isSeekDeferred) return { kind: "stalled", text: "Buffering, please wait…" } as const;
+  return isBuffering || isSeekTransitioning ? ({ kind: "stalled" } as const) : NO_OVERLAY;
+}
+
+function transportOf(
+  preview: BufferedPreview,
+  flags: PreviewFlags,
+  totalDuration?: number,
+): PreviewTransport {
+  return {
+    duration: flags.vodDuration ?? totalDuration,
+    isReadOnly: flags.isSeekTransitioning,
+    togglePlay() {
+      trackPreviewAction(preview.isPlaying ? "pause" : "play", "desktop", { mediaTime: preview.displayTime });
+      if (preview.isPlaying) preview.pause();
+      else preview.setPlaying(true);
+    },
+    seek(time) {
+      trackPreviewAction("seek", "desktop", { mediaTime: preview.displayTime, seekTarget: time });
+      void preview.seek(time);
+    },
+    stepBackward: () => preview.pause(-1),
+    stepForward: () => preview.pause(1),
+    toggleLoop: () => preview.setLoop(!preview.video.loop),
+  };
+}
+
+function ProtectedPreview() {
+  return (
+    <div className="absolute inset-0 grid place-items-center px-6 text-center text-body-sm text-ink-muted">
+      Preview is not available for DRM-protected files
+      <DrmBadge size="full" className="absolute top-2 left-2" />
+    </div>
+  );
+}

@@ -1,0 +1,92 @@
+import { fileIdentity } from "../../../playback/publisher/fileIdentity";
+import { playbackRegistry } from "../../../playback/sync/playbackRegistry";
+import {
+  clearedPlaybackState,
+  exactFrameDurations,
+  isRedundantPlaybackState,
+  PLAYBACK_STATE_EVENT,
+  playbackStateMessage,
+  publishedPlaybackOf,
+} from "../../../playback/sync/playbackStateMessage";
+import type { EventSource } from "../../../realtime/onEvents";
+import { atom, sharedStore } from "../../../stores/sharedStore";
+import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
+import { isModeSwitchInProgress } from "../../../streaming/store/streamingGuards";
+import { playbackStateAtom, streamingFilePathAtom } from "../../../streaming/store/streamingState";
+
+/** The longest wait for the engine to report the file that was selected. */
+const NATIVE_PATH_SETTLE_MS = 3000;
+
+/** How the room knows the selected real-time file. */
+export const desktopFileIdAtom = atom((get) => {
+  const source = get(selectedSourceAtom);
+  return source?.type === "file" ? fileIdentity(source.filePath, source.fileSize) : null;
+});
+
+interface StateSocket extends EventSource {
+  readonly connected: boolean;
+  emit(event: string, body: unknown): unknown;
+}
+
+/** Mirrors the engine's playback to a room whenever it changes in a way that viewers cannot work out. */
+export function broadcastPlaybackState(socket: StateSocket, roomId: string, signal: AbortSignal): void {
+  let last: { change: string; frameKey: string } | undefined;
+  let settling: { timer: ReturnType<typeof setTimeout>; isOver: boolean } | undefined;
+
+  /** The state of the former file must not go out under the new one's identity: it would set the room's position. */
+  function isEngineBehind(): boolean {
+    const enginePath = sharedStore.get(streamingFilePathAtom);
+    if (!enginePath || enginePath === sharedStore.get(selectedSourceAtom)?.filePath) {
+      clearTimeout(settling?.timer);
+      settling = undefined;
+      return false;
+    }
+    settling ??= {
+      isOver: false,
+      timer: setTimeout(() => {
+        if (settling) settling.isOver = true;
+        send();
+      }, NATIVE_PATH_SETTLE_MS),
+    };
+    return !settling.isOver;
+  }
+
+  function send(isResend = false): void {
+    const playback = sharedStore.get(playbackStateAtom);
+    const state = publishedPlaybackOf(roomId, playback);
+    const fileId = sharedStore.get(desktopFileIdAtom);
+    if (!playback || !state || !fileId || !socket.connected || isModeSwitchInProgress() || isEngineBehind())
+      return;
+    const frames = exactFrameDurations(playback);
+    const hasFrame = !state.isPlaying && (frames.next !== null || frames.prev !== null);
+    const frameKey = hasFrame ? [state.currentTime, frames.next, frames.prev].join("|") : "";
+    const change = [state.isPlaying, state.duration, fileId].join("|");
+    const hasChanged = change !== last?.change || (frameKey !== "" && frameKey !== last.frameKey);
+    if (!hasChanged && !isResend) return;
+    const at = Date.now();
+    const persistOnly =
+      !hasChanged && isRedundantPlaybackState(playbackRegistry.desktopLastEmitted, state, at);
+    socket.emit(PLAYBACK_STATE_EVENT, {
+      ...playbackStateMessage(state, fileId, frames),
+      ...(persistOnly && { persistOnly }),
+    });
+    last = { change, frameKey };
+    playbackRegistry.desktopFileId = fileId;
+    if (!persistOnly) playbackRegistry.desktopLastEmitted = { state, at };
+  }
+
+  const resend = () => send(true);
+  const subscriptions = [playbackStateAtom, desktopFileIdAtom, streamingFilePathAtom].map((changing) =>
+    sharedStore.sub(changing, () => send()),
+  );
+  socket.on("connect", resend);
+  playbackRegistry.desktopRoomId = roomId;
+  signal.addEventListener("abort", () => {
+    for (const unsubscribe of subscriptions) unsubscribe();
+    socket.off("connect", resend);
+    clearTimeout(settling?.timer);
+    Object.assign(playbackRegistry, { desktopRoomId: null, desktopFileId: null, desktopLastEmitted: null });
+    if (last) socket.emit(PLAYBACK_STATE_EVENT, clearedPlaybackState(roomId));
+  });
+  send();
+}

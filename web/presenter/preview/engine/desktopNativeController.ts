@@ -1,0 +1,59 @@
+import type { DesktopApi, NativeCallResult } from "../../../../src/shared/desktopApi";
+import { delay } from "../../../lib/delay";
+import { desktopBridge } from "../../../platform/desktopBridge";
+import { frameDurationFromFps, isWithinHalfFrame } from "../../../playback/sync/frameMath";
+import { exactFrameDurations } from "../../../playback/sync/playbackStateMessage";
+
+const PAUSE_EXACT_ATTEMPTS = 4;
+/** The wait after each try grows by this much. */
+const PAUSE_EXACT_STEP_MS = 40;
+
+const NO_BRIDGE_TEXT = "The desktop bridge is not available";
+
+export type FileEngine = Pick<
+  DesktopApi["streaming"],
+  "resumePlayback" | "pausePlayback" | "seekTo" | "setLoop" | "stepForward" | "stepBackward" | "getStatus"
+>;
+
+/** A handle on the engine's file player. Outside the desktop app every operation returns a failure. */
+export function createDesktopNativeController(
+  getIpc: () => FileEngine | undefined = () => desktopBridge()?.streaming,
+) {
+  async function invoke(call: (engine: FileEngine) => Promise<NativeCallResult>): Promise<NativeCallResult> {
+    const engine = getIpc();
+    return engine ? call(engine) : { success: false, error: NO_BRIDGE_TEXT };
+  }
+  const pause = () => invoke((engine) => engine.pausePlayback());
+  const seek = (seconds: number) => invoke((engine) => engine.seekTo(seconds));
+
+  return {
+    play: () => invoke((engine) => engine.resumePlayback()),
+    pause,
+    seek,
+    setLoop: (loop: boolean) => invoke((engine) => engine.setLoop(loop)),
+    step: (direction: "forward" | "backward") =>
+      invoke((engine) => (direction === "forward" ? engine.stepForward() : engine.stepBackward())),
+
+    /** Pauses on the frame at a time and checks that it landed. An engine that tells no position is believed. */
+    async pauseExactAt(target: number): Promise<boolean> {
+      for (let attempt = 1; attempt <= PAUSE_EXACT_ATTEMPTS; attempt++) {
+        await pause();
+        await seek(target);
+        await delay(PAUSE_EXACT_STEP_MS * attempt);
+        const { playback, sourceFps } = (await getIpc()?.getStatus())?.source?.video ?? {};
+        if (typeof playback?.currentTime !== "number") return true;
+        const frames = exactFrameDurations(playback);
+        const hasLanded = isWithinHalfFrame(
+          target,
+          playback.currentTime,
+          frames,
+          frameDurationFromFps(sourceFps),
+        );
+        if (hasLanded && !playback.isPlaying) return true;
+      }
+      return false;
+    },
+  };
+}
+
+export type DesktopNativeController = ReturnType<typeof createDesktopNativeController>;

@@ -1,0 +1,49 @@
+import { type RefObject, useEffect } from "react";
+import { isJanusPublishingAtom, streamingStatusAtom } from "../../../stores/activityState";
+import { useAtomValue } from "../../../stores/sharedStore";
+import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
+import { hdrEnabledAtom, isLocalPublisherActiveAtom } from "../../../streaming/store/streamingState";
+import { loopbackOverlayState, previewSourceKey } from "../previewRules";
+import type { PreviewSource } from "../previewSource";
+import { nativeFileTransport } from "./filePlaybackActions";
+import { useLoopbackPreview } from "./useLoopbackPreview";
+import { useNativeFilePlaybackSync } from "./useNativeFilePlaybackSync";
+
+const ENGINE_TYPES = ["screen", "window", "file", "premiere"];
+
+/** The engine's own output, over a loopback connection. */
+export function useEnginePreview(
+  videoRef: RefObject<HTMLVideoElement | null>,
+  isOn: boolean,
+): PreviewSource | null {
+  const source = useAtomValue(selectedSourceAtom);
+  const { initialized = false, publishers } = useAtomValue(streamingStatusAtom);
+  const isSelected = source !== null && ENGINE_TYPES.includes(source.type);
+  const isFile = source?.type === "file";
+  const loopback = useLoopbackPreview({
+    shouldConnect: isOn && initialized && isSelected,
+    isTaken: useAtomValue(isLocalPublisherActiveAtom),
+    sourceKey: previewSourceKey(source, useAtomValue(hdrEnabledAtom)),
+  });
+  useNativeFilePlaybackSync({ isActive: useAtomValue(isJanusPublishingAtom) && isFile });
+
+  const { stream } = loopback;
+  useEffect(() => {
+    const video = videoRef.current;
+    if (!video || !stream) return;
+    video.srcObject = stream;
+    return () => {
+      video.srcObject = null;
+    };
+  }, [videoRef, stream]);
+
+  if (!isSelected) return null;
+  const hasVideo = stream !== null;
+  return {
+    hasVideo,
+    isAutoplaying: true,
+    overlay: loopbackOverlayState({ ...loopback, hasVideo }, publishers?.local),
+    isDisabled: loopback.isBlocked,
+    transport: isFile ? nativeFileTransport : undefined,
+  };
+}

@@ -1,0 +1,91 @@
+import { useEffect, useMemo } from "react";
+import { applyPlaybackAction } from "../../../playback/publisher/applyPlaybackAction";
+import { recordMatchesWebrtcFile } from "../../../playback/publisher/fileIdentity";
+import { PERIODIC_ACK_MS, type PublisherPlayer } from "../../../playback/publisher/publisherPlaybackSync";
+import { usePublisherPlaybackSync } from "../../../playback/publisher/usePublisherPlaybackSync";
+import { elapsedSeconds } from "../../../playback/sync/extrapolation";
+import { frameDurationFromFps } from "../../../playback/sync/frameMath";
+import { useCurrentSocket } from "../../../realtime/useCurrentSocket";
+import { publisherRoomIdAtom, streamingStatusAtom } from "../../../stores/activityState";
+import { atom, sharedStore, useAtomValue } from "../../../stores/sharedStore";
+import { playbackStateAtom } from "../../../streaming/store/streamingState";
+import { broadcastPlaybackState, desktopFileIdAtom } from "./broadcastPlaybackState";
+import { createDesktopNativeController, type DesktopNativeController } from "./desktopNativeController";
+
+/** The engine's status lags behind a command; what was applied stands in for it this long. */
+const OPTIMISTIC_LOCAL_STATE_MS = 1500;
+
+const isPlayingAtom = atom((get) => get(playbackStateAtom)?.isPlaying === true);
+
+/** While the engine publishes a file, makes it follow the room's record, and tells the room where it stands. */
+export function useNativeFilePlaybackSync({ isActive }: { isActive: boolean }): void {
+  const socket = useCurrentSocket();
+  const roomId = useAtomValue(publisherRoomIdAtom);
+  const fileId = useAtomValue(desktopFileIdAtom);
+  const player = useMemo(
+    () => (isActive ? createNativeFilePlayer(createDesktopNativeController(), fileId) : null),
+    [isActive, fileId],
+  );
+  const { ackNow } = usePublisherPlaybackSync({ roomId, socket, player });
+
+  useEffect(() => sharedStore.sub(isPlayingAtom, ackNow), [ackNow]);
+  useEffect(() => {
+    if (!isActive || !socket || !roomId) return;
+    const presentation = new AbortController();
+    broadcastPlaybackState(socket, roomId, presentation.signal);
+    return () => presentation.abort();
+  }, [isActive, socket, roomId]);
+}
+
+function createNativeFilePlayer(engine: DesktopNativeController, fileId: string | null): PublisherPlayer {
+  let applied: { isPlaying: boolean; currentTime: number; loop: boolean; at: number } | undefined;
+  const playback = () => sharedStore.get(playbackStateAtom) ?? {};
+  const frameDuration = () =>
+    frameDurationFromFps(sharedStore.get(streamingStatusAtom).source?.video?.sourceFps);
+  const seekIfGiven = (position: number | null) => (position === null ? undefined : engine.seek(position));
+  const controls = {
+    setLoop: engine.setLoop,
+    seek: engine.seek,
+    pauseExactAt: engine.pauseExactAt,
+    async play(position: number | null) {
+      await seekIfGiven(position);
+      await engine.play();
+    },
+    async pause(position: number | null) {
+      await engine.pause();
+      await seekIfGiven(position);
+    },
+  };
+
+  function getLocal() {
+    const { duration, isPlaying = false, currentTime = 0, isLooping = false } = playback();
+    if (duration === undefined) return null;
+    const now = Date.now();
+    if (!applied || now - applied.at >= OPTIMISTIC_LOCAL_STATE_MS)
+      return { isPlaying, currentTime, loop: isLooping };
+    const advanced = applied.isPlaying ? elapsedSeconds(applied.at, now) : 0;
+    return { ...applied, currentTime: applied.currentTime + advanced };
+  }
+
+  return {
+    pipe: "webrtc",
+    periodicAckMs: PERIODIC_ACK_MS,
+    isForSource: (record) => recordMatchesWebrtcFile(record, fileId),
+    frameDuration,
+    getLocal,
+    async apply(diff, record) {
+      const before = getLocal();
+      const position = await applyPlaybackAction(controls, diff, record, frameDuration());
+      applied = {
+        isPlaying: diff.action === "play" || (diff.action !== "pause" && before?.isPlaying === true),
+        currentTime: position ?? before?.currentTime ?? 0,
+        loop: record.loop,
+        at: Date.now(),
+      };
+    },
+    getReport() {
+      const { currentTime, duration = 0 } = playback();
+      return { reportedPos: currentTime, duration, durationFinal: duration > 0 };
+    },
+  };
+}

@@ -1,0 +1,69 @@
+import { FileVideo, MonitorUp } from "lucide-react";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { isDuplicateLocalFile } from "../../sources/files/localFileRows";
+import { useLocalFileSelect } from "../../sources/files/useLocalFileSelect";
+import { isPublishingAtom } from "../../stores/activityState";
+import { useAtomValue } from "../../stores/sharedStore";
+import { useTheme } from "../../stores/themeState";
+import { selectedSourceTypeAtom } from "../../streaming/store/selectedSource";
+import { SourceOptionRow } from "./SourceOptionRow";
+import { useSourceOptions } from "./useSourceOptions";
+
+export interface AddSourceActions {
+  onPickWindow: () => void;
+  onPickPremiere: () => void;
+}
+
+/** The ways to add something to present. With `hasContent` they add to what is listed above them. */
+export function AddSourceRows({
+  hasContent,
+  onPickWindow,
+  onPickPremiere,
+}: AddSourceActions & { hasContent: boolean }) {
+  const { file, screenshare, premiere } = useSourceOptions();
+  const sourceType = useAtomValue(selectedSourceTypeAtom);
+  const isPresentingFile = useAtomValue(isPublishingAtom) && (sourceType === "file" || sourceType === "dam");
+  const { theme } = useTheme();
+  const { openFilePicker } = useLocalFileSelect({
+    source: "present_panel_inline",
+    isDuplicateFile: isDuplicateLocalFile,
+  });
+
+  return (
+    <>
+      <SourceOptionRow
+        state={file}
+        icon={<FileVideo size={16} aria-hidden />}
+        title={hasContent ? "Add video file" : "Present video file"}
+        subtitle="Select any .mp4 or WebM"
+        onClick={() => {
+          mixpanelService.track(
+            isPresentingFile
+              ? MixpanelEvent.DesktopLocalUploadAddFiles
+              : MixpanelEvent.DesktopOpenFileSelection,
+          );
+          void openFilePicker();
+        }}
+      />
+      <SourceOptionRow
+        state={screenshare}
+        icon={<MonitorUp size={16} aria-hidden />}
+        title={hasContent ? "Add screenshare" : "Present your screen"}
+        subtitle="Select any window or tab"
+        onClick={() => {
+          mixpanelService.track(MixpanelEvent.DesktopOpenScreenShareSelection);
+          onPickWindow();
+        }}
+      />
+      <SourceOptionRow
+        state={premiere}
+        icon={<img src={`/themed/${theme}/premiere-pro.svg`} alt="Premiere Pro" className="size-5" />}
+        title="Present Premiere"
+        subtitle="Select a Premiere project"
+        isCurrent={sourceType === "premiere"}
+        onClick={onPickPremiere}
+      />
+    </>
+  );
+}

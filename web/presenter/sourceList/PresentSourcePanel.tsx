@@ -1,0 +1,117 @@
+import { type ComponentType, type ReactNode, useEffect, useId } from "react";
+import { forensicActiveAtom } from "../../policy/securityState";
+import { InlineLocalFileList } from "../../sources/files/InlineLocalFileList";
+import { localFileRowsAtom } from "../../sources/files/localFileRows";
+import { selectedLocalAssetIdAtom } from "../../sources/files/storedLocalFiles";
+import { isPublishingAtom } from "../../stores/activityState";
+import { atom, useAtomValue } from "../../stores/sharedStore";
+import { MEDIA_PACKAGE_FILE_LIMIT } from "../../stores/uploadQueueState";
+import type { SourceType } from "../../stores/vocabulary";
+import { selectedSourceAtom } from "../../streaming/store/selectedSource";
+import { isSwitchingAtom } from "../../streaming/store/streamingState";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { streaming } from "../../streaming/streaming";
+import { InfoTooltip } from "../../ui/InfoTooltip";
+import { StatusDot } from "../../ui/StatusDot";
+import { type AddSourceActions, AddSourceRows } from "./AddSourceRows";
+import { type SelectedRowProps, SelectedScreenRow, SelectedWindowRow } from "./SelectedCaptureRow";
+import { SelectedFileRow } from "./SelectedFileRow";
+import { useSourceOptions } from "./useSourceOptions";
+
+/** How each kind of source shows that it is selected. Premiere marks its own entry instead. */
+const SELECTED_ROWS: Partial<Record<SourceType, ComponentType<SelectedRowProps>>> = {
+  window: SelectedWindowRow,
+  screen: SelectedScreenRow,
+  file: SelectedFileRow,
+  dam: SelectedFileRow,
+};
+
+const hasLocalFilesAtom = atom((get) => get(localFileRowsAtom).length > 0);
+const isSelectionListedAtom = atom((get) => get(localFileRowsAtom).some(({ isCurrent }) => isCurrent));
+
+/** What is presented, what is ready, and the ways to add more. */
+export function PresentSourcePanel(actions: AddSourceActions) {
+  const selected = useAtomValue(selectedSourceAtom);
+  const isSwitching = useAtomValue(isSwitchingAtom);
+  const isPresenting = useAtomValue(isPublishingAtom) || isSwitching;
+  const hasLocalFiles = useAtomValue(hasLocalFilesAtom);
+  const isListed = useAtomValue(isSelectionListedAtom);
+  const { screenshare } = useSourceOptions();
+  useWithdrawBufferedFileUnderForensic(isPresenting);
+
+  const Row = selected && !isListed ? SELECTED_ROWS[selected.type] : undefined;
+  const selectedRow = selected && Row && (
+    <Row source={selected} onRemove={() => void streaming.clearSource()} />
+  );
+  const hasContent = hasLocalFiles || Boolean(selectedRow);
+  const addRows = <AddSourceRows hasContent={hasContent} {...actions} />;
+
+  if (isPresenting && (isListed || selectedRow)) {
+    return (
+      <>
+        <SourceSection title="Now playing">
+          {selectedRow || <InlineLocalFileList show="current" />}
+        </SourceSection>
+        {hasLocalFiles ? (
+          <SourceSection title="Ready to present" isReady className="mt-2">
+            <InlineLocalFileList show="others" />
+            {addRows}
+          </SourceSection>
+        ) : (
+          <div className="-mx-1.5">{addRows}</div>
+        )}
+      </>
+    );
+  }
+  // A protection that was switched on since keeps the chosen window from being presented.
+  const isReady =
+    hasLocalFiles || (hasContent && (selected?.type !== "window" || screenshare.status === "available"));
+  return (
+    <SourceSection
+      title={isPresenting ? "Presenting" : isReady ? "Ready to present" : "Present"}
+      isReady={isPresenting || isReady}
+    >
+      {selectedRow}
+      <InlineLocalFileList />
+      {addRows}
+    </SourceSection>
+  );
+}
+
+interface SourceSectionProps {
+  title: string;
+  /** Given, the heading gets a status dot and the note on the limit. */
+  isReady?: boolean;
+  className?: string;
+  children: ReactNode;
+}
+
+function SourceSection({ title, isReady, className = "", children }: SourceSectionProps) {
+  const id = useId();
+  return (
+    <section aria-labelledby={id} className={`-mx-1.5 ${className}`}>
+      <header className="flex h-7 items-center gap-2 px-1.5">
+        {isReady !== undefined && <StatusDot tone={isReady ? "success" : "off"} />}
+        <h2 id={id} className="text-body-sm font-semibold">
+          {title}
+        </h2>
+        {isReady !== undefined && (
+          <InfoTooltip
+            title={`Load up to ${MEDIA_PACKAGE_FILE_LIMIT} items to present`}
+            description="Add files or app windows to preview and present"
+          />
+        )}
+      </header>
+      {children}
+    </section>
+  );
+}
+
+/** A buffered file cannot carry the forensic watermark. */
+function useWithdrawBufferedFileUnderForensic(isPresenting: boolean): void {
+  const isSelected = useAtomValue(selectedLocalAssetIdAtom) !== null;
+  const isWithdrawn = useAtomValue(forensicActiveAtom) && isSelected && !isPresenting;
+  useEffect(() => {
+    if (isWithdrawn) streamingStoreActions.setSelectedSource(null);
+  }, [isWithdrawn]);
+}

@@ -1,0 +1,65 @@
+import { Monitor, X } from "lucide-react";
+import { useEffect, useState } from "react";
+import { desktopBridge } from "../../platform/desktopBridge";
+import type { SelectedSource } from "../../streaming/store/selectedSource";
+import { IconButton } from "../../ui/IconButton";
+import { ListRow, ListTile } from "../../ui/ListRow";
+import { AppIcon } from "../picker/AppIcon";
+
+export interface SelectedRowProps {
+  source: SelectedSource;
+  onRemove: () => void;
+}
+
+export function SelectedWindowRow({ source, onRemove }: SelectedRowProps) {
+  const { screenDisplayName: appName = "Window", windowTitle, icon } = source;
+  return (
+    <ListRow
+      current
+      tile={
+        <ListTile className="text-ink">
+          <AppIcon image={icon} appName={appName} className="size-6 text-body-lg font-semibold" />
+        </ListTile>
+      }
+      name={<span title={appName}>{appName}</span>}
+      // An application with one window is often listed under that window's title.
+      more={windowTitle !== appName && <span title={windowTitle}>{windowTitle}</span>}
+      actions={
+        <IconButton label="Remove window" onClick={onRemove}>
+          <X size={16} />
+        </IconButton>
+      }
+    />
+  );
+}
+
+export function SelectedScreenRow({ onRemove }: SelectedRowProps) {
+  const deviceName = useDeviceName();
+  return (
+    <ListRow
+      current
+      tile={
+        <ListTile className="text-ink">
+          <Monitor size={16} aria-hidden />
+        </ListTile>
+      }
+      name="Entire screen"
+      more={deviceName && <span title={deviceName}>{deviceName}</span>}
+      actions={
+        <IconButton label="Remove screen" onClick={onRemove}>
+          <X size={16} />
+        </IconButton>
+      }
+    />
+  );
+}
+
+export function useDeviceName(): string {
+  const [name, setName] = useState("");
+  useEffect(() => {
+    desktopBridge()
+      ?.getDeviceName()
+      .then(setName, (error: unknown) => console.warn("The computer's name could not be read:", error));
+  }, []);
+  return name;
+}
