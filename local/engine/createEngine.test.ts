@@ -2,12 +2,13 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import path from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { RTCRtpCodecParameters, RTCPeerConnection as RtpConnection } from "werift";
+import { type PtsTrailer, readPtsTrailer } from "../../web/webrtc/frames/ptsTrailer";
 import { joinGateway, type RoomClient } from "../gateway/roomClient";
 import { type Gateway, startGateway } from "../gateway/startGateway";
 import { createEngine } from "./createEngine";
 import type { Picture } from "./picture";
 import { numberOfFrame } from "./testPicture";
-import { type RoomViewer, watchRoom } from "./watchRoom";
 import { writeNumberedClip } from "./writeNumberedClip";
 import { RTCAudioSink, RTCPeerConnection, RTCVideoSink } from "./wrtc";
 
@@ -20,7 +21,7 @@ const clip = path.join(dir, "numbered [1].mp4");
 const engine = createEngine();
 let gateway: Gateway;
 let client: RoomClient;
-let viewer: RoomViewer;
+let viewer: Awaited<ReturnType<typeof readTrailers>>;
 
 async function publishInto(room: number, pin: string): Promise<void> {
   client = await joinGateway(gateway.wsUrl, gateway.signToken());
@@ -33,8 +34,44 @@ async function publishInto(room: number, pin: string): Promise<void> {
   engine.startStreaming();
 }
 
+/** A viewer that decodes nothing. It notes the frame that each trailer names, and null for a frame without one. */
+async function readTrailers(room: number, pin: string) {
+  const subscriber = await joinGateway(gateway.wsUrl, gateway.signToken());
+  const codec = (mimeType: string, clockRate: number) => [new RTCRtpCodecParameters({ mimeType, clockRate })];
+  const codecs = { video: codec("video/VP9", 90_000), audio: codec("audio/opus", 48_000) };
+  const connection = new RtpConnection({ iceServers: [], codecs });
+  const frames: (number | null)[] = [];
+  connection.onTrack.subscribe((track) => {
+    track.onReceiveRtp.subscribe(({ header, payload }) => {
+      if (track.kind !== "video" || !header.marker) return;
+      const trailer = {} as PtsTrailer;
+      frames.push(readPtsTrailer(payload, trailer) ? Math.round(trailer.pts * FPS) : null);
+    });
+  });
+  const feed = await vi.waitUntil(
+    async () => (await gateway.listParticipants(room)).find(({ isPublishing }) => isPublishing)?.id,
+  );
+  const { jsep } = await subscriber.ask({
+    request: "join",
+    room,
+    pin,
+    ptype: "subscriber",
+    streams: [{ feed }],
+  });
+  await connection.setRemoteDescription({ type: "offer", sdp: jsep?.sdp ?? "" });
+  await connection.setLocalDescription(await connection.createAnswer());
+  await subscriber.ask({ request: "start" }, { type: "answer", sdp: connection.localDescription?.sdp ?? "" });
+  return {
+    frames,
+    async leave() {
+      subscriber.leave();
+      await connection.close();
+    },
+  };
+}
+
 const playback = () => engine.getStatus().source?.video?.playback;
-const seen = () => (viewer.picture ? numberOfFrame(viewer.picture) : undefined);
+const seen = () => viewer.frames.at(-1);
 const soon = { interval: 20 };
 
 beforeAll(async () => {
@@ -49,18 +86,20 @@ beforeAll(async () => {
   });
   engine.selectScreenSource(0);
   await publishInto(room, "7");
-  viewer = await watchRoom(gateway, room, "7");
+  viewer = await readTrailers(room, "7");
 });
 
 afterAll(async () => {
-  viewer.leave();
+  await viewer.leave();
   client.leave();
   await engine.closePeerConnection();
   await gateway.stop();
   rmSync(dir, { recursive: true });
 });
 
-test("a viewer sees the frame of the file that the position names", async () => {
+test("a file's frames carry their time to the viewer, and a screen's carry none", async () => {
+  await vi.waitFor(() => expect(viewer.frames.length).toBeGreaterThan(5), soon);
+  expect(new Set(viewer.frames)).toEqual(new Set([null]));
   expect(engine.selectFileSource(clip)).toBe(true);
   expect(playback()).toMatchObject({ currentTime: 0, isPlaying: false, duration: FRAMES / FPS });
   await vi.waitFor(() => expect(seen()).toBe(0), soon);
@@ -78,6 +117,7 @@ test("a viewer sees the frame of the file that the position names", async () => 
   engine.resumePlayback();
   await vi.waitFor(() => expect(playback()?.isPlaying).toBe(false), soon);
   await vi.waitFor(() => expect(seen()).toBe(FRAMES - 1), soon);
+  expect(viewer.frames.slice(viewer.frames.indexOf(45))).not.toContain(null);
 });
 
 test("the preview on this machine shows the same video as the room, and plays the audio", async () => {

@@ -15,13 +15,15 @@ import { LoopbackPreview } from "./loopbackPreview";
 import { MediaFeed, type MediaOutput } from "./mediaFeed";
 import { fitSize, type Size } from "./picture";
 import type { PlaybackClock } from "./playbackClock";
-import { Publisher } from "./publisher";
+import { Publisher, warmUpPublisher } from "./publisher";
 import { type OutboundVideo, publisherStats } from "./publisherStats";
 import { watchSwitches } from "./switches";
 
 /** The playbar follows the position; four times a second looks steady and costs little. */
 const PLAYING_REPORT_MS = 250;
 const PUBLISHING_REPORT_MS = 1_000;
+/** After the first screen, and before anybody can have picked a source and started. */
+const WARM_UP_AFTER_MS = 500;
 /** Encoding larger frames in software takes several cores; `ENGINE_MAX_HEIGHT` sets another limit. */
 const MAX_HEIGHT = Number(process.env.ENGINE_MAX_HEIGHT) || 1080;
 
@@ -189,6 +191,10 @@ export function createEngine(): Omit<
       feed.fps = output.fps;
       publisher.setBitrate(output.bitrate);
       feed.isAudioEnabled = config?.audio?.enabled ?? true;
+      if (!isInitialized) {
+        // A relay that can't be loaded fails the start, with its reason.
+        setTimeout(() => warmUpPublisher().catch(() => {}), WARM_UP_AFTER_MS).unref();
+      }
       isInitialized = true;
       changed();
       return true;

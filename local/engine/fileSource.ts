@@ -39,8 +39,9 @@ export class FileSource implements MediaSource {
     while (this.shownFrame < due) {
       const next = this.decoder?.next();
       if (!next) break;
-      this.shown = next;
       this.shownFrame++;
+      const { startTime, frameDuration } = this.file.timeline;
+      this.shown = { ...next, fileTime: startTime + this.shownFrame * frameDuration };
     }
     if (this.shownFrame < due && this.decoder?.isOver) {
       if (this.decoder.wasKilled) this.startAt(due, size);

@@ -1,10 +1,11 @@
+import { MIN_FRAME_GAP_MS } from "./frameTimes";
 import type { MediaSource } from "./mediaSource";
 import { blackFrame, type Picture, type Size } from "./picture";
 import { BLOCK_FRAMES } from "./sampleQueue";
-import type { AudioSource, VideoSource } from "./wrtc";
+import type { AudioSource } from "./wrtc";
 
 export interface MediaOutput {
-  video: VideoSource;
+  video: { onFrame(picture: Picture): void };
   audio: AudioSource;
 }
 
@@ -48,8 +49,8 @@ export class MediaFeed {
   private readonly tick = (): void => {
     const now = performance.now();
     if (now >= this.nextFrameAt) {
-      this.nextFrameAt = Math.max(this.nextFrameAt + 1000 / this.fps, now);
       this.sendPicture();
+      this.nextFrameAt = Math.max(this.nextFrameAt + 1000 / this.fps, performance.now() + MIN_FRAME_GAP_MS);
     }
     if (now - this.nextBlockAt > MAX_LATE_BLOCKS * 10) this.nextBlockAt = now;
     for (; this.nextBlockAt <= now; this.nextBlockAt += 10) this.sendSamples();

@@ -6,6 +6,8 @@ export interface Size {
 /** Planar 4:2:0: luma, then both chroma planes at half the size. Width and height are even. */
 export interface Picture extends Size {
   data: Uint8Array;
+  /** Seconds. Only the frames of a file have one. */
+  fileTime?: number;
 }
 
 export const pictureBytes = ({ width, height }: Size) => (width * height * 3) / 2;

@@ -3,6 +3,7 @@ import type { IceServer } from "../../src/shared/desktopApi";
 import { withVideoBitrate } from "./answerBitrate";
 import type { MediaOutput } from "./mediaFeed";
 import type { OutboundVideo } from "./publisherStats";
+import type { TrailerRelay } from "./trailerRelay";
 import { openPeerConnection, type PeerConnection, RTCRtpSender } from "./wrtc";
 
 export interface PublisherListener {
@@ -15,11 +16,20 @@ export interface PublisherListener {
 
 const START_SHARE = 0.7;
 
+/** The relay's library is large: it is evaluated on first use, not with the engine. */
+const loadRelay = async () => (await import("./trailerRelay")).TrailerRelay;
+
+/** Takes the cost of loading the relay off the first start. */
+export async function warmUpPublisher(): Promise<void> {
+  await (await loadRelay()).warmUp();
+}
+
 /** The peer connection to the gateway. Every offer makes a new one. */
 export class Publisher {
   iceServers: IceServer[] = [];
   output: MediaOutput | undefined;
   private connection: PeerConnection | undefined;
+  private relay: TrailerRelay | undefined;
   private answer: { sdp: string; startBitrate: number } | undefined;
   /** Two descriptions applied at once would break the negotiation. */
   private negotiation: Promise<unknown> = Promise.resolve();
@@ -34,7 +44,19 @@ export class Publisher {
     try {
       const { connection, output, videoSender } = openPeerConnection(this.iceServers);
       this.connection = connection;
-      this.output = output;
+      const relay = await (await loadRelay()).open();
+      if (connection !== this.connection) {
+        relay.close();
+        throw new Error("the connection was closed");
+      }
+      this.relay = relay;
+      this.output = {
+        audio: output.audio,
+        video: {
+          onFrame: (picture) =>
+            relay.frameTimes.capture(picture.fileTime, () => output.video.onFrame(picture)),
+        },
+      };
       this.report(connection);
       const codecs = RTCRtpSender.getCapabilities("video")?.codecs ?? [];
       const isVp9 = (codec: RTCRtpCodec) =>
@@ -45,16 +67,16 @@ export class Publisher {
         ?.setCodecPreferences([...codecs.filter(isVp9), ...codecs.filter((codec) => !isVp9(codec))]);
       const offer = await connection.createOffer();
       await connection.setLocalDescription(offer);
-      return offer.sdp ?? "";
+      return relay.offerForGateway(offer.sdp ?? "");
     } catch (cause) {
       throw new Error(`failed to create offer: ${cause instanceof Error ? cause.message : cause}`, { cause });
     }
   }
 
   async setRemoteAnswer(sdp: string): Promise<void> {
-    const { connection } = this;
-    if (!connection) throw new Error("No peer connection waits for an answer");
-    this.answer = { sdp, startBitrate: this.bitrate * START_SHARE };
+    const { connection, relay } = this;
+    if (!connection || !relay) throw new Error("No peer connection waits for an answer");
+    this.answer = { sdp: relay.answerForEncoder(sdp), startBitrate: this.bitrate * START_SHARE };
     await this.negotiate(() => this.applyAnswer(connection));
   }
 
@@ -70,7 +92,8 @@ export class Publisher {
     }).catch((error) => console.warn("The bitrate did not change:", error));
   }
 
-  async addIceCandidate(candidate?: string, sdpMid?: string | null, sdpMLineIndex?: number | null) {
+  async addIceCandidate(given?: string, sdpMid?: string | null, sdpMLineIndex?: number | null) {
+    const candidate = given && this.relay?.candidateForEncoder(given);
     if (!candidate) return;
     const line = { candidate, sdpMid: sdpMid ?? null, sdpMLineIndex: sdpMLineIndex ?? null };
     await this.connection?.addIceCandidate(line);
@@ -94,6 +117,8 @@ export class Publisher {
     this.output = undefined;
     this.answer = undefined;
     connection?.close();
+    this.relay?.close();
+    this.relay = undefined;
   }
 
   private async applyAnswer(connection: PeerConnection): Promise<void> {
@@ -114,10 +139,11 @@ export class Publisher {
     };
     connection.onicecandidate = ({ candidate }) =>
       ifCurrent(() => {
-        if (!candidate?.candidate) return;
+        const line = candidate?.candidate && this.relay?.candidateForGateway(candidate.candidate);
+        if (!line) return;
         const { sdpMid, sdpMLineIndex } = candidate;
         this.listener.candidate({
-          candidate: candidate.candidate,
+          candidate: line,
           sdpMid: sdpMid ?? "",
           sdpMLineIndex: sdpMLineIndex ?? 0,
         });

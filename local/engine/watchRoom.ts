@@ -13,7 +13,7 @@ export interface RoomViewer {
   leave(): void;
 }
 
-/** Subscribes to the first publisher of a room and decodes what it sends. */
+/** Subscribes to the first publisher of a room and decodes what it sends. It strips no trailers, so it can't decode a file. */
 export async function watchRoom(gateway: Gateway, room: number, pin: string): Promise<RoomViewer> {
   const client: RoomClient = await joinGateway(gateway.wsUrl, gateway.signToken());
   const connection = new RTCPeerConnection({ iceServers: [] });

@@ -7,7 +7,6 @@ export const { MediaStream, RTCPeerConnection, RTCRtpSender } = wrtc;
 export const { RTCAudioSink, RTCAudioSource, RTCVideoSink, RTCVideoSource } = wrtc.nonstandard;
 export type PeerConnection = InstanceType<typeof RTCPeerConnection>;
 export type AudioSource = InstanceType<typeof RTCAudioSource>;
-export type VideoSource = InstanceType<typeof RTCVideoSource>;
 
 /** A connection that sends one video and one audio track of one stream. */
 export function openPeerConnection(iceServers: RTCIceServer[]) {
