@@ -6,6 +6,8 @@ import { usePublisherReadyFailedHandler } from "../streaming/seat/publisherReady
 import { LoadingView } from "../ui/LoadingView";
 import { RenderLater } from "../ui/RenderLater";
 import { useInternetStatus } from "../ui/useInternetStatus";
+import { PlaybackGrantedDialog } from "./controlRequests/PlaybackGrantedDialog";
+import { usePlaybackControlRequests } from "./controlRequests/usePlaybackControlRequests";
 import { useNetworkQuality } from "./live/stats/useNetworkQuality";
 import { useParticipantsSync } from "./participants/useParticipantsSync";
 import { PlaybackActivityFeed } from "./playbackBar/PlaybackActivityFeed";
@@ -48,7 +50,12 @@ export function MeetingRoom({ meetingId }: { meetingId: string }) {
   const showOverlay = useOverlayAutoHide(activePanel !== null || isMenuOpen);
   const isAdmin = useMeetingRole().role === "admin";
   const isOwnRoom = useAtomValue(ownPresentingRoomIdAtom) === activeStream?.roomId;
-  const lacksPlaybackControl = !isAdmin && !isOwnRoom;
+  const canAskForPlaybackControl = !isAdmin && !isOwnRoom;
+  const { requestState, requestControl, decide } = usePlaybackControlRequests(
+    meetingId,
+    activeStream?.roomId,
+  );
+  const lacksPlaybackControl = canAskForPlaybackControl && requestState !== "granted";
 
   if (room.isLoading || isLoggingOut) return <LoadingView />;
   if (room.error) return <ConnectionErrorScreen />;
@@ -71,6 +78,10 @@ export function MeetingRoom({ meetingId }: { meetingId: string }) {
           activeClient={activeClient}
           videoPlayerRef={videoPlayerRef}
           lacksPlaybackControl={lacksPlaybackControl}
+          canAskForPlaybackControl={canAskForPlaybackControl}
+          playbackRequestState={requestState}
+          onRequestPlaybackControl={isGuest ? undefined : requestControl}
+          onDecidePlaybackRequest={decide}
           activePanel={activePanel}
           setActivePanel={setActivePanel}
           setMenuOpen={setMenuOpen}
@@ -84,6 +95,7 @@ export function MeetingRoom({ meetingId }: { meetingId: string }) {
         />
       </RenderLater>
       {isAdminPromotedDialogOpen && <AdminPromotedDialog onDismiss={dismissAdminPromotedDialog} />}
+      <PlaybackGrantedDialog activeRoomId={activeStream?.roomId} />
       {isGuest && <GuestWelcomeDialog meetingId={meetingId} />}
     </main>
   );

@@ -2,6 +2,7 @@ import type { z } from "zod";
 import type { fileEvents } from "../../../web/realtime/events/files";
 import type { participantEvents } from "../../../web/realtime/events/participants";
 import type { playbackEvents } from "../../../web/realtime/events/playback";
+import type { playbackControlEvents } from "../../../web/realtime/events/playbackControl";
 import type { publisherEvents } from "../../../web/realtime/events/publisher";
 import type { seatEvents } from "../../../web/realtime/events/seat";
 import type { streamEvents } from "../../../web/realtime/events/streams";
@@ -10,6 +11,7 @@ import type { workspaceEvents } from "../../../web/realtime/events/workspace";
 type Schemas = typeof fileEvents.toPage &
   typeof participantEvents.toPage &
   typeof playbackEvents.toPage &
+  typeof playbackControlEvents.toPage &
   typeof publisherEvents.toPage &
   typeof seatEvents.toPage &
   typeof streamEvents.toPage &

@@ -74,6 +74,44 @@ it("takes commands from the presenter and the meeting's admins only", async () =
   ]);
 });
 
+it("lets a viewer steer once an admin has allowed it, and only while one meeting sees the stream", async () => {
+  const { admin, viewer, guest, outsider, iris, roomId, send } = await presentation();
+  type Page = typeof admin;
+  const ask = (from: Page) => from.socket.emitWithAck("playback-control-request", { roomId });
+  const sync = (from: Page) => from.socket.emitWithAck("playback-control-sync");
+  const mayPlay = async () => (await send(viewer, { action: "play" })).ok;
+  const refusals = await Promise.all([guest, outsider, admin].map(ask));
+  expect(refusals.map(({ reason }) => reason)).toEqual(["forbidden", "stream_gone", "already_allowed"]);
+
+  async function askAndDecide(decision: string) {
+    await ask(viewer);
+    const [request] = (await sync(admin)).pending;
+    expect(request).toMatchObject({ roomId, userId: "user_mara" });
+    expect((await sync(viewer)).pending).toEqual([]);
+    const decide = (from: Page) =>
+      from.socket.emitWithAck("playback-control-decision", { ...request, decision });
+    expect([await decide(viewer), await decide(admin), await decide(admin)]).toEqual([
+      { ok: false, reason: "forbidden" },
+      { ok: true },
+      { ok: false, reason: "already_handled" },
+    ]);
+  }
+  await askAndDecide("decline");
+  expect(await mayPlay()).toBe(false);
+  await askAndDecide("allow");
+  expect(await mayPlay()).toBe(true);
+  expect((await sync(viewer)).granted).toEqual([roomId]);
+  expect(guest.heard["playback-control-request"]).toBeUndefined();
+
+  await control().setPermissions("m2", "iris@example.com", { canPresent: true });
+  await iris.open({ meetingId: "m2" });
+  await viewer.next("playback-control-availability");
+  expect(await mayPlay()).toBe(false);
+  expect(await ask(viewer)).toEqual({ ok: false, reason: "multi_meeting" });
+  await control().setPermissions("m2", "iris@example.com", { canPresent: false });
+  expect(await sync(viewer)).toMatchObject({ granted: [], unavailable: [] });
+});
+
 it("announces a switch before its record, refuses an unknown file, and removes the record with the seat", async () => {
   const { viewer, presenter, iris, roomId, send } = await presentation();
   const first = (await send(viewer, { action: "sync" })).record?.epoch ?? 0;

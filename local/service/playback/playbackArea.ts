@@ -14,6 +14,7 @@ import type { Meetings } from "../meeting/meetingArea";
 import { protectionRefusal } from "../meeting/protectionRules";
 import type { Seat } from "../meeting/seats";
 import type { Workspaces } from "../workspaces/workspaces";
+import { openControlGrants } from "./controlGrants";
 import { PlaybackFaults } from "./playbackFaults";
 import { openPlaybackRecords } from "./playbackRecords";
 import { describeFile, type FileRef, findLocalFile, type PresentedFile } from "./presentedFile";
@@ -28,7 +29,8 @@ interface PlaybackDeps {
 
 /** Keeps a playback record for each room that shows a file, and takes the commands that change it. */
 export function openPlayback({ channel, meetings, workspaces, localFiles }: PlaybackDeps) {
-  const { seats, streams, book } = meetings;
+  const { seats, streams } = meetings;
+  const grants = openControlGrants(channel, meetings);
   const findFile = findLocalFile(localFiles);
   const faults = new PlaybackFaults();
   /** Per room, the connections that were given a record: they hear of its removal. */
@@ -47,6 +49,7 @@ export function openPlayback({ channel, meetings, workspaces, localFiles }: Play
   function removeRecord(roomId: string) {
     const epoch = records.remove(roomId)?.epoch;
     if (epoch === undefined) return;
+    grants.clearRoom(roomId);
     for (const connection of holders.get(roomId) ?? []) {
       connection.send("playback-record-removed", { v: PLAYBACK_PROTOCOL_VERSION, roomId, epoch });
     }
@@ -164,14 +167,14 @@ export function openPlayback({ channel, meetings, workspaces, localFiles }: Play
 
   // ---- commands
 
-  function maySend({ caller, query }: Connection, seat: Seat, action: PlaybackRecordCommand["action"]) {
+  function maySend(connection: Connection, seat: Seat, action: PlaybackRecordCommand["action"]) {
+    const { caller, query } = connection;
     if (caller.id === seat.userId) return true;
     const { meetingId = "" } = query;
     if (!streams.inMeeting(meetingId).includes(seat)) return false;
     if (action === "sync") return true;
     if (action === "switch" || action === "ack" || action === "progressive") return false;
-    const person = { id: caller.id, isGuest: caller.kind === "guest" };
-    return book.permissions(meetingId, person).permissionRole === "admin";
+    return grants.mayControl(connection, seat);
   }
 
   function runCommand(connection: Connection, command: PlaybackRecordCommand): PlaybackRecordReply {
@@ -207,6 +210,7 @@ export function openPlayback({ channel, meetings, workspaces, localFiles }: Play
     "playback-command",
     playbackEvents.toService["playback-command"],
     (connection, command, acknowledge) => {
+      if (command.action === "ack" && faults.of(connection.caller.id).dropAcks) return;
       const reply = runCommand(connection, command);
       faults.sendReply(connection, command, () => acknowledge(reply));
     },

@@ -25,6 +25,8 @@ export interface PlaybackFault {
   dropReplies?: number;
   /** Switches to another file are refused with this code. */
   refuseSwitch?: string;
+  /** A presenter's acknowledgements don't arrive. */
+  dropAcks?: boolean;
   /** Media requests wait until the fault is replaced. */
   holdMedia?: boolean;
   mediaDelayMs?: number;

@@ -6,7 +6,10 @@ import { DAMClient } from "../../playback/sync/damClient";
 import { setAnalyticsActor } from "../../playback/sync/playbackAnalytics";
 import { useAtomValue } from "../../stores/sharedStore";
 import { mergeClassNames } from "../../ui/mergeClassNames";
+import { PlaybackRequestButton } from "../controlRequests/PlaybackRequestButton";
+import type { PlaybackRequestState } from "../controlRequests/usePlaybackControlRequests";
 import { ParticipantsPanel } from "../participants/panel/ParticipantsPanel";
+import type { DecidePlaybackRequest } from "../participants/panel/PlaybackRequestsSection";
 import { awaitingTotalAtom, viewerTotalAtom } from "../participants/participantsState";
 import { PlaybackBar, type PlaybackBarProps } from "../playbackBar/PlaybackBar";
 import { usePlaybackControlVisibility } from "../playbackBar/playbackClientKind";
@@ -24,6 +27,10 @@ export type RoomPanel = "participants";
 interface MeetingRoomToolbarProps extends PlaybackBarProps {
   meetingId: string;
   showOverlay: boolean;
+  canAskForPlaybackControl: boolean;
+  playbackRequestState: PlaybackRequestState;
+  onRequestPlaybackControl?: () => void;
+  onDecidePlaybackRequest: DecidePlaybackRequest;
   activePanel: RoomPanel | null;
   setActivePanel: (panel: RoomPanel | null) => void;
   setMenuOpen: (isOpen: boolean) => void;
@@ -34,18 +41,26 @@ interface MeetingRoomToolbarProps extends PlaybackBarProps {
 export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
   meetingId,
   showOverlay,
+  canAskForPlaybackControl,
+  playbackRequestState,
+  onRequestPlaybackControl,
+  onDecidePlaybackRequest,
   activePanel,
   setActivePanel,
   setMenuOpen,
   onLogout,
   ...playback
 }: MeetingRoomToolbarProps) {
-  const { activeClient, videoPlayerRef, lacksPlaybackControl } = playback;
+  const { activeClient, videoPlayerRef } = playback;
   const isAdmin = useMeetingRole().role === "admin";
   const participantCount = useParticipantCount();
   const hasAudio = useActiveStreamHasAudio(activeClient);
   const { showVolume, showSeekBar } = usePlaybackControlVisibility(activeClient);
-  useEffect(() => setAnalyticsActor(lacksPlaybackControl ? "grant" : "presenter"), [lacksPlaybackControl]);
+  useEffect(
+    () => setAnalyticsActor(canAskForPlaybackControl ? "grant" : "presenter"),
+    [canAskForPlaybackControl],
+  );
+  const onRequest = showSeekBar && canAskForPlaybackControl ? onRequestPlaybackControl : undefined;
 
   const unmuteAndResume = () => {
     const player = videoPlayerRef.current;
@@ -84,7 +99,8 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
           onOpenChange={changePanel}
           meetingId={meetingId}
           isAdmin={isAdmin}
-          rightButtonCount={1}
+          onDecidePlaybackRequest={onDecidePlaybackRequest}
+          rightButtonCount={1 + (onRequest ? 1 : 0)}
         >
           <ToolbarButton
             title="View participants"
@@ -94,6 +110,7 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
             {participantCount || null}
           </ToolbarButton>
         </ParticipantsPanel>
+        {onRequest && <PlaybackRequestButton state={playbackRequestState} onClick={onRequest} />}
         <UserDropdown
           meetingId={meetingId}
           isAdmin={isAdmin}

@@ -23,6 +23,7 @@ import { useViewerWatchStates } from "../useViewerWatchStates";
 import { AwaitingParticipantItem } from "./AwaitingParticipantItem";
 import { PanelSection } from "./PanelSection";
 import { ParticipantItem } from "./ParticipantItem";
+import { type DecidePlaybackRequest, PlaybackRequestsSection } from "./PlaybackRequestsSection";
 import { participantRow, viewerSections } from "./panelRules";
 import { useParticipantListReports } from "./useParticipantListReports";
 
@@ -32,6 +33,7 @@ interface ParticipantsListProps {
   search: string;
   isLoading: boolean;
   onLoadMore: (kind: ParticipantKind) => void;
+  onDecidePlaybackRequest: DecidePlaybackRequest;
 }
 
 export function ParticipantsList({
@@ -40,6 +42,7 @@ export function ParticipantsList({
   search,
   isLoading,
   onLoadMore,
+  onDecidePlaybackRequest,
 }: ParticipantsListProps) {
   const ownId = useAtomValue(currentUserIdAtom);
   const awaiting = useAtomValue(filteredAwaitingParticipantsAtom(search));
@@ -97,6 +100,7 @@ export function ParticipantsList({
       aria-label="People"
       className="min-h-0 flex-1 touch-pan-y overflow-y-auto overscroll-contain px-2.5 pb-2 -outline-offset-2"
     >
+      {isAdmin && <PlaybackRequestsSection onDecide={onDecidePlaybackRequest} />}
       {awaiting.length > 0 && (
         <PanelSection
           title="Waiting to join"

@@ -6,6 +6,7 @@ import { useParticipantsFetch } from "../useParticipantsFetch";
 import { GlobalPermissionsModal } from "./GlobalPermissionsModal";
 import { PanelHeader } from "./PanelHeader";
 import { ParticipantsList } from "./ParticipantsList";
+import type { DecidePlaybackRequest } from "./PlaybackRequestsSection";
 import { useParticipantSearch } from "./useParticipantSearch";
 
 const TOOLBAR_BUTTON_PX = 60;
@@ -13,6 +14,7 @@ const TOOLBAR_BUTTON_PX = 60;
 interface PanelProps {
   meetingId: string;
   isAdmin: boolean;
+  onDecidePlaybackRequest: DecidePlaybackRequest;
 }
 
 interface ParticipantsPanelProps extends PanelProps {
@@ -52,7 +54,7 @@ export function ParticipantsPanel({
   );
 }
 
-function PanelContent({ meetingId, isAdmin }: PanelProps) {
+function PanelContent({ meetingId, isAdmin, onDecidePlaybackRequest }: PanelProps) {
   const { getParticipants, getParticipantsBySearch, getMoreParticipants, isLoading } =
     useParticipantsFetch(meetingId);
   const { search, isWaiting, type, clear } = useParticipantSearch(meetingId, getParticipantsBySearch);
@@ -81,6 +83,7 @@ function PanelContent({ meetingId, isAdmin }: PanelProps) {
         isAdmin={isAdmin}
         search={search}
         isLoading={isLoading || isWaiting}
+        onDecidePlaybackRequest={onDecidePlaybackRequest}
         onLoadMore={(kind) => void getMoreParticipants(kind, search)}
       />
       {/* In here, so that work in the dialog doesn't count as a click outside the panel. */}

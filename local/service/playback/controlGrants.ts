@@ -1,0 +1,136 @@
+import { randomUUID } from "node:crypto";
+import {
+  type PlaybackControlDecision,
+  type PlaybackControlReply,
+  type PlaybackControlRequest,
+  playbackControlEvents,
+} from "../../../web/realtime/events/playbackControl";
+import type { Connection, EventChannel } from "../channel/eventChannel";
+import type { Meetings } from "../meeting/meetingArea";
+import type { Seat } from "../meeting/seats";
+
+interface RoomControl {
+  /** The one meeting that showed the room when it was asked for. */
+  meetingId: string;
+  /** By the id of who asks. */
+  requests: Map<string, PlaybackControlRequest>;
+  granted: Set<string>;
+}
+
+const refused = (reason: string): PlaybackControlReply => ({ ok: false, reason });
+
+/** Viewers' requests for control of a room's playback, and the grants that admins give. */
+export function openControlGrants(channel: EventChannel, { seats, streams, attendance, book }: Meetings) {
+  const rooms = new Map<string, RoomControl>();
+  /** Rooms of which the meetings were told that they are live in more than one. */
+  const unavailable = new Set<string>();
+
+  const meetingOf = ({ query }: Connection) => query.meetingId ?? "";
+  const isAdmin = (connection: Connection) => {
+    const { id, kind } = connection.caller;
+    return (
+      book.permissions(meetingOf(connection), { id, isGuest: kind === "guest" }).permissionRole === "admin"
+    );
+  };
+  const seatIn = (connection: Connection, roomId: string) =>
+    streams.inMeeting(meetingOf(connection)).find((seat) => seat.roomId === roomId);
+  const hasGrant = ({ caller }: Connection, roomId: string) =>
+    rooms.get(roomId)?.granted.has(caller.id) === true;
+  const mayControl = (connection: Connection, seat: Seat) =>
+    connection.caller.id === seat.userId || isAdmin(connection) || hasGrant(connection, seat.roomId);
+
+  function clearRoom(roomId: string): void {
+    rooms.delete(roomId);
+  }
+
+  seats.onEnd(({ roomId }) => {
+    clearRoom(roomId);
+    unavailable.delete(roomId);
+  });
+
+  // One meeting's admin must not hand out control of what another meeting watches.
+  streams.onChange(() => {
+    for (const seat of seats.all()) {
+      const { roomId, userId } = seat;
+      const available = (streams.meetingsSeeing(userId)?.length ?? 0) <= 1;
+      if (available && !unavailable.delete(roomId)) continue;
+      if (!available) {
+        unavailable.add(roomId);
+        clearRoom(roomId);
+      }
+      streams.tellMeetings(seat, "playback-control-availability", { roomId, available });
+    }
+  });
+
+  function ask(connection: Connection, roomId: string): PlaybackControlReply {
+    const { caller } = connection;
+    const meetingId = meetingOf(connection);
+    const seat = seatIn(connection, roomId);
+    if (caller.kind === "guest") return refused("forbidden");
+    if (!seat) return refused("stream_gone");
+    if (mayControl(connection, seat)) return refused("already_allowed");
+    if (unavailable.has(roomId)) return refused("multi_meeting");
+
+    const request = {
+      requestId: randomUUID(),
+      roomId,
+      userId: caller.id,
+      userName: caller.name,
+      publisherName: streams.ownEntry(seat.userId)?.userName,
+      at: Date.now(),
+    };
+    const room = rooms.get(roomId) ?? { meetingId, requests: new Map(), granted: new Set() };
+    room.requests.set(caller.id, request);
+    rooms.set(roomId, room);
+    for (const admin of attendance.connections(meetingId).filter(isAdmin)) {
+      admin.send("playback-control-request", request);
+    }
+    return { ok: true };
+  }
+
+  function decide(
+    connection: Connection,
+    resolution: Pick<PlaybackControlRequest, "requestId" | "roomId" | "userId"> & {
+      decision: PlaybackControlDecision;
+    },
+  ): PlaybackControlReply {
+    const { requestId, roomId, userId, decision } = resolution;
+    if (!isAdmin(connection)) return refused("forbidden");
+    if (!seatIn(connection, roomId)) return refused("stream_gone");
+    if (unavailable.has(roomId)) return refused("multi_meeting");
+    const room = rooms.get(roomId);
+    if (room?.requests.get(userId)?.requestId !== requestId) return refused("already_handled");
+
+    room.requests.delete(userId);
+    if (decision === "allow") room.granted.add(userId);
+    for (const other of attendance.connections(room.meetingId)) {
+      if (other.caller.id === userId || isAdmin(other))
+        other.send("playback-control-request-resolved", resolution);
+    }
+    return { ok: true };
+  }
+
+  function sync(connection: Connection): PlaybackControlReply {
+    const roomIds = streams.inMeeting(meetingOf(connection)).map(({ roomId }) => roomId);
+    const requestsOf = (roomId: string) => [...(rooms.get(roomId)?.requests.values() ?? [])];
+    return {
+      ok: true,
+      pending: isAdmin(connection) ? roomIds.flatMap(requestsOf) : [],
+      granted: roomIds.filter((roomId) => hasGrant(connection, roomId)),
+      unavailable: roomIds.filter((roomId) => unavailable.has(roomId)),
+    };
+  }
+
+  const { toService } = playbackControlEvents;
+  channel.on("playback-control-request", toService["playback-control-request"], (from, { roomId }, reply) =>
+    reply(ask(from, roomId)),
+  );
+  channel.on("playback-control-decision", toService["playback-control-decision"], (from, resolution, reply) =>
+    reply(decide(from, resolution)),
+  );
+  channel.on("playback-control-sync", toService["playback-control-sync"], (from, _, reply) =>
+    reply(sync(from)),
+  );
+
+  return { mayControl, clearRoom };
+}

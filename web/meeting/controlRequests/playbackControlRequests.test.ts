@@ -1,0 +1,90 @@
+// @vitest-environment jsdom
+import { EventEmitter } from "node:events";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { sharedStore } from "../../stores/sharedStore";
+import { toast } from "../../ui/toast";
+import {
+  CONTROL_UNAVAILABLE_TEXT,
+  clearPlaybackRequests,
+  createPlaybackControlRequests,
+} from "./playbackControlRequests";
+import {
+  askedPlaybackRoomsAtom,
+  grantedPlaybackRoomsAtom,
+  pendingPlaybackRequestsAtom,
+} from "./playbackRequestStore";
+
+const request = { requestId: "r1", roomId: "71", userId: "user_tess", userName: "Tess", at: 0 };
+const pending = () => sharedStore.get(pendingPlaybackRequestsAtom).size;
+
+function meeting() {
+  vi.useFakeTimers();
+  const service = new EventEmitter();
+  const replies = new Map<string, (reply: object) => void>();
+  const requests = createPlaybackControlRequests({
+    connected: true,
+    on: (event, listener) => service.on(event, listener),
+    off: (event, listener) => service.off(event, listener),
+    emit: (event, ...values) => replies.set(event, values.at(-1) as () => void),
+  });
+  const stop = requests.follow(() => "71");
+  const info = vi.spyOn(toast, "info").mockImplementation(() => {});
+  vi.spyOn(toast, "action").mockImplementation(() => {});
+  onTestFinished(() => {
+    stop();
+    clearPlaybackRequests();
+    vi.restoreAllMocks();
+    vi.useRealTimers();
+  });
+  /** Without a reply, the message times out. */
+  async function reply(event: string, payload?: object) {
+    if (payload) replies.get(`playback-control-${event}`)?.(payload);
+    await vi.advanceTimersByTimeAsync(payload ? 0 : 5000);
+  }
+  return { ...requests, service, reply, notices: () => info.mock.calls.map(([text]) => text) };
+}
+
+test.each<[reason: string | undefined, notices: string[], pending: number]>([
+  ["already_handled", [], 0],
+  ["stream_gone", ["That stream ended before you answered"], 0],
+  ["multi_meeting", [CONTROL_UNAVAILABLE_TEXT], 0],
+  ["forbidden", ["Could not answer that request"], 1],
+  [undefined, ["Could not answer that request"], 1],
+])("a decision that fails with %s", async (reason, expected, left) => {
+  const { service, decide, reply, notices } = meeting();
+  service.emit("playback-control-request", request);
+  void decide(request, "allow");
+  expect(pending()).toBe(0);
+  await reply("decision", reason ? { ok: false, reason } : undefined);
+  expect([notices(), pending()]).toEqual([expected, left]);
+});
+
+test("a request waits until it times out, or its stream stops", async () => {
+  const { service, requestControl, reply, notices } = meeting();
+  const asked = () => [...sharedStore.get(askedPlaybackRoomsAtom)];
+  void requestControl("71");
+  await reply("request");
+  expect([asked(), notices()]).toEqual([
+    [],
+    ["No answer from the server — your request may not have been sent"],
+  ]);
+  void requestControl("71");
+  await reply("request", { ok: true });
+  expect(asked()).toEqual(["71"]);
+  service.emit("stream-stopped", { roomId: "71" });
+  expect(asked()).toEqual([]);
+});
+
+test("a sync brings back no resolved request, and counts only on the connection that asked", async () => {
+  const { service, reply } = meeting();
+  service.emit("playback-control-request-resolved", { ...request, decision: "decline" });
+  await reply("sync", { ok: true, pending: [request], granted: ["71"] });
+  expect(pending()).toBe(0);
+  service.emit("connect");
+  service.emit("disconnect");
+  await reply("sync", { ok: true });
+  expect([...sharedStore.get(grantedPlaybackRoomsAtom)]).toEqual(["71"]);
+  service.emit("connect");
+  await reply("sync", { ok: true });
+  expect([...sharedStore.get(grantedPlaybackRoomsAtom)]).toEqual([]);
+});

@@ -1,0 +1,167 @@
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { serverNow } from "../../playback/sync/serverClock";
+import { participantEvents } from "../../realtime/events/participants";
+import { playbackEvents } from "../../realtime/events/playback";
+import {
+  type PlaybackControlDecision,
+  PlaybackControlReply,
+  type PlaybackControlRequest,
+  playbackControlEvents,
+} from "../../realtime/events/playbackControl";
+import { streamEvents } from "../../realtime/events/streams";
+import { type EventSource, onEvents } from "../../realtime/onEvents";
+import { currentUserIdAtom } from "../../stores/identityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { Avatar } from "../../ui/Avatar";
+import { toast } from "../../ui/toast";
+import {
+  createPlaybackRequestStore,
+  playbackGrantDialogRoomAtom,
+  type RequestKey,
+  requestKey,
+} from "./playbackRequestStore";
+
+const PLAYBACK_CONTROL_ACK_TIMEOUT_MS = 5000;
+
+export const CONTROL_UNAVAILABLE_TEXT =
+  "Control isn't available while this stream is live in another meeting";
+
+export interface ControlSocket extends EventSource {
+  readonly connected: boolean;
+  emit(event: string, ...values: unknown[]): unknown;
+}
+
+export function requestAgeText(at: number, now = serverNow()): string {
+  const minutes = Math.floor((now - at) / 60_000);
+  return minutes < 1 ? "Requested just now" : `Requested ${minutes} min ago`;
+}
+
+const playbackRequestGroup = (request: RequestKey) => `playback-control-request:${requestKey(request)}`;
+
+function closeNotices(requests: RequestKey[]): void {
+  for (const request of requests) toast.dismiss(playbackRequestGroup(request));
+}
+
+/** Both sides of asking for playback control: the viewer's request, and the admin's decision. */
+export function createPlaybackControlRequests(socket: ControlSocket | null) {
+  const store = createPlaybackRequestStore();
+
+  /** Resolves with null when no usable reply arrives in time. */
+  function send(event: keyof typeof playbackControlEvents.toService, ...payload: object[]) {
+    return new Promise<ReturnType<typeof PlaybackControlReply.parse> | null>((resolve) => {
+      // A disconnected socket would send it later, after the user was told that it failed.
+      if (!socket?.connected) return resolve(null);
+      const timeout = setTimeout(resolve, PLAYBACK_CONTROL_ACK_TIMEOUT_MS, null);
+      socket.emit(event, ...payload, (reply: unknown) => {
+        clearTimeout(timeout);
+        resolve(PlaybackControlReply.safeParse(reply).data ?? null);
+      });
+    });
+  }
+
+  function noteUnavailable(roomId: string): void {
+    closeNotices(store.setAvailable(roomId, false));
+    toast.info(CONTROL_UNAVAILABLE_TEXT);
+  }
+
+  async function requestControl(roomId: string): Promise<void> {
+    store.setAsked(roomId, true);
+    mixpanelService.track(MixpanelEvent.MeetingRoomRequestPlaybackControl, { roomId });
+    const reply = await send("playback-control-request", { roomId });
+    if (reply?.ok) return;
+    store.setAsked(roomId, false);
+    if (!reply) toast.info("No answer from the server — your request may not have been sent");
+    else if (reply.reason === "multi_meeting") noteUnavailable(roomId);
+    else if (reply.reason !== "already_allowed") toast.info("Could not send your request");
+  }
+
+  async function decide(request: PlaybackControlRequest, decision: PlaybackControlDecision): Promise<void> {
+    const { roomId, userId, requestId } = request;
+    mixpanelService.track(
+      decision === "allow"
+        ? MixpanelEvent.MeetingRoomAllowPlaybackControl
+        : MixpanelEvent.MeetingRoomDeclinePlaybackControl,
+      { roomId },
+    );
+    store.removeRequest(request);
+    closeNotices([request]);
+    const reply = await send("playback-control-decision", { roomId, userId, requestId, decision });
+    if (reply?.ok || reply?.reason === "already_handled") return;
+    if (reply?.reason === "stream_gone") toast.info("That stream ended before you answered");
+    else if (reply?.reason === "multi_meeting") noteUnavailable(roomId);
+    else if (store.addRequest(request)) toast.info("Could not answer that request");
+  }
+
+  function showRequest(request: PlaybackControlRequest): void {
+    if (!store.addRequest(request)) return;
+    const { userId, userName, publisherName, at } = request;
+    toast.action(`${userName} wants to use playback${publisherName ? ` in ${publisherName}'s stream` : ""}`, {
+      group: playbackRequestGroup(request),
+      leading: <Avatar name={userName || "U"} colorKey={userId} />,
+      message: `Participant · ${requestAgeText(at)}`,
+      actions: [
+        { label: "Decline", onClick: () => void decide(request, "decline") },
+        { label: "Allow", primary: true, onClick: () => void decide(request, "allow") },
+      ],
+    });
+  }
+
+  /** Follows the service's events and syncs after every connect. Returns the function that stops it. */
+  function follow(getActiveRoomId: () => string | undefined): () => void {
+    if (!socket) return () => {};
+    const isOwn = (id: string) => id === sharedStore.get(currentUserIdAtom);
+    let connection = 0;
+    const discardSyncs = () => {
+      connection += 1;
+    };
+    async function sync(): Promise<void> {
+      const askedOn = connection;
+      const reply = await send("playback-control-sync");
+      if (reply?.ok && askedOn === connection)
+        store.applySync(reply.pending, reply.granted, reply.unavailable);
+    }
+    const clearRoom = ({ roomId }: { roomId: string }) => closeNotices(store.clearRoom(roomId));
+
+    const stops = [
+      onEvents(socket, playbackControlEvents.toPage, {
+        "playback-control-request": showRequest,
+        "playback-control-request-resolved": (resolution) => {
+          const { roomId, userId, decision } = resolution;
+          store.resolveRequest(resolution);
+          closeNotices([resolution]);
+          if (!isOwn(userId)) return;
+          store.setAsked(roomId, false);
+          if (decision === "decline") return toast.info("Admin declined your request");
+          store.setGranted(roomId);
+          if (roomId === getActiveRoomId()) sharedStore.set(playbackGrantDialogRoomAtom, roomId);
+        },
+        "playback-control-availability": ({ roomId, available }) =>
+          closeNotices(store.setAvailable(roomId, available)),
+      }),
+      onEvents(socket, streamEvents.toPage, { "stream-stopped": clearRoom }),
+      onEvents(socket, playbackEvents.toPage, { "playback-record-removed": clearRoom }),
+      onEvents(socket, participantEvents.toPage, {
+        "permissions-update": ({ publishers = [], viewers = [] }) => {
+          if (store.hasAnyGrant() && [...publishers, ...viewers].some(({ id }) => isOwn(id))) void sync();
+        },
+      }),
+    ];
+    const onConnect = () => void sync();
+    socket.on("connect", onConnect);
+    socket.on("disconnect", discardSyncs);
+    onConnect();
+    return () => {
+      discardSyncs();
+      for (const stop of stops) stop();
+      socket.off("connect", onConnect);
+      socket.off("disconnect", discardSyncs);
+    };
+  }
+
+  return { requestControl, decide, follow };
+}
+
+export function clearPlaybackRequests(): void {
+  closeNotices(createPlaybackRequestStore().clearAll());
+}
