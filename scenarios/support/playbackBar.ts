@@ -63,6 +63,7 @@ export function playbackBar(page: Page) {
   return {
     button,
     wake,
+    click,
     hoverAt,
     play: () => click("Play"),
     pause: () => click("Pause"),

@@ -29,9 +29,12 @@ export async function readStage(viewer: Viewer): Promise<{ frame: number; isRest
     if (!video || video.readyState < video.HAVE_CURRENT_DATA) return undefined;
     const [width, height] = [160, 90];
     const context = new OffscreenCanvas(width, height).getContext("2d", { willReadFrequently: true });
-    context?.drawImage(video, 0, 0, width, height);
+    // Live video never pauses: a real-time file rests under a still, or while the bar offers to play.
+    const still = document.querySelector<HTMLCanvasElement>("canvas[data-paused-frame]:not([hidden])");
+    const isLiveAtRest = video.srcObject !== null && document.querySelector("[aria-label=Play]") !== null;
+    context?.drawImage(still ?? video, 0, 0, width, height);
     const lumas = cells.map(([x, y]) => context?.getImageData(x * width, y * height, 1, 1).data[1] ?? 0);
-    return { lumas, isResting: video.paused && !video.seeking };
+    return { lumas, isResting: still !== null || isLiveAtRest || (video.paused && !video.seeking) };
   }, CELLS);
   return stage && { frame: readFrameNumber(() => stage.lumas.shift() ?? 0), isResting: stage.isResting };
 }

@@ -64,10 +64,9 @@ export async function seesMovingVideo(page: Page, withinMs = 10_000): Promise<vo
 }
 
 /** How much brighter the video is where the letters of this name would stand than beside them. */
-export async function readInk(page: Page, name: string): Promise<number> {
-  const video = page.locator("video");
-  const height = await video.evaluate((element: HTMLVideoElement) => element.videoHeight);
-  return video.evaluate(
+export async function readInk(page: Page, name: string, selector = "video"): Promise<number> {
+  const height = await page.locator("video").evaluate((element: HTMLVideoElement) => element.videoHeight);
+  return page.locator(selector).evaluate(
     (element: HTMLVideoElement, { name, fontSize, margin }) => {
       const width = fontSize * name.length;
       const draw = (paint: (context: OffscreenCanvasRenderingContext2D) => void) => {

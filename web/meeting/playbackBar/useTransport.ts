@@ -115,14 +115,17 @@ function useRealTimeTransport(
     beginStep(direction) {
       if (isPlaying) videoPlayerRef.current?.freezeForStep();
       const frame = isPlaying ? pressedFrameOf(roomId) : displayedFrameOf(roomId);
+      // The live video trails a pause or a step by its latency, and would name a frame that the room has left.
+      const pausedAt = !isPlaying && state?.record?.state === "paused" ? state.record.anchorPos : undefined;
       const durations = readFrameDurations(sharedStore.get(roomPlaybackStatesAtom).get(roomId));
       return {
         duration,
-        position: frame?.pts ?? roomPlaybackTime(roomId, state?.record),
-        frameDuration: (from, isChained) =>
+        position: pausedAt ?? frame?.pts ?? roomPlaybackTime(roomId, state?.record),
+        // The live video has the stream's frame rate, so even the durations of another frame are the better guess.
+        frameDuration: (from) =>
           frame?.fps
             ? 1 / frame.fps
-            : (frameStepDuration(durations, from, direction, isChained) ?? frameIntervalOf(videoPlayerRef)),
+            : (frameStepDuration(durations, from, direction, true) ?? frameIntervalOf(videoPlayerRef)),
         send: stepSender(controls, direction),
       };
     },

@@ -120,7 +120,7 @@ export const MainVideo = memo(function MainVideo({
           text="Buffering, please wait…"
           isTransparent={!buffering.isIngesting}
           isLong={buffering.isIngesting}
-          delayMs={coverDelayMs}
+          delayMs={buffering.delayMs ?? coverDelayMs}
         />
       )}
       {state === "loading" &&

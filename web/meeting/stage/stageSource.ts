@@ -23,6 +23,8 @@ export interface Buffering {
   isSeeking?: boolean;
   /** The place that was sought isn't uploaded yet. */
   isIngesting?: boolean;
+  /** A shorter wait shows no cover. */
+  delayMs?: number;
 }
 
 /** One kind of presentation, as the stage sees it. The stage adds the covers, the marks and the reports. */

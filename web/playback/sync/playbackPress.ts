@@ -7,6 +7,8 @@ export const PLAYBACK_PRESS_ATTRIBUTES = { [PRESS_MARK]: "" };
 
 const listeners = new Set<(stamp: number) => void>();
 let lastStamp: number | null = null;
+/** When the last press ended; null while it is held. */
+let releasedAt: number | null = null;
 let isInstalled = false;
 
 function notePress(event: Event): void {
@@ -16,6 +18,7 @@ function notePress(event: Event): void {
   if (!(event.target instanceof Element) || !event.target.closest(`[${PRESS_MARK}]`)) return;
   const stamp = performance.now();
   lastStamp = stamp;
+  releasedAt = null;
   for (const listener of [...listeners]) {
     try {
       listener(stamp);
@@ -32,6 +35,13 @@ export function installPressTracking(page: Document): void {
   for (const event of ["pointerdown", "keydown"]) {
     page.addEventListener(event, notePress, { capture: true, passive: true });
   }
+  const noteRelease = () => {
+    releasedAt ??= performance.now();
+  };
+  for (const event of ["pointerup", "pointercancel", "keyup"]) {
+    page.addEventListener(event, noteRelease, { capture: true, passive: true });
+  }
+  page.defaultView?.addEventListener("blur", noteRelease);
 }
 
 export function onPlaybackPress(listener: (stamp: number) => void): () => void {
@@ -42,4 +52,9 @@ export function onPlaybackPress(listener: (stamp: number) => void): () => void {
 /** On the page's monotonic clock. */
 export function recentPressStamp(now: number = performance.now()): number | null {
   return lastStamp !== null && lastStamp <= now && now - lastStamp <= RECENT_MS ? lastStamp : null;
+}
+
+/** Like `recentPressStamp`, but a press stays recent however long it is held: live video runs on under it. */
+export function heldPressStamp(now: number = performance.now()): number | null {
+  return releasedAt === null || now - releasedAt <= RECENT_MS ? lastStamp : null;
 }

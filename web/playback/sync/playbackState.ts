@@ -3,7 +3,7 @@ import type { PlaybackRecord } from "../../realtime/events/playback";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { advancePosition, elapsedSeconds, extrapolatePosition } from "./extrapolation";
 import { type FrameTime, frameDurationsOf, type ReportedFrameDurations } from "./frameMath";
-import { recentPressStamp } from "./playbackPress";
+import { heldPressStamp } from "./playbackPress";
 import { recordPositionAt } from "./playbackRecord";
 import { playbackRegistry } from "./playbackRegistry";
 import { serverNow } from "./serverClock";
@@ -124,7 +124,7 @@ export function displayedFrameOf(roomId: string): (FrameTime & { fps: number | n
 
 /** The frame that was on screen when the control was pressed, or else the one that is now. */
 export function pressedFrameOf(roomId: string): (FrameTime & { fps: number | null }) | null {
-  const stamp = recentPressStamp();
+  const stamp = heldPressStamp();
   const frame = stamp === null ? null : playbackRegistry.displayedFrames[roomId]?.frameAtPress(stamp);
   if (frame && Number.isFinite(frame.pts)) return { pts: frame.pts, fps: positive(frame.fps) };
   return displayedFrameOf(roomId);

@@ -5,6 +5,10 @@ export const PRESENTED_FRAME_LOG_TUNING = {
   rtpClockHz: 90_000,
   /** 1/60 s. */
   resolverToleranceTicks: 1_500,
+  /** Browsers round the media times that they report. */
+  sameTimeSeconds: 0.001,
+  /** Of a stream whose trailers name no frame rate. */
+  assumedFps: 30,
   frozenAfterFrames: 3,
   frameClockSamples: 15,
   minFrameClockSamples: 3,
@@ -45,6 +49,8 @@ export class PresentedFrameLog {
   private frames: PresentedFrame[] = [];
   private readonly waiters = new Set<() => void>();
   private press: PressedFrame | null = null;
+  /** Kept, because a press may be held for longer than frames are remembered. */
+  private pressedFrame: FrameTime | null = null;
   /** Some browsers report the same media time for every frame of a live stream. */
   private mediaClock: "unknown" | "advancing" | "frozen" = "unknown";
   private sameMediaTimeFrames = 0;
@@ -79,6 +85,8 @@ export class PresentedFrameLog {
       if (frames.length >= this.size) frames.shift();
       const before = frames.findLastIndex((known) => known.presentedAt <= frame.presentedAt);
       frames.splice(before + 1, 0, frame);
+      // The pressed frame's own callback may come after the press.
+      if (this.press && (!this.pressedFrame || this.isAt(frame, this.press.mediaTime))) this.resolvePress();
     }
     for (const wake of [...this.waiters]) wake();
   }
@@ -147,7 +155,26 @@ export class PresentedFrameLog {
   }
 
   notePressFrame(press: PressedFrame): void {
-    if (Number.isFinite(press.at) && Number.isFinite(press.mediaTime)) this.press = press;
+    if (!Number.isFinite(press.at) || !Number.isFinite(press.mediaTime)) return;
+    this.press = press;
+    this.resolvePress();
+  }
+
+  private resolvePress(): void {
+    if (!this.press) return;
+    const { mediaTime, ahead } = this.press;
+    const frame = this.frameAtMediaTime(mediaTime);
+    const next =
+      ahead && frame ? this.frameAtMediaTime(mediaTime + 1 / (frame.fps ?? TUNING.assumedFps)) : null;
+    this.pressedFrame = frame && next && next.pts > frame.pts ? next : frame;
+  }
+
+  private isAt({ mediaTime }: PresentedFrame, time: number): boolean {
+    return (
+      this.mediaClock !== "frozen" &&
+      mediaTime !== undefined &&
+      Math.abs(mediaTime - time) < TUNING.sameTimeSeconds
+    );
   }
 
   private pressAt(at: number): PressedFrame | null {
@@ -165,6 +192,8 @@ export class PresentedFrameLog {
 
   frameAtMediaTime(mediaTime: number): FrameTime | null {
     if (!this.canResolveMediaTime() || !Number.isFinite(mediaTime)) return null;
+    const logged = this.frames.findLast((frame) => this.isAt(frame, mediaTime));
+    if (logged) return { pts: logged.pts, fps: logged.fps };
     const rtp = this.rtpAtMediaTime(mediaTime);
     return rtp === null ? null : (this.resolver?.(rtp >>> 0, TUNING.resolverToleranceTicks) ?? null);
   }
@@ -181,13 +210,8 @@ export class PresentedFrameLog {
   frameAtPress(at: number): FrameTime | null {
     const press = this.pressAt(at);
     if (!press) return null;
-    let frame = this.frameAtMediaTime(press.mediaTime);
-    if (press.ahead && frame?.fps) {
-      const next = this.frameAtMediaTime(press.mediaTime + 1 / frame.fps);
-      if (next && next.pts > frame.pts) frame = next;
-    }
-    this.describePress(press, frame);
-    return frame;
+    this.describePress(press, this.pressedFrame);
+    return this.pressedFrame;
   }
 
   private describePress({ at, mediaTime, diff, ahead }: PressedFrame, frame: FrameTime | null): void {
@@ -214,6 +238,7 @@ export class PresentedFrameLog {
   clear(): void {
     this.frames = [];
     this.press = null;
+    this.pressedFrame = null;
     this.mediaClock = "unknown";
     this.sameMediaTimeFrames = 0;
     this.frameClockOffsets = [];

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useState } from "react";
+import { useCallback, useMemo, useState } from "react";
 import { isIOS, isManagedMediaSourceOnly } from "../../../platform/platform";
 import { createFilePlayhead } from "../../../playback/controls/filePlayhead";
 import type { DAMClient } from "../../../playback/sync/damClient";
@@ -6,31 +6,19 @@ import { damPlaybackStateAtom } from "../../../playback/sync/playbackState";
 import { useAtomValue } from "../../../stores/sharedStore";
 import { DamType } from "../../../stores/vocabulary";
 import type { StageSource, StageSourceInput } from "../stageSource";
+import { useOnDemand } from "../useOnDemand";
 import { useStreamRecord } from "../useStreamRecord";
 import { fileWatchedPicture } from "./fileWatchedPicture";
 import { useFramesStalled } from "./useFramesStalled";
 
 const SCREENSHARE_COVER_DELAY_MS = 2500;
 
-type PlayerModule = typeof import("../../../playback/DAMVideoPlayer");
-
-/**
- * Loads the player's code while the watch request is under way. `lazy` would hold the first picture back:
- * React reveals suspended content at most every 300 ms.
- */
-function usePlayer(isNeeded: boolean) {
-  const [loaded, setLoaded] = useState<PlayerModule | Error>();
-  useEffect(() => {
-    if (isNeeded) import("../../../playback/DAMVideoPlayer").then(setLoaded, setLoaded);
-  }, [isNeeded]);
-  if (loaded instanceof Error) throw loaded;
-  return loaded?.DAMVideoPlayer;
-}
+const loadPlayer = () => import("../../../playback/DAMVideoPlayer");
 
 /** A buffered file or screenshare, which this page plays itself. */
 export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
   const { meetingId, videoRef, client, stream, isMuted, showOverlay, isReadOnlyPlayback } = input;
-  const DAMVideoPlayer = usePlayer(stream !== undefined);
+  const DAMVideoPlayer = useOnDemand(loadPlayer, stream !== undefined)?.DAMVideoPlayer;
 
   const record = useStreamRecord(client);
   const { assetId, damType } = client?.getDAMStreamData() ?? {};

@@ -15,6 +15,9 @@ import { useForensicGuestReport } from "./useForensicGuestReport";
 import { useFrozenPicture, useStuckPicture } from "./useFrozenPicture";
 import { useRealTimeFile } from "./useRealTimeFile";
 
+/** Every play and step of a real-time file is a short seek: a spinner would flash over the frame under review. */
+const SEEK_COVER_DELAY_MS = 300;
+
 /** A stream that arrives over WebRTC: a screen, a window, or a file in real time. */
 export function useLiveSource(input: StageSourceInput<JanusViewerClient>) {
   const { meetingId, videoRef, client, stream, isMuted } = input;
@@ -26,7 +29,9 @@ export function useLiveSource(input: StageSourceInput<JanusViewerClient>) {
   const [shown, setShown] = useState<{ stream: MediaStream | null; hasMarks: boolean } | null>(null);
   const hasPicture = mediaStream !== null && shown?.stream === mediaStream && shown.hasMarks === needsMarks;
   const [isRefused, setRefused] = useState(false);
-  const isFrozen = useFrozenPicture(videoRef, hasPicture);
+  const file = useRealTimeFile(input, hasPicture);
+  // A paused file need not send frames.
+  const isFrozen = useFrozenPicture(videoRef, hasPicture && !file.isPaused);
   const [viewNumber, setViewNumber] = useState(0);
   const showAnew = useCallback(() => {
     setShown(null);
@@ -34,7 +39,6 @@ export function useLiveSource(input: StageSourceInput<JanusViewerClient>) {
   }, []);
   useStuckPicture(isFrozen, showAnew);
   useDisplayedPts({ videoRef, client, videoReady: hasPicture });
-  const file = useRealTimeFile(input, hasPicture);
 
   const isUnreachable = useAtomValue(unreachableRoomIdsAtom).some((id) => id === roomId);
   const isBlocked = useMeetingIdentity().isGuest && needsMarks;
@@ -72,7 +76,10 @@ export function useLiveSource(input: StageSourceInput<JanusViewerClient>) {
     hasPicture,
     isBlocked,
     hasFailed: isRefused || isUnreachable,
-    buffering: isFrozen ? {} : null,
+    buffering:
+      isFrozen || file.isSeeking
+        ? { isSeeking: !isFrozen, delayMs: isFrozen ? 0 : SEEK_COVER_DELAY_MS }
+        : null,
     isPaused: file.isPaused,
     watched: stream && record ? liveWatchedPicture(meetingId, stream, record) : null,
   };

@@ -6,6 +6,9 @@ import { useAtomValue } from "../../../stores/sharedStore";
 import type { JanusViewerClient } from "../../live/janusViewerClient";
 import { usePlaybackClientKind } from "../../playbackBar/playbackClientKind";
 import type { StageSourceInput } from "../stageSource";
+import { useOnDemand } from "../useOnDemand";
+
+const loadBinder = () => import("../../../playback/realTime/WebrtcFilePlaybackBinder");
 
 /** Freezes the live picture of a real-time file, until the presenter's player has paused too. */
 export interface PausedFrameControls {
@@ -20,7 +23,7 @@ export interface PausedFrameControls {
 
 /** What a live stream gains when its source is a file. */
 export function useRealTimeFile(
-  { videoRef, client }: StageSourceInput<JanusViewerClient>,
+  { meetingId, videoRef, client, showOverlay, isReadOnlyPlayback }: StageSourceInput<JanusViewerClient>,
   hasPicture: boolean,
 ) {
   const roomId = client?.roomId ?? "";
@@ -53,14 +56,28 @@ export function useRealTimeFile(
     [overlay, roomId],
   );
 
+  const Binder = useOnDemand(loadBinder, reported !== null)?.WebrtcFilePlaybackBinder;
   return {
     view: playback && (
-      <canvas
-        ref={pausedCanvasRef}
-        hidden
-        className="pointer-events-none absolute inset-0 size-full object-contain"
-      />
+      <>
+        <canvas
+          ref={pausedCanvasRef}
+          hidden
+          data-paused-frame
+          className="pointer-events-none absolute inset-0 size-full object-contain"
+        />
+        {Binder && (
+          <Binder
+            meetingId={meetingId}
+            roomId={roomId}
+            overlay={overlay}
+            videoRef={videoRef}
+            seekBar={{ disabled: !hasPicture, readOnly: isReadOnlyPlayback, isHidden: !showOverlay }}
+          />
+        )}
+      </>
     ),
+    isSeeking: playback?.isBuffering === true,
     isPaused: playback?.isPlaying === false,
     pausedFrame,
   };

@@ -1,19 +1,19 @@
 import { canDecodeFrames, withDecodedFrame } from "../../../webrtc/frames/decodedFrame";
 import type { PresentedFrameLog } from "../../../webrtc/frames/presentedFrameLog";
-import { recentPressStamp } from "../../sync/playbackPress";
+import { heldPressStamp } from "../../sync/playbackPress";
 import { playbackRegistry } from "../../sync/playbackRegistry";
 
 // Which frame of a real-time file was on screen when a playback control was pressed.
 
 /** The screen's picture at the recent press, even when its file time is unknown. */
 export function pressedPictureOf(roomId: string): HTMLCanvasElement | null {
-  const pressAt = recentPressStamp();
+  const pressAt = heldPressStamp();
   return pressAt === null ? null : (playbackRegistry.displayedFrames[roomId]?.pressPicture(pressAt) ?? null);
 }
 
 /** The screen's picture at the recent press, if its file time is known. */
 export function capturePressedImage(roomId: string): HTMLCanvasElement | null {
-  const pressAt = recentPressStamp();
+  const pressAt = heldPressStamp();
   return pressAt === null
     ? null
     : (playbackRegistry.displayedFrames[roomId]?.pressImage(pressAt)?.image ?? null);

@@ -1,0 +1,41 @@
+import { type RefObject, useEffect } from "react";
+import { useParticipantsMessages } from "../../realtime/useParticipantsMessages";
+import { useAtomValue } from "../../stores/sharedStore";
+import { WebRTCStreamController } from "../controls/seekBar/WebRTCStreamController";
+import { installPressTracking } from "../sync/playbackPress";
+import { getPlaybackRecordChannel } from "../sync/playbackRecordChannel";
+import { webrtcFileControlsAtom, webrtcFilePlaybackStateAtom } from "../sync/playbackState";
+import { runWebrtcFilePlayback, type WebrtcFilePlaybackDeps } from "./webrtcFilePlayback";
+
+interface WebrtcFileRoom extends Pick<WebrtcFilePlaybackDeps, "roomId" | "overlay"> {
+  meetingId: string;
+  videoRef: RefObject<HTMLVideoElement | null>;
+}
+
+interface WebrtcFilePlaybackBinderProps extends WebrtcFileRoom {
+  seekBar: { disabled: boolean; readOnly: boolean; isHidden: boolean };
+}
+
+/** Ties the stage to the room's real-time file, and draws the file's seek bar. */
+export function WebrtcFilePlaybackBinder({ seekBar, ...room }: WebrtcFilePlaybackBinderProps) {
+  useWebrtcFilePlayback(room);
+  const state = useAtomValue(webrtcFilePlaybackStateAtom);
+  const { seek } = useAtomValue(webrtcFileControlsAtom);
+  if (state?.roomId !== room.roomId) return null;
+  const { roomId, record, duration } = state;
+  return (
+    <WebRTCStreamController roomId={roomId} record={record} duration={duration} onSeek={seek} {...seekBar} />
+  );
+}
+
+function useWebrtcFilePlayback({ meetingId, roomId, overlay, videoRef }: WebrtcFileRoom): void {
+  const { socket } = useParticipantsMessages(meetingId);
+  useEffect(() => {
+    if (!socket) return;
+    installPressTracking(document);
+    const ending = new AbortController();
+    const channel = getPlaybackRecordChannel(socket);
+    runWebrtcFilePlayback({ roomId, channel, overlay, getVideo: () => videoRef.current }, ending.signal);
+    return () => ending.abort();
+  }, [socket, roomId, overlay, videoRef]);
+}
