@@ -192,17 +192,20 @@ function applyMedia(state: PlaybackEngineState, command: Command<"media">): Redu
   };
   const deferred = applyDeferredSeek({ ...state, media }, command.elementDuration ?? duration, sealed);
   if (!sealed || state.mode.pipe !== "dam-s3-progressive") return deferred;
-  const { progressive, ...anchor } = deferred.state.anchor;
-  return {
-    state: { ...deferred.state, mode: { pipe: "dam-s3-vod" }, anchor },
-    effects: [
-      ...deferred.effects,
-      {
-        e: "vodTransition",
-        startPosition: anchor.assetTime,
-        play: deferred.state.intent.play,
-        recreate: hasLocalOffset(progressive),
-      },
-    ],
-  };
+  const vod = switchToVod(deferred.state);
+  return { state: vod.state, effects: [...deferred.effects, ...vod.effects] };
+}
+
+function switchToVod(previous: PlaybackEngineState): Reduction {
+  const { progressive, ...anchor } = previous.anchor;
+  const { seek, intent } = previous;
+  const vod: PlaybackEngineState = { ...previous, mode: { pipe: "dam-s3-vod" }, anchor };
+  // Nobody reports playlist positions for a complete file, so a seek that waits for one goes directly.
+  const { state, effects } =
+    seek.kind === "progressive" && seek.localPos === null
+      ? planSeek(vod, seek.target, seek.resumeAfter, anchor.stampedAt, { e: "hls.seek", to: seek.target })
+      : withoutEffects(vod);
+  const startPosition = state.anchor.assetTime;
+  const recreate = hasLocalOffset(progressive);
+  return { state, effects: [...effects, { e: "vodTransition", startPosition, play: intent.play, recreate }] };
 }
