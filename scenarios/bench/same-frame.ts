@@ -12,7 +12,7 @@ import { signIn } from "../support/signIn";
 const MEETING = "bench";
 const ADMIN = "noel@example.com";
 const VIEWER = "iris@example.com";
-const ROUNDS = 9;
+const ROUNDS = 13;
 const SETTLE_MS = 5_000;
 const STEADY_MS = 10_000;
 /** The dead band of drift correction; a frame's own length and the way to the screen come on top. */
@@ -29,7 +29,7 @@ interface Probe {
   listedAt: number;
   recordAt: number;
   seeksAt: number[];
-  frames: { at: number; mediaTime: number }[];
+  frames: { at: number; mediaTime: number; count: number }[];
 }
 
 /** Runs in the page: notes when the stream list and records arrive, and when each frame is shown. */
@@ -49,8 +49,13 @@ function installProbe(): void {
   document.addEventListener("seeking", () => probe.seeksAt.push(now()), true);
   const watchFrames = ({ target }: Event) => {
     const video = target as HTMLVideoElement;
-    const onFrame: VideoFrameRequestCallback = (_now, { expectedDisplayTime, mediaTime }) => {
-      probe.frames.push({ at: performance.timeOrigin + expectedDisplayTime, mediaTime });
+    const onFrame: VideoFrameRequestCallback = (
+      calledAt,
+      { expectedDisplayTime, mediaTime, presentedFrames },
+    ) => {
+      // A paused element names a display time that may precede the rendering step which shows its frame.
+      const at = performance.timeOrigin + Math.max(calledAt, expectedDisplayTime);
+      probe.frames.push({ at, mediaTime, count: presentedFrames });
       video.requestVideoFrameCallback(onFrame);
     };
     video.requestVideoFrameCallback(onFrame);
@@ -258,8 +263,10 @@ async function measureSmoothness(page: Page) {
   const shown = (await readProbe(page)).frames.filter(
     ({ at }) => at >= startedAt && at < startedAt + STEADY_MS,
   );
+  // The callback itself may skip frames that were shown.
+  const count = (shown.at(-1)?.count ?? 0) - (shown[0]?.count ?? 0) + 1;
   const seconds = STEADY_MS / 1000;
-  return { fps: shown.length / seconds, busyMs: busyMs / seconds };
+  return { fps: count / seconds, busyMs: busyMs / seconds };
 }
 
 const bench: Bench = {

@@ -1,3 +1,4 @@
+import workerPath from "hls.js/dist/hls.worker.js?url";
 import { io } from "socket.io-client";
 import { recordPositionAt } from "../../../web/playback/sync/playbackRecord";
 import type { DamMetadata } from "../../../web/realtime/events/files";
@@ -30,6 +31,8 @@ async function watch(roomId: string): Promise<void> {
     admission(roomId),
   ]);
   const hls = new Hls({
+    // hls.js demuxes in a worker by default, but its ES module build has to be told where that is.
+    workerPath,
     startPosition: recordPositionAt(record, Date.now()),
     ...(drmConfig?.widevine && {
       emeEnabled: true,
