@@ -210,7 +210,8 @@ const DESKTOP_BRIDGE = `
     apply: () => anything,
   });
   const quit = () => document.documentElement.setAttribute("data-quit", "asked");
-  window.desktopAPI = new Proxy({}, { get: (_target, name) => (name === "quit" ? quit : anything) });
+  const known = { quit, getVersionInfo: async () => ({ current: "1.0.0", allPrevious: [] }) };
+  window.desktopAPI = new Proxy({}, { get: (_target, name) => known[name] ?? anything });
 `;
 
 async function playAgreement(harness: Harness): Promise<void> {
