@@ -229,7 +229,7 @@ export class StreamPlayer {
     const { hls, generation } = this.create({ video, url }, startPosition, 0);
     hls.on(Hls.Events.FRAG_LOADED, () => this.deps.onChange({ error: null }));
     if (this.isScreenshare()) logScreenshare(hls, url);
-    port.whenAttached(generation, () => hls.loadSource(url));
+    this.loadWithCookie(hls, generation, url);
     return hls;
   }
 
@@ -301,6 +301,7 @@ export class StreamPlayer {
     signal: AbortSignal,
   ): void {
     const { deps } = this;
+    if (!Hls.isSupported()) console.info("[DAMVideoPlayer] no MSE — FairPlay source → native FairPlay path");
     this.nativeHlsRef.current = true;
     signal.addEventListener("abort", () => {
       this.nativeHlsRef.current = false;
