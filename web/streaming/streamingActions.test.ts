@@ -147,6 +147,14 @@ it("starts a buffered file where the preview stands, and stops it, without the e
   expect(sharedStore.get(desktopBusyReasonAtom)).toBeNull();
 });
 
+it("says so when the stop of a buffered file does not reach the service", async () => {
+  const { selectSource, toggleStreaming, log } = stage({ releaseSeat: () => Promise.reject(refusal(500)) });
+  await selectSource({ type: "dam", damFile: { assetId: "a", name: "a.mp4", damType: "local" } });
+  await toggleStreaming();
+  await toggleStreaming();
+  expect([room(), log.at(-1)]).toEqual([null, expect.stringContaining("The stop did not reach the meeting")]);
+});
+
 it("two starts are one", async () => {
   const { startStreaming, log } = stage();
   await Promise.all([startStreaming(), startStreaming()]);

@@ -18,7 +18,11 @@ import type { Pipeline } from "./pipeline";
 /** Sent on the window when a presentation starts. The preview pauses, and writes its position at once. */
 export const PAUSE_PREVIEW_EVENT = "pause-preview-playback";
 
+const STOP_NOT_DELIVERED_TEXT =
+  "The stop did not reach the meeting. Viewers may see the file a little longer.";
+
 export interface BufferedDeps {
+  showError: (text: string) => void;
   /** Sends "publisher-ready". */
   announceReady: (sourceType: ReturnType<typeof seatSource>) => void;
 }
@@ -73,8 +77,10 @@ export function createBufferedPipeline(deps: BufferedDeps, seat: Seat): Pipeline
     async stop(endReason) {
       const roomId = sharedStore.get(publisherRoomIdAtom);
       endLivePublishes({ kinds: ["dam"], endReason });
-      if (roomId) await seat.giveBackSoon(roomId);
-      else streamingStoreActions.setPresentedFile(null);
+      if (!roomId) return streamingStoreActions.setPresentedFile(null);
+      const { released } = await seat.giveBackSoon(roomId);
+      // Only the service can take a buffered file from the viewers. It does so when the heartbeat has lapsed.
+      void released.then((failure) => failure && deps.showError(STOP_NOT_DELIVERED_TEXT));
     },
   };
 }

@@ -100,8 +100,9 @@ it("restarts a stalled upload without a toast, and doesn't restart one removed d
 
 it.each<[SelectedSource | null, "dam" | "webrtc", string]>([
   [null, "webrtc", "dam"],
-  [{ type: "file" }, "dam", "dam"],
-  [{ type: "file" }, "webrtc", "file"],
+  [{ type: "file", filePath: "/a" }, "dam", "dam"],
+  [{ type: "file", filePath: "/a" }, "webrtc", "file"],
+  [{ type: "file", filePath: "/b" }, "dam", "file"],
   [{ type: "window" }, "dam", "window"],
 ])("with %j selected and the file's mode %s, leaves %s selected once it plays", (selected, mode, type) => {
   sharedStore.set(selectedSourceAtom, selected);

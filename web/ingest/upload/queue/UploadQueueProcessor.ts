@@ -7,7 +7,7 @@ import { isPublishingAtom } from "../../../stores/activityState";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { DamType, SourceType, StreamMode } from "../../../stores/vocabulary";
-import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
+import { fileNameOf, selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { perFileStreamModesAtom } from "../../../streaming/store/streamingState";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { toast } from "../../../ui/toast";
@@ -70,8 +70,9 @@ export class UploadQueueProcessor {
     const selected = sharedStore.get(selectedSourceAtom);
     if (selected) {
       const isToBeBuffered = sharedStore.get(perFileStreamModesAtom).get(name) === StreamMode.DAM;
-      // The selection must go on naming what the viewers see.
-      if (!isToBeBuffered || selected.type !== SourceType.File || sharedStore.get(isPublishingAtom)) return;
+      // Only this file's own stand-in gives way, and not while the viewers see it.
+      const isStandIn = selected.type === SourceType.File && fileNameOf(selected) === name;
+      if (!isToBeBuffered || !isStandIn || sharedStore.get(isPublishingAtom)) return;
     }
     streamingStoreActions.setPlaybackState({
       currentTime: 0,

@@ -73,6 +73,8 @@ export function followUploadEvents(socket: EventSource): () => void {
 
   const stopStreamEvents = onEvents(socket, streamEvents.toPage, {
     "stream-stopped": ({ reason, roomId, cause }) => {
+      // The console ends its presentation itself, and could not say why once this had forgotten the room.
+      if (window.location.pathname === "/desktop") return;
       if (reason !== "seat-released" || roomId !== sharedStore.get(publisherRoomIdAtom)) return;
       endLivePublishes({ roomId, endReason: "seat-released", extra: endCauseProps({ cause }) });
       if (!sharedStore.get(activeDamAssetIdAtom)) resetStreaming("stream-stopped");

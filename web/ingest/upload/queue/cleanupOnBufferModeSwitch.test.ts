@@ -1,0 +1,28 @@
+// @vitest-environment jsdom
+import { expect, it, vi } from "vitest";
+import { damApi } from "../../../api/damApi";
+import { sharedStore } from "../../../stores/sharedStore";
+import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
+import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
+import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
+import { cleanupOnBufferModeSwitch } from "./cleanupOnBufferModeSwitch";
+
+it.each([
+  ["drops the running upload and its selection", "running", false, "manual", ["running"], undefined],
+  ["keeps a finished file selected", "finished", false, "manual", ["running"], "finished"],
+  ["but not for another kind of storage", "finished", false, "mediapackage", ["running"], undefined],
+  ["spares the upload that is being presented", "running", true, "manual", [], "running"],
+] as const)("a change of mode %s", async (_rule, assetId, isPresented, mode, deleted, selected) => {
+  vi.spyOn(damApi, "cancelUpload").mockResolvedValue({});
+  const deleteFile = vi.spyOn(damApi, "deleteLocalFile").mockClear().mockResolvedValue({});
+  const damFile = { assetId, name: "a.mp4", damType: "local" } as const;
+  sharedStore.set(uploadQueueAtom, [
+    { id: "running", source: "local", status: "processing" } as UploadQueueItem,
+  ]);
+  streamingStoreActions.setSelectedSource({ type: "dam", damFile });
+  streamingStoreActions.setPresentedFile(isPresented ? damFile : null);
+  cleanupOnBufferModeSwitch("s3", mode);
+  await vi.waitFor(() => expect(deleteFile.mock.calls.map(([{ s3Key }]) => s3Key)).toEqual(deleted));
+  expect(sharedStore.get(uploadQueueAtom)).toHaveLength(1 - deleted.length);
+  expect(sharedStore.get(selectedSourceAtom)?.damFile?.assetId).toBe(selected);
+});
