@@ -1,0 +1,223 @@
+import { copyFile, rm, writeFile } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { writeTestFilm } from "../local/media/testFilm";
+import { assert, until } from "./support/expect";
+import { openMeeting } from "./support/meetingPeople";
+import { openConsole } from "./support/openConsole";
+import { playbackBar } from "./support/playbackBar";
+import { expectRestingFrame, readStage, untilPlaying } from "./support/restingFrame";
+import { scenario } from "./support/scenario";
+import { openVirtualDisplay } from "./support/virtualDisplay";
+
+const PRESENTER = "mara@example.com";
+const ADMIN = "noel@example.com";
+const MEETING = "dailies";
+const FPS = 25;
+
+export default scenario("console-files", async (harness) => {
+  const { control } = harness;
+  const folder = await harness.temporaryFolder();
+  const display = await openVirtualDisplay(harness);
+  display.openWindow("Storyboard", "gold");
+  // Each film has a width of its own, by which the scenario tells what the room shows.
+  const film = (name: string, seconds: number, width: number) =>
+    writeTestFilm(join(folder, name), { seconds, size: { width, height: (width * 9) / 16 } });
+  const [reel, trailer, take, desktop, admin] = await Promise.all([
+    film("reel.mp4", 60, 320),
+    film("trailer.mp4", 8, 352),
+    film("take.mp4", 8, 640),
+    harness.desktop({ headless: true, env: { DISPLAY: display.name } }),
+    openMeeting(harness, ADMIN, MEETING),
+  ]);
+  const [notes, gone, extra] = ["notes.txt", "gone.mp4", "extra.mp4"].map((name) => join(folder, name)) as [
+    string,
+    string,
+    string,
+  ];
+  await Promise.all([writeFile(notes, "Notes"), copyFile(take, gone), copyFile(reel, extra)]);
+  await control.setPermissions(MEETING, ADMIN, { permissionRole: "admin" });
+  await control.setPermissions(MEETING, PRESENTER, { canPresent: true });
+  await openMeeting(harness, PRESENTER, MEETING);
+  const page = await desktop.page();
+  const console = await openConsole(harness, page, PRESENTER);
+  const { button, fileRow, hears } = console;
+  const bar = playbackBar(admin);
+
+  const room = async () => (await control.listSeats())[0]?.roomId;
+  const storedFiles = () => control.listLocalFiles(PRESENTER);
+  const storedFile = async (path: string) =>
+    (await storedFiles()).find(({ name }) => name === basename(path));
+  const hold = (segments: string) =>
+    control.failBucket({ key: `segment_(${segments})\\.`, action: "hold", times: "always" });
+  const roomShows = (what: string, width: number) =>
+    until(`the room shows ${what}`, () =>
+      admin.evaluate((wanted) => document.querySelector("video")?.videoWidth === wanted, width),
+    );
+  const nowPlaying = (path: string) => fileRow(path, console.section("Now playing")).waitFor();
+  const present = (path: string) => fileRow(path).filter({ hasText: "Ready" }).click();
+  const previewShows = (frame: number) =>
+    until(`the preview shows frame ${frame}`, async () => (await readStage(page))?.frame === frame);
+  async function screenshot(name: string): Promise<void> {
+    for (const theme of ["light", "dark"]) {
+      await page.evaluate((value) => document.documentElement.setAttribute("data-theme", value), theme);
+      await page.evaluate(() =>
+        Promise.allSettled(
+          document.getAnimations().flatMap((one) => (one instanceof CSSTransition ? [one.finished] : [])),
+        ),
+      );
+      await harness.screenshot(page, `${name}-${theme}`);
+    }
+  }
+
+  harness.step("a dropped file is previewed; of a video, a text file and a duplicate, the video is added");
+  await button("Present video file").click({ trial: true });
+  await console.dropFile(take);
+  await previewShows(0);
+  await console.stepPreview(3);
+  await previewShows(3);
+  await console.addFiles(gone, notes, take);
+  await Promise.all([
+    hears("Unsupported file type: notes.txt"),
+    hears('"take.mp4" is already in your file list'),
+  ]);
+  await fileRow(gone).waitFor();
+  assert.equal(await fileRow(take).count(), 1);
+
+  harness.step('"Real-time streaming" goes off; a file is previewed while its upload is held back');
+  await button("Smooth streaming settings").click();
+  await button("Advanced settings").click();
+  await page.getByRole("switch", { name: "Real-time streaming" }).click();
+  await console.addFiles(trailer);
+  await fileRow(trailer).filter({ hasText: "Ready" }).waitFor();
+  await hold("4|15|27");
+  await console.addFiles(reel);
+  await fileRow(reel).filter({ hasText: "Buffering: 13%" }).click();
+  await hears("Your content is ready to present");
+  await previewShows(0);
+  const position = page.getByRole("slider", { name: "Position" });
+  const track = page.locator("[data-orientation]", { has: position }).first();
+  const box = await track.boundingBox();
+  assert.ok(box);
+  await track.click({ position: { x: box.width * 0.345, y: box.height / 2 } });
+  const sought = Math.floor(Number(await position.getAttribute("aria-valuenow")) * FPS + 0.01);
+  await previewShows(sought);
+  await console.stepPreview(2);
+  await previewShows(sought + 2);
+  await screenshot("buffering");
+
+  harness.step("the room starts where the preview stood, and an admin seeks into what is not uploaded");
+  await console.start();
+  await expectRestingFrame({ admin }, sought + 2);
+  const firstRoom = await room();
+  assert.ok(firstRoom);
+  await bar.seek(48.5);
+  const { anchorPos } = await until("the seek is recorded", async () =>
+    (await control.listPlaybackRecords(firstRoom)).find((record) => record.anchorPos > 45),
+  );
+  await expectRestingFrame({ admin }, Math.floor(anchorPos * FPS + 0.01));
+  assert.equal(await button("Play").first().isDisabled(), true);
+
+  harness.step("the presentation and its upload outlive a lost network and a reload");
+  await page.evaluate(() => window.dispatchEvent(new Event("offline")));
+  await control.dropConnections(PRESENTER);
+  await page.evaluate(() => window.dispatchEvent(new Event("online")));
+  await button("Stop presenting").waitFor();
+  await page.reload();
+  await control.stopFailingBucket();
+  await nowPlaying(reel);
+  await until("the upload is whole", async () => (await storedFile(reel))?.isPrepared, { withinMs: 120_000 });
+  await bar.seek(10);
+  await bar.play();
+  await untilPlaying({ admin }, (frame) => frame > 10 * FPS && frame < 30 * FPS);
+  assert.equal(await room(), firstRoom);
+
+  harness.step("buffered to buffered in the same room: refused, accepted, and with a lost answer");
+  await control.setPlaybackFault(PRESENTER, { refuseSwitch: "no_playable_segments" });
+  await present(trailer);
+  await hears("This file isn't ready");
+  await nowPlaying(reel);
+  await roomShows("the reel", 320);
+  await control.setPlaybackFault(PRESENTER, {});
+  await present(trailer);
+  await roomShows("the trailer", 352);
+  await screenshot("now-playing");
+  await control.setPlaybackFault(PRESENTER, { dropReplies: 100 });
+  await present(reel);
+  await roomShows("the reel", 320);
+  await control.setPlaybackFault(PRESENTER, {});
+  await page.reload();
+  await nowPlaying(reel);
+  assert.equal(await room(), firstRoom);
+
+  harness.step("a wrong file ends nothing; then to a window, a real-time file and back");
+  await console.addFiles(notes);
+  await hears("Unsupported file type: notes.txt");
+  assert.equal(await room(), firstRoom);
+  await console.pick("Storyboard");
+  await until("the room shows the window", () =>
+    admin.evaluate(() => {
+      const video = document.querySelector("video");
+      return video?.srcObject && video.videoWidth > 0;
+    }),
+  );
+  const windowRoom = await room();
+  await console.addFiles(take, gone);
+  await present(take);
+  await nowPlaying(take);
+  await until("the real-time file has a record", async () =>
+    (await control.listPlaybackRecords(windowRoom ?? "")).some(({ pipe }) => pipe === "webrtc"),
+  );
+  await rm(gone);
+  await present(gone);
+  await hears("File not found");
+  await nowPlaying(take);
+  await control.fail({
+    path: "/api/v1/dam/present-check",
+    status: 200,
+    code: "on_hold",
+    message: "Legal has put this file on hold.",
+    extra: { allowed: false },
+  });
+  await present(trailer);
+  await hears("Legal has put this file on hold.");
+  assert.equal(await room(), windowRoom);
+  await present(trailer);
+  await roomShows("the trailer", 352);
+  await console.stop();
+  await until("the seat is free", async () => (await room()) === undefined);
+
+  harness.step('"Stop buffering?" is answered both ways');
+  await hold("4");
+  await console.addFiles(extra);
+  await until("the upload is playable", () => storedFile(extra));
+  await present(take);
+  await button("Start presenting").click();
+  await page.getByRole("dialog", { name: "Stop buffering?" }).getByRole("button", { name: "Cancel" }).click();
+  await fileRow(extra).filter({ hasText: "Buffering" }).waitFor();
+  assert.equal(await room(), undefined);
+  await button("Start presenting").click();
+  await button("Continue").click();
+  await nowPlaying(take);
+  await until("the upload is gone", async () => !(await storedFile(extra)));
+  await control.stopFailingBucket();
+  await console.stop();
+
+  harness.step("a removal fails, then succeeds, and holds after a reload");
+  await control.fail({ path: "/api/v1/dam/local-files", method: "DELETE", status: 500 });
+  await button("Remove trailer.mp4").click();
+  await hears(`Couldn't remove "trailer.mp4"`);
+  await button("Remove trailer.mp4").click();
+  await until("the file is gone", async () => !(await storedFile(trailer)));
+  await page.reload();
+  await present(reel);
+  assert.equal(await fileRow(trailer).count(), 0);
+
+  harness.step("a file that has outlived its day ends its presentation");
+  await console.start();
+  await roomShows("the reel", 320);
+  await control.ageLocalFile(PRESENTER, (await storedFile(reel))?.s3Key ?? "");
+  await page.reload();
+  await admin.getByText("No active presentations").waitFor();
+  await until("nothing is left", async () => (await storedFiles()).length === 0 && !(await room()));
+  await button("Present video file").waitFor();
+});

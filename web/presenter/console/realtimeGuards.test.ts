@@ -1,0 +1,41 @@
+// @vitest-environment jsdom
+import { beforeEach, expect, it, vi } from "vitest";
+import { damApi } from "../../api/damApi";
+import { sharedStore } from "../../stores/sharedStore";
+import { type UploadQueueItem, type UploadStatus, uploadQueueAtom } from "../../stores/uploadQueueState";
+import type { SelectedSource } from "../../streaming/store/selectedSource";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { dialogRegistryAtom } from "../../ui/dialogs";
+import { guardStartRealtime, shouldGuardRealtimeStart } from "./realtimeGuards";
+
+const upload = (id: string, status: UploadStatus) =>
+  ({ id, fileName: `${id}.MP4`, status }) as UploadQueueItem;
+
+beforeEach(() => {
+  vi.spyOn(damApi, "cancelUpload").mockResolvedValue({});
+  vi.spyOn(damApi, "deleteLocalFile").mockResolvedValue({});
+  sharedStore.set(uploadQueueAtom, [upload("shown", "processing"), upload("next", "uploading")]);
+});
+
+it.each<[source: SelectedSource, isGuarded: boolean]>([
+  [{ type: "window", windowId: 7 }, true],
+  [{ type: "file", filePath: "/next.mp4" }, true],
+  [{ type: "file", filePath: "/shown.mp4" }, false],
+  [{ type: "dam", damFile: { assetId: "next", name: "next.mp4", damType: "local" } }, false],
+])("starting %o is guarded: %s", (source, isGuarded) => {
+  streamingStoreActions.setSelectedSource(source);
+  expect(shouldGuardRealtimeStart()).toBe(isGuarded);
+});
+
+it("cancels every upload once agreed, but the presented one only after the room has left it", async () => {
+  const queued = () => sharedStore.get(uploadQueueAtom).map(({ id }) => id);
+  let queuedAtSwitch: string[] = [];
+  streamingStoreActions.setPresentedFile({ assetId: "shown", damType: "local" });
+  await guardStartRealtime(async () => {
+    queuedAtSwitch = queued();
+    streamingStoreActions.setPresentedFile(null);
+  });
+  expect(queued()).toEqual(["shown", "next"]);
+  await sharedStore.get(dialogRegistryAtom).confirm?.onConfirm();
+  expect([queuedAtSwitch, queued()]).toEqual([["shown"], []]);
+});

@@ -1,0 +1,55 @@
+import { EventEmitter } from "node:events";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { EnginePlayback } from "../../../../src/shared/streamingStatus";
+import { fileIdentity } from "../../../playback/publisher/fileIdentity";
+import type { WebrtcPlaybackState } from "../../../realtime/events/streams";
+import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
+import { broadcastPlaybackState } from "./broadcastPlaybackState";
+
+const select = (filePath: string) => streamingStoreActions.setSelectedSource({ type: "file", filePath });
+const report = (filePath: string, playback: EnginePlayback) =>
+  streamingStoreActions.setStreamingStatus({
+    source: { video: { type: "file", filePath, playback: { currentTime: 5, duration: 60, ...playback } } },
+  });
+
+let presentation: AbortController;
+let sent: WebrtcPlaybackState[];
+let socket: EventEmitter;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  [presentation, sent] = [new AbortController(), []];
+  socket = new EventEmitter().on("webrtc-playback-state", (state) => sent.push(state));
+  select("/a.mp4");
+  report("/a.mp4", {});
+  broadcastPlaybackState(Object.assign(socket, { connected: true }), "1", presentation.signal);
+});
+afterEach(() => {
+  presentation.abort();
+  vi.useRealTimers();
+});
+
+it("sends the start, each play and pause and each paused frame, but no progress and no loop alone", () => {
+  const exact = { frameDurationNext: 0.04, frameDurationExact: true };
+  report("/a.mp4", { isLooping: true });
+  report("/a.mp4", { isPlaying: true });
+  report("/a.mp4", { isPlaying: true, currentTime: 6 });
+  report("/a.mp4", { currentTime: 7, ...exact });
+  report("/a.mp4", { currentTime: 7.04, ...exact });
+  presentation.abort();
+  expect(sent.map(({ currentTime, cleared }) => cleared ?? currentTime)).toEqual([5, 5, 7, 7.04, true]);
+});
+
+it("never sends the former file's position under the new file's identity", () => {
+  select("/b.mp4");
+  report("/a.mp4", { isPlaying: true });
+  report("/b.mp4", { currentTime: 0 });
+  expect(sent.slice(1)).toMatchObject([{ currentTime: 0, fileId: fileIdentity("/b.mp4") }]);
+});
+
+it("marks the resend after a reconnect as a repetition, unless the position has moved", () => {
+  socket.emit("connect");
+  report("/a.mp4", { currentTime: 9 });
+  socket.emit("connect");
+  expect(sent.map(({ persistOnly }) => persistOnly)).toEqual([undefined, true, undefined]);
+});

@@ -1,0 +1,26 @@
+// @vitest-environment jsdom
+import { EventEmitter } from "node:events";
+import type { Socket } from "socket.io-client";
+import { afterEach, expect, it, vi } from "vitest";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { streaming } from "../../streaming/streaming";
+import { listenToDamMessages } from "./useDamSocketMessages";
+
+afterEach(() => vi.useRealTimers());
+
+it.each<[rule: string, reason: string, reconnectsAfterMs: number, resets: number]>([
+  ["a short loss keeps the presentation", "transport close", 59_000, 0],
+  ["a long one ends it, once for all lists", "transport close", 60_000, 1],
+  ["the service's own disconnect ends it at once", "io server disconnect", 0, 1],
+])("%s", (_rule, reason, reconnectsAfterMs, resets) => {
+  vi.useFakeTimers();
+  const reset = vi.spyOn(streaming, "resetStreaming").mockClear().mockResolvedValue();
+  streamingStoreActions.setPresentedFile({ assetId: "a", damType: "local" });
+  const socket = new EventEmitter();
+  for (const current of [{}, {}]) listenToDamMessages(socket as unknown as Socket, { current });
+  socket.emit("disconnect", reason);
+  vi.advanceTimersByTime(reconnectsAfterMs);
+  socket.emit("connect");
+  vi.runAllTimers();
+  expect(reset).toHaveBeenCalledTimes(resets);
+});

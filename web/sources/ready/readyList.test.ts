@@ -1,0 +1,49 @@
+// @vitest-environment jsdom
+import { expect, it } from "vitest";
+import type { ReadyItem } from "../rows/readyItem";
+import { mergeReadyItems, type ReadyContext } from "./readyList";
+
+const row = (id: string, source: ReadyItem["source"], facts: Partial<ReadyItem> = {}): ReadyItem => ({
+  ...{ id, name: id, source, status: "ready", selectable: true },
+  ...facts,
+});
+const ROWS = [
+  row("upload", "local", { addedAt: 1, drmProtected: false }),
+  row("upload", "local", { addedAt: 9 }),
+  row("channel", "mediapackage"),
+  row("cloud", "box", { addedAt: 3 }),
+  row("browser", "webrtc", { addedAt: 2 }),
+];
+const IDLE: ReadyContext = {
+  ...{ isDrmOn: false, isDrmEnforced: false, isForensicOn: false, bufferMode: "s3" },
+  ...{ presentedAssetIds: [], presentingId: null, selected: null },
+};
+const CHANNELS = { bufferMode: "mediapackage", isDrmOn: true } as const;
+
+it.each<[rule: string, context: Partial<ReadyContext>, ready: string[], nowPlaying?: string]>([
+  ["newest first, and each id once", {}, ["cloud", "browser", "upload"]],
+  [
+    "the presented file stands apart",
+    { presentedAssetIds: [null, "upload"] },
+    ["cloud", "browser"],
+    "upload",
+  ],
+  ["so does a browser file", { presentingId: "browser" }, ["cloud", "upload"], "browser"],
+  ["the forensic watermark leaves real-time files", { isForensicOn: true }, ["browser"]],
+  ["DRM disables what cannot carry it", { isDrmOn: true }, ["cloud", "(browser)", "(upload)"]],
+  ["and a channel without it", CHANNELS, ["cloud", "(channel)"]],
+  ["which is hidden when DRM is enforced", { ...CHANNELS, isDrmEnforced: true }, ["cloud"]],
+  [
+    "a presented file that no list has yet gets a row",
+    {
+      presentedAssetIds: ["x"],
+      selected: { type: "dam", damFile: { assetId: "x", name: "", damType: "local" } },
+    },
+    ["cloud", "browser", "upload"],
+    "Video file",
+  ],
+])("%s", (_rule, context, ready, nowPlaying) => {
+  const merged = mergeReadyItems(ROWS, { ...IDLE, ...context });
+  expect(merged.ready.map(({ id, selectable }) => (selectable ? id : `(${id})`))).toEqual(ready);
+  expect(merged.nowPlaying?.name).toBe(nowPlaying);
+});
