@@ -1,14 +1,26 @@
+import { existsSync } from "node:fs";
+import { rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { developmentUserData } from "../local/build/buildForHost";
 import { buildWeb, projectRoot } from "../local/build/webBuild";
+import { writeTestFilm } from "../local/media/testFilm";
 import { START_PATH } from "../local/service/core/htmlPage";
 import { startService } from "../local/service/startService";
 import { launchDesktop } from "../local/shell/launchDesktop";
 
 const DEFAULT_PORT = 4400;
+const SAMPLE_FILM = join(projectRoot, "data", "sample-video.mp4");
 
 function hasDisplay(): boolean {
   return process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+}
+
+/** Encoded once. It gets its name only when it is whole. */
+async function writeSampleFilm(): Promise<void> {
+  if (existsSync(SAMPLE_FILM)) return;
+  const options = { seconds: 60, fps: "30000/1001", size: { width: 640, height: 360 }, container: "-f mp4" };
+  await rm(`${SAMPLE_FILM}.part`, { force: true });
+  await rename(await writeTestFilm(`${SAMPLE_FILM}.part`, options), SAMPLE_FILM);
 }
 
 const NO_RIGHT = new Set(["EACCES", "EPERM", "EROFS"]);
@@ -49,6 +61,14 @@ try {
   closers.push(() => service.stop());
 
   console.log(`\n  Start here: ${service.origin}${START_PATH}\n`);
+  console.log(`  A numbered video to present: ${SAMPLE_FILM}\n`);
+  service.startPage.add({
+    section: "present",
+    title: "Present a video file",
+    text: `In the desktop window, press "Present video file" and pick ${SAMPLE_FILM}. Step to a frame, press "Start presenting", and steer it from the meeting. Under Settings, "Buffer files" uploads the next file instead of sending it in real time.`,
+  });
+  const sampleFilm = writeSampleFilm().catch((error) => ending || console.error(`No sample video: ${error}`));
+  closers.push(() => sampleFilm);
 
   if (hasDisplay()) {
     const desktop = launchDesktop({
