@@ -31,7 +31,7 @@ const bench: Bench = {
       await button(/^Draw/).click();
       await page.getByRole("menuitemradio", { name: /Everyone/ }).click();
       await button("Save").click();
-      await page.getByRole("img", { name: "Can draw" }).nth(10).waitFor();
+      await page.getByRole("img", { name: "Can draw" }).first().waitFor();
 
       return [
         {
