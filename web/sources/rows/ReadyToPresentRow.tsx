@@ -114,7 +114,7 @@ function cornerOf({ source, status }: ReadyItem): ReactNode {
 function SecondLine({ item, retryable }: { item: ReadyItem; retryable: boolean }) {
   const { parts, kind } = secondLineOf(item, retryable);
   return (
-    <span className="flex items-center gap-2" title={kind === "failure" ? item.error : undefined}>
+    <span className="flex items-center gap-2" title={kind === "failure" ? item.error : item.disabledReason}>
       {parts.map((part) => (
         <span key={part} className={mergeClassNames("truncate", kind === "failure" && "text-danger")}>
           {part}

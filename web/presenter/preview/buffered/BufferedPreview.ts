@@ -66,6 +66,8 @@ interface Transition {
 export class BufferedPreview {
   readonly video: HTMLVideoElement;
   vodDuration: number | undefined;
+  /** Told where the start lies in the playlist when a presented upload loops. */
+  onRestart: ((localTime: number) => void) | undefined;
   private anchor: PreviewSeekAnchor | null = null;
   private transition: Transition | undefined;
   private deferred: (Transition & { limit?: ReturnType<typeof setTimeout> }) | undefined;
@@ -195,6 +197,11 @@ export class BufferedPreview {
   setLoop(isLooping: boolean): void {
     this.video.loop = isLooping;
     this.write({ isLooping });
+  }
+
+  restart(): void {
+    const { isPresenting, segmenter } = this.context;
+    void this.seek(0, true, isPresenting && segmenter ? this.onRestart : undefined);
   }
 
   /** Back to the start, paused: after a presentation, and at the end of a file that is not presented. */

@@ -47,7 +47,7 @@ export function useBufferedPreviewPlaybackSync({ assetId, preview, segmenter }: 
   usePublisherPlaybackSync({ roomId, socket, player });
 }
 
-export function createPreviewPlayer(room: FedRoom, preview: BufferedPreview): PublisherPlayer {
+function createPreviewPlayer(room: FedRoom, preview: BufferedPreview): PublisherPlayer {
   let issuedSeekId: PlaybackRecord["seekId"];
   let reportedPos: number | undefined;
 
@@ -75,6 +75,7 @@ export function createPreviewPlayer(room: FedRoom, preview: BufferedPreview): Pu
     return state !== "paused" && (preview.isSeekTransitioning || isEcho || anchorAuto === true);
   }
 
+  preview.onRestart = (localPos) => void emitProgressive(0, localPos);
   return {
     pipe: "hls",
     isForSource: (record) => recordMatchesFilePath(record, room.assetId),

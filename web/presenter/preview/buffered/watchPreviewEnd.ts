@@ -15,7 +15,7 @@ interface EndingPreview {
   readonly displayTime: number;
   readonly vodDuration: number | undefined;
   readonly isMoving: boolean;
-  seek(time: number, playing: boolean): unknown;
+  restart(): void;
   setPlaying(playing: boolean): void;
   rewind(): void;
 }
@@ -54,7 +54,7 @@ export function watchPreviewEnd(preview: EndingPreview, adapter: PlayerAdapter):
       // A presenter who steps through the last frames has not reached the end.
       if (preview.isMoving || (paused && !ended)) return;
       const action = endAction(isAtEnd(event), loop);
-      if (action === "restart") preview.seek(0, true);
+      if (action === "restart") preview.restart();
       else if (action === "hold" && preview.context.isPresenting) preview.setPlaying(false);
       else if (action === "hold") preview.rewind();
     },
