@@ -1,6 +1,6 @@
+import { publishBarely } from "../local/engine/barePublisher";
 import { numberOfFrame } from "../local/engine/testPicture";
 import { type RoomViewer, watchRoom } from "../local/engine/watchRoom";
-import { publishBarely } from "./support/barePublisher";
 import { openBreakableConnection } from "./support/breakableConnection";
 import { assert, pause, until } from "./support/expect";
 import { openPresenter } from "./support/openPresenter";

@@ -17,6 +17,7 @@ import type { MailBox } from "./people/mailBox";
 import type { People } from "./people/people";
 import type { Sessions } from "./people/sessions";
 import type { Playback } from "./playback/playbackArea";
+import type { LivePresenters } from "./presenters/livePresenters";
 import type { Presenters } from "./presenters/presenters";
 import type { TelemetryRecord } from "./telemetry/telemetryRoutes";
 import type { ReleaseFeed } from "./updates/releaseFeed";
@@ -52,6 +53,7 @@ export interface Service {
   meetings: Meetings;
   playback: Playback;
   presenters: Presenters;
+  livePresenters: LivePresenters;
   telemetry: TelemetryRecord[];
   releases: ReleaseFeed;
   channel: EventChannel;

@@ -39,6 +39,7 @@ import { seed } from "./people/seed";
 import { openSessions } from "./people/sessions";
 import { signInRoutes } from "./people/signInRoutes";
 import { openPlayback } from "./playback/playbackArea";
+import { openLivePresenters } from "./presenters/livePresenters";
 import { openPresenters } from "./presenters/presenters";
 import { presentersPage } from "./presenters/presentersPage";
 import type { Service } from "./service";
@@ -109,6 +110,14 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   });
   bucketAccess.set("current", { secret, port: bucket.port });
 
+  const presenters = openPresenters({
+    origin: () => origin,
+    people,
+    sessions,
+    meetings,
+    localFiles,
+    contentKeys,
+  });
   const service: Service = {
     origin: () => origin,
     origins,
@@ -134,7 +143,8 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
     gatewayTokens: { lifeSeconds: 3600 },
     meetings,
     playback: openPlayback({ channel, meetings, workspaces, localFiles }),
-    presenters: openPresenters({ origin: () => origin, people, sessions, meetings, localFiles, contentKeys }),
+    presenters,
+    livePresenters: openLivePresenters({ presenters, gateway, seats: meetings.seats }),
     telemetry: [],
     releases: new ReleaseFeed(tables.table("releases"), () => origin),
     announceWorkspace(workspace, others = []) {
@@ -190,6 +200,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
     startPage: service.startPage,
     gateway: () => gateway.get(),
     async stop() {
+      service.livePresenters.stop();
       await service.presenters.stop();
       service.meetings.stop();
       app.server.close();

@@ -1,6 +1,6 @@
+import { publishBarely } from "../../local/engine/barePublisher";
 import { watchRoom } from "../../local/engine/watchRoom";
 import type { Gateway } from "../../local/gateway/startGateway";
-import { publishBarely } from "../support/barePublisher";
 import type { Bench } from "../support/bench";
 import { until } from "../support/expect";
 import { Harness } from "../support/harness";

@@ -1,5 +1,5 @@
+import { numberedFrames, publishBarely } from "../../local/engine/barePublisher";
 import { connectScriptedPresenter } from "../../local/service/presenters/scriptedPresenter";
-import { publishBarely } from "./barePublisher";
 import type { Harness } from "./harness";
 
 export interface RemotePresenter {
@@ -38,7 +38,7 @@ export async function openRemotePresenter(
   let seat = { roomId: "", pin: "" };
   const publish = async () => {
     const gateway = await harness.service.gateway();
-    endPictures = await publishBarely(gateway, Number(seat.roomId), seat.pin, pictureSize);
+    endPictures = await publishBarely(gateway, Number(seat.roomId), seat.pin, numberedFrames(pictureSize));
   };
   harness.atEnd(leave);
   return {

@@ -1,6 +1,8 @@
 import type { z } from "zod";
+import type { drawingEvents } from "../../../web/realtime/events/drawing";
 import type { fileEvents } from "../../../web/realtime/events/files";
 import type { participantEvents } from "../../../web/realtime/events/participants";
+import type { pinEvents } from "../../../web/realtime/events/pin";
 import type { playbackEvents } from "../../../web/realtime/events/playback";
 import type { playbackControlEvents } from "../../../web/realtime/events/playbackControl";
 import type { publisherEvents } from "../../../web/realtime/events/publisher";
@@ -9,7 +11,9 @@ import type { streamEvents } from "../../../web/realtime/events/streams";
 import type { workspaceEvents } from "../../../web/realtime/events/workspace";
 
 type Schemas = typeof fileEvents.toPage &
+  typeof drawingEvents.toPage &
   typeof participantEvents.toPage &
+  typeof pinEvents.toPage &
   typeof playbackEvents.toPage &
   typeof playbackControlEvents.toPage &
   typeof publisherEvents.toPage &

@@ -148,6 +148,9 @@ export function controlActions(service: Service) {
     patchWatchAnswers(patch: Record<string, unknown>) {
       watching.answerPatch = patch;
     },
+    refuseNextPin: service.meetings.pins.refuseNext,
+    presentLive: service.livePresenters.present,
+    stopLive: service.livePresenters.leave,
     setForensicWatermarkLife(lifeMs: number) {
       forensicWatermarks.lifeMs = lifeMs;
     },

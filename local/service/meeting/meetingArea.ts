@@ -7,10 +7,12 @@ import type { Caller } from "../people/sessions";
 import type { Workspaces } from "../workspaces/workspaces";
 import { openAttendance } from "./attendance";
 import { openConsoles } from "./consoles";
+import { handleDrawingEvents } from "./drawings";
 import { openForensicWatermarks } from "./forensicWatermark";
 import type { GatewayAccess } from "./gatewayAccess";
 import { openMeetingBook } from "./meetingBook";
 import { openParticipants } from "./participants";
+import { openPins } from "./pins";
 import { handlePresenterEvents } from "./presenterEvents";
 import { openSeats } from "./seats";
 import { openStreams } from "./streams";
@@ -45,6 +47,7 @@ export function openMeetings({ tables, channel, people, workspaces, localFiles, 
     streams,
     gateway,
   });
+  handleDrawingEvents({ channel, attendance, meetings: book, streams, watching });
 
   return {
     book,
@@ -54,6 +57,7 @@ export function openMeetings({ tables, channel, people, workspaces, localFiles, 
     consoles,
     participants,
     watching,
+    pins: openPins({ channel, attendance, meetings: book, streams }),
     forensicWatermarks: openForensicWatermarks(),
 
     /** Where the files lie of a presentation that this caller may watch. */

@@ -49,6 +49,7 @@ export function openWatching(deps: WatchDeps) {
   const watched = new Map<Connection, string>();
   const missing = new Map<string, NodeJS.Timeout>();
   const watchListeners: ((seat: Seat, viewer: Connection) => void)[] = [];
+  const playingListeners: typeof watchListeners = [];
   let countsDue: NodeJS.Timeout | undefined;
 
   const refusalFor = ({ caller }: Pick<Connection, "caller">, seat: Seat) => {
@@ -73,6 +74,8 @@ export function openWatching(deps: WatchDeps) {
     refusalFor,
     /** A viewer was admitted to a presentation. */
     onWatch: (listener: (typeof watchListeners)[number]) => void watchListeners.push(listener),
+    /** A viewer's picture has begun to play, or resumed. */
+    onPlaying: (listener: (typeof watchListeners)[number]) => void playingListeners.push(listener),
   };
 
   channel.on("request-streams-sync", streamEvents.toService["request-streams-sync"], (connection) => {
@@ -142,6 +145,10 @@ export function openWatching(deps: WatchDeps) {
       reports.delete(connection);
       watched.delete(connection);
     } else {
+      const before = reports.get(connection);
+      const wasPlaying = before?.roomId === report.roomId && before.state === "playing";
+      const seat = seats.byRoom(report.roomId);
+      if (seat && report.state === "playing" && !wasPlaying) notifyAll(playingListeners, seat, connection);
       reports.set(connection, report);
       watched.set(connection, report.roomId);
     }

@@ -6,12 +6,14 @@ import { readInput } from "../core/readInput";
 import type { Participant } from "../meeting/attendance";
 import type { PlaybackFault } from "../playback/playbackFaults";
 import type { Service } from "../service";
+import { LIVE_PRESENTERS, type LivePresenterName } from "./livePresenters";
 import { FILE_PRESENTER } from "./presenters";
 import { SAMPLE_VIDEOS, type SampleRate } from "./sampleVideos";
 
 const PATH = "/presenters";
 const MEETING_ID = "demo";
 const RATES = (Object.keys(SAMPLE_VIDEOS) as SampleRate[]).sort((a, b) => Number(a) - Number(b));
+const LIVE_NAMES = Object.keys(LIVE_PRESENTERS) as LivePresenterName[];
 
 const FAULTS: Record<string, PlaybackFault> = {
   "No fault": {},
@@ -21,13 +23,28 @@ const FAULTS: Record<string, PlaybackFault> = {
 };
 
 /** Lets a person start and stop the scripted presenters in the demo meeting, and disturb its viewers. */
-export function presentersPage(app: FastifyInstance, { presenters, playback, meetings, startPage }: Service) {
+export function presentersPage(app: FastifyInstance, service: Service) {
+  const { presenters, livePresenters, playback, meetings, startPage } = service;
   startPage.add({
     section: "watch",
     title: "Review a video together, to the frame",
     text: "A scripted presenter shows a video with numbered frames. Pause it in one window: every window stops on the same number.",
     links: { "Sample presentations": PATH },
   });
+  startPage.add({
+    section: "watch",
+    title: "Choose, pin and draw",
+    text: "Start several live presenters, or an HDR chart. Choose one for yourself, pin one for everybody, and draw on the picture.",
+    links: { "Live presenters": PATH },
+  });
+
+  const liveRow = (name: LivePresenterName) => {
+    const cast = LIVE_PRESENTERS[name];
+    const actions = presenters.seatOf(cast)
+      ? [status("live", "Live"), postButton("Stop", `${PATH}/live/stop`, { fields: { name } })]
+      : postButton("Go live", `${PATH}/live`, { fields: { name } });
+    return row(cast.title, cast.name, actions);
+  };
 
   const videoRow = (rate: SampleRate) => {
     const { name } = SAMPLE_VIDEOS[rate];
@@ -63,6 +80,7 @@ export function presentersPage(app: FastifyInstance, { presenters, playback, mee
       "Sample presentations",
       'Scripted presenters, for trying the meeting without a second desktop. Press "Present", then open the meeting.',
       section(`Videos with numbered frames, presented by ${FILE_PRESENTER.name}`, RATES.map(videoRow)),
+      section("Live presenters", LIVE_NAMES.map(liveRow)),
       section("Watch", [meetingRow]),
       section("Faults for one viewer", viewers.length > 0 ? viewers.map(viewerRow) : [nobodyRow]),
     );
@@ -75,6 +93,15 @@ export function presentersPage(app: FastifyInstance, { presenters, playback, mee
   });
   app.post(`${PATH}/stop`, async (_request, reply) => {
     await presenters.leave(FILE_PRESENTER);
+    return reply.redirect(PATH, 303);
+  });
+  const liveNameOf = (body: unknown) => readInput(z.object({ name: z.enum(LIVE_NAMES) }), body).name;
+  app.post(`${PATH}/live`, async (request, reply) => {
+    await livePresenters.present(MEETING_ID, liveNameOf(request.body));
+    return reply.redirect(PATH, 303);
+  });
+  app.post(`${PATH}/live/stop`, async (request, reply) => {
+    await livePresenters.leave(liveNameOf(request.body));
     return reply.redirect(PATH, 303);
   });
   app.post(`${PATH}/fault`, (request, reply) => {

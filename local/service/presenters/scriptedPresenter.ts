@@ -1,12 +1,16 @@
 import { io, type Socket } from "socket.io-client";
+import type { z } from "zod";
 import type { PublisherSeat, PublisherSeatLock } from "../../../web/api/types";
 import { PLAYBACK_PROTOCOL_VERSION } from "../../../web/playback/sync/playbackRecord";
 import type { PlaybackRecordCommand, PlaybackRecordReply } from "../../../web/realtime/events/playback";
+import type { publisherEvents } from "../../../web/realtime/events/publisher";
 
 const HEARTBEAT_INTERVAL_MS = 10_000;
 const TIMEOUT_MS = 20_000;
 
 export type ScriptedCommand = Omit<PlaybackRecordCommand, "v" | "roomId">;
+
+type SourceUpdate = z.input<(typeof publisherEvents.toService)["publisher-source-update"]>;
 
 interface ScriptedPresenterOptions {
   origin: string;
@@ -46,6 +50,7 @@ export async function connectScriptedPresenter({ origin, meetingId, code }: Scri
     async start(
       lock: Partial<PublisherSeatLock>,
       publish?: (seat: PublisherSeat) => Promise<void>,
+      source?: SourceUpdate,
     ): Promise<string> {
       const seat: PublisherSeat = await post(
         "/meeting/lock-publisher-seat",
@@ -55,7 +60,9 @@ export async function connectScriptedPresenter({ origin, meetingId, code }: Scri
       const startedRoomId = String(seat.video_room_id);
       roomId = startedRoomId;
       await publish?.(seat);
-      socket.emit("publisher-ready", { sourceType: "desktop" });
+      if (source) socket.emit("publisher-source-update", source);
+      const { colorTransfer, hdrPeakNits } = source ?? {};
+      socket.emit("publisher-ready", { sourceType: "desktop", colorTransfer, hdrPeakNits });
       return startedRoomId;
     },
 

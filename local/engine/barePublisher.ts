@@ -1,17 +1,22 @@
-import { drawTestPicture } from "../../local/engine/testPicture";
-import { openPeerConnection } from "../../local/engine/wrtc";
-import { joinGateway } from "../../local/gateway/roomClient";
-import type { Gateway } from "../../local/gateway/startGateway";
+import { joinGateway } from "../gateway/roomClient";
+import type { Gateway } from "../gateway/startGateway";
+import { drawTestPicture } from "./testPicture";
+import { openPeerConnection } from "./wrtc";
 
 const SIZE = { width: 1280, height: 720 };
 const FRAME_MS = 1000 / 30;
+
+export const numberedFrames =
+  (size = SIZE) =>
+  (number: number) =>
+    drawTestPicture(size, number);
 
 /** A minimal publisher: a video track, an offer, an answer. Returns the stop function. */
 export async function publishBarely(
   gateway: Gateway,
   room: number,
   pin: string,
-  size = SIZE,
+  frameAt = numberedFrames(),
 ): Promise<() => void> {
   const client = await joinGateway(gateway.wsUrl, gateway.signToken());
   const joined = await client.ask({ request: "join", room, pin, ptype: "publisher", display: "Bare" });
@@ -25,7 +30,7 @@ export async function publishBarely(
   if (!jsep) throw new Error("The gateway gave no answer");
   await connection.setRemoteDescription(jsep);
   let number = 0;
-  const timer = setInterval(() => output.video.onFrame(drawTestPicture(size, ++number)), FRAME_MS);
+  const timer = setInterval(() => output.video.onFrame(frameAt(++number)), FRAME_MS);
   return () => {
     clearInterval(timer);
     connection.close();

@@ -1,0 +1,72 @@
+import { drawingEvents, type StrokeRecord } from "../../../web/realtime/events/drawing";
+import type { Connection, EventChannel } from "../channel/eventChannel";
+import type { Attendance } from "./attendance";
+import type { MeetingBook } from "./meetingBook";
+import type { Seat } from "./seats";
+import type { Streams } from "./streams";
+import type { openWatching } from "./watching";
+
+/** As many as a page shows. */
+const MAX_STROKES = 100;
+
+interface DrawingDeps {
+  channel: EventChannel;
+  attendance: Attendance;
+  meetings: MeetingBook;
+  streams: Streams;
+  watching: ReturnType<typeof openWatching>;
+}
+
+/** Relays the marks drawn on a presentation, and keeps the living ones for latecomers. */
+export function handleDrawingEvents({ channel, attendance, meetings, streams, watching }: DrawingDeps) {
+  /** By meeting: a presentation can be shown in several, and each has its own marks. */
+  const kept = new WeakMap<Seat, Map<string, StrokeRecord[]>>();
+  const living = (seat: Seat, meetingId: string) =>
+    (kept.get(seat)?.get(meetingId) ?? []).filter(
+      ({ ttl, createdAt }) => ttl <= 0 || createdAt + ttl > Date.now(),
+    );
+  const keep = (seat: Seat, meetingId: string, strokes: StrokeRecord[]) =>
+    kept.set(seat, (kept.get(seat) ?? new Map()).set(meetingId, strokes.slice(-MAX_STROKES)));
+
+  /** Undefined unless this connection may draw on that presentation. */
+  function authorize(sender: Connection, streamId: string | undefined) {
+    const { meetingId = "" } = sender.query;
+    const { id, kind } = sender.caller;
+    const seat = streams.inMeeting(meetingId).find(({ roomId }) => roomId === streamId);
+    if (!seat || watching.refusalFor(sender, seat)) return undefined;
+    if (!meetings.permissions(meetingId, { id, isGuest: kind === "guest" }).canDraw) return undefined;
+    const others = attendance
+      .connections(meetingId)
+      .filter((other) => other !== sender && !watching.refusalFor(other, seat));
+    return { seat, others, origin: { roomId: meetingId, userId: id, streamId } };
+  }
+
+  channel.on("draw-stroke", drawingEvents.toService["draw-stroke"], (connection, message) => {
+    const allowed = authorize(connection, message.streamId);
+    if (!allowed) return;
+    const { seat, others, origin } = allowed;
+    const stroke = { ...message.stroke, ...origin };
+    keep(seat, origin.roomId, [...living(seat, origin.roomId).filter(({ id }) => id !== stroke.id), stroke]);
+    for (const other of others) {
+      other.send("draw-stroke", { type: "draw-stroke", ...origin, timestamp: message.timestamp, stroke });
+    }
+  });
+
+  channel.on("clear-all", drawingEvents.toService["clear-all"], (connection, { streamId, timestamp }) => {
+    const allowed = authorize(connection, streamId);
+    if (!allowed) return;
+    const { seat, others, origin } = allowed;
+    keep(seat, origin.roomId, []);
+    for (const other of others) {
+      other.send("clear-all", { type: "clear-all", ...origin, timestamp, initiatorId: origin.userId });
+    }
+  });
+
+  const sendLiving = (seat: Seat, viewer: Connection) => {
+    const strokes = living(seat, viewer.query.meetingId ?? "");
+    if (strokes.length === 0 || watching.refusalFor(viewer, seat)) return;
+    viewer.send("sync-strokes", { streamId: seat.roomId, strokes });
+  };
+  watching.onWatch(sendLiving);
+  watching.onPlaying(sendLiving);
+}

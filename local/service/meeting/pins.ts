@@ -1,0 +1,60 @@
+import { pinEvents } from "../../../web/realtime/events/pin";
+import type { EventChannel } from "../channel/eventChannel";
+import type { Attendance } from "./attendance";
+import type { MeetingBook } from "./meetingBook";
+import type { Streams } from "./streams";
+
+interface PinDeps {
+  channel: EventChannel;
+  attendance: Attendance;
+  meetings: MeetingBook;
+  streams: Streams;
+}
+
+/** Keeps the presentation that each meeting has pinned for everybody. */
+export function openPins({ channel, attendance, meetings, streams }: PinDeps) {
+  const pins = new Map<string, { roomId: string; pinnedBy: string }>();
+  let nextRefusal: string | undefined;
+
+  const isListed = (meetingId: string, roomId: string) =>
+    streams.inMeeting(meetingId).some((seat) => seat.roomId === roomId);
+  const announce = (meetingId: string) => {
+    for (const connection of attendance.connections(meetingId)) {
+      connection.send("pin-room", pins.get(meetingId) ?? null);
+    }
+  };
+
+  channel.on("pin-room", pinEvents.toService["pin-room"], (connection, { roomId }) => {
+    const { meetingId } = connection.query;
+    const { id, kind } = connection.caller;
+    const refuse = (error: string) => connection.send("pin-room-error", { error });
+    if (!meetingId || !meetings.permissions(meetingId, { id, isGuest: kind === "guest" }).canPinStream) {
+      return refuse("You don't have permission to pin in this meeting.");
+    }
+    if (!isListed(meetingId, roomId)) return refuse("Stream not found");
+    const ordered = nextRefusal;
+    nextRefusal = undefined;
+    if (ordered) return refuse(ordered);
+    pins.set(meetingId, { roomId, pinnedBy: id });
+    announce(meetingId);
+  });
+
+  // Once for each connection, not with each stream list: that would undo the viewer's own choice.
+  attendance.onArrive((meetingId, _participant, connection) => {
+    const pin = pins.get(meetingId);
+    if (pin) connection.send("pin-room", pin);
+  });
+
+  streams.onChange((meetingId) => {
+    const pin = pins.get(meetingId);
+    if (!pin || isListed(meetingId, pin.roomId)) return;
+    pins.delete(meetingId);
+    announce(meetingId);
+  });
+
+  return {
+    refuseNext(error: string) {
+      nextRefusal = error;
+    },
+  };
+}
