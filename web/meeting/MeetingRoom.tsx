@@ -1,11 +1,12 @@
 import { useRef, useState } from "react";
 import { meetingDamAssetIdAtom, publisherRoomIdAtom } from "../stores/activityState";
-import { ownPresentingRoomIdAtom } from "../stores/meetingRoomState";
+import { meetingPermissionsAtom, ownPresentingRoomIdAtom } from "../stores/meetingRoomState";
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import { usePublisherReadyFailedHandler } from "../streaming/seat/publisherReadyFailed";
 import { LoadingView } from "../ui/LoadingView";
 import { RenderLater } from "../ui/RenderLater";
 import { useInternetStatus } from "../ui/useInternetStatus";
+import { useDrawingControls } from "./annotations/useDrawingControls";
 import { PlaybackGrantedDialog } from "./controlRequests/PlaybackGrantedDialog";
 import { usePlaybackControlRequests } from "./controlRequests/usePlaybackControlRequests";
 import { useNetworkQuality } from "./live/stats/useNetworkQuality";
@@ -18,7 +19,9 @@ import { useMeetingRole } from "./session/meetingRole";
 import { useMeetingIdentity } from "./session/useMeetingIdentity";
 import { useMeetingRoomLogout } from "./session/useMeetingRoomLogout";
 import { MainVideo, type MainVideoHandle } from "./stage/MainVideo";
+import { useOnDemand } from "./stage/useOnDemand";
 import { WebrtcPlaybackStateListener } from "./streams/playbackStateListener";
+import { useSelectActiveStream } from "./strip/useSelectActiveStream";
 import { MeetingRoomToolbar, type RoomPanel } from "./toolbar/MeetingRoomToolbar";
 import { useOverlayAutoHide } from "./toolbar/useOverlayAutoHide";
 import { useResetViewerVolume } from "./toolbar/useResetViewerVolume";
@@ -28,6 +31,8 @@ const stopPresenting = async () => {
   const { streaming } = await import("../streaming/streaming");
   await streaming.stopStreaming("seat-released");
 };
+
+const loadStrip = () => import("./strip/ThumbnailStrip");
 
 export function MeetingRoom({ meetingId }: { meetingId: string }) {
   const { isGuest, userName } = useMeetingIdentity();
@@ -56,6 +61,10 @@ export function MeetingRoom({ meetingId }: { meetingId: string }) {
     activeStream?.roomId,
   );
   const lacksPlaybackControl = canAskForPlaybackControl && requestState !== "granted";
+  const drawing = useDrawingControls(meetingId);
+  const selectStream = useSelectActiveStream(meetingId);
+  const hasStrip = useAtomValue(meetingPermissionsAtom).canPinStream && room.streams.length > 0;
+  const ThumbnailStrip = useOnDemand(loadStrip, hasStrip)?.ThumbnailStrip;
 
   if (room.isLoading || isLoggingOut) return <LoadingView />;
   if (room.error) return <ConnectionErrorScreen />;
@@ -69,9 +78,21 @@ export function MeetingRoom({ meetingId }: { meetingId: string }) {
         watermark={room.watermark}
         showOverlay={showOverlay}
         isReadOnlyPlayback={lacksPlaybackControl}
+        drawTool={drawing.isDrawing ? drawing.tool : null}
+        strokeColor={drawing.color}
         ref={videoPlayerRef}
       />
       <RenderLater>
+        {ThumbnailStrip && hasStrip && !drawing.isDrawing && (
+          <ThumbnailStrip
+            meetingId={meetingId}
+            streams={room.streams}
+            clients={room.clients}
+            watermarks={room.watermarks}
+            showOverlay={showOverlay}
+            onSelect={selectStream}
+          />
+        )}
         <MeetingRoomToolbar
           meetingId={meetingId}
           showOverlay={showOverlay}
@@ -82,6 +103,7 @@ export function MeetingRoom({ meetingId }: { meetingId: string }) {
           playbackRequestState={requestState}
           onRequestPlaybackControl={isGuest ? undefined : requestControl}
           onDecidePlaybackRequest={decide}
+          drawing={drawing}
           activePanel={activePanel}
           setActivePanel={setActivePanel}
           setMenuOpen={setMenuOpen}

@@ -4,6 +4,7 @@ import { activeRoomIdAtom } from "../stores/meetingRoomState";
 import { useAtomValue } from "../stores/sharedStore";
 import { useDAMConnection } from "./buffered/useDAMConnection";
 import type { JanusViewerClient } from "./live/janusViewerClient";
+import { leaveUnreachableRooms } from "./live/unreachableRooms";
 import { useJanusConnection } from "./live/useJanusConnection";
 import { offerFrameTimes } from "./offerFrameTimes";
 import { activeStreamAtom } from "./streams/streamsState";
@@ -19,6 +20,7 @@ export function useMeetingRoomConnections(meetingId: string, displayName: string
   const live = useJanusConnection({ watchStream, displayName, reportNoPublisher });
   const buffered = useDAMConnection({ meetingId, watchStream, displayName, removeStream: list.removeStream });
   useFollowPin(meetingId);
+  useEffect(leaveUnreachableRooms, []);
   useMirisWatch(streams, watchStream, displayName);
   useThumbnailInvalidation();
 

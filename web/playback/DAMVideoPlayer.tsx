@@ -2,6 +2,7 @@ import { TriangleAlert } from "lucide-react";
 import { type RefObject, useEffect, useMemo, useRef, useState } from "react";
 import { usePlaybackCookieRefresher } from "../api/usePlaybackCookieRefresher";
 import { listen } from "../lib/listen";
+import { captureRoomThumbnailLoop, removeRoomThumbnail } from "../overlays/previewThumbnail";
 import {
   detectPlatform,
   getOperatingSystem,
@@ -12,9 +13,8 @@ import {
   isWebglUnavailable,
   Platform,
 } from "../platform/platform";
-import { roomThumbnailsAtom } from "../stores/meetingRoomState";
 import { progressiveSeekHandlerAtom } from "../stores/progressiveSeek";
-import { sharedStore, useAtomValue } from "../stores/sharedStore";
+import { useAtomValue } from "../stores/sharedStore";
 import { DamType } from "../stores/vocabulary";
 import { mergeClassNames } from "../ui/mergeClassNames";
 import { StageNotice } from "../ui/StageNotice";
@@ -128,10 +128,11 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
   useReceivedMediaReport(client.roomId, state.receivedMedia);
   usePlaybackCookieRefresher();
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another file must not keep the former one's thumbnail
   useEffect(() => {
-    if (isProtected)
-      sharedStore.set(roomThumbnailsAtom, ({ [client.roomId]: _removed, ...others }) => others);
-  }, [client, isProtected]);
+    removeRoomThumbnail(client.roomId);
+    if (!isProtected) return captureRoomThumbnailLoop(client.roomId, videoRef);
+  }, [client, videoRef, isProtected, assetId]);
 
   useEffect(() => {
     const video = videoRef.current;

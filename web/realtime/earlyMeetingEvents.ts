@@ -1,5 +1,5 @@
 /** The service sends these right after the connection stands, which may be before anybody on the page listens. */
-const HELD_EVENTS = ["permissions-update", "meeting-joined"] as const;
+const HELD_EVENTS = ["permissions-update", "meeting-joined", "pin-room"] as const;
 type HeldEvent = (typeof HELD_EVENTS)[number];
 
 type Handler = (payload: unknown) => void;
@@ -25,7 +25,7 @@ export function createEarlyMeetingEvents() {
   };
 
   return {
-    /** Called with every change of the connection. A new connection brings both events anew. */
+    /** Called with every change of the connection. A new connection brings these events anew. */
     follow(socket: EventChannelSocket | null): void {
       if (!socket?.connected) {
         stop();

@@ -5,6 +5,7 @@ import { DialogManager } from "../../../web/ui/DialogManager";
 import { LogoSignature } from "../../../web/ui/LogoSignature";
 import { Toggle } from "../../../web/ui/Toggle";
 import { ButtonSpecimens } from "./ButtonSpecimens";
+import { CarouselSpecimen } from "./CarouselSpecimen";
 import { ChoiceSpecimens } from "./ChoiceSpecimens";
 import { DataSpecimens } from "./DataSpecimens";
 import { FieldSpecimens } from "./FieldSpecimens";
@@ -45,6 +46,7 @@ export function KitPage() {
           <NoticeSpecimens report={report} />
           <DataSpecimens />
           <PlayerSpecimens report={report} />
+          <CarouselSpecimen />
         </div>
       </main>
       <DialogManager />

@@ -10,3 +10,8 @@ export function useMeetingIdentity() {
     isAuthenticated: identity !== null,
   };
 }
+
+/** What this participant's colour is derived from. */
+export function useAvatarUserKey(meetingId: string): string {
+  return useMeetingIdentity().userId ?? `pending-user-${meetingId || "unknown"}`;
+}

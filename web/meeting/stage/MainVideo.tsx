@@ -5,6 +5,9 @@ import { mutedAtom, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
 import { useFrameInterval } from "../../webrtc/frames/useFrameInterval";
+import { DrawingOverlay } from "../annotations/DrawingOverlay";
+import type { DrawingTool } from "../annotations/useDrawingControls";
+import { useStageDrawing } from "../annotations/useStageDrawing";
 import { MediaVolumeSync } from "../toolbar/MediaVolumeSync";
 import { BlockScreen } from "./BlockScreen";
 import { EmptyView } from "./EmptyView";
@@ -28,6 +31,8 @@ export interface MainVideoHandle extends PausedFrameControls {
   getCurrentTime(): number;
   getDuration(): number;
   getFrameIntervalSeconds(): number;
+  /** For everybody who watches this presentation. */
+  clearDrawings(): void;
 }
 
 interface MainVideoProps {
@@ -39,6 +44,9 @@ interface MainVideoProps {
   /** The room's controls are visible. */
   showOverlay: boolean;
   isReadOnlyPlayback: boolean;
+  /** Null unless the viewer is drawing. */
+  drawTool: DrawingTool | null;
+  strokeColor: string;
   ref: Ref<MainVideoHandle>;
 }
 
@@ -50,6 +58,8 @@ export const MainVideo = memo(function MainVideo({
   client,
   activeStream,
   watermark,
+  drawTool,
+  strokeColor,
   ref,
   ...room
 }: MainVideoProps) {
@@ -86,6 +96,7 @@ export const MainVideo = memo(function MainVideo({
     shouldRemainPaused: source.isPaused,
   });
 
+  const { strokes, handleStrokeComplete, handleClearAll } = useStageDrawing(room.meetingId, roomId);
   const { getFrameIntervalSeconds } = useFrameInterval({ videoRef, videoReady: hasPicture });
   useImperativeHandle(
     ref,
@@ -98,10 +109,11 @@ export const MainVideo = memo(function MainVideo({
       getCurrentTime: () => videoRef.current?.currentTime ?? 0,
       getDuration: () => videoRef.current?.duration || 0,
       getFrameIntervalSeconds,
+      clearDrawings: handleClearAll,
       ...playhead,
       ...live.pausedFrame,
     }),
-    [getFrameIntervalSeconds, playhead, live.pausedFrame],
+    [getFrameIntervalSeconds, handleClearAll, playhead, live.pausedFrame],
   );
 
   if (!activeStream) return <EmptyView />;
@@ -112,6 +124,16 @@ export const MainVideo = memo(function MainVideo({
       {source.view && (
         <MarkedPicture videoRef={videoRef} watermark={watermark} hasPicture={hasPicture}>
           {source.view}
+          {hasPicture && (
+            <DrawingOverlay
+              key={`${roomId} ${sourceKey}`}
+              videoRef={videoRef}
+              strokes={strokes}
+              tool={drawTool}
+              color={strokeColor}
+              onStrokeComplete={handleStrokeComplete}
+            />
+          )}
           <MediaVolumeSync videoRef={videoRef} videoReady={hasPicture} sourceKey={sourceKey} />
         </MarkedPicture>
       )}

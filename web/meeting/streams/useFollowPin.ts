@@ -16,15 +16,15 @@ function takePin(room: PinnedRoom | null): void {
 }
 
 export function useFollowPin(meetingId: string): void {
-  const { socket } = useParticipantsMessages(meetingId);
+  const { socket, on, off } = useParticipantsMessages(meetingId);
   useEffect(() => {
     if (!socket) return;
-    return onEvents(socket, pinEvents.toPage, {
+    return onEvents({ on, off }, pinEvents.toPage, {
       "pin-room": takePin,
       "pin-room-error": ({ error }) => {
         meetingRoomStreams.setIsPinning(false);
         toast.error("Pin failed", error);
       },
     });
-  }, [socket]);
+  }, [socket, on, off]);
 }

@@ -6,6 +6,7 @@ import { DAMClient } from "../../playback/sync/damClient";
 import { setAnalyticsActor } from "../../playback/sync/playbackAnalytics";
 import { useAtomValue } from "../../stores/sharedStore";
 import { mergeClassNames } from "../../ui/mergeClassNames";
+import type { DrawingControls } from "../annotations/useDrawingControls";
 import { PlaybackRequestButton } from "../controlRequests/PlaybackRequestButton";
 import type { PlaybackRequestState } from "../controlRequests/usePlaybackControlRequests";
 import { ParticipantsPanel } from "../participants/panel/ParticipantsPanel";
@@ -15,6 +16,7 @@ import { PlaybackBar, type PlaybackBarProps } from "../playbackBar/PlaybackBar";
 import { usePlaybackControlVisibility } from "../playbackBar/playbackClientKind";
 import { useMeetingRole } from "../session/meetingRole";
 import type { RoomClient } from "../stage/stageSource";
+import { DrawingToolsMenu } from "./DrawingToolsMenu";
 import { ToolbarButton } from "./ToolbarButton";
 import { UserDropdown } from "./UserDropdown";
 import { ViewerLine } from "./ViewerLine";
@@ -31,6 +33,7 @@ interface MeetingRoomToolbarProps extends PlaybackBarProps {
   playbackRequestState: PlaybackRequestState;
   onRequestPlaybackControl?: () => void;
   onDecidePlaybackRequest: DecidePlaybackRequest;
+  drawing: DrawingControls;
   activePanel: RoomPanel | null;
   setActivePanel: (panel: RoomPanel | null) => void;
   setMenuOpen: (isOpen: boolean) => void;
@@ -45,6 +48,7 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
   playbackRequestState,
   onRequestPlaybackControl,
   onDecidePlaybackRequest,
+  drawing,
   activePanel,
   setActivePanel,
   setMenuOpen,
@@ -61,6 +65,7 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
     [canAskForPlaybackControl],
   );
   const onRequest = showSeekBar && canAskForPlaybackControl ? onRequestPlaybackControl : undefined;
+  const showDrawing = drawing.canDraw && activeClient !== null;
 
   const unmuteAndResume = () => {
     const player = videoPlayerRef.current;
@@ -83,7 +88,7 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
       data-theme="dark"
       className={mergeClassNames(
         "absolute inset-x-6 bottom-6 z-30 flex justify-end gap-2 transition-[opacity,translate] duration-slow",
-        !showOverlay && "pointer-events-none translate-y-6 opacity-0",
+        !showOverlay && !drawing.isDrawing && "pointer-events-none translate-y-6 opacity-0",
       )}
     >
       <ViewerLine isAdmin={isAdmin} isOverSeekBar={showSeekBar} />
@@ -100,7 +105,7 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
           meetingId={meetingId}
           isAdmin={isAdmin}
           onDecidePlaybackRequest={onDecidePlaybackRequest}
-          rightButtonCount={1 + (onRequest ? 1 : 0)}
+          rightButtonCount={1 + (onRequest ? 1 : 0) + (showDrawing ? 1 : 0)}
         >
           <ToolbarButton
             title="View participants"
@@ -111,6 +116,7 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
           </ToolbarButton>
         </ParticipantsPanel>
         {onRequest && <PlaybackRequestButton state={playbackRequestState} onClick={onRequest} />}
+        {showDrawing && <DrawingToolsMenu drawing={drawing} />}
         <UserDropdown
           meetingId={meetingId}
           isAdmin={isAdmin}

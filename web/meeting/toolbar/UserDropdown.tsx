@@ -23,6 +23,7 @@ import {
 } from "../../ui/DropdownMenu";
 import { toast } from "../../ui/toast";
 import { useGuestSignIn } from "../session/useGuestSignIn";
+import { useAvatarUserKey } from "../session/useMeetingIdentity";
 import { ToolbarButton } from "./ToolbarButton";
 import { WorkspaceSwitcher } from "./WorkspaceSwitcher";
 
@@ -55,6 +56,7 @@ function selectOnTouchEnd(event: TouchEvent<HTMLElement>): void {
 
 export function UserDropdown({ meetingId, isAdmin, onLogout, onOpenChange }: UserDropdownProps) {
   const identity = useAtomValue(currentIdentityAtom);
+  const userKey = useAvatarUserKey(meetingId);
   const isGuest = identity?.isGuest ?? true;
   const canPresent = useAtomValue(meetingPermissionsAtom).canPresent && !isGuest;
   const { data: workspaces } = useWorkspaces(canPresent);
@@ -79,7 +81,7 @@ export function UserDropdown({ meetingId, isAdmin, onLogout, onOpenChange }: Use
       <DropdownMenu modal={false} onOpenChange={changeOpen}>
         <DropdownMenuTrigger asChild>
           <ToolbarButton aria-label="Account">
-            <Avatar name={name} colorKey={identity?.id ?? meetingId} size={28}>
+            <Avatar name={name} colorKey={userKey} size={28}>
               {isGuest ? <User size={16} /> : undefined}
             </Avatar>
           </ToolbarButton>

@@ -9,6 +9,12 @@ import {
   watermarkTextBox,
 } from "./watermarkGeometry";
 
+export const WATERMARK_TEXT_STYLE = {
+  fontFamily: '"PP Neue Montreal", var(--font-sans)',
+  color: "#f9fafb",
+  textShadow: "0 1px 3px rgb(0 0 0 / 50%)",
+};
+
 interface VisibleWatermarkOverlayProps {
   text?: string | null;
   position: WatermarkPosition;
@@ -56,11 +62,10 @@ function Watermark({
           data-wm-text="1"
           className="absolute font-semibold tracking-[0.32px] wrap-anywhere"
           style={{
-            fontFamily: '"PP Neue Montreal", var(--font-sans)',
+            ...WATERMARK_TEXT_STYLE,
             fontSize,
             lineHeight: `${lineHeight}px`,
-            color: picture ? "#f9fafb" : "transparent",
-            textShadow: picture ? "0 1px 3px rgb(0 0 0 / 50%)" : "none",
+            ...(!picture && { color: "transparent", textShadow: "none" }),
             ...(scaleToContentHeight ? thumbnailWatermarkTextBox(position) : watermarkTextBox(position)),
           }}
         >

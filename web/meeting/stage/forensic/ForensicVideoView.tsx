@@ -1,4 +1,6 @@
 import { useEffect } from "react";
+import { useToneMapReport } from "../hdr/ToneMappedVideoView";
+import type { HdrSource } from "../hdr/toneMapShader";
 import { WebRTCVideoView, type WebRTCVideoViewProps } from "../live/WebRTCVideoView";
 import { WatermarkErrorOverlay } from "../WatermarkErrorOverlay";
 import { useForensicReports } from "./useForensicReports";
@@ -7,6 +9,8 @@ import { useWatermarkedStream } from "./useWatermarkedStream";
 interface ForensicVideoViewProps extends WebRTCVideoViewProps {
   meetingId: string;
   roomId: string;
+  /** Given when the frames must also be converted to SDR. */
+  hdr: HdrSource | undefined;
   onPlaybackFailedChange: (hasFailed: boolean) => void;
 }
 
@@ -15,10 +19,16 @@ export function ForensicVideoView({
   meetingId,
   roomId,
   stream,
+  hdr,
   onPlaybackFailedChange,
   ...view
 }: ForensicVideoViewProps) {
-  const { effectiveStream, errorType, watermark } = useWatermarkedStream(stream, meetingId);
+  const { effectiveStream, errorType, watermark, isToneMapped } = useWatermarkedStream(
+    stream,
+    meetingId,
+    hdr,
+  );
+  useToneMapReport(isToneMapped);
   useForensicReports({ meetingId, roomId, errorType, watermark });
 
   const hasFailed = errorType !== null;

@@ -1,4 +1,5 @@
 import type { WatermarkMarks } from "../../../overlays/watermark/paintWatermark";
+import type { HdrSource } from "../hdr/toneMapShader";
 import { type BrowserType, isWatermarkBrowserSupported } from "./browserType";
 import { trackFrames } from "./trackFrames";
 import type { WatermarkWorkerAnswer, WatermarkWorkerRequest } from "./watermarkWorkerMessages";
@@ -8,6 +9,8 @@ const WATERMARK_WORKER_TIMEOUT_MS = 10_000;
 export interface WatermarkedStream {
   /** Holds the marked video and nothing else. */
   stream: MediaStream;
+  /** The frames are converted to SDR as well. */
+  isToneMapped?: boolean;
   setMarks(marks: WatermarkMarks): void;
   stop(): void;
 }
@@ -56,6 +59,7 @@ export async function createWatermarkedStream(
   track: MediaStreamTrack,
   marks: WatermarkMarks,
   browserType: BrowserType,
+  hdr?: HdrSource,
 ): Promise<WatermarkedStream | null> {
   if (!isWatermarkBrowserSupported(browserType) || track.readyState !== "live") return null;
   const worker = new Worker(new URL("./insertableStream.worker.ts", import.meta.url), {
@@ -74,13 +78,14 @@ export async function createWatermarkedStream(
   try {
     const frames = openFrames(copy, browserType);
     marked = frames.marked;
-    send({ type: "insertable-stream", source: frames.source, marks }, frames.transfer);
+    send({ type: "insertable-stream", source: frames.source, marks, hdr }, frames.transfer);
     const answer = await firstAnswer(worker);
     if ("error" in answer) throw new Error(answer.error);
     marked ??= answer.track;
     if (!marked) throw new Error("Watermark worker produced no track");
     const stream = new MediaStream([marked]);
-    return { stream, setMarks: (next) => send({ type: "marks", marks: next }), stop };
+    const { isToneMapped } = answer;
+    return { stream, isToneMapped, setMarks: (next) => send({ type: "marks", marks: next }), stop };
   } catch (error) {
     stop();
     throw error;

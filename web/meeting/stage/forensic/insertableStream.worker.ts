@@ -1,4 +1,6 @@
 import type { WatermarkMarks } from "../../../overlays/watermark/paintWatermark";
+import { createToneMapRenderer } from "../hdr/toneMapRenderer";
+import type { HdrSource } from "../hdr/toneMapShader";
 import { markFrames } from "./markFrames";
 import { trackFrames } from "./trackFrames";
 import type { FrameSource, WatermarkWorkerAnswer, WatermarkWorkerRequest } from "./watermarkWorkerMessages";
@@ -9,30 +11,35 @@ function answer(message: WatermarkWorkerAnswer, transfer: Transferable[] = []): 
   self.postMessage(message, { transfer });
 }
 
-function openFrames(source: FrameSource) {
+function openFrames(source: FrameSource, isToneMapped: boolean) {
   if ("readable" in source) {
-    answer({});
+    answer({ isToneMapped });
     return source;
   }
   const { readable } = new trackFrames.MediaStreamTrackProcessor({ track: source.track });
   const { track, writable } = new trackFrames.VideoTrackGenerator();
-  answer({ track }, [track as unknown as Transferable]);
+  answer({ track, isToneMapped }, [track as unknown as Transferable]);
   return { readable, writable };
 }
 
-async function mark(source: FrameSource): Promise<void> {
+async function mark(source: FrameSource, hdr: HdrSource | undefined): Promise<void> {
   const context = new OffscreenCanvas(1, 1).getContext("2d", { alpha: false });
   if (!context) {
     answer({ error: "no-2d-context" });
   } else if ("track" in source && source.track.readyState !== "live") {
     answer({ error: "track-not-live" });
   } else {
-    const { readable, writable } = openFrames(source);
+    const sdr = new OffscreenCanvas(1, 1);
+    const renderer = hdr && createToneMapRenderer(sdr, hdr);
+    const toSdr = (frame: VideoFrame) =>
+      renderer?.draw(frame, frame.displayWidth, frame.displayHeight) ? sdr : frame;
+    const { readable, writable } = openFrames(source, Boolean(renderer));
     // A stopped track ends the frames with an error; the page sees the end of the marked track.
     await readable
-      .pipeThrough(markFrames(context, () => marks))
+      .pipeThrough(markFrames(context, () => marks, toSdr))
       .pipeTo(writable)
       .catch(() => {});
+    renderer?.dispose();
   }
   self.close();
 }
@@ -41,6 +48,6 @@ self.addEventListener("message", ({ data }: MessageEvent<WatermarkWorkerRequest>
   if (data.type === "marks") marks = data.marks;
   if (data.type === "insertable-stream") {
     marks = data.marks;
-    void mark(data.source);
+    void mark(data.source, data.hdr);
   }
 });

@@ -6,6 +6,7 @@ const MINIMUMS = { fontSize: 12, margin: 20 };
 export function markFrames(
   context: OffscreenCanvasRenderingContext2D,
   marks: () => WatermarkMarks,
+  toSdr: (frame: VideoFrame) => CanvasImageSource,
 ): TransformStream<VideoFrame, VideoFrame> {
   const { canvas } = context;
   const stretch = keepStretched();
@@ -14,7 +15,7 @@ export function markFrames(
       try {
         const { displayWidth: width, displayHeight: height, timestamp } = frame;
         if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height });
-        context.drawImage(frame, 0, 0, width, height);
+        context.drawImage(toSdr(frame), 0, 0, width, height);
         const { textLines, bitmap } = marks();
         const fitting = bitmap && stretch(bitmap, width, height);
         paintWatermark(context, { x: 0, y: 0, width, height }, { textLines, bitmap: fitting }, MINIMUMS);

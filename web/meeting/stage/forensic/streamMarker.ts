@@ -1,16 +1,18 @@
 import type { WatermarkMarks } from "../../../overlays/watermark/paintWatermark";
+import type { HdrSource } from "../hdr/toneMapShader";
 import type { WatermarkedStream } from "./createWatermarkedStream";
 
 export interface MarkedPicture {
   /** What may be shown; null until the first marked copy is ready. */
   stream: MediaStream | null;
   hasFailed: boolean;
+  isToneMapped?: boolean;
 }
 
 export const NO_MARKED_PICTURE: MarkedPicture = { stream: null, hasFailed: false };
 
 export interface StreamMarkerDeps {
-  create(track: MediaStreamTrack, marks: WatermarkMarks): Promise<WatermarkedStream | null>;
+  create(track: MediaStreamTrack, marks: WatermarkMarks, hdr?: HdrSource): Promise<WatermarkedStream | null>;
   onChange(picture: MarkedPicture): void;
 }
 
@@ -23,6 +25,7 @@ const RETRY_DELAY_MS = 5000;
 export class StreamMarker {
   private source: MediaStream | null = null;
   private marks: WatermarkMarks | null = null;
+  private hdr: HdrSource | undefined;
   private copy: WatermarkedStream | null = null;
   /** Of the latest attempt: one that ends after a newer one has begun counts for nothing. */
   private attempt = 0;
@@ -30,20 +33,21 @@ export class StreamMarker {
 
   constructor(private readonly deps: StreamMarkerDeps) {}
 
-  /** Without a stream or without marks there is nothing to show. */
-  show(source: MediaStream | null, marks: WatermarkMarks | null): void {
+  /** Without a stream or without marks there is nothing to show. Another `hdr` takes another copy. */
+  show(source: MediaStream | null, marks: WatermarkMarks | null, hdr?: HdrSource): void {
     if (!source || !marks) {
       this.stop();
       return;
     }
     this.marks = marks;
-    if (source === this.source) {
+    if (source === this.source && hdr === this.hdr) {
       this.copy?.setMarks(marks);
       return;
     }
     this.following.abort();
     this.following = new AbortController();
     this.source = source;
+    this.hdr = hdr;
     source.addEventListener(
       "addtrack",
       ({ track }) => {
@@ -69,7 +73,7 @@ export class StreamMarker {
     const { source, marks } = this;
     const track = source?.getVideoTracks().find(({ readyState }) => readyState === "live");
     if (!source || !marks || !track) return;
-    const copy = await this.deps.create(track, marks).catch((error: unknown) => {
+    const copy = await this.deps.create(track, marks, this.hdr).catch((error: unknown) => {
       console.error("[forensic] The picture could not be marked:", error);
       return null;
     });
@@ -93,7 +97,7 @@ export class StreamMarker {
       }
     });
     this.replaceCopy(copy);
-    this.deps.onChange({ stream: copy.stream, hasFailed: false });
+    this.deps.onChange({ stream: copy.stream, hasFailed: false, isToneMapped: copy.isToneMapped });
   }
 
   private replaceCopy(copy: WatermarkedStream | null): void {

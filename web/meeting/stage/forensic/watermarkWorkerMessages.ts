@@ -1,4 +1,5 @@
 import type { WatermarkMarks } from "../../../overlays/watermark/paintWatermark";
+import type { HdrSource } from "../hdr/toneMapShader";
 
 /** Some browsers hand over a whole track; the others only the frames that go into and come out of one. */
 export type FrameSource =
@@ -6,9 +7,9 @@ export type FrameSource =
   | { readable: ReadableStream<VideoFrame>; writable: WritableStream<VideoFrame> };
 
 export type WatermarkWorkerRequest =
-  | { type: "insertable-stream"; source: FrameSource; marks: WatermarkMarks }
+  | { type: "insertable-stream"; source: FrameSource; marks: WatermarkMarks; hdr?: HdrSource }
   | { type: "marks"; marks: WatermarkMarks };
 
 export type WatermarkWorkerAnswer =
   /** With the marked track, where the worker makes it. */
-  { track?: MediaStreamTrack } | { error: "track-not-live" | "no-2d-context" };
+  { track?: MediaStreamTrack; isToneMapped: boolean } | { error: "track-not-live" | "no-2d-context" };

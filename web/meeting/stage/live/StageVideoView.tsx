@@ -1,31 +1,48 @@
+import { useEffect, useMemo } from "react";
+import { captureRoomThumbnailLoop } from "../../../overlays/previewThumbnail";
+import { needsOwnHdrConversion } from "../../../platform/hdrConversion";
 import type { StreamEntry } from "../../../realtime/events/streams";
 import { ForensicVideoView } from "../forensic/ForensicVideoView";
+import { ToneMappedVideoView } from "../hdr/ToneMappedVideoView";
 import { WebRTCVideoView, type WebRTCVideoViewProps } from "./WebRTCVideoView";
 
 interface StageVideoViewProps extends WebRTCVideoViewProps {
   meetingId: string;
   /** The stream's entry in the meeting's list. */
-  protection: Pick<StreamEntry, "roomId" | "forensicWatermarkEnabled">;
+  entry: StreamEntry;
   onPlaybackFailedChange: (hasFailed: boolean) => void;
 }
 
 /**
  * Shows a live stream the way its presenter allows: one that must be marked is never shown bare. The two views
- * are apart so that an element that held a bare stream is never used for a marked one.
+ * are apart so that an element that held a bare stream is never used for a marked one. Where the browser
+ * doesn't convert HDR, the marking worker does, or else a canvas over the video.
  */
-export function StageVideoView({
-  meetingId,
-  protection,
-  onPlaybackFailedChange,
-  ...view
-}: StageVideoViewProps) {
-  if (!protection.forensicWatermarkEnabled) return <WebRTCVideoView {...view} />;
+export function StageVideoView({ meetingId, entry, onPlaybackFailedChange, ...view }: StageVideoViewProps) {
+  const { roomId, forensicWatermarkEnabled, colorTransfer: transfer, hdrPeakNits } = entry;
+  const { videoRef } = view;
+  const hdr = useMemo(
+    () =>
+      transfer && needsOwnHdrConversion() ? { transfer, peakNits: hdrPeakNits ?? undefined } : undefined,
+    [transfer, hdrPeakNits],
+  );
+  useEffect(() => captureRoomThumbnailLoop(roomId, videoRef), [roomId, videoRef]);
+
+  if (forensicWatermarkEnabled) {
+    return (
+      <ForensicVideoView
+        {...view}
+        meetingId={meetingId}
+        roomId={roomId}
+        hdr={hdr}
+        onPlaybackFailedChange={onPlaybackFailedChange}
+      />
+    );
+  }
   return (
-    <ForensicVideoView
-      {...view}
-      meetingId={meetingId}
-      roomId={protection.roomId}
-      onPlaybackFailedChange={onPlaybackFailedChange}
-    />
+    <>
+      <WebRTCVideoView {...view} />
+      {hdr && <ToneMappedVideoView videoRef={videoRef} hdr={hdr} />}
+    </>
   );
 }

@@ -65,7 +65,7 @@ export function useLiveSource(input: StageSourceInput<JanusViewerClient>) {
           isMuted={isMuted}
           onVideoHasData={takePicture}
           meetingId={meetingId}
-          protection={stream}
+          entry={stream}
           onPlaybackFailedChange={noteRefused}
         />
         {file.view}

@@ -1,0 +1,201 @@
+import { type PointerEvent, type RefObject, useCallback, useEffect, useRef, useState } from "react";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import {
+  type Annotation,
+  annotationFont,
+  annotationStrokeWidth,
+  DEFAULT_TEXT_SIZE,
+  drawAnnotations,
+  TEXT_OUTLINE_COLOR,
+} from "../../overlays/drawing/paintAnnotations";
+import { type PictureRect, useVideoContentRect } from "../../overlays/watermark/useVideoContentRect";
+import {
+  MAX_ANNOTATION_TEXT_LENGTH,
+  type StrokePoint,
+  type StrokeRecord,
+} from "../../realtime/events/drawing";
+import { mergeClassNames } from "../../ui/mergeClassNames";
+import { Pen, toNormalized } from "./pen";
+import type { StrokeManager } from "./strokeManager";
+import type { DrawingTool } from "./useDrawingControls";
+import type { StrokeDraft } from "./useStageDrawing";
+
+const CURSORS = { pen: "cursor-crosshair", text: "cursor-text" };
+
+interface DrawingOverlayProps {
+  /** Fills the same container as the overlay, and has a picture. */
+  videoRef: RefObject<HTMLVideoElement | null>;
+  strokes: StrokeManager;
+  /** Null while this participant only watches. */
+  tool: DrawingTool | null;
+  color: string;
+  onStrokeComplete(draft: StrokeDraft): StrokeRecord;
+}
+
+interface OpenText {
+  anchor: StrokePoint;
+  value: string;
+}
+
+/** Shows everybody's marks over the picture, and takes this participant's lines and texts. */
+export function DrawingOverlay({ videoRef, strokes, tool, color, onStrokeComplete }: DrawingOverlayProps) {
+  const canvasRef = useRef<HTMLCanvasElement>(null);
+  const picture = useVideoContentRect(videoRef, canvasRef);
+  const [text, setText] = useState<OpenText | null>(null);
+  const latest = useRef({ picture, color, text, onStrokeComplete });
+  latest.current = { picture, color, text, onStrokeComplete };
+
+  const [pen] = useState(
+    () =>
+      new Pen((points, isLast) => {
+        const stroke = latest.current.onStrokeComplete({ points, color: latest.current.color });
+        if (isLast) trackDrawing(stroke, { strokeLength: points.length });
+      }),
+  );
+
+  const pendingFrame = useRef<number>(undefined);
+  const redraw = useCallback(() => {
+    pendingFrame.current ??= requestAnimationFrame(() => {
+      pendingFrame.current = undefined;
+      const { picture, color } = latest.current;
+      const line = pen.points.length > 0 ? [{ points: pen.points, color }] : [];
+      if (canvasRef.current && picture) paint(canvasRef.current, picture, [...strokes.getStrokes(), ...line]);
+    });
+  }, [pen, strokes]);
+  useEffect(() => strokes.onStrokesChanged(redraw), [strokes, redraw]);
+  useEffect(() => {
+    if (picture) redraw();
+  }, [picture, redraw]);
+
+  const closeText = useCallback((shouldCommit: boolean) => {
+    const { text, color, onStrokeComplete } = latest.current;
+    // Removing the field blurs it, which would commit the text once more.
+    latest.current.text = null;
+    setText(null);
+    const value = text?.value.trim();
+    if (!shouldCommit || !text || !value) return;
+    const draft = { text: value, fontSize: DEFAULT_TEXT_SIZE, points: [text.anchor], color };
+    trackDrawing(onStrokeComplete({ kind: "text", ...draft }), { tool: "text", textLength: value.length });
+  }, []);
+
+  const liftPen = useCallback(() => {
+    pen.release();
+    redraw();
+  }, [pen, redraw]);
+
+  useEffect(() => {
+    if (tool !== "text") closeText(true);
+    if (tool !== "pen") liftPen();
+  }, [tool, closeText, liftPen]);
+
+  const pointOf = ({ clientX, clientY, currentTarget }: PointerEvent) => {
+    const { left, top } = currentTarget.getBoundingClientRect();
+    return picture && toNormalized(clientX - left, clientY - top, picture);
+  };
+
+  const press = (event: PointerEvent) => {
+    const point = pointOf(event);
+    if (!point || !event.isPrimary || event.button !== 0) return;
+    if (tool === "text") {
+      closeText(true);
+      setText({ anchor: point, value: "" });
+    } else {
+      event.currentTarget.setPointerCapture(event.pointerId);
+      pen.press(point);
+    }
+  };
+
+  const move = (event: PointerEvent) => {
+    if (!event.isPrimary || pen.points.length === 0) return;
+    pen.move(pointOf(event));
+    redraw();
+  };
+
+  return (
+    <>
+      <canvas
+        ref={canvasRef}
+        data-testid="drawing-overlay"
+        className={mergeClassNames(
+          "absolute inset-0 size-full transition-opacity duration-200 starting:opacity-0",
+          tool ? `touch-none ${CURSORS[tool]}` : "pointer-events-none",
+        )}
+        onPointerDown={press}
+        onPointerMove={move}
+        onLostPointerCapture={({ isPrimary }) => isPrimary && liftPen()}
+        // The press would take the focus from the field that it has just opened.
+        onMouseDown={(event) => tool === "text" && event.preventDefault()}
+      />
+      {text && picture && (
+        <TextField
+          key={text.anchor.timestamp}
+          text={text}
+          picture={picture}
+          color={color}
+          onChange={(value) => setText({ ...text, value })}
+          onClose={closeText}
+        />
+      )}
+    </>
+  );
+}
+
+interface TextFieldProps {
+  text: OpenText;
+  picture: PictureRect;
+  color: string;
+  onChange(value: string): void;
+  onClose(shouldCommit: boolean): void;
+}
+
+function TextField({ text: { anchor, value }, picture, color, onChange, onClose }: TextFieldProps) {
+  const size = DEFAULT_TEXT_SIZE * picture.height;
+  const left = picture.x + anchor.x * picture.width;
+  return (
+    <input
+      // biome-ignore lint/a11y/noAutofocus: the user has just pressed here in order to type
+      autoFocus
+      aria-label="Annotation text"
+      placeholder="Type…"
+      maxLength={MAX_ANNOTATION_TEXT_LENGTH}
+      value={value}
+      className="absolute bg-transparent"
+      style={{
+        left,
+        top: picture.y + anchor.y * picture.height,
+        width: `${Math.max(4, value.length + 2)}ch`,
+        maxWidth: `calc(100% - ${left}px)`,
+        height: size,
+        font: annotationFont(size),
+        color,
+        outline: "1px dashed",
+        textShadow: `0 0 ${annotationStrokeWidth(size)}px ${TEXT_OUTLINE_COLOR}`,
+      }}
+      onChange={(event) => onChange(event.target.value)}
+      onBlur={() => onClose(true)}
+      onKeyDown={(event) => {
+        event.stopPropagation();
+        if (event.nativeEvent.isComposing) return;
+        if (event.key === "Enter" || event.key === "Escape") onClose(event.key === "Enter");
+      }}
+    />
+  );
+}
+
+function paint(canvas: HTMLCanvasElement, picture: PictureRect, annotations: Annotation[]): void {
+  const { clientWidth, clientHeight } = canvas;
+  // Without marks there is no backing store, and so no layer to compose over every video frame.
+  const scale = annotations.length > 0 ? devicePixelRatio : 0;
+  const size = { width: Math.round(clientWidth * scale), height: Math.round(clientHeight * scale) };
+  if (canvas.width !== size.width || canvas.height !== size.height) Object.assign(canvas, size);
+  const context = scale > 0 && canvas.getContext("2d");
+  if (!context) return;
+  context.setTransform(scale, 0, 0, scale, 0, 0);
+  context.clearRect(0, 0, clientWidth, clientHeight);
+  drawAnnotations(context, annotations, picture, (width) => width * Math.min(clientWidth, clientHeight));
+}
+
+function trackDrawing({ roomId, userId, color }: StrokeRecord, details: object): void {
+  mixpanelService.track(MixpanelEvent.MeetingRoomMakeNewDrawing, { roomId, userId, color, ...details });
+}

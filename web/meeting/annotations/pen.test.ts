@@ -1,0 +1,27 @@
+import { expect, it } from "vitest";
+import { Pen, toNormalized } from "./pen";
+
+/** Between bars of 100 px on the left and the right. */
+const PICTURE = { x: 100, y: 0, width: 1000, height: 500 };
+
+it.each([
+  ["a click draws nothing", [200], []],
+  ["a point too near the last one is dropped", [200, 200.5, 300], [[0.1, 0.2]]],
+  [
+    "a line is split where it crosses a bar",
+    [300, 200, 50, 400, 600],
+    [
+      [0.2, 0.1],
+      [0.3, 0.5],
+    ],
+  ],
+  ["a line that ends on a bar keeps its part on the picture", [900, 1000, 1150], [[0.8, 0.9]]],
+])("%s", (_name, lefts, expected) => {
+  const lines: number[][] = [];
+  const pen = new Pen((points) => lines.push(points.map(({ x }) => x)));
+  const [first, ...rest] = lefts.map((left) => toNormalized(left, 50, PICTURE));
+  if (first) pen.press(first);
+  for (const point of rest) pen.move(point);
+  pen.release();
+  expect(lines).toEqual(expected);
+});

@@ -1,0 +1,38 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { StrokeManager } from "./strokeManager";
+
+beforeEach(() => void vi.useFakeTimers({ now: 100_000 }));
+afterEach(() => void vi.useRealTimers());
+
+function openStore() {
+  const store = new StrokeManager(() => Date.now());
+  return {
+    add: (id: string, ageMs: number, ttl = 10_000) =>
+      store.addStroke({ id, userId: "u", roomId: "m", points: [], ttl, createdAt: Date.now() - ageMs }),
+    ids: () => store.getStrokes().map(({ id }) => id),
+  };
+}
+
+it("counts a mark's lifetime from its creation, not from its arrival", () => {
+  const { add, ids } = openStore();
+  add("fresh", 0);
+  add("late", 7000);
+  add("expired", 10_000);
+  add("lasting", 50_000, 0);
+  add("fresh", 0);
+  expect(ids()).toEqual(["fresh", "late", "lasting"]);
+  vi.advanceTimersByTime(3000);
+  expect(ids()).toEqual(["fresh", "lasting"]);
+  vi.advanceTimersByTime(7000);
+  expect(ids()).toEqual(["lasting"]);
+});
+
+it("evicts the oldest of 100 marks for a new one, but not for one that is sent again", () => {
+  const { add, ids } = openStore();
+  for (let index = 0; index < 100; index++) add(`s${index}`, index === 40 ? 900 : 0);
+  add("s3", 0);
+  expect(ids()).toContain("s40");
+  add("new", 0);
+  expect(ids()).toHaveLength(100);
+  expect(ids()).not.toContain("s40");
+});

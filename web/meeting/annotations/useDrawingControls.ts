@@ -1,0 +1,35 @@
+import { useMemo, useState } from "react";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { meetingPermissionsAtom } from "../../stores/meetingRoomState";
+import { useAtomValue } from "../../stores/sharedStore";
+import { generateAvatarColor } from "../../ui/colorGenerator";
+import { useAvatarUserKey } from "../session/useMeetingIdentity";
+
+export type DrawingTool = "pen" | "text";
+
+/** Whether this participant draws, with which tool and in which colour. */
+export function useDrawingControls(meetingId: string) {
+  const { canDraw } = useAtomValue(meetingPermissionsAtom);
+  const [isDrawing, setDrawing] = useState(false);
+  if (isDrawing && !canDraw) setDrawing(false);
+  const [tool, setTool] = useState<DrawingTool>("pen");
+  const [chosenColor, setColor] = useState<string>();
+  const userKey = useAvatarUserKey(meetingId);
+  const color = chosenColor ?? generateAvatarColor(userKey);
+
+  return useMemo(() => {
+    const toggleDrawing = () => {
+      mixpanelService.track(
+        isDrawing ? MixpanelEvent.MeetingRoomStopDrawing : MixpanelEvent.MeetingRoomStartDrawing,
+      );
+      setDrawing(!isDrawing);
+    };
+    const startDrawing = () => {
+      if (!isDrawing) toggleDrawing();
+    };
+    return { canDraw, isDrawing, toggleDrawing, startDrawing, tool, setTool, color, setColor };
+  }, [canDraw, isDrawing, tool, color]);
+}
+
+export type DrawingControls = ReturnType<typeof useDrawingControls>;

@@ -1,0 +1,83 @@
+import { Pin } from "lucide-react";
+import { useEffect, useState } from "react";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { browserStorage } from "../../platform/browserStorage";
+import { useParticipantsMessages } from "../../realtime/useParticipantsMessages";
+import { isPinningAtom } from "../../stores/meetingRoomState";
+import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { Checkbox } from "../../ui/Checkbox";
+import { ConfirmDialog } from "../../ui/ConfirmDialog";
+import { IconButton } from "../../ui/IconButton";
+import { Spinner } from "../../ui/Spinner";
+import { toast } from "../../ui/toast";
+import { useMeetingIdentity } from "../session/useMeetingIdentity";
+import { meetingRoomStreams } from "../state/meetingRoomStreams";
+
+const PIN_CONFIRMATION_DISMISSED_KEY = "pin-confirmation-dismissed";
+
+/** Shows a presentation to everybody. It lies in the middle of a tile, which is a Tailwind `group`. */
+export function PinButton({ meetingId, roomId }: { meetingId: string; roomId: string }) {
+  const { socket } = useParticipantsMessages(meetingId);
+  const { userId: pinnedBy } = useMeetingIdentity();
+  const isPinning = useAtomValue(isPinningAtom);
+  const [isAsking, setAsking] = useState(false);
+  useEffect(() => meetingRoomStreams.setIsPinning(false), []);
+
+  const pin = () => {
+    if (sharedStore.get(isPinningAtom)) return;
+    if (!socket?.connected) {
+      toast.error("Pin failed", "You are not connected to the meeting.");
+      return;
+    }
+    meetingRoomStreams.setIsPinning(true);
+    socket.emit("pin-room", { pinnedBy, roomId });
+    mixpanelService.track(MixpanelEvent.MeetingRoomPinRoom, { roomId, pinnedBy });
+  };
+
+  return (
+    <>
+      <IconButton
+        label="Pin stream for all participants"
+        size="lg"
+        className="absolute top-1/2 left-1/2 -translate-1/2 bg-neutral-1 text-ink opacity-0 group-hover:opacity-100 hover:bg-neutral-3 focus-visible:opacity-100 pointer-coarse:opacity-100"
+        onClick={() => (isPinConfirmationDismissed() ? pin() : setAsking(true))}
+      >
+        {isPinning ? <Spinner size={20} aria-hidden /> : <Pin size={20} strokeWidth={1.75} />}
+      </IconButton>
+      {isAsking && <PinConfirmDialog onConfirm={pin} onClose={() => setAsking(false)} />}
+    </>
+  );
+}
+
+function PinConfirmDialog({ onConfirm, onClose }: { onConfirm(): void; onClose(): void }) {
+  const [isTicked, setTicked] = useState(false);
+  const tick = (isNow: boolean) => {
+    if (isNow) mixpanelService.track(MixpanelEvent.MeetingRoomPinConfirmDontShowAgain);
+    setTicked(isNow);
+  };
+  return (
+    <ConfirmDialog
+      onClose={onClose}
+      config={{
+        title: "Show this presentation",
+        body: (
+          <>
+            <p>This will hide the current presentation and change the view for everyone in the meeting.</p>
+            <Checkbox className="mt-4" label="Don't show this again" checked={isTicked} onChange={tick} />
+          </>
+        ),
+        confirmLabel: "OK",
+        onConfirm() {
+          mixpanelService.track(MixpanelEvent.MeetingRoomPinConfirmDialogConfirm);
+          if (isTicked) dismissPinConfirmation();
+          onConfirm();
+        },
+        onCancel: () => mixpanelService.track(MixpanelEvent.MeetingRoomPinConfirmDialogCancel),
+      }}
+    />
+  );
+}
+
+const isPinConfirmationDismissed = () => browserStorage.read(PIN_CONFIRMATION_DISMISSED_KEY) === "true";
+const dismissPinConfirmation = () => browserStorage.write(PIN_CONFIRMATION_DISMISSED_KEY, "true");

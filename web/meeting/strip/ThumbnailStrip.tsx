@@ -1,0 +1,59 @@
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { isMobileOrTablet } from "../../platform/platform";
+import type { RoomWatermark, StreamEntry } from "../../realtime/events/streams";
+import { Carousel, CarouselContent, CarouselItem, CarouselNext, CarouselPrevious } from "../../ui/Carousel";
+import { mergeClassNames } from "../../ui/mergeClassNames";
+import type { RoomClient } from "../stage/stageSource";
+import { Thumbnail } from "./Thumbnail";
+
+const CAROUSEL_OPTIONS = { align: "center", loop: true } as const;
+
+interface ThumbnailStripProps {
+  meetingId: string;
+  streams: readonly StreamEntry[];
+  clients: ReadonlyMap<string, RoomClient>;
+  watermarks: Readonly<Record<string, RoomWatermark | undefined>>;
+  showOverlay: boolean;
+  onSelect(roomId: string): void;
+}
+
+/** A tile for each presentation, across the top of the room. For those who may pin. */
+export function ThumbnailStrip({ streams, clients, watermarks, showOverlay, ...tile }: ThumbnailStripProps) {
+  const hasArrows = !isMobileOrTablet();
+  return (
+    <div
+      data-theme="dark"
+      inert={!showOverlay}
+      className={mergeClassNames(
+        "pointer-events-none absolute inset-x-0 top-0 z-30 flex justify-center px-4 pt-3 pb-8",
+        "bg-linear-to-b from-black/70 to-transparent transition-[opacity,translate] duration-300",
+        !showOverlay && "-translate-y-full opacity-0",
+      )}
+    >
+      <Carousel label="Presentations" options={CAROUSEL_OPTIONS} className="pointer-events-auto max-w-5xl">
+        {hasArrows && (
+          <CarouselPrevious
+            onClick={() => mixpanelService.track(MixpanelEvent.MeetingRoomClickPreviousCarousel)}
+          />
+        )}
+        <CarouselContent>
+          {streams.map((stream) => (
+            <CarouselItem key={stream.roomId} aria-label={stream.userName}>
+              <Thumbnail
+                {...tile}
+                stream={stream}
+                client={clients.get(stream.roomId)}
+                watermark={watermarks[stream.roomId]}
+                totalStreams={streams.length}
+              />
+            </CarouselItem>
+          ))}
+        </CarouselContent>
+        {hasArrows && (
+          <CarouselNext onClick={() => mixpanelService.track(MixpanelEvent.MeetingRoomClickNextCarousel)} />
+        )}
+      </Carousel>
+    </div>
+  );
+}

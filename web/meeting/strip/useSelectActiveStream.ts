@@ -1,0 +1,21 @@
+import { useCallback } from "react";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { sharedStore } from "../../stores/sharedStore";
+import { chosenRoomIdAtom } from "../live/unreachableRooms";
+import { meetingRoomStreams } from "../state/meetingRoomStreams";
+
+/** Returns the function that puts a presentation on this viewer's own stage. */
+export function useSelectActiveStream(meetingId: string): (roomId: string) => void {
+  return useCallback(
+    (roomId) => {
+      sharedStore.set(chosenRoomIdAtom, roomId);
+      meetingRoomStreams.setActiveRoomId(roomId);
+      mixpanelService.track(MixpanelEvent.MeetingRoomSelectActiveStream, {
+        meetingRoomId: meetingId,
+        streamId: roomId,
+      });
+    },
+    [meetingId],
+  );
+}

@@ -1,0 +1,100 @@
+import type { StrokeRecord } from "../../realtime/events/drawing";
+
+/** Of the picture's height. */
+export const DEFAULT_TEXT_SIZE = 0.04;
+/** Of the shorter side. */
+export const DEFAULT_STROKE_WIDTH = 0.005;
+export const TEXT_OUTLINE_COLOR = "rgba(0, 0, 0, 0.6)";
+const FALLBACK_COLOR = "#FF5733";
+/** A canvas keeps its colour when it refuses a new one. */
+const PROBE_COLOR = "#010203";
+
+export interface Point {
+  x: number;
+  y: number;
+}
+
+export type Annotation = Pick<StrokeRecord, "color" | "width" | "kind" | "text" | "fontSize"> & {
+  points: readonly Point[];
+};
+
+export const isTextAnnotation = (annotation: Annotation): annotation is Annotation & { text: string } =>
+  annotation.kind === "text" && Boolean(annotation.text);
+
+export const annotationFont = (size: number) =>
+  `600 ${size}px system-ui, -apple-system, "Segoe UI", sans-serif`;
+
+export const annotationStrokeWidth = (size: number) => Math.max(2, 0.12 * size);
+
+/** Returns a colour that the canvas accepts. It knows no CSS variables, so those are resolved first. */
+export function safeAnnotationColor(context: CanvasRenderingContext2D, color: string | undefined): string {
+  if (!color) return FALLBACK_COLOR;
+  const resolved = color.replace(/var\((--[\w-]+)\)/g, (_match, name: string) =>
+    getComputedStyle(context.canvas).getPropertyValue(name),
+  );
+  context.strokeStyle = PROBE_COLOR;
+  context.strokeStyle = resolved;
+  return context.strokeStyle === PROBE_COLOR ? FALLBACK_COLOR : resolved;
+}
+
+export function drawSmoothStroke(
+  context: CanvasRenderingContext2D,
+  points: readonly Point[],
+  color: string,
+  width: number,
+): void {
+  const [first, ...rest] = points;
+  if (!first || rest.length === 0) return;
+  Object.assign(context, { strokeStyle: color, lineWidth: width, lineCap: "round", lineJoin: "round" });
+  context.beginPath();
+  context.moveTo(first.x, first.y);
+  rest.forEach(({ x, y }, index) => {
+    const next = rest[index + 1];
+    if (next) context.quadraticCurveTo(x, y, (x + next.x) / 2, (y + next.y) / 2);
+    else context.lineTo(x, y);
+  });
+  context.stroke();
+}
+
+export function drawAnnotationText(
+  context: CanvasRenderingContext2D,
+  text: string,
+  { x, y }: Point,
+  size: number,
+  color: string,
+): void {
+  if (!text || size <= 0) return;
+  context.font = annotationFont(size);
+  context.textBaseline = "top";
+  context.lineJoin = "round";
+  context.lineWidth = annotationStrokeWidth(size);
+  context.strokeStyle = TEXT_OUTLINE_COLOR;
+  context.strokeText(text, x, y);
+  context.fillStyle = color;
+  context.fillText(text, x, y);
+}
+
+/**
+ * Paints annotations onto a picture, by default one that fills the canvas. `lineWidthOf` turns a line's
+ * relative width into pixels.
+ */
+export function drawAnnotations(
+  context: CanvasRenderingContext2D,
+  annotations: readonly Annotation[],
+  picture = { x: 0, y: 0, width: context.canvas.width, height: context.canvas.height },
+  lineWidthOf = (width: number) => Math.max(2, width * Math.min(picture.width, picture.height)),
+): void {
+  for (const annotation of annotations) {
+    const color = safeAnnotationColor(context, annotation.color);
+    const points = annotation.points.map(({ x, y }) => ({
+      x: picture.x + x * picture.width,
+      y: picture.y + y * picture.height,
+    }));
+    if (!isTextAnnotation(annotation)) {
+      drawSmoothStroke(context, points, color, lineWidthOf(annotation.width ?? DEFAULT_STROKE_WIDTH));
+    } else if (points[0]) {
+      const size = (annotation.fontSize ?? DEFAULT_TEXT_SIZE) * picture.height;
+      drawAnnotationText(context, annotation.text, points[0], size, color);
+    }
+  }
+}

@@ -1,0 +1,69 @@
+import { meetingPermissionsAtom, roomThumbnailsAtom } from "../stores/meetingRoomState";
+import { sharedStore } from "../stores/sharedStore";
+import { paintWatermark, type WatermarkMarks } from "./watermark/paintWatermark";
+
+export const THUMBNAIL_SIZE = { width: 220, height: 120 };
+const JPEG_QUALITY = 0.7;
+const MARK_MINIMUMS = { fontSize: 8, margin: 6 };
+const FIRST_CAPTURE_MS = 1000;
+const CAPTURE_INTERVAL_MS = 3000;
+
+/** Where a source of this size lies in a thumbnail. */
+export function letterbox(sourceWidth: number, sourceHeight: number) {
+  const scale = Math.min(THUMBNAIL_SIZE.width / sourceWidth, THUMBNAIL_SIZE.height / sourceHeight);
+  const width = Math.round(sourceWidth * scale);
+  const height = Math.round(sourceHeight * scale);
+  const x = Math.round((THUMBNAIL_SIZE.width - width) / 2);
+  return { x, y: Math.round((THUMBNAIL_SIZE.height - height) / 2), width, height };
+}
+
+/** Returns a JPEG data URL of the source, letterboxed on black; null without a 2D context. */
+export function renderPreviewThumbnail(
+  source: CanvasImageSource,
+  width: number,
+  height: number,
+  marks?: WatermarkMarks,
+  canvas = document.createElement("canvas"),
+): string | null {
+  const context = Object.assign(canvas, THUMBNAIL_SIZE).getContext("2d");
+  if (!context) return null;
+  const picture = letterbox(width, height);
+  context.fillStyle = "#000";
+  context.fillRect(0, 0, canvas.width, canvas.height);
+  context.drawImage(source, picture.x, picture.y, picture.width, picture.height);
+  if (marks) paintWatermark(context, picture, marks, MARK_MINIMUMS);
+  return canvas.toDataURL("image/jpeg", JPEG_QUALITY);
+}
+
+/** Returns null while the element has no frame, or one that may not be read. */
+export function captureVideoThumbnail(video: HTMLVideoElement, marks?: WatermarkMarks): string | null {
+  const { readyState, videoWidth, videoHeight } = video;
+  if (readyState < HTMLMediaElement.HAVE_CURRENT_DATA || !videoWidth || !videoHeight) return null;
+  try {
+    return renderPreviewThumbnail(video, videoWidth, videoHeight, marks);
+  } catch {
+    return null;
+  }
+}
+
+export const storeRoomThumbnail = (roomId: string, thumbnail: string): void =>
+  sharedStore.set(roomThumbnailsAtom, (held) => ({ ...held, [roomId]: thumbnail }));
+
+export const removeRoomThumbnail = (roomId: string): void =>
+  sharedStore.set(roomThumbnailsAtom, ({ [roomId]: _removed, ...others }) => others);
+
+/** Keeps a room's thumbnail fresh from the element that shows it. Returns the stop function. */
+export function captureRoomThumbnailLoop(
+  roomId: string,
+  videoRef: { current: HTMLVideoElement | null },
+): () => void {
+  const capture = () => {
+    timer = setTimeout(capture, CAPTURE_INTERVAL_MS);
+    // Only the strip shows thumbnails: other viewers are spared the read-back.
+    if (!videoRef.current || !sharedStore.get(meetingPermissionsAtom).canPinStream) return;
+    const thumbnail = captureVideoThumbnail(videoRef.current);
+    if (thumbnail) storeRoomThumbnail(roomId, thumbnail);
+  };
+  let timer = setTimeout(capture, FIRST_CAPTURE_MS);
+  return () => clearTimeout(timer);
+}
