@@ -1,6 +1,7 @@
 import { type RefObject, useEffect } from "react";
 import { installPressTracking, onPlaybackPress } from "../../playback/sync/playbackPress";
 import { canDecodeFrames, withDecodedFrame } from "../../webrtc/frames/decodedFrame";
+import { rtpOfMediaTime } from "../../webrtc/frames/rtpClock";
 import { compareFrameAhead } from "./compareFrameAhead";
 import type { JanusViewerClient } from "./janusViewerClient";
 
@@ -25,8 +26,8 @@ function followDisplayedFrames(video: HTMLVideoElement, client: FrameTimingClien
     clockFrames += 1;
   };
   const noteFrame = (now: number, metadata: VideoFrameCallbackMetadata) => {
-    const { rtpTimestamp: rtp, presentationTime, mediaTime } = metadata;
-    if (typeof rtp !== "number") return;
+    const { presentationTime, mediaTime } = metadata;
+    const rtp = metadata.rtpTimestamp ?? rtpOfMediaTime(mediaTime);
     const hit = client.lookupForRtp(rtp);
     if (!hit) {
       misses += 1;

@@ -117,7 +117,8 @@ function watchLanding(input: WebrtcControllerInput) {
     }
     if (!isStill || (refreshedPts !== null && Math.abs(refreshedPts - pts) <= STILL_SECONDS)) return;
 
-    const fps = input.displayedFrame()?.fps;
+    const displayed = input.displayedFrame();
+    const fps = displayed?.fps;
     const durations = input.frameDurations();
     const frameDuration = fps ? 1 / fps : (durations?.prev ?? durations?.next ?? DEFAULT_FRAME_DURATION);
     // A file that has ended is anchored at its duration, where no frame begins.
@@ -135,7 +136,8 @@ function watchLanding(input: WebrtcControllerInput) {
     const line = `[landing] ${reason}: target ${target.toFixed(3)} displayed ${pts.toFixed(3)} held ${heldText} fps ${fps || "-"}`;
     if (line !== lastLine) console.debug(line);
     lastLine = line;
-    if (!obstacle && input.refreshPausedOverlay()) refreshedPts = pts;
+    // Without the displayed frame the reading is that of a received one, which has yet to be shown.
+    if (!obstacle && input.refreshPausedOverlay() && displayed) refreshedPts = pts;
   }
 
   return {

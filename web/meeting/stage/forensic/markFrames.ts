@@ -1,4 +1,5 @@
 import { paintWatermark, type WatermarkMarks } from "../../../overlays/watermark/paintWatermark";
+import { createRtpClock } from "../../../webrtc/frames/rtpClock";
 
 const MINIMUMS = { fontSize: 12, margin: 20 };
 
@@ -10,16 +11,17 @@ export function markFrames(
 ): TransformStream<VideoFrame, VideoFrame> {
   const { canvas } = context;
   const stretch = keepStretched();
+  const timestampOf = createRtpClock();
   return new TransformStream({
     transform(frame, output) {
       try {
-        const { displayWidth: width, displayHeight: height, timestamp } = frame;
+        const { displayWidth: width, displayHeight: height } = frame;
         if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height });
         context.drawImage(toSdr(frame), 0, 0, width, height);
         const { textLines, bitmap } = marks();
         const fitting = bitmap && stretch(bitmap, width, height);
         paintWatermark(context, { x: 0, y: 0, width, height }, { textLines, bitmap: fitting }, MINIMUMS);
-        output.enqueue(new VideoFrame(canvas, { timestamp }));
+        output.enqueue(new VideoFrame(canvas, { timestamp: timestampOf(frame) }));
       } finally {
         // The decoder has few frames and waits for them.
         frame.close();

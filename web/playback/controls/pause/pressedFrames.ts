@@ -24,6 +24,6 @@ export function currentElementFramePts(
   video: HTMLVideoElement | null,
   log: PresentedFrameLog | undefined,
 ): number | null | undefined {
-  if (!video || !canDecodeFrames() || !log?.canResolveMediaTime()) return undefined;
+  if (!video || !canDecodeFrames() || !log?.canResolveMediaTime() || !log.latestMapped()) return undefined;
   return withDecodedFrame(video, ({ timestamp }) => log.frameAtMediaTime(timestamp / 1_000_000)?.pts) ?? null;
 }

@@ -1,0 +1,11 @@
+import { expect, test } from "vitest";
+import { createRtpClock, rtpOfMediaTime } from "./rtpClock";
+
+test("a redrawn frame's media time names its RTP timestamp, and rises across the wrap", () => {
+  const timestampOf = createRtpClock();
+  const rtps = [2 ** 32 - 3001, 2, 3005];
+  const times = rtps.map((rtpTimestamp) => timestampOf({ timestamp: 7, metadata: () => ({ rtpTimestamp }) }));
+  expect(times.map((time) => rtpOfMediaTime(time / 1_000_000))).toEqual(rtps);
+  expect(times).toEqual(times.toSorted((a, b) => a - b));
+  expect(timestampOf({ timestamp: 7 })).toBe(7);
+});
