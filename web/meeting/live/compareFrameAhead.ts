@@ -1,3 +1,5 @@
+import { withDecodedFrame } from "../../webrtc/frames/decodedFrame";
+
 export const COMPARE_GRID = { width: 160, height: 90, channelDifference: 48, minPixels: 48 } as const;
 
 export interface FrameComparison {
@@ -31,15 +33,23 @@ function shrink(picture: CanvasImageSource): Uint8ClampedArray {
   return context.getImageData(0, 0, width, height).data;
 }
 
+function copyOf(picture: CanvasImageSource, { videoWidth: width, videoHeight: height }: HTMLVideoElement) {
+  const canvas = Object.assign(document.createElement("canvas"), { width, height });
+  const context = width && height ? canvas.getContext("2d") : null;
+  context?.drawImage(picture, 0, 0, width, height);
+  return context && canvas;
+}
+
 export function compareFrameAhead(video: HTMLVideoElement, decodedFrame: VideoFrame): FrameComparison | null {
-  const image = document.createElement("canvas");
-  image.width = video.videoWidth;
-  image.height = video.videoHeight;
-  const context = video.videoWidth && video.videoHeight ? image.getContext("2d") : null;
-  if (!context) return null;
-  context.drawImage(video, 0, 0);
+  const image = copyOf(video, video);
+  if (!image) return null;
   try {
-    const diff = countDifferentPixels(shrink(image), shrink(decodedFrame));
+    const hasMovedOn = withDecodedFrame(video, ({ timestamp }) => timestamp !== decodedFrame.timestamp);
+    const decoded = copyOf(decodedFrame, video) ?? image;
+    // The element got another frame since the press: the screen was not ahead, only this copy of it is.
+    if (hasMovedOn) return { image: decoded, ahead: false, diff: null };
+    // Browsers scale a frame and a canvas with different filters: shrunk directly, one frame differs from itself.
+    const diff = countDifferentPixels(shrink(image), shrink(decoded));
     return { image, ahead: diff >= COMPARE_GRID.minPixels, diff };
   } catch {
     return { image, ahead: false, diff: null };
