@@ -20,7 +20,7 @@ import { useMeetingIdentity } from "./session/useMeetingIdentity";
 import { useMeetingRoomLogout } from "./session/useMeetingRoomLogout";
 import { MainVideo, type MainVideoHandle } from "./stage/MainVideo";
 import { useOnDemand } from "./stage/useOnDemand";
-import { WebrtcPlaybackStateListener } from "./streams/playbackStateListener";
+import { useWebrtcPlaybackStateListener } from "./streams/playbackStateListener";
 import { useSelectActiveStream } from "./strip/useSelectActiveStream";
 import { MeetingRoomToolbar, type RoomPanel } from "./toolbar/MeetingRoomToolbar";
 import { useOverlayAutoHide } from "./toolbar/useOverlayAutoHide";
@@ -37,6 +37,7 @@ const loadStrip = () => import("./strip/ThumbnailStrip");
 export function MeetingRoom({ meetingId }: { meetingId: string }) {
   const { isGuest, userName } = useMeetingIdentity();
   useResetViewerVolume();
+  useWebrtcPlaybackStateListener(meetingId);
   const room = useMeetingRoomConnections(meetingId, userName);
   const { activeClient, activeStream, cleanupAllClients, connectAgain } = room;
   useNetworkQuality(activeClient);
@@ -70,7 +71,6 @@ export function MeetingRoom({ meetingId }: { meetingId: string }) {
   if (room.error) return <ConnectionErrorScreen />;
   return (
     <main className="relative h-dvh overflow-hidden bg-stage">
-      <WebrtcPlaybackStateListener meetingId={meetingId} />
       <MainVideo
         meetingId={meetingId}
         client={activeClient}

@@ -1,15 +1,18 @@
 import { DAMClient } from "../../playback/sync/damClient";
 import { useRoomPlaybackState } from "../../playback/sync/playbackState";
+import { activeRoomIdAtom } from "../../stores/meetingRoomState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { DamType, SourceType } from "../../stores/vocabulary";
 import type { RoomClient } from "../stage/stageSource";
 import { streamListAtom } from "../streams/streamsState";
 
-/** Which kind of synchronised file a client's room shows. At most one of the two results is set. */
+/** Which kind of synchronised file the active room's client shows. At most one of the two results is set. */
 export function usePlaybackClientKind(client: RoomClient | null) {
-  const reported = useRoomPlaybackState(client instanceof DAMClient ? null : client?.roomId);
+  // A live client learns its room only when it joins, and that renders nothing.
+  const roomId = useAtomValue(activeRoomIdAtom);
+  const reported = useRoomPlaybackState(client && !(client instanceof DAMClient) ? roomId : null);
   const { videoRooms } = useAtomValue(streamListAtom);
-  const sourceType = reported?.sourceType ?? videoRooms.find(({ id }) => id === client?.roomId)?.sourceType;
+  const sourceType = reported?.sourceType ?? videoRooms.find(({ id }) => id === roomId)?.sourceType;
   // A buffered screenshare is live: it has no timeline.
   const isBufferedFile =
     client instanceof DAMClient && client.getDAMStreamData().damType !== DamType.MEDIAMTX;

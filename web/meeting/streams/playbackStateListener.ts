@@ -36,18 +36,18 @@ function takePlaybackState(state: WebrtcPlaybackState): void {
   });
 }
 
-/**
- * Follows real-time files. Renders nothing; a separate component, so that its updates re-render nothing
- * else.
- */
-export function WebrtcPlaybackStateListener({ meetingId }: { meetingId: string }) {
+/** Follows what the presenters of real-time files report. It must listen before the first stream is watched. */
+export function useWebrtcPlaybackStateListener(meetingId: string): void {
   const { socket } = useParticipantsMessages(meetingId);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another meeting has other rooms
-  useEffect(() => {
-    sharedStore.set(roomPlaybackStatesAtom, new Map());
-    playbackRegistry.clearAll();
-  }, [meetingId]);
+  useEffect(
+    () => () => {
+      sharedStore.set(roomPlaybackStatesAtom, new Map());
+      playbackRegistry.clearAll();
+    },
+    [meetingId],
+  );
 
   useEffect(() => {
     if (!socket) return;
@@ -62,6 +62,4 @@ export function WebrtcPlaybackStateListener({ meetingId }: { meetingId: string }
       stopSwitches();
     };
   }, [socket]);
-
-  return null;
 }

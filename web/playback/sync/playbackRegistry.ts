@@ -15,17 +15,18 @@ const cleared = {
   /** Seconds. */
   time: {} as ByRoom<number>,
   duration: {} as ByRoom<number>,
-  /** The file time of the latest received frame, and of the one on screen. */
-  getPTS: {} as ByRoom<() => number | null>,
-  getDisplayedPTS: {} as ByRoom<() => number | null>,
-  getDisplayedFps: {} as ByRoom<() => number | null>,
   latestEcho: {} as ByRoom<PlaybackEcho>,
 };
 
 /** Read in every animation frame: nothing here renders anything. */
 export const playbackRegistry = {
   ...cleared,
-  /** The code that adds an entry also removes it. */
+
+  // These belong to the room's live client, which outlives a change of source and removes them itself.
+  /** The file time of the latest received frame, and of the one on screen. */
+  getPTS: {} as ByRoom<() => number | null>,
+  getDisplayedPTS: {} as ByRoom<() => number | null>,
+  getDisplayedFps: {} as ByRoom<() => number | null>,
   displayedFrames: {} as ByRoom<PresentedFrameLog>,
 
   // The desktop console's own file.

@@ -23,10 +23,17 @@ export interface PausedFrameControls {
 
 /** What a live stream gains when its source is a file. */
 export function useRealTimeFile(
-  { meetingId, videoRef, client, showOverlay, isReadOnlyPlayback }: StageSourceInput<JanusViewerClient>,
+  {
+    meetingId,
+    videoRef,
+    client,
+    stream,
+    showOverlay,
+    isReadOnlyPlayback,
+  }: StageSourceInput<JanusViewerClient>,
   hasPicture: boolean,
 ) {
-  const roomId = client?.roomId ?? "";
+  const roomId = stream?.roomId ?? "";
   const { webrtcFileState: reported } = usePlaybackClientKind(client);
   const followed = useAtomValue(webrtcFilePlaybackStateAtom);
   const playback =
