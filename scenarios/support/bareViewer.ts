@@ -3,13 +3,15 @@ export interface RoomAddress {
   token: string;
   room: number;
   pin: string;
+  /** Cuts the trailers off a file's frames, and buffers for as long as the meeting page does. */
+  isFile?: boolean;
 }
 
 /**
  * A minimal viewer; it runs in the page and cannot use anything from this file. Returns
  * the milliseconds until the first frame.
  */
-export async function watchBarely({ wsUrl, token, room, pin }: RoomAddress): Promise<number> {
+export async function watchBarely({ wsUrl, token, room, pin, isFile }: RoomAddress): Promise<number> {
   const startedAt = performance.now();
   const video = document.createElement("video");
   Object.assign(video, { muted: true, autoplay: true });
@@ -41,13 +43,31 @@ export async function watchBarely({ wsUrl, token, room, pin }: RoomAddress): Pro
   const { participants } = (await say({ request: "listparticipants", room })).plugindata.data;
   const feed = participants.find((one: Message) => one.publisher).id;
 
-  const connection = new RTCPeerConnection();
-  connection.ontrack = ({ streams }) => {
+  const connection = new RTCPeerConnection({ encodedInsertableStreams: isFile } as RTCConfiguration);
+  connection.ontrack = ({ streams, receiver, track }) => {
+    if (isFile) {
+      receiver.jitterBufferTarget = 500;
+      const { readable, writable } = (receiver as Message).createEncodedStreams();
+      const strip = new TransformStream<RTCEncodedVideoFrame>({
+        transform(frame, output) {
+          if (track.kind === "video") frame.data = frame.data.slice(0, -12);
+          output.enqueue(frame);
+        },
+      });
+      readable.pipeThrough(strip).pipeTo(writable);
+    }
     video.srcObject = streams[0] ?? null;
   };
   connection.onicecandidate = ({ candidate }) =>
     void ask({ janus: "trickle", session_id, handle_id, candidate: candidate ?? { completed: true } });
-  const { jsep } = await say({ request: "join", room, pin, ptype: "subscriber", streams: [{ feed }] });
+  const delay = isFile && { min_delay: 50, max_delay: 60 };
+  const { jsep } = await say({
+    request: "join",
+    room,
+    pin,
+    ptype: "subscriber",
+    streams: [{ feed, ...delay }],
+  });
   await connection.setRemoteDescription(jsep);
   await connection.setLocalDescription();
   await say({ request: "start" }, connection.localDescription?.toJSON());

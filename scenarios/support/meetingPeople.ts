@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { joinMeeting } from "../../local/service/presenters/scriptedPresenter";
+import { connectScriptedPresenter, joinMeeting } from "../../local/service/presenters/scriptedPresenter";
 import type { Harness, PersonOptions } from "./harness";
 import { signIn } from "./signIn";
 
@@ -16,6 +16,13 @@ export async function openMeeting(
   await page.goto(`/web/meeting/${meetingId}`);
   await page.getByRole("button", { name: "Account" }).waitFor();
   return page;
+}
+
+/** Somebody with an account is in the meeting, without the cost of a page. */
+export async function attendMeeting(harness: Harness, email: string, meetingId: string): Promise<void> {
+  const code = await harness.control.makeSignInCode(email);
+  const attendee = await connectScriptedPresenter({ origin: harness.origin, meetingId, code });
+  harness.atEnd(() => attendee.leave());
 }
 
 export async function openMeetingAsGuest(

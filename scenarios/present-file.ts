@@ -1,0 +1,181 @@
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { writeTestFilm } from "../local/media/testFilm";
+import type { PlaybackRecord } from "../web/realtime/events/playback";
+import { assert, pause, until } from "./support/expect";
+import { attendMeeting, openMeeting } from "./support/meetingPeople";
+import { openConsole } from "./support/openConsole";
+import { playbackBar } from "./support/playbackBar";
+import { expectRestingFrame, readStage, untilPlaying } from "./support/restingFrame";
+import { scenario } from "./support/scenario";
+import { readInk } from "./support/shownFrames";
+
+const MEETING = "review";
+const PRESENTER = "mara@example.com";
+const FPS = 30000 / 1001;
+const SECONDS = 40;
+const LAST_FRAME = Math.round(SECONDS * FPS) - 1;
+const START_FRAME = 4;
+/** Longer than every timeout that watches live video. The other steps use most of it up. */
+const LONG_PAUSE_MS = 15_000;
+/** Without a graphics card, the size of the windows decides how long this takes. */
+const viewport = { width: 800, height: 500 };
+
+/** The engine goes to the nearest frame, a browser's player to the one that covers the time. */
+const DELIVERIES = [
+  { name: "real time", isBuffered: false, frameAt: (seconds: number) => Math.round(seconds * FPS) },
+  { name: "buffered", isBuffered: true, frameAt: (seconds: number) => Math.floor(seconds * FPS + 0.01) },
+];
+
+export default scenario("present-file", async (harness) => {
+  const { control } = harness;
+  const folder = await harness.temporaryFolder();
+  const film = (name: string) =>
+    writeTestFilm(join(folder, `${name}.mp4`), {
+      seconds: SECONDS,
+      fps: "30000/1001",
+      size: { width: 640, height: 360 },
+    });
+  // The first to join is the admin.
+  const [admin, desktop, ...films] = await Promise.all([
+    openMeeting(harness, "noel@example.com", MEETING, { viewport }),
+    harness.desktop({ headless: true }),
+    film("live"),
+    film("stored"),
+  ]);
+  await control.setPermissions(MEETING, PRESENTER, { canPresent: true });
+  const [viewer, console] = await Promise.all([
+    openMeeting(harness, "iris@example.com", MEETING, { viewport }),
+    openConsole(harness, await desktop.page(), PRESENTER),
+  ]);
+  await attendMeeting(harness, PRESENTER, MEETING);
+  const both = { admin, viewer };
+  const [adminBar, viewerBar] = [playbackBar(admin), playbackBar(viewer)];
+  let roomId = "";
+
+  const records = () => control.listPlaybackRecords(roomId);
+  async function recordAfter(act: () => Promise<unknown>, state: PlaybackRecord["state"]) {
+    const before = (await records()).length;
+    await act();
+    return until(`the room is ${state}`, async () =>
+      (await records()).slice(before).findLast((record) => record.state === state),
+    );
+  }
+  async function start(): Promise<void> {
+    await console.start();
+    roomId = await until("there is a room", async () => (await control.listSeats())[0]?.roomId);
+  }
+  async function playAndHoldPause(bar: typeof adminBar, from: number, by?: "keyboard"): Promise<number> {
+    await bar.play();
+    await untilPlaying(both, (frame) => frame > from + 10);
+    const pressed = await bar.holdPause(by);
+    await expectRestingFrame(both, pressed);
+    return pressed;
+  }
+  async function inBothThemes(page: Page, name: string): Promise<void> {
+    for (const colorScheme of ["dark", "light"] as const) {
+      await page.evaluate((theme) => document.documentElement.setAttribute("data-theme", theme), colorScheme);
+      await harness.screenshot(page, `${name}-${colorScheme}`);
+    }
+  }
+
+  for (const [index, { name, isBuffered, frameAt }] of DELIVERIES.entries()) {
+    harness.step(`${name}: the room starts on the frame at which the preview stood`);
+    const path = films[index] ?? "";
+    if (isBuffered) await console.setBuffering(true);
+    await console.addFiles(path);
+    if (isBuffered) await console.fileRow(path).filter({ hasText: "Ready" }).click();
+    const previewShows = (frame: number) =>
+      until(`the preview shows frame ${frame}`, async () => (await readStage(console.page))?.frame === frame);
+    await previewShows(0);
+    await console.stepPreview(START_FRAME);
+    await previewShows(START_FRAME);
+    await start();
+    await expectRestingFrame(both, START_FRAME);
+
+    harness.step("  an admin pauses under the press, steps each way and seeks");
+    const pressed = await playAndHoldPause(adminBar, START_FRAME);
+    await adminBar.step("forward");
+    await expectRestingFrame(both, pressed + 1);
+    await adminBar.step("backward", 3);
+    await expectRestingFrame(both, pressed - 2);
+    const pressedAgain = await playAndHoldPause(adminBar, pressed, "keyboard");
+    await adminBar.step("backward");
+    await expectRestingFrame(both, pressedAgain - 1);
+    const { anchorPos } = await recordAfter(() => adminBar.seek(SECONDS - 2), "paused");
+    await expectRestingFrame(both, frameAt(anchorPos));
+
+    harness.step("  the file ends on its last frame, and with the loop on it begins again");
+    await adminBar.play();
+    await expectRestingFrame(both, LAST_FRAME);
+    await recordAfter(() => adminBar.seek(SECONDS - 2), "paused");
+    await adminBar.setLoop(true);
+    await adminBar.play();
+    await untilPlaying(both, (frame) => frame < LAST_FRAME / 2);
+    const afterLoop = await adminBar.holdPause();
+
+    harness.step("  a third viewer joins the paused room");
+    const longPause = pause(isBuffered ? 0 : LONG_PAUSE_MS);
+    const latecomer = await openMeeting(harness, "tess@harbour.example", MEETING, { viewport });
+    await expectRestingFrame({ ...both, latecomer }, afterLoop);
+    await latecomer.context().close();
+
+    harness.step("  a viewer asks for control, is declined, asks again, is allowed, and pauses the room");
+    assert.ok(await viewerBar.button("Play").isDisabled());
+    await viewerBar.click("Ask for playback control");
+    await admin.getByText(/wants to use playback in .*'s stream/).hover();
+    if (!isBuffered) await harness.screenshot(admin, "request-notice");
+    await Promise.all([
+      viewer.getByText("Admin declined your request").waitFor(),
+      adminBar.button("Decline").click(),
+    ]);
+    await viewerBar.click("Ask for playback control");
+    await viewerBar.button("Waiting for an admin to answer").waitFor();
+    await adminBar.wake();
+    await admin.getByRole("button", { name: /^View participants/ }).press("Enter");
+    const allow = admin.getByRole("button", { name: /^Allow .* to use playback/ });
+    await allow.waitFor();
+    if (!isBuffered) await inBothThemes(admin, "request");
+    await allow.click();
+    await admin.keyboard.press("Escape");
+    await viewer.getByRole("dialog", { name: "You can use playback" }).getByText("Got it").click();
+    await longPause;
+    const covers = await Promise.all(
+      [admin, viewer].map((page) => page.locator("main > [role=status]").count()),
+    );
+    assert.deepEqual(covers, [0, 0], "a long pause does not read as buffering");
+    const viewersFrame = await playAndHoldPause(viewerBar, afterLoop);
+    if (!isBuffered) await harness.screenshot(viewer, "granted");
+
+    if (!isBuffered) {
+      harness.step("  the presenter's acknowledgements are lost, and come back");
+      await control.setPlaybackFault(PRESENTER, { dropAcks: true });
+      await adminBar.play();
+      const warning = viewer.getByText("Presenter not responding");
+      await warning.waitFor({ state: "attached" });
+      await control.setPlaybackFault(PRESENTER, {});
+      await warning.waitFor({ state: "detached" });
+      await untilPlaying(both, (frame) => frame !== viewersFrame);
+    }
+
+    harness.step("  after Stop the seat is free");
+    await console.stop();
+    await until("the seat is free", async () => (await control.listSeats()).length === 0);
+    await viewer.getByText("No active presentations").waitFor();
+    if (isBuffered) break;
+
+    harness.step("  with a forensic mark: the grant is gone, and a paused picture keeps the mark");
+    const forensic = console.page.getByRole("switch", { name: "Forensic watermark" });
+    await forensic.click();
+    await console.button("Turn on").click();
+    await start();
+    await expectRestingFrame(both, 0);
+    await viewerBar.button("Ask for playback control").waitFor();
+    await playAndHoldPause(adminBar, 0);
+    const still = "canvas[data-paused-frame]:not([hidden])";
+    const [own, other] = [await readInk(viewer, "Iris", still), await readInk(viewer, "Noel", still)];
+    assert.ok(own > 2 * other, `Iris's name stands in her still (${own}), Noel's does not (${other})`);
+    await console.stop();
+    await forensic.click();
+  }
+});
