@@ -138,7 +138,10 @@ async function openViewer(harness: Harness, email: string, options?: BrowserCont
   const marks = new Set<string>();
   page.on("response", async (response) => {
     if (!response.url().endsWith("/watermarks") || !response.ok()) return;
-    const { watermarks } = (await response.json()) as { watermarks: ForensicWatermark[] };
+    // A mark can still be on its way when the browser closes.
+    const body = await response.json().catch(() => undefined);
+    if (!body) return;
+    const { watermarks } = body as { watermarks: ForensicWatermark[] };
     const mark = markOf(watermarks[0]?.timelineHash ?? "");
     const plain = PLAIN_ROWS.flatMap((row) => mark.slice(row * COLUMNS, (row + 1) * COLUMNS));
     marks.add(plain.map(Number).join(""));

@@ -41,14 +41,14 @@ export async function readStage(viewer: Viewer): Promise<{ frame: number; isRest
 
 /** The number on the screen itself, covers included. Slower than `readStage`, and also reads protected video. */
 export async function frameOnScreen(viewer: Viewer, aspectRatio = 16 / 9): Promise<number> {
-  // Activity pills and toasts pass over the cells that hold the number.
-  const setPassersBy = (opacity: string) =>
-    viewer.evaluate((opacity) => {
-      for (const layer of document.querySelectorAll<HTMLElement>("[role=log], .toast-host")) {
-        layer.style.opacity = opacity;
-      }
-    }, opacity);
-  await setPassersBy("0");
+  // Activity pills, toasts and the strip pass over the cells that hold the number.
+  const setPassersBy = (filter: string) =>
+    viewer.evaluate((filter) => {
+      const selector = "[role=log], .toast-host, [data-testid=thumbnail-strip]";
+      // Not their opacity, which some of them change gradually.
+      for (const layer of document.querySelectorAll<HTMLElement>(selector)) layer.style.filter = filter;
+    }, filter);
+  await setPassersBy("opacity(0)");
   const { width, height, data } = PNG.sync.read(await viewer.screenshot());
   await setPassersBy("");
   const pictureWidth = Math.min(width, height * aspectRatio);

@@ -23,6 +23,7 @@ export function ThumbnailStrip({ streams, clients, watermarks, showOverlay, ...t
   const hasArrows = !isMobileOrTablet();
   return (
     <div
+      data-testid="thumbnail-strip"
       data-theme="dark"
       inert={!showOverlay}
       className={mergeClassNames(

@@ -67,7 +67,7 @@ export function DrawingToolsMenu({ drawing }: { drawing: DrawingControls }) {
         {tool === "text" ? <Type {...ICON} /> : <Pencil {...ICON} />}
       </ToolbarButton>
       {shown !== "nothing" && (
-        <div className="absolute bottom-full left-1/2 flex -translate-x-1/2 flex-col-reverse items-center gap-2 pb-8">
+        <div className="pointer-events-none absolute bottom-full left-1/2 flex -translate-x-1/2 flex-col-reverse items-center gap-2 pb-8 *:pointer-events-auto">
           <div role="menu" aria-label="Drawing tools" className="flex gap-1 rounded-lg bg-neutral-1 p-1">
             <DrawingToolButton label="Pen" selected={tool === "pen"} onClick={() => select("pen")}>
               <Pencil {...ICON} />

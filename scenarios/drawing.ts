@@ -1,0 +1,108 @@
+import type { Page } from "playwright-core";
+import { LIVE_PRESENTERS } from "../local/service/presenters/livePresenters";
+import { FILE_PRESENTER } from "../local/service/presenters/presenters";
+import { assert, until } from "./support/expect";
+import { openMeeting } from "./support/meetingPeople";
+import { scenario } from "./support/scenario";
+import { chooseTile, drawLine, isMagenta, pickUpPen, pictureBox, shootStage } from "./support/stagePixels";
+
+const MEETING = "notes";
+const VIEWER = "mara@example.com";
+const WIDE = { width: 1000, height: 480 };
+const TALL = { width: 760, height: 900 };
+/** The line and the text lie at heights of their own, clear of the strip and the toolbar. */
+const LINE_HEIGHTS: [number, number] = [0.3, 0.55];
+const TEXT_HEIGHTS: [number, number] = [0.58, 0.7];
+const TOLERANCE = 0.01;
+
+export default scenario("drawing", async (harness) => {
+  const { control } = harness;
+  const drawer = await openMeeting(harness, "noel@example.com", MEETING, { viewport: WIDE });
+  const viewer = await openMeeting(harness, VIEWER, MEETING, { viewport: TALL, clockOffsetMs: 60_000 });
+  await control.setPermissions(MEETING, VIEWER, { canPinStream: true });
+  const liveRoom = await control.presentLive(MEETING, "green");
+  await control.presentSample(MEETING, "23.976");
+  await Promise.all([drawer, viewer].map((page) => overlayOf(page).waitFor()));
+
+  const line = () => drawLine(drawer, [0.2, 0.35], [0.7, 0.5]);
+  const expectLine = () =>
+    expectBounds(viewer, LINE_HEIGHTS, { left: 0.2, top: 0.35, right: 0.7, bottom: 0.5 });
+  const drawBoth = async () => {
+    await pickUpPen(drawer);
+    await harness.screenshot(drawer, "tools");
+    await drawer.getByRole("menuitemradio", { name: "Text" }).click();
+    await drawer.mouse.click(...pictureBox(drawer).pixelOf([0.3, 0.6]));
+    await drawer.getByLabel("Annotation text").fill("Keep this");
+    await drawer.keyboard.press("Enter");
+    await expectBounds(viewer, TEXT_HEIGHTS, { left: 0.3, top: 0.6 });
+    await drawer.getByRole("button", { name: "Stop drawing" }).hover();
+    await drawer.getByRole("menuitemradio", { name: "Pen" }).click();
+    await line();
+    await expectLine();
+  };
+
+  harness.step("a text and a line on a live picture reach a tall window whose clock is a minute ahead");
+  await drawBoth();
+  await harness.screenshot(viewer, "live");
+
+  harness.step("the marks keep their spot when the window is resized, and go when their time is over");
+  await line();
+  await viewer.setViewportSize({ width: 900, height: 420 });
+  await expectLine();
+  await viewer.setViewportSize(TALL);
+  await until("the marks are gone", async () => !(await marksOf(viewer, [0.3, 0.7])), { everyMs: 1000 });
+
+  harness.step("a mark without points leaves the others standing");
+  await line();
+  const broken = { streamId: liveRoom, stroke: { id: "broken", ttl: 0, createdAt: 0 } };
+  await control.sendEvent(VIEWER, "draw-stroke", broken);
+  await expectLine();
+
+  harness.step("a viewer of another presentation sees no marks");
+  await chooseTile(viewer, FILE_PRESENTER.name);
+  await viewer.getByRole("slider").first().waitFor({ state: "attached" });
+  await overlayOf(viewer).waitFor();
+  await control.forget();
+  await line();
+  await until("the service relays it", async () => (await control.listEvents("draw-stroke")).length > 1);
+  assert.equal(await marksOf(viewer, LINE_HEIGHTS), undefined);
+
+  harness.step("who comes to the presentation later is handed the living marks");
+  await line();
+  await chooseTile(viewer, LIVE_PRESENTERS.green.name);
+  await until(
+    "the service hands them over",
+    async () => (await control.listEvents("sync-strokes")).length > 0,
+  );
+  await expectLine();
+
+  harness.step("the same on a file");
+  await drawer.getByRole("button", { name: "Stop drawing" }).click();
+  await control.stopLive("green");
+  for (const page of [drawer, viewer]) {
+    await page.locator("video[src]").waitFor();
+    await overlayOf(page).waitFor();
+  }
+  await drawBoth();
+  await harness.screenshot(viewer, "file");
+
+  harness.step("drawing ends with the permission");
+  await control.setPermissions(MEETING, VIEWER, { canDraw: true });
+  await pickUpPen(viewer);
+  await control.setPermissions(MEETING, VIEWER, { canDraw: false });
+  await viewer.getByRole("button", { name: "Stop drawing" }).waitFor({ state: "detached" });
+  assert.equal(await overlayOf(viewer).evaluate((canvas) => getComputedStyle(canvas).pointerEvents), "none");
+});
+
+const overlayOf = (page: Page) => page.getByTestId("drawing-overlay");
+
+const marksOf = async (page: Page, heights: [number, number]) =>
+  (await shootStage(page)).boundsOf(isMagenta, heights);
+
+async function expectBounds(page: Page, heights: [number, number], expected: Record<string, number>) {
+  const found: Record<string, number | undefined> = await until("a mark shows", () => marksOf(page, heights));
+  for (const [edge, place] of Object.entries(expected)) {
+    const distance = Math.abs((found[edge] ?? Number.NaN) - place);
+    assert.ok(distance <= TOLERANCE, `the mark's ${edge} edge is at ${found[edge]}, not at ${place}`);
+  }
+}
