@@ -35,12 +35,12 @@ const fileClient = (data: DAMStreamData = {}) =>
     ...data,
   });
 
-function mount(client: DAMClient, position = 0) {
+function mount(client: DAMClient, position = 0, sealed = false) {
   const state = { ...INITIAL_PLAYER_STATE };
   const video = document.createElement("video");
   const player = new StreamPlayer(client, {
     meetingId: "m",
-    roomPlayhead: () => ({ position, playing: true }),
+    roomPlayhead: () => ({ position, playing: true, sealed }),
     onChange: (change) => Object.assign(state, change),
     onVideoHasData() {},
     onSourceReplaced() {},
@@ -94,6 +94,24 @@ test.each([
   expect(open() === hls).toBe(isKept);
   await pass(10_000);
   expect([loaded, state.generation, state.error]).toEqual([["/dam/u/a.m3u8", "/dam/u/b.m3u8"], 2, error]);
+});
+
+test.each([
+  ["a complete file loads from the room's position", true, 30],
+  ["a growing one from its beginning", false, 0],
+])("before any playlist is known, also on Retry, %s", (_rule, sealed, expected) => {
+  const { player, hls } = mount(fileClient(), 30, sealed);
+  expect(hls?.config.startPosition).toBe(expected);
+  player.retry();
+  expect(player.port.instance?.config.startPosition).toBe(expected);
+});
+
+test("a first frame that arrives while the room's URLs are refreshed is shown", () => {
+  const { player, video, state, open } = mount(fileClient());
+  player.closePath();
+  video.dispatchEvent(new Event("loadeddata"));
+  open();
+  expect(state.shown).toBe(true);
 });
 
 test("direct playback gives the element the URL, and names the room safely", async () => {

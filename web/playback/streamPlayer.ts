@@ -11,6 +11,7 @@ import type { HlsLevelFacts } from "../media/info/receivedMedia";
 import { hasWebKitMediaKeys, isFramed, isManagedMediaSourceOnly } from "../platform/platform";
 import { reportedPath } from "../platform/redactUrl";
 import { DamType, PlaybackMode } from "../stores/vocabulary";
+import type { RoomPlayhead } from "./engine/useDamLiveRuntime";
 import { usesFairplayMse } from "./player/drm/keySystems";
 import { licenseBindingFor } from "./player/drm/license";
 import { PLAYBACK_ERROR_TEXT } from "./player/errorLadder";
@@ -59,7 +60,7 @@ export const INITIAL_PLAYER_STATE: StreamPlayerState = {
 
 export interface StreamPlayerDeps {
   meetingId: string;
-  roomPlayhead(): { position: number; playing: boolean };
+  roomPlayhead: RoomPlayhead;
   onChange(change: Partial<StreamPlayerState>): void;
   onVideoHasData(): void;
   /** Another source took over the element. */
@@ -112,7 +113,8 @@ export class StreamPlayer {
     this.source = source;
     this.closePath();
     const { signal } = this.path;
-    video.addEventListener("loadeddata", () => this.noteVideoData(video), { signal });
+    // Outlives the path, like the instance that goes on loading while the room's URLs are refreshed.
+    video.addEventListener("loadeddata", this.onLoadedData);
 
     const isDirect = data.mode === PlaybackMode.DIRECT;
     if (port.instance && !isNewUrl && !isDirect) return;
@@ -162,6 +164,7 @@ export class StreamPlayer {
       client.lastWasPlayingAt = serverNow();
     }
     client.playerAssetId = undefined;
+    video?.removeEventListener("loadeddata", this.onLoadedData);
     this.closePath();
     this.port.destroy();
     this.cancelSlowStart();
@@ -370,7 +373,10 @@ export class StreamPlayer {
 
   /** Only in a complete playlist does a position of the file say where to load. */
   private startsAtRoom(): boolean {
-    return this.client.isVODMode || this.client.getDAMStreamData().damType === DamType.MEDIAPACKAGE;
+    const { damType, drmConfig } = this.client.getDAMStreamData();
+    // The record knows it before any playlist has loaded. An encrypted copy may still be growing by then.
+    const isComplete = this.client.isVODMode || (this.deps.roomPlayhead().sealed === true && !drmConfig);
+    return isComplete || damType === DamType.MEDIAPACKAGE;
   }
 
   /** In element time. */
@@ -389,9 +395,9 @@ export class StreamPlayer {
     return lastCurrentTime + (playing && lastCurrentTimeAt ? (Date.now() - lastCurrentTimeAt) / 1000 : 0);
   }
 
-  private noteVideoData(video: HTMLVideoElement): void {
+  private readonly onLoadedData = ({ target }: Event): void => {
     const { client } = this;
-    const { duration } = video;
+    const { duration } = target as HTMLVideoElement;
     const { damType, assetId = "" } = client.getDAMStreamData();
     this.cancelSlowStart();
     if (Number.isFinite(duration)) {
@@ -401,7 +407,7 @@ export class StreamPlayer {
     }
     // Safari's own player has data before it stands at the room's position.
     if (!this.nativeHlsRef.current) this.show();
-  }
+  };
 
   private show(): void {
     this.deps.onVideoHasData();

@@ -284,6 +284,16 @@ test("a paused element that waits for data says so after a moment, without disab
   expect(shown()?.isBuffering).toBe(false);
 });
 
+test("a paused element that a network retry has emptied says so until it has a frame again", async () => {
+  const { video } = await joinRoom();
+  video.fire("emptied");
+  await wait(3000);
+  expect(shown()?.isBuffering).toBe(true);
+  video.fire("loadeddata");
+  await wait(100);
+  expect(shown()?.isBuffering).toBe(false);
+});
+
 describe("a file that is still being uploaded", () => {
   const growing = { live: true, record: { sealed: false, availableUntil: 60 } };
 

@@ -91,6 +91,8 @@ export class DamLiveRuntime {
   private servedDuration: number | undefined;
   private lastSeek: EngineSeek = { kind: "none" };
   private hasSource = false;
+  /** A reload, as after a network error, has taken the element's frame away. */
+  private isEmptied = false;
   private pauseRequest = 0;
   private isDisposed = false;
 
@@ -114,7 +116,7 @@ export class DamLiveRuntime {
     this.rest = restOnAnchor(follower);
     this.status = new PlaybackStatusPublisher(client.roomId, () => ({
       view: playbackView(engine.state),
-      elementSeeking: element.seeking,
+      elementLoading: element.seeking || this.isEmptied,
       isNativeHls: deps.isNativeHls(),
       displayTime: engine.displayTime(),
       servedDuration: this.servedDuration,
@@ -124,7 +126,17 @@ export class DamLiveRuntime {
 
     engine.subscribe(() => this.afterChange());
     const publish = () => this.status.publish();
-    this.stopListening = listen(element, { seeking: publish, seeked: publish, emptied: publish });
+    const noteEmptied = (isEmptied: boolean) => () => {
+      this.isEmptied = isEmptied;
+      publish();
+    };
+    this.stopListening = listen(element, {
+      seeking: publish,
+      seeked: publish,
+      emptied: noteEmptied(true),
+      loadeddata: noteEmptied(false),
+      canplay: noteEmptied(false),
+    });
     client.on("streamUpdated", this.onStreamUpdated);
     installPressTracking(document);
   }

@@ -8,8 +8,8 @@ const DEBOUNCE_MS = 350;
 
 export interface PlaybackStatus {
   view: PlaybackEngineView;
-  /** A paused element that waits for a seek's data fires no `waiting` event. */
-  elementSeeking: boolean;
+  /** The element seeks or reloads its source. While paused, it fires no `waiting` event for either. */
+  elementLoading: boolean;
   isNativeHls: boolean;
   displayTime: number;
   servedDuration: number | undefined;
@@ -30,8 +30,8 @@ export class PlaybackStatusPublisher {
 
   publish(): void {
     const { roomId } = this;
-    const { view, elementSeeking, isNativeHls, displayTime, servedDuration, record } = this.read();
-    this.debounce(view, elementSeeking);
+    const { view, elementLoading, isNativeHls, displayTime, servedDuration, record } = this.read();
+    this.debounce(view, elementLoading);
     const held = sharedStore.get(damPlaybackStateAtom);
     const common = { roomId, isLooping: view.loop, recordState: record?.state, record: record ?? undefined };
 
@@ -69,8 +69,8 @@ export class PlaybackStatusPublisher {
     sharedStore.set(damDisplayTimeAtom, 0);
   }
 
-  private debounce(view: PlaybackEngineView, elementSeeking: boolean): void {
-    const isBuffering = view.isBuffering || elementSeeking;
+  private debounce(view: PlaybackEngineView, elementLoading: boolean): void {
+    const isBuffering = view.isBuffering || elementLoading;
     this.buffering.set(isBuffering, isBuffering ? DEBOUNCE_MS : 0);
     this.isSeekLoading = isBuffering && (this.isSeekLoading || view.seeking);
 

@@ -14,7 +14,8 @@ import {
 import { DamLiveRuntime, type DamRuntimeOptions, recordForClient } from "./damLiveRuntime";
 import { usePlaybackTelemetry } from "./usePlaybackTelemetry";
 
-export type RoomPlayhead = () => { position: number; playing: boolean };
+/** `sealed` is known once the room's record has arrived. */
+export type RoomPlayhead = () => { position: number; playing: boolean; sealed?: boolean };
 
 const sourceKeyOf = (client: DAMClient) =>
   `${client.getDAMStreamData().assetId ?? ""}:${client.getStream()?.manifestUrl ?? ""}`;
@@ -73,7 +74,8 @@ export function useDamLiveRuntime(
 
   const roomPlayhead = useCallback(() => {
     const { channel, client } = latest.current;
-    return positionFromRecord(recordForClient(channel, client), client);
+    const record = recordForClient(channel, client);
+    return { ...positionFromRecord(record, client), sealed: record?.sealed };
   }, []);
   return { controller: runtime?.controller ?? NOOP_PLAYBACK_CONTROLS, roomPlayhead };
 }
