@@ -68,9 +68,11 @@ function TransportButtons({ transport, isReadOnly }: { transport: Transport; isR
   // The picture stops under the press, not at the click that follows it.
   function press(kind: "pointer" | "key") {
     if (isReadOnly || isWaiting) return;
-    endGuard.current?.();
     const release = isPlaying ? transport.hold() : undefined;
-    endGuard.current = release && createPressGuard(kind, window, release);
+    // If an earlier press still holds the picture, only that one's guard can release it.
+    if (!release) return;
+    endGuard.current?.();
+    endGuard.current = createPressGuard(kind, window, release);
   }
 
   function toggle() {

@@ -3,11 +3,11 @@ import { DAMClient } from "../../playback/sync/damClient";
 import type { RoomWatermark, StreamEntry } from "../../realtime/events/streams";
 import { mutedAtom, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
-import { StreamMode } from "../../stores/vocabulary";
 import { useFrameInterval } from "../../webrtc/frames/useFrameInterval";
 import { DrawingOverlay } from "../annotations/DrawingOverlay";
 import type { DrawingTool } from "../annotations/useDrawingControls";
 import { useStageDrawing } from "../annotations/useStageDrawing";
+import { isBufferedStream } from "../buffered/bufferedConnection";
 import { MediaVolumeSync } from "../toolbar/MediaVolumeSync";
 import { BlockScreen } from "./BlockScreen";
 import { EmptyView } from "./EmptyView";
@@ -66,7 +66,9 @@ export const MainVideo = memo(function MainVideo({
   const roomId = activeStream?.roomId ?? null;
   const videoRef = useRef<HTMLVideoElement>(null);
   const input = { ...room, videoRef, isMuted: useAtomValue(mutedAtom) };
-  const isFile = client ? client instanceof DAMClient : isBuffered(activeStream);
+  const isFile = client
+    ? client instanceof DAMClient
+    : activeStream !== undefined && isBufferedStream(activeStream);
   const live = useLiveSource({
     ...input,
     client: client instanceof DAMClient ? null : client,
@@ -154,6 +156,3 @@ export const MainVideo = memo(function MainVideo({
     </>
   );
 });
-
-const isBuffered = (stream: StreamEntry | undefined) =>
-  stream?.streamType === StreamMode.DAM || stream?.streamType === StreamMode.BufferedScreenshare;
