@@ -1,6 +1,7 @@
 /** Reads a bitstream, most significant bit first. Throws at the end of the bytes. */
 export class BitReader {
-  private position = 0;
+  /** In bits, from the start. */
+  position = 0;
 
   constructor(private readonly bytes: Uint8Array) {}
 

@@ -1,7 +1,7 @@
 import type { WatermarkMarks } from "../../../overlays/watermark/paintWatermark";
+import { trackFrames } from "../../../platform/trackFrames";
 import type { HdrSource } from "../hdr/toneMapShader";
 import { type BrowserType, isWatermarkBrowserSupported } from "./browserType";
-import { trackFrames } from "./trackFrames";
 import type { WatermarkWorkerAnswer, WatermarkWorkerRequest } from "./watermarkWorkerMessages";
 
 const WATERMARK_WORKER_TIMEOUT_MS = 10_000;

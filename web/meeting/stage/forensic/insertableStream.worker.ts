@@ -1,8 +1,8 @@
 import type { WatermarkMarks } from "../../../overlays/watermark/paintWatermark";
+import { trackFrames } from "../../../platform/trackFrames";
 import { createToneMapRenderer } from "../hdr/toneMapRenderer";
 import type { HdrSource } from "../hdr/toneMapShader";
 import { markFrames } from "./markFrames";
-import { trackFrames } from "./trackFrames";
 import type { FrameSource, WatermarkWorkerAnswer, WatermarkWorkerRequest } from "./watermarkWorkerMessages";
 
 let marks: WatermarkMarks;

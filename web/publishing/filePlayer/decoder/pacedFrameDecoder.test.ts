@@ -1,0 +1,96 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type DecoderCallbacks, PacedFrameDecoder } from "./pacedFrameDecoder";
+
+type Frame = { timestamp: number; closes: number; close(): void };
+
+const FPS = 25;
+const anchorAt = (frame: number, playing = false) => ({
+  mediaTime: frame / FPS,
+  wallMs: Date.now(),
+  rate: 1,
+  playing,
+});
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+/** 100 frames with a key frame every 10, paused on the first. */
+async function setUp() {
+  const ptsAscending = Array.from({ length: 100 }, (_, index) => index / FPS);
+  const samples = ptsAscending.map((pts, offset) => ({
+    offset,
+    size: 1,
+    pts,
+    duration: 1 / FPS,
+    key: offset % 10 === 0,
+  }));
+  const frames: Frame[] = [];
+  const written: number[] = [];
+  const landed: string[] = [];
+  const restart = vi.fn();
+  let callbacks: DecoderCallbacks<Frame>;
+  const engine = new PacedFrameDecoder<Frame>(
+    {
+      table: { samples, ptsAscending },
+      targetFps: 30,
+      createDecoder(given) {
+        callbacks = given;
+        const decode = ({ timestampUs }: { timestampUs: number }) => {
+          const frame: Frame = { timestamp: timestampUs, closes: 0, close: () => void frame.closes++ };
+          frames.push(frame);
+          given.onOutput(frame);
+        };
+        return { decodeQueueSize: 0, restart, decode, flush: async () => {}, close() {} };
+      },
+      readSample: async () => new Uint8Array(1),
+      write: (_frame, _nowMs, pts) => written.push(Math.round(pts * FPS)) > 0,
+      onLanded: (gen, pts) => landed.push(`${gen}: ${Math.round(pts * FPS)}`),
+      onError() {},
+      now: () => Date.now(),
+    },
+    anchorAt(0),
+  );
+  engine.start();
+  await pass(0);
+  return { engine, frames, written, landed, restart, fail: () => callbacks.onError(new Error("bad")) };
+}
+
+test("writes a paused frame at the target rate, and playing frames as they fall due", async () => {
+  const { engine, written } = await setUp();
+  await pass(100);
+  expect(written.splice(0)).toEqual([0, 0, 0, 0]);
+  engine.setAnchor(anchorAt(0, true));
+  await pass(410);
+  expect(written).toEqual([1, 2, 3, 4, 5, 6, 7, 8, 9, 10]);
+});
+
+test("lands on the wanted frame, shows none on the way, and closes each frame once", async () => {
+  const { engine, frames, written, landed, restart } = await setUp();
+  engine.seek(1, anchorAt(3.5));
+  expect(restart).toHaveBeenCalledOnce();
+  engine.seek(2, anchorAt(57.5));
+  await pass(0);
+  expect(landed).toEqual(["0: 0", "1: 3", "2: 57"]);
+  expect(written).toEqual([0, 3, 57]);
+  engine.dispose();
+  expect(frames.filter(({ closes }) => closes !== 1)).toEqual([]);
+});
+
+test("plays on after a seek away and straight back to the frame on show", async () => {
+  const { engine, written } = await setUp();
+  engine.seek(1, anchorAt(80));
+  engine.seek(2, anchorAt(0, true));
+  await pass(130);
+  expect([...new Set(written)]).toEqual([0, 1, 2, 3]);
+});
+
+test("recovers from three decoder errors in a row, and from no more", async () => {
+  const { restart, fail } = await setUp();
+  restart.mockClear();
+  for (let errors = 0; errors < 4; errors++) {
+    fail();
+    await pass(10);
+  }
+  expect(restart).toHaveBeenCalledTimes(3);
+});

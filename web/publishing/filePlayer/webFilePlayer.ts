@@ -1,0 +1,237 @@
+import { listen } from "../../lib/listen";
+import { LoggedEventEmitter } from "../../lib/loggedEventEmitter";
+import { clamp, isPositiveNumber } from "../../lib/numbers";
+import { describeSourceMedia } from "../../media/container/describeSourceMedia";
+import { readMovie } from "../../media/container/parseMoov";
+import { probeMatroskaFile } from "../../media/container/probeMatroskaFile";
+import { totalSamples, trackSeconds } from "../../media/container/sampleTable";
+import { isWebKitNotChrome } from "../../platform/platform";
+import type { SourceMediaDescriptor } from "../../stores/sourceMedia";
+import { normalizeFps } from "../../webrtc/frames/ptsTrailer";
+import { type AacHeaderInfo, normalizeAacChannelLayout } from "./aacChannelLayout";
+import { CanvasFramePath } from "./canvasFramePath";
+import type { ProbedSourceMedia } from "./decoder/workerMessages";
+import {
+  type DrawnTime,
+  type FrameDrawnListener,
+  type FramePath,
+  mountOffscreenToPreventSuspend,
+} from "./framePath";
+import { watchAudioSilence } from "./watchAudioSilence";
+import { WebCodecsFrameSource } from "./webCodecsFrameSource";
+
+const TARGET_FPS = 30;
+const MAX_PLAUSIBLE_FPS = 1000;
+const BEFORE_END_SECONDS = 0.001;
+const ELEMENT_EVENTS = ["play", "pause", "seeked", "ended", "durationchange", "timeupdate"] as const;
+
+export type WebFilePlayerEvents = Record<(typeof ELEMENT_EVENTS)[number] | "looping-change", undefined> & {
+  "audio-silent": AacHeaderInfo;
+};
+
+export class FileLoadError extends Error {
+  override readonly name = "FileLoadError";
+
+  constructor(
+    message: string,
+    /** This browser will never play the file. */
+    readonly unsupported: boolean,
+  ) {
+    super(message);
+  }
+}
+
+/** Turns a local file into a stream to publish. A hidden element is its clock and the source of its audio. */
+export class WebFilePlayer extends LoggedEventEmitter<WebFilePlayerEvents> {
+  /** 0 when unknown. */
+  fileFps = 0;
+  sourceMedia: SourceMediaDescriptor | null = null;
+  sourceHasAudio: boolean | undefined;
+  private readonly video = document.createElement("video");
+  private readonly lifetime = new AbortController();
+  private objectUrl = "";
+  private audioHeader: AacHeaderInfo | null = null;
+  private audioContext: AudioContext | null = null;
+  private framePath: FramePath | null = null;
+  private publishStream: MediaStream | null = null;
+
+  constructor(readonly file: File) {
+    super("WebFilePlayer");
+    Object.assign(this.video, { crossOrigin: "anonymous", playsInline: true, preload: "auto" });
+    for (const name of ELEMENT_EVENTS) this.video.addEventListener(name, () => this.emit(name));
+  }
+
+  /** Resolves when the element can play and the frame path is decided. Rejects when disposed meanwhile. */
+  async load(): Promise<void> {
+    const { file, video } = this;
+    const { signal } = this.lifetime;
+    const repair = isWebKitNotChrome() ? await normalizeAacChannelLayout(file) : null;
+    signal.throwIfAborted();
+    this.audioHeader = repair?.info ?? null;
+    this.objectUrl = URL.createObjectURL(repair?.file ?? file);
+    mountOffscreenToPreventSuspend(video);
+    await this.loadElement();
+    if (!video.videoWidth || !video.videoHeight) {
+      throw new FileLoadError("Browser cannot decode this video codec", true);
+    }
+    const onSourceMedia = (media: ProbedSourceMedia) => this.keepSourceMedia(media);
+    const [frameSource, fileFps] = await Promise.all([
+      WebCodecsFrameSource.create(file, video, { targetFps: TARGET_FPS, onSourceMedia }),
+      probeMp4FrameRate(file),
+    ]);
+    if (signal.aborted) frameSource?.dispose();
+    signal.throwIfAborted();
+    this.framePath = frameSource;
+    this.fileFps = fileFps;
+    if (!this.sourceMedia) void readSourceMedia(file).then((media) => media && onSourceMedia(media));
+  }
+
+  buildStream(): MediaStream {
+    this.framePath ??= new CanvasFramePath(this.video, { targetFps: TARGET_FPS, fileFps: this.fileFps });
+    this.publishStream ??= new MediaStream([this.framePath.track, ...this.buildAudioTracks()]);
+    return this.publishStream;
+  }
+
+  async play(): Promise<void> {
+    await this.audioContext?.resume();
+    await this.video.play();
+  }
+
+  pause(): void {
+    this.video.pause();
+  }
+
+  seek(seconds: number): void {
+    const time = this.withinFile(seconds);
+    if (this.framePath) this.framePath.seek(time);
+    else this.video.currentTime = time;
+  }
+
+  /** Resolves with the pts of the frame that is published then; null when none came, or playback has resumed. */
+  async pauseExact(seconds: number, options: { webkit?: boolean } = {}): Promise<number | null> {
+    this.video.pause();
+    const pts = await this.framePath?.landOn(this.withinFile(seconds), options);
+    return this.framePath && this.video.paused ? (pts ?? null) : null;
+  }
+
+  getCurrentTime = () => this.video.currentTime;
+  getDuration = () => this.video.duration;
+  isPaused = () => this.video.paused;
+  isLooping = () => this.video.loop;
+
+  setLooping(isLooping: boolean): void {
+    if (this.video.loop === isLooping) return;
+    this.video.loop = isLooping;
+    this.emit("looping-change");
+  }
+
+  currentDrawnTime(): DrawnTime {
+    return this.framePath?.drawnTime() ?? { time: this.video.currentTime, kind: "time" };
+  }
+
+  /** Takes effect once the stream is built. */
+  setFrameDrawnListener(listener: FrameDrawnListener | null): void {
+    this.framePath?.setFrameDrawnListener(listener);
+  }
+
+  /** Returns whether the port was taken; only the worker can use one. */
+  setDrawPort(port: MessagePort): boolean {
+    this.frameSource?.setDrawPort(port);
+    return this.frameSource !== null;
+  }
+
+  describeSource() {
+    const stats = this.frameSource?.engineStats;
+    return {
+      engine: this.framePath?.engine ?? "canvas",
+      sourceWidth: this.video.videoWidth || undefined,
+      sourceHeight: this.video.videoHeight || undefined,
+      ...(stats && {
+        engineLateFrames: stats.lateFrames,
+        engineMaxLateMs: stats.maxLateMs,
+        engineSlowReads: stats.slowReads,
+        engineMaxReadMs: stats.maxReadMs,
+      }),
+    };
+  }
+
+  dispose(): void {
+    if (this.lifetime.signal.aborted) return;
+    this.lifetime.abort();
+    this.removeAllListeners();
+    this.framePath?.dispose();
+    this.framePath = null;
+    for (const track of this.publishStream?.getTracks() ?? []) track.stop();
+    this.audioContext?.close().catch(() => {});
+    this.video.pause();
+    this.video.removeAttribute("src");
+    this.video.load();
+    this.video.remove();
+    URL.revokeObjectURL(this.objectUrl);
+  }
+
+  private get frameSource(): WebCodecsFrameSource | null {
+    return this.framePath instanceof WebCodecsFrameSource ? this.framePath : null;
+  }
+
+  private withinFile(seconds: number): number {
+    const { duration } = this.video;
+    return clamp(seconds, 0, isPositiveNumber(duration) ? duration - BEFORE_END_SECONDS : Infinity);
+  }
+
+  private keepSourceMedia({ hasAudioTrack, ...media }: ProbedSourceMedia): void {
+    this.sourceMedia = media;
+    this.sourceHasAudio = hasAudioTrack;
+  }
+
+  private loadElement(): Promise<void> {
+    const { video } = this;
+    const { signal } = this.lifetime;
+    let unlisten: () => void;
+    return new Promise<void>((resolve, reject) => {
+      unlisten = listen(video, { canplay: () => resolve(), error: () => reject(loadErrorOf(video.error)) });
+      signal.addEventListener("abort", () => reject(signal.reason));
+      video.src = this.objectUrl;
+    }).finally(() => unlisten());
+  }
+
+  /** The audio goes into the stream and not to the speakers. A file without any gives a silent track. */
+  private buildAudioTracks(): MediaStreamTrack[] {
+    const context = new AudioContext();
+    this.audioContext = context;
+    const source = context.createMediaElementSource(this.video);
+    const destination = context.createMediaStreamDestination();
+    source.connect(destination);
+    const header = this.audioHeader;
+    if (header?.hasAudio && !header.safariDecodes) {
+      const onSilent = () => this.emit("audio-silent", header);
+      const stopWatching = watchAudioSilence({ media: this.video, context, source, onSilent });
+      this.lifetime.signal.addEventListener("abort", stopWatching);
+    }
+    return destination.stream.getAudioTracks();
+  }
+}
+
+function loadErrorOf(error: MediaError | null): FileLoadError {
+  return error?.code === MediaError.MEDIA_ERR_SRC_NOT_SUPPORTED
+    ? new FileLoadError("Browser cannot decode this file format", true)
+    : new FileLoadError(`Failed to load video (error code ${error?.code ?? "unknown"})`, false);
+}
+
+/** The average frame rate of an MP4 or MOV; 0 when unknown. */
+async function probeMp4FrameRate(file: File): Promise<number> {
+  const track = (await readMovie(file).catch(() => null))?.videoTrack;
+  if (!track) return 0;
+  const frames = totalSamples(track.stts);
+  const fps = frames / trackSeconds(track);
+  return frames > 1 && fps <= MAX_PLAUSIBLE_FPS ? normalizeFps(fps) : 0;
+}
+
+async function readSourceMedia(file: File): Promise<ProbedSourceMedia | null> {
+  const matroska = await probeMatroskaFile(file);
+  if (matroska) return matroska;
+  const parsed = await readMovie(file).catch(() => null);
+  if (!parsed) return null;
+  const media = describeSourceMedia({ parsed, fileName: file.name, fileSize: file.size });
+  return { ...media, hasAudioTrack: parsed.audioTrack !== null };
+}

@@ -1,0 +1,26 @@
+import { expect, test } from "vitest";
+import { EncodedFramePtsStamper } from "./encodedFramePtsStamper";
+
+test("without a vote, a frame gets the last draw before its capture", () => {
+  const stamper = new EncodedFramePtsStamper();
+  expect(stamper.stamp(0, 1_000)).toBeNull();
+  stamper.noteDraw(1_080, 0.08);
+  stamper.noteDraw(1_040, 0.04);
+  // Encoded 90 ms late: the later draw must not win.
+  expect(stamper.stamp(40 * 90, 1_130)).toBe(0.04);
+});
+
+test("the vote finds each frame's own write behind a slow encoder, across the RTP wrap", () => {
+  const stamper = new EncodedFramePtsStamper();
+  const jitterMs = (frame: number) => (Math.floor(Math.abs(Math.sin(frame) * 10_000)) % 8) * 0.5;
+  const writtenMs = (frame: number) => 5_000 + frame * 40 + jitterMs(frame);
+  const rtp = (frame: number) => (2 ** 32 - 7_400 * 90 + writtenMs(frame) * 90) % 2 ** 32;
+  const errors: number[] = [];
+  for (let frame = 0; frame < 90; frame++) {
+    stamper.noteWrite(writtenMs(frame), frame);
+    const encoded = frame - 2;
+    if (encoded >= 0) errors.push((stamper.stamp(rtp(encoded), writtenMs(frame) + 1) ?? 0) - encoded);
+  }
+  expect(errors[10]).toBe(2);
+  expect(new Set(errors.slice(44))).toEqual(new Set([0]));
+});

@@ -1,0 +1,24 @@
+import {
+  type DrawNote,
+  type EncodedStreams,
+  type PtsSendWorkerMessage,
+  PtsTrailerWriter,
+} from "../stamping/ptsTrailerWriter";
+
+type Transformer = EncodedStreams & { options?: { fps?: number } };
+
+const writer = new PtsTrailerWriter(0);
+
+self.addEventListener("rtctransform", (event) => {
+  const { transformer } = event as Event & { transformer: Transformer };
+  if (transformer.options?.fps) writer.fps = transformer.options.fps;
+  void writer.pipe(transformer);
+});
+
+self.addEventListener("message", ({ data }: MessageEvent<PtsSendWorkerMessage>) => {
+  if (data.type === "draw") writer.stamper.noteDraw(data.wallMs, data.pts);
+  if (data.type === "draw-port") {
+    data.port.onmessage = ({ data: write }: MessageEvent<DrawNote>) =>
+      writer.stamper.noteWrite(write.wallMs, write.pts);
+  }
+});

@@ -1,0 +1,154 @@
+import { errorMessage } from "../../lib/errorMessage";
+import { describeSourceMedia } from "../../media/container/describeSourceMedia";
+import { parseMoov } from "../../media/container/parseMoov";
+import { readMoov, scanTopLevelAtoms } from "../../media/container/scanTopLevelAtoms";
+import { readRange } from "../../media/container/sourceFile";
+import {
+  type DecoderAdapter,
+  type DecoderCallbacks,
+  PacedFrameDecoder,
+} from "../filePlayer/decoder/pacedFrameDecoder";
+import { buildVideoSampleTable, hasTransformedVideoTrack } from "../filePlayer/decoder/videoSampleTable";
+import type {
+  ClockMessage,
+  InitMessage,
+  Verdict,
+  WebCodecsWorkerMessage,
+  WebCodecsWorkerNotice,
+} from "../filePlayer/decoder/workerMessages";
+import type { DrawNote } from "../stamping/ptsTrailerWriter";
+import { wallNowMs } from "../wallClock";
+
+const MAX_WRITES_IN_FLIGHT = 2;
+const STATS_INTERVAL_MS = 10_000;
+
+let engine: PacedFrameDecoder | null = null;
+let writer: WritableStreamDefaultWriter<VideoFrame> | null = null;
+let drawPort: MessagePort | null = null;
+let writesInFlight = 0;
+let writeCount = 0;
+const earlyMessages: ClockMessage[] = [];
+
+const post = (notice: WebCodecsWorkerNotice) => self.postMessage(notice);
+
+self.addEventListener("message", ({ data }: MessageEvent<WebCodecsWorkerMessage>) => {
+  if (data.type === "init") void init(data);
+  else if (data.type === "draw-port") drawPort = data.port;
+  else if (data.type === "dispose") dispose();
+  else followClock(data);
+});
+
+function followClock(message: ClockMessage): void {
+  if (!engine) earlyMessages.push(message);
+  else if (message.type === "seek") engine.seek(message.gen, message.anchor);
+  else engine.setAnchor(message.anchor);
+}
+
+async function init(message: InitMessage): Promise<void> {
+  const verdict = await openFile(message).catch(
+    (error): Verdict => ({ ok: false, reason: errorMessage(error) }),
+  );
+  post({ type: "ready", ...verdict });
+  const running = engine;
+  if (!running) return;
+  setInterval(() => post({ type: "stats", stats: running.getStats() }), STATS_INTERVAL_MS);
+  running.start();
+  for (const early of earlyMessages.splice(0)) followClock(early);
+}
+
+async function openFile({ file, writable, targetFps, anchor }: InitMessage): Promise<Verdict> {
+  const scan = await scanTopLevelAtoms(file);
+  if (!scan.moov) return { ok: false, reason: "no moov" };
+  if (scan.isFragmented) return { ok: false, reason: "fragmented" };
+  const moov = await readMoov(file, scan.moov);
+  const parsed = await parseMoov(moov);
+  const sourceMedia = {
+    ...describeSourceMedia({ parsed, fileName: file.name, fileSize: file.size }),
+    hasAudioTrack: parsed.audioTrack !== null,
+  };
+  const refuse = (reason: string): Verdict => ({ ok: false, reason, sourceMedia });
+
+  if (hasTransformedVideoTrack(moov)) return refuse("rotated / transformed video track");
+  const table = buildVideoSampleTable(parsed.videoTrack, moov);
+  if (!table) return refuse(`codec ${parsed.videoTrack?.codecFourCC ?? "none"}`);
+  const { codec, description, width, height, bitDepth } = table;
+  if (bitDepth > 8) return refuse(`${bitDepth}-bit ${codec}`);
+  const config = { codec, description, codedWidth: width, codedHeight: height };
+  const support = await VideoDecoder.isConfigSupported(config).catch(() => null);
+  if (!support?.supported) return refuse(`unsupported ${codec}`);
+
+  writer = writable.getWriter();
+  engine = new PacedFrameDecoder<VideoFrame>(
+    {
+      table,
+      targetFps,
+      createDecoder: (callbacks) => createDecoder(config, callbacks),
+      readSample: (offset, size) => readRange(file, offset, offset + size),
+      write,
+      onLanded: (gen, pts) => post({ type: "landed", gen, pts }),
+      onError: (message) => post({ type: "error", message }),
+      now: wallNowMs,
+    },
+    anchor,
+  );
+  return { ok: true, codec, width, height, sourceMedia };
+}
+
+function createDecoder(config: VideoDecoderConfig, callbacks: DecoderCallbacks<VideoFrame>): DecoderAdapter {
+  function open(): VideoDecoder {
+    const opened = new VideoDecoder({ output: callbacks.onOutput, error: callbacks.onError });
+    opened.ondequeue = callbacks.onDequeue;
+    return opened;
+  }
+  let decoder = open();
+  return {
+    get decodeQueueSize() {
+      return decoder.decodeQueueSize;
+    },
+    restart() {
+      // The platform closes a decoder that has reported an error.
+      if (decoder.state === "closed") decoder = open();
+      else decoder.reset();
+      decoder.configure(config);
+    },
+    decode: ({ key, timestampUs: timestamp, durationUs: duration, data }) =>
+      decoder.decode(new EncodedVideoChunk({ type: key ? "key" : "delta", timestamp, duration, data })),
+    flush: () => decoder.flush(),
+    close() {
+      if (decoder.state !== "closed") decoder.close();
+    },
+  };
+}
+
+/** A slow consumer of the track makes writes drop out instead of queuing frames. */
+function write(frame: VideoFrame, wallMs: number, pts: number): boolean {
+  if (!writer || writesInFlight >= MAX_WRITES_IN_FLIGHT) return false;
+  const timestamp = Math.round((wallMs - writeJitterMs(writeCount++)) * 1000);
+  const stamped = new VideoFrame(frame, { timestamp });
+  writesInFlight += 1;
+  void writer
+    .write(stamped)
+    .catch(() => {})
+    .finally(() => {
+      // A transferred stream takes a clone, so this one would hold its decoder's buffer until it is collected.
+      stamped.close();
+      writesInFlight -= 1;
+    });
+  drawPort?.postMessage({ type: "draw", wallMs: timestamp / 1000, pts } satisfies DrawNote);
+  post({ type: "drawn", wallMs, pts });
+  return true;
+}
+
+/** 0 to 3.5 ms, by MurmurHash3's finaliser. Evenly spaced writes would give the stamper's vote no winner. */
+function writeJitterMs(counter: number): number {
+  let hash = Math.imul(counter ^ (counter >>> 16), 0x85ebca6b);
+  hash = Math.imul(hash ^ (hash >>> 13), 0xc2b2ae35);
+  return ((hash ^ (hash >>> 16)) >>> 29) * 0.5;
+}
+
+function dispose(): void {
+  engine?.dispose();
+  writer?.close().catch(() => {});
+  drawPort?.close();
+  self.close();
+}
