@@ -19,5 +19,6 @@ export function createStreaming(deps: StreamingDeps) {
     selectSource: createSourceSelection(pipelines, actions),
     switchMode: createModeSwitch(deps, actions),
     giveBackSeat: seat.giveBackSeat,
+    seat,
   };
 }

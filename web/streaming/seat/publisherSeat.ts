@@ -60,7 +60,7 @@ export function webrtcError(message: string, cause?: unknown): StreamingError {
 /** How the service knows this page. */
 export const seatSource = () => (desktopBridge() ? "desktop" : "meeting-room");
 
-function forgetRoom(roomId: string): void {
+export function forgetRoom(roomId: string): void {
   if (sharedStore.get(publisherRoomIdAtom) !== roomId) return;
   streamingStoreActions.setPublisherRoomId(null);
   streamingStoreActions.setMeetingWithRoles(null);

@@ -1,0 +1,80 @@
+import { frameCenterOfIndex, frameIndexAt, frameIndexFloor } from "../../playback/sync/frameMath";
+import { normalizeFps } from "../../webrtc/frames/ptsTrailer";
+import type { DrawnTime } from "../filePlayer/framePath";
+import type { WebFilePlayer } from "../filePlayer/webFilePlayer";
+import { type InstalledPtsTrailer, installPtsTrailer } from "../stamping/installPtsTrailer";
+import { senderOf } from "./senderSettings";
+
+/** Without a frame rate, a pause aims this far into the frame. */
+const UNKNOWN_FPS_NUDGE_SECONDS = 0.001;
+
+export interface PtsStampingHandle {
+  mode: InstalledPtsTrailer["mode"];
+  /** 0 when unknown. */
+  fps(): number;
+  active(): boolean;
+  /** The number of the file frame that is being published. */
+  currentFrame(): number | null;
+  /** Where to pause so that the frame holding `time` is shown. */
+  exactTarget(time: number): number | null;
+  dispose(): void;
+}
+
+export interface PtsStampingOptions {
+  pc: RTCPeerConnection | null;
+  player: Pick<WebFilePlayer, "fileFps" | "setDrawPort" | "setFrameDrawnListener" | "currentDrawnTime">;
+  install?: typeof installPtsTrailer;
+}
+
+/** An element's time falls anywhere inside a frame, and is snapped to that frame's start. */
+export function stampTimeForDraw(time: number, kind: DrawnTime["kind"], fps: number): number {
+  const index = kind === "pts" ? null : frameIndexFloor(time, fps);
+  return index === null ? time : index / fps;
+}
+
+/** Connects a loaded player, which knows what it has drawn, to the stamper on the video sender. */
+export function attachPtsStamping({
+  pc,
+  player,
+  install = installPtsTrailer,
+}: PtsStampingOptions): PtsStampingHandle {
+  const fps = normalizeFps(player.fileFps);
+  const trailer = install(senderOf(pc, "video"), { fps });
+  const port = trailer.drawPort();
+  const usesDrawPort = port !== null && player.setDrawPort(port);
+  if (!usesDrawPort) port?.close();
+  const usesListener = trailer.mode !== "none" && !usesDrawPort;
+  let lastStamped: number | null = null;
+  let isDisposed = false;
+
+  if (usesListener) {
+    player.setFrameDrawnListener(({ wallMs, time, kind }) => {
+      if (!Number.isFinite(time) || time < 0) return;
+      const pts = stampTimeForDraw(time, kind, fps);
+      if (pts === lastStamped) return;
+      lastStamped = pts;
+      trailer.noteDraw(wallMs, pts);
+    });
+  }
+
+  return {
+    mode: trailer.mode,
+    fps: () => fps,
+    active: () => !isDisposed && trailer.mode !== "none",
+    currentFrame() {
+      const { time, kind } = player.currentDrawnTime();
+      return kind === "pts" ? frameIndexAt(time, fps) : frameIndexFloor(time, fps);
+    },
+    exactTarget(time) {
+      if (!Number.isFinite(time) || time < 0) return null;
+      const index = frameIndexFloor(time, fps);
+      return index === null ? time + UNKNOWN_FPS_NUDGE_SECONDS : frameCenterOfIndex(index, fps);
+    },
+    dispose() {
+      if (isDisposed) return;
+      isDisposed = true;
+      if (usesListener) player.setFrameDrawnListener(null);
+      trailer.dispose();
+    },
+  };
+}

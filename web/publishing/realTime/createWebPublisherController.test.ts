@@ -1,0 +1,176 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { PublisherSeat } from "../../api/types";
+import { publisherRoomIdAtom } from "../../stores/activityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { createPublisherSeat, forgetRoom } from "../../streaming/seat/publisherSeat";
+import { FileLoadError, type WebFilePlayer } from "../filePlayer/webFilePlayer";
+import { createWebPublisherController, type WebPublisherDeps } from "./createWebPublisherController";
+import type { JanusPublisherClient } from "./janusPublisherClient";
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  sharedStore.set(publisherRoomIdAtom, null);
+});
+afterEach(() => void vi.useRealTimers());
+
+function capture() {
+  const track = {
+    readyState: "live",
+    onended: null as (() => void) | null,
+    getSettings: () => ({ width: 1280, height: 720, frameRate: 30 }),
+    stop() {
+      track.readyState = "ended";
+    },
+  };
+  return { track, getTracks: () => [track], getVideoTracks: () => [track] };
+}
+
+function deferred<Value>() {
+  let resolve: (value: Value) => void = () => {};
+  const promise = new Promise<Value>((settle) => {
+    resolve = settle;
+  });
+  return { promise, resolve };
+}
+
+function setUp(changes: Partial<WebPublisherDeps> = {}) {
+  const seats = new Set<string>();
+  const captures: ReturnType<typeof capture>[] = [];
+  const handlers: Record<string, (payload?: unknown) => void> = {};
+  let rooms = 0;
+  let tokens = 0;
+  const client = {
+    on: (name: string, handler: () => void) => Object.assign(handlers, { [name]: handler }),
+    connect: vi.fn(async () => {}),
+    joinAsPublisher: async () => {},
+    publishStream: vi.fn(async () => {}),
+    getPeerConnection: () => null,
+    updateToken: vi.fn(),
+    unpublish: vi.fn(async () => {}),
+    disconnect() {},
+  };
+  const seat = createPublisherSeat({
+    async lockSeat(): Promise<PublisherSeat> {
+      seats.add(String(++rooms));
+      return { video_room_id: rooms, server: { wsUrl: "ws://gateway" }, meetingWithRoles: [] };
+    },
+    releaseSeat: async (roomId) => void seats.delete(roomId),
+    sendWatermark() {},
+    warn() {},
+    askToSignIn() {},
+  });
+  const controller = createWebPublisherController({
+    async captureScreen() {
+      captures.push(capture());
+      return captures.at(-1) as unknown as MediaStream;
+    },
+    selectedFile: () => undefined,
+    startConnection: seat.startConnection,
+    giveBackSeat: seat.giveBackSoon,
+    forgetRoom,
+    fetchToken: async () => `token ${++tokens}`,
+    createClient: () => client as unknown as JanusPublisherClient,
+    createPlayer: vi.fn(),
+    announceReady() {},
+    clearRoomPlayback() {},
+    startReporting: () => () => {},
+    ...changes,
+  });
+  const unregister = controller.registerConsumer();
+  const state = () => ({
+    status: controller.getSnapshot().lifecycle.status,
+    error: controller.getSnapshot().error?.message,
+    seats: [...seats],
+    room: sharedStore.get(publisherRoomIdAtom),
+    captures: captures.filter(({ track }) => track.readyState === "live").length,
+  });
+  return { controller, client, handlers, captures, unregister, state };
+}
+
+const ENDED = { status: "idle", error: undefined, seats: [], room: null, captures: 0 };
+const liveIn = (room: string) => ({ ...ENDED, status: "publishing", seats: [room], room, captures: 1 });
+
+test.each<[cause: string, end: (world: ReturnType<typeof setUp>) => unknown]>([
+  ["two stops at once", ({ controller }) => [controller.stop(), controller.stop()]],
+  ["the browser's own stop button", ({ captures }) => captures[0]?.track.onended?.()],
+  ["a hangup", ({ handlers }) => handlers.hangup?.({ reason: "DTLS alert" })],
+  ["a lost gateway", ({ handlers }) => handlers.lost?.()],
+])("%s: the publish, the capture and the seat end", async (_cause, end) => {
+  const world = setUp();
+  await world.controller.startScreenShare();
+  expect(world.state()).toEqual(liveIn("1"));
+  end(world);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(world.state()).toEqual(ENDED);
+  expect(world.client.unpublish).toHaveBeenCalledOnce();
+});
+
+test("two quick picks leave one capture", async () => {
+  const { controller, state } = setUp();
+  expect(await Promise.all([controller.prepareScreen(), controller.prepareScreen()])).toEqual([false, true]);
+  expect(state()).toEqual({ ...ENDED, status: "preview", captures: 1 });
+});
+
+test("a cancelled pick says nothing", async () => {
+  const { controller, state } = setUp({
+    captureScreen: () => Promise.reject(new DOMException("", "NotAllowedError")),
+  });
+  await controller.startScreenShare();
+  expect(state()).toEqual(ENDED);
+});
+
+test("a pick while live replaces the publish and its capture", async () => {
+  const { controller, state } = setUp();
+  await controller.startScreenShare();
+  await controller.startScreenShare();
+  expect(state()).toEqual(liveIn("2"));
+});
+
+test("a stopped start that wakes late leaves the next one alone", async () => {
+  const slow = deferred<string>();
+  const { controller, client, state } = setUp({
+    fetchToken: vi.fn().mockReturnValueOnce(slow.promise).mockResolvedValue("fresh"),
+  });
+  const first = controller.startScreenShare();
+  await vi.advanceTimersByTimeAsync(0);
+  await controller.stop();
+  expect(state()).toEqual(ENDED);
+  await controller.startScreenShare();
+  slow.resolve("late");
+  await first;
+  expect(state()).toEqual(liveIn("2"));
+  expect(client.connect).toHaveBeenCalledOnce();
+});
+
+test("a failed connection says why and leaves nothing behind", async () => {
+  const { controller, client, state } = setUp();
+  client.connect.mockRejectedValue(new Error("WebSocket connection failed"));
+  await controller.startScreenShare();
+  expect(state()).toEqual({ ...ENDED, error: "WebSocket connection failed" });
+});
+
+test("a file that the browser can't play takes no seat", async () => {
+  const player = { on() {}, load: () => Promise.reject(new FileLoadError("", true)), dispose: vi.fn() };
+  const { controller, state } = setUp({ createPlayer: () => player as unknown as WebFilePlayer });
+  await controller.startFilePresentation(new File([], "master.mov"));
+  expect(state()).toEqual({ ...ENDED, error: expect.stringContaining("can't be played in a browser") });
+  expect(player.dispose).toHaveBeenCalled();
+});
+
+test("the token is renewed while publishing, and no longer", async () => {
+  const { controller, client } = setUp();
+  await controller.startScreenShare();
+  await vi.advanceTimersByTimeAsync(300_000);
+  await controller.stop();
+  await vi.advanceTimersByTimeAsync(300_000);
+  expect(client.updateToken.mock.calls).toEqual([["token 2"]]);
+});
+
+test("after an unmount the page no longer counts as presenting", async () => {
+  const { controller, unregister, state } = setUp();
+  await controller.startScreenShare();
+  unregister();
+  await controller.startScreenShare();
+  expect(state()).toEqual({ ...ENDED, seats: ["1"] });
+});
