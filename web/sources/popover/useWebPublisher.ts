@@ -1,0 +1,130 @@
+import { useEffect, useMemo, useSyncExternalStore } from "react";
+import { isPositiveNumber } from "../../lib/numbers";
+import { isWebKitNotChrome } from "../../platform/platform";
+import {
+  applyPlaybackAction,
+  type PublisherPlayerControls,
+} from "../../playback/publisher/applyPlaybackAction";
+import { fileIdentity, recordMatchesWebrtcFile } from "../../playback/publisher/fileIdentity";
+import { PERIODIC_ACK_MS, type PublisherPlayer } from "../../playback/publisher/publisherPlaybackSync";
+import { usePublisherPlaybackSync } from "../../playback/publisher/usePublisherPlaybackSync";
+import { frameDurationFromFps } from "../../playback/sync/frameMath";
+import { PLAYBACK_STATE_EVENT, playbackStateMessage } from "../../playback/sync/playbackStateMessage";
+import { useServerTimeSync } from "../../playback/sync/serverClock";
+import type { WebFilePlayer } from "../../publishing/filePlayer/webFilePlayer";
+import type { PtsStampingHandle } from "../../publishing/realTime/attachPtsStamping";
+import {
+  isWebPublishInFlight,
+  type WebPublisherSnapshot,
+} from "../../publishing/realTime/createWebPublisherController";
+import { webPublisherController as controller } from "../../publishing/realTime/webPublisherController";
+import { usePublisherHeartbeat } from "../../realtime/publisherHeartbeat";
+import { useCurrentSocket } from "../../realtime/useCurrentSocket";
+import { extraPresentingFlagAtom } from "../../stores/activityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { usePublisherReadyFailedHandler } from "../../streaming/seat/publisherReadyFailed";
+
+/** Keeps the browser publisher tied to the room: heartbeat, seat loss and a file's playback. Mount exactly one. */
+export function useWebPublisher(): WebPublisherSnapshot {
+  const snapshot = useSyncExternalStore(controller.subscribe, controller.getSnapshot);
+  const { lifecycle } = snapshot;
+  const isInFlight = isWebPublishInFlight(lifecycle);
+  const roomId = lifecycle.status === "publishing" ? lifecycle.roomId : null;
+
+  useEffect(() => controller.registerConsumer(), []);
+  useEffect(() => {
+    if (!isInFlight) return;
+    sharedStore.set(extraPresentingFlagAtom, true);
+    return () => sharedStore.set(extraPresentingFlagAtom, false);
+  }, [isInFlight]);
+  usePublisherHeartbeat({ isStreaming: roomId !== null });
+  usePublisherReadyFailedHandler({
+    enabled: isInFlight,
+    getOwnRoomId: controller.getOwnedRoomId,
+    onCancel: () => controller.stop("seat-released"),
+  });
+  useServerTimeSync();
+  usePublishedFileSync(roomId, roomId ? controller.getFilePlayer() : null);
+  return snapshot;
+}
+
+function usePublishedFileSync(roomId: string | null, filePlayer: WebFilePlayer | null): void {
+  const socket = useCurrentSocket();
+  const player = useMemo(
+    () => filePlayer && asPublisherPlayer(filePlayer, controller.getPtsStamping()),
+    [filePlayer],
+  );
+  const { ackNow } = usePublisherPlaybackSync({ roomId, socket, player });
+
+  useEffect(() => {
+    if (!roomId || !socket || !filePlayer) return;
+    const announce = () => {
+      const state = {
+        roomId,
+        currentTime: filePlayer.getCurrentTime(),
+        duration: filePlayer.getDuration(),
+        isPlaying: !filePlayer.isPaused(),
+        isLooping: filePlayer.isLooping(),
+        sourceType: "file",
+      };
+      const message = playbackStateMessage(state, fileIdentity(filePlayer.file.name));
+      socket.emit(PLAYBACK_STATE_EVENT, { ...message, webPublisher: true });
+    };
+    announce();
+    filePlayer.on("looping-change", announce);
+    filePlayer.on("durationchange", announce);
+    filePlayer.on("ended", ackNow);
+    return () => {
+      filePlayer.off("looping-change", announce);
+      filePlayer.off("durationchange", announce);
+      filePlayer.off("ended", ackNow);
+    };
+  }, [roomId, socket, filePlayer, ackNow]);
+}
+
+function asPublisherPlayer(player: WebFilePlayer, stamping: PtsStampingHandle | null): PublisherPlayer {
+  const identity = fileIdentity(player.file.name);
+  const exact = stamping?.active() ? stamping : null;
+  const frameDuration = frameDurationFromFps(stamping?.fps());
+  const seek = (position: number | null) => position !== null && player.seek(position);
+  const controls: PublisherPlayerControls = {
+    setLoop: (loop) => player.setLooping(loop),
+    seek,
+    play(position) {
+      seek(position);
+      // Not awaited: a play that the browser holds back must not block the next record.
+      player.play().catch((error: unknown) => console.warn("[useWebPublisher] play() failed:", error));
+    },
+    pause(position) {
+      player.pause();
+      seek(position);
+    },
+    ...(exact && {
+      async pauseExactAt(time: number) {
+        const target = exact.exactTarget(time);
+        return target !== null && (await player.pauseExact(target, { webkit: isWebKitNotChrome() })) !== null;
+      },
+    }),
+  };
+  return {
+    pipe: "webrtc",
+    periodicAckMs: PERIODIC_ACK_MS,
+    isForSource: (record) => recordMatchesWebrtcFile(record, identity),
+    frameDuration: () => frameDuration,
+    getLocal: () => ({
+      isPlaying: !player.isPaused(),
+      currentTime: player.getCurrentTime(),
+      loop: player.isLooping(),
+    }),
+    apply: (action, record) => applyPlaybackAction(controls, action, record, frameDuration),
+    getReport() {
+      const duration = player.getDuration();
+      const fileFrame = exact?.currentFrame() ?? null;
+      return {
+        reportedPos: player.getCurrentTime(),
+        ...(isPositiveNumber(duration) && { duration, durationFinal: true }),
+        ...(fileFrame !== null && { fileFrame }),
+      };
+    },
+  };
+}
