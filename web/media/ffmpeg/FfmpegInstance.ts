@@ -52,7 +52,8 @@ export class FfmpegInstance {
 
   /** Resolves with the exit code. */
   exec(args: readonly string[]): Promise<number> {
-    return asErrors(this.runtime.exec([...args]));
+    // FFmpeg's global options outlive their command, and "-copyts" would move the times of all later ones.
+    return asErrors(this.runtime.exec(["-nocopyts", ...args]));
   }
 
   /** With `transfer` the bytes are not copied, and their whole buffer is unusable afterwards. */

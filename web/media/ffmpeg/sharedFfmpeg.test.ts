@@ -1,6 +1,7 @@
 import { afterEach, expect, test } from "vitest";
 import { liveInstances } from "../../../local/media/nodeFfmpeg";
 import { FFMPEG_CONFIG, FfmpegInstance } from "./FfmpegInstance";
+import { argv } from "./ffmpegArgs";
 import {
   FFmpegLoadCancelledError,
   getFFmpeg,
@@ -49,4 +50,14 @@ test("an instance survives more commands than its stack holds", async () => {
   const instance = await getFFmpeg();
   for (let command = 0; command < 100; command++)
     expect(await instance.exec(["-i", "missing", "out"])).toBe(1);
+});
+
+test("a command that keeps its input's times does not make the next one keep them", async () => {
+  const instance = await getFFmpeg();
+  const times: string[] = [];
+  instance.onLog((line) => times.push(...(/pts_time:(\d+)/.exec(line)?.slice(1) ?? [])));
+  const command = argv("-f lavfi -i nullsrc=s=16x16,setpts=PTS+5/TB -vf showinfo -frames:v 1 -f null -");
+  await instance.exec(["-copyts", ...command]);
+  await instance.exec(command);
+  expect([...new Set(times)]).toEqual(["5", "0"]);
 });
