@@ -36,12 +36,12 @@ async function createCore(): Promise<Core> {
   const script = `${readFileSync(resolve("@ffmpeg/core"), "utf8")}; return createFFmpegCore;`;
   const create = compileFunction(script, ["self"])({ location: { href: "" } });
   const loader = new URL("../../web/public/ffmpeg/loadCore.js", import.meta.url);
-  const { restoreStackAfterCommands } = await import(loader.href);
+  const { patchCore } = await import(loader.href);
   const core = await create({
     instantiateWasm: (imports: WebAssembly.Imports, done: (instance: WebAssembly.Instance) => void) =>
       WebAssembly.instantiate(module, imports).then(done),
   });
-  return restoreStackAfterCommands(core);
+  return patchCore(core);
 }
 
 export class FFmpeg {

@@ -11,6 +11,7 @@ import {
 } from "../container/sampleTable";
 import type { Bytes } from "../container/sourceFile";
 import type { ChunkSource } from "./chunkSource";
+import type { TrackSamples } from "./readSamples";
 import {
   boxHeader,
   concatBytes,
@@ -21,12 +22,6 @@ import {
 } from "./rewriteMoov";
 
 const MDAT_HEADER_SIZE = 8;
-
-/** Samples of one track, with their bytes packed in order. */
-export interface TrackSamples extends SampleRange {
-  track: MovTrack;
-  data: Uint8Array;
-}
 
 /** A stored chunk of the mini-MOV; `offset` counts from the start of the mdat payload. */
 interface Piece extends StoredChunk {

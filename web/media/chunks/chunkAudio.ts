@@ -1,12 +1,12 @@
 // Audio that cannot be copied is encoded chunk by chunk on one grid of AAC frames that spans the whole file,
 // so that the pieces join without a gap, an overlap or a click.
-import { locatedSampleCount, type MovTrack } from "../container/sampleTable";
+import { locatedSampleCount, type MovTrack, type ParsedMovie } from "../container/sampleTable";
 import type { FfmpegInstance } from "../ffmpeg/FfmpegInstance";
 import { AAC_ENCODE_ARGS, argv, silentInputArgs } from "../ffmpeg/ffmpegArgs";
 import { AAC_FRAME_SAMPLES, sliceAdtsFrames } from "./adts";
-import { type ChunkSource, requireVideoTrack } from "./chunkSource";
+import { requireVideoTrack } from "./chunkSource";
 import type { ChunkPlanEntry } from "./planChunks";
-import { type ChunkAudio, readChunkAudio } from "./readSamples";
+import { type ChunkAudio, findChunkAudio } from "./readSamples";
 
 const SAMPLE_RATE = 48_000;
 export const AAC_FRAME_SEC = AAC_FRAME_SAMPLES / SAMPLE_RATE;
@@ -51,23 +51,15 @@ export function aacFrameWindow(startSec: number, endSec: number | undefined, flo
   };
 }
 
-/** Reads the chunk's audio, and enough around it to decode and encode its edges cleanly. */
-export async function readAudioToDecode(
-  { file, movie }: ChunkSource,
-  chunk: ChunkPlanEntry,
-): Promise<DecodedAudio> {
+/** The chunk's audio, and enough around it to decode and encode its edges cleanly. */
+export function findAudioToDecode(movie: ParsedMovie, chunk: ChunkPlanEntry): DecodedAudio {
   const isLast = chunk.sampleEnd >= locatedSampleCount(requireVideoTrack(movie));
   const endSec = isLast && !chunk.padAudio ? undefined : chunk.startTime + chunk.duration;
   const window = aacFrameWindow(chunk.startTime, endSec);
 
   const startTime = Math.max(0, window.encodeFrom * AAC_FRAME_SEC - DECODER_MARGIN_SEC);
   const readEnd = ((window.end ?? Infinity) + CONTEXT_FRAMES) * AAC_FRAME_SEC + DECODER_MARGIN_SEC;
-  const samples = await readChunkAudio(
-    file,
-    movie,
-    { startTime, duration: readEnd - startTime },
-    { decoded: true },
-  );
+  const samples = findChunkAudio(movie, { startTime, duration: readEnd - startTime }, { decoded: true });
   return { samples, window: aacFrameWindow(chunk.startTime, endSec, samples?.startSec) };
 }
 

@@ -22,7 +22,7 @@ import { editListInfo } from "./editList";
 import { outputFpsArgs } from "./frameRates";
 import { firstVideoPts, shiftTsTimestamps } from "./mpegTs";
 import { type ChunkPlanEntry, reportUncopyableEdit } from "./planChunks";
-import { readChunkAudio, readSampleBytes } from "./readSamples";
+import { findChunkAudio, readChunkSamples } from "./readSamples";
 
 /** 12 MiB per segment, less a margin for the encoder's overshoot. */
 const SEGMENT_BUDGET_BITS = ((12 * 1024 ** 2) / 1.25) * 8;
@@ -66,9 +66,9 @@ export async function convertChunkToTs(
   const usesPreEncoded =
     isRemux && ffmpeg instanceof FfmpegManager && Boolean(options.preEncodedAudio?.length);
 
-  const data = await readSampleBytes(file, track, sampleStart, sampleEnd);
-  const audio = usesPreEncoded ? undefined : await readChunkAudio(file, movie, chunk);
-  const miniMov = buildMiniMov(source, { track, data, sampleStart, sampleEnd }, audio);
+  const audio = usesPreEncoded ? undefined : findChunkAudio(movie, chunk);
+  const samples = await readChunkSamples(file, { track, sampleStart, sampleEnd }, audio);
+  const miniMov = buildMiniMov(source, samples.video, samples.audio);
   const conversion: Conversion = {
     ...options,
     preEncodedAudio: usesPreEncoded ? options.preEncodedAudio : undefined,

@@ -4,7 +4,7 @@ import { type FfmpegInstance, uniqueStem } from "../ffmpeg/FfmpegInstance";
 import { argv, bitstreamFilterArgs, X264_ARGS } from "../ffmpeg/ffmpegArgs";
 import { withSharedFfmpeg } from "../ffmpeg/sharedFfmpeg";
 import { buildMiniMov, compositionLift } from "./buildMiniMov";
-import { AAC_FRAME_SEC, encodeChunkAudio, isCopyableAudio, readAudioToDecode } from "./chunkAudio";
+import { AAC_FRAME_SEC, encodeChunkAudio, findAudioToDecode, isCopyableAudio } from "./chunkAudio";
 import { type ChunkSource, type ConvertMode, requireVideoTrack } from "./chunkSource";
 import { chunkVideoFilter, outputFrames } from "./chunkVideoFilter";
 import { editSeconds } from "./editList";
@@ -18,7 +18,7 @@ import {
 import { outputFpsArgs } from "./frameRates";
 import { type ChunkPlanEntry, reportUncopyableEdit } from "./planChunks";
 import { PREROLL_MARGIN_SEC, prerollSpan } from "./preroll";
-import { readChunkAudio, readSampleBytes } from "./readSamples";
+import { findChunkAudio, readChunkSamples, type TrackRange } from "./readSamples";
 
 /** An empty moov and a single fragment. */
 const FMP4_OUTPUT_ARGS = argv("-f mp4 -movflags empty_moov+default_base_moof -frag_duration 999999999");
@@ -62,13 +62,13 @@ export async function processChunk(
     return withSharedFfmpeg((shared) => processChunk(source, chunk, { ...options, instance: shared }));
 
   const startedAt = performance.now();
-  const { file, movie } = source;
+  const { movie } = source;
   const track = requireVideoTrack(movie);
   const video = mode === "remux" ? planRemux(track, chunk, bitstreamFilters) : planTranscode(track, chunk);
   const decodesAudio =
     movie.audioTrack && (mode === "transcode" || chunk.padAudio || !isCopyableAudio(movie.audioTrack));
-  const decoded = decodesAudio ? await readAudioToDecode(source, chunk) : undefined;
-  const audio = decoded ? decoded.samples : await readChunkAudio(file, movie, chunk);
+  const decoded = decodesAudio ? findAudioToDecode(movie, chunk) : undefined;
+  const audio = decoded ? decoded.samples : findChunkAudio(movie, chunk);
 
   // Unique, because a seek can start a chunk that is still running on the same instance.
   const stem = uniqueStem(`chunk_${chunk.index}`);
@@ -79,7 +79,7 @@ export async function processChunk(
     segment: `${stem}.mp4`,
   };
   try {
-    const miniMov = buildMiniMov(source, await readVideo(source, chunk, video.sampleStart), audio);
+    const miniMov = await readMiniMov(source, chunk, video.sampleStart, audio);
     const miniMovSize = miniMov.length;
     await instance.writeFile(files.miniMov, miniMov, { transfer: true });
     const isAudioEncoded = decoded !== undefined && (await encodeChunkAudio(instance, chunk, decoded, files));
@@ -137,18 +137,19 @@ function planTranscode(track: MovTrack, chunk: ChunkPlanEntry): VideoJob {
   return job(chunk.sampleStart);
 }
 
-async function readVideo(
-  { file, movie }: ChunkSource,
+async function readMiniMov(
+  source: ChunkSource,
   { index, sampleEnd }: ChunkPlanEntry,
   sampleStart: number,
-) {
-  const track = requireVideoTrack(movie);
-  const data = await readSampleBytes(file, track, sampleStart, sampleEnd);
-  if (data.length === 0) {
+  audioRange: TrackRange | undefined,
+): Promise<Bytes> {
+  const track = requireVideoTrack(source.movie);
+  const { video, audio } = await readChunkSamples(source.file, { track, sampleStart, sampleEnd }, audioRange);
+  if (video.data.length === 0) {
     const sample = `sampleOffsets[${sampleStart}]=${track.sampleOffsets[sampleStart]} stsz[${sampleStart}]=${track.stsz[sampleStart]}`;
     console.error(`[ChunkProcessor] chunk ${index}: EMPTY video data! ${sample}`);
   }
-  return { track, data, sampleStart, sampleEnd };
+  return buildMiniMov(source, video, audio);
 }
 
 function placeOnTimeline(

@@ -1,12 +1,25 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { runs, testTrack } from "../../../local/media/testTrack";
-import { readSampleBytes, sampleRangeForTime } from "./readSamples";
+import { readChunkSamples, readSampleBytes, sampleRangeForTime } from "./readSamples";
 
 const scattered = testTrack({ stsz: Uint32Array.of(2, 1, 3, 2), sampleOffsets: Float64Array.of(1, 3, 7, 4) });
 
 test("packs samples in order, wherever they lie", async () => {
   const bytes = await readSampleBytes(new Blob(["-aabdd-ccc-"]), scattered, 0, 4);
   expect(new TextDecoder().decode(bytes)).toBe("aabcccdd");
+});
+
+test("reads interleaved tracks in one pass", async () => {
+  const file = new Blob(["xaabddyccc-"]);
+  const slice = vi.spyOn(file, "slice");
+  const between = testTrack({ stsz: Uint32Array.of(1, 1), sampleOffsets: Float64Array.of(0, 6) });
+  const { video, audio } = await readChunkSamples(
+    file,
+    { track: scattered, sampleStart: 0, sampleEnd: 4 },
+    { track: between, sampleStart: 0, sampleEnd: 2 },
+  );
+  expect([video, audio].map((one) => new TextDecoder().decode(one?.data))).toEqual(["aabcccdd", "xy"]);
+  expect(slice.mock.calls).toEqual([[0, 10]]);
 });
 
 test("a file that has become shorter fails for good instead of yielding zeros", async () => {

@@ -21,9 +21,22 @@ interface ByteRange {
   end: number;
 }
 
-export interface ChunkAudio extends SampleRange {
+/** Bytes of the file, and where they belong among the packed samples. */
+interface Piece extends ByteRange {
+  packed: Bytes;
+  packedAt: number;
+}
+
+export interface TrackRange extends SampleRange {
   track: MovTrack;
-  data: Bytes;
+}
+
+/** Samples of one track, with their bytes packed in order. */
+export interface TrackSamples extends TrackRange {
+  data: Uint8Array;
+}
+
+export interface ChunkAudio extends TrackRange {
   /** When the first sample starts on the presentation timeline; may be slightly negative. */
   startSec: number;
 }
@@ -35,44 +48,58 @@ export function sampleRangeForTime(track: MovTrack, startSec: number, durationSe
   return { sampleStart, sampleEnd, sampleStartTicks: decodeTime(track, sampleStart) };
 }
 
-/** Reads samples [from, to), packed in order. Samples that the file does not hold make it unreadable for good. */
+/**
+ * Reads a chunk's video and audio, each packed in order. The tracks are interleaved, so one pass over the file
+ * serves both. Samples that the file does not hold make it unreadable for good.
+ */
+export async function readChunkSamples(
+  file: ByteSource,
+  videoRange: TrackRange,
+  audioRange?: TrackRange,
+): Promise<{ video: TrackSamples; audio?: TrackSamples }> {
+  const unreadable = ({ sampleStart, sampleEnd }: SampleRange) =>
+    new SourceAnalysisError(
+      UNREADABLE_FILE_TEXT,
+      `samples ${sampleStart} to ${sampleEnd} lie outside the file`,
+    );
+  const pieces: Piece[] = [];
+  const allocate = (range: TrackRange): TrackSamples => {
+    const total = sampleBytesBetween(range.track, range.sampleStart, range.sampleEnd);
+    if (total > file.size) throw unreadable(range);
+    const data = new Uint8Array(total);
+    if (collectPieces(range, data, pieces) < total) throw unreadable(range);
+    return { ...range, data };
+  };
+  const samples = { video: allocate(videoRange), audio: audioRange && allocate(audioRange) };
+
+  for (const read of planReads(pieces)) {
+    const bytes = await readRange(file, read.start, read.end);
+    if (bytes.length < read.end - read.start) throw unreadable(videoRange);
+    for (const { start, end, packed, packedAt } of read.pieces)
+      packed.set(bytes.subarray(start - read.start, end - read.start), packedAt);
+  }
+  return samples;
+}
+
+/** Reads samples [from, to) of one track, packed in order. */
 export async function readSampleBytes(
   file: ByteSource,
   track: MovTrack,
   from: number,
   to: number,
-): Promise<Bytes> {
-  const total = sampleBytesBetween(track, from, to);
-  const unreadable = () =>
-    new SourceAnalysisError(UNREADABLE_FILE_TEXT, `samples ${from} to ${to} lie outside the file`);
-  if (total > file.size) throw unreadable();
-
-  let packed: Bytes | undefined;
-  let filled = 0;
-  for (const { start, end, pieces } of planReads(track, from, to)) {
-    const bytes = await readRange(file, start, end);
-    if (bytes.length < end - start) throw unreadable();
-    if (pieces.length === 1 && bytes.length === total) return bytes;
-    packed ??= new Uint8Array(total);
-    for (const piece of pieces) {
-      packed.set(bytes.subarray(piece.start - start, piece.end - start), filled);
-      filled += piece.end - piece.start;
-    }
-  }
-  if (filled < total) throw unreadable();
-  return packed ?? new Uint8Array();
+): Promise<Uint8Array> {
+  return (await readChunkSamples(file, { track, sampleStart: from, sampleEnd: to })).video.data;
 }
 
 /**
- * Reads the audio of a stretch of the presentation; undefined when there is none.
+ * Finds the audio of a stretch of the presentation; undefined when there is none.
  * A sample that starts before the edit point is encoder priming: it is left out unless the caller decodes the audio.
  */
-export async function readChunkAudio(
-  file: ByteSource,
+export function findChunkAudio(
   movie: ParsedMovie,
   { startTime, duration }: { startTime: number; duration: number },
   { decoded = false } = {},
-): Promise<ChunkAudio | undefined> {
+): ChunkAudio | undefined {
   const track = movie.audioTrack;
   if (!track?.timescale) return undefined;
   const editSec = audioEditSeconds(movie);
@@ -83,7 +110,6 @@ export async function readChunkAudio(
   if (sampleStart >= sampleEnd) return undefined;
   return {
     track,
-    data: await readSampleBytes(file, track, sampleStart, sampleEnd),
     sampleStart,
     sampleEnd,
     startSec: decodeTime(track, sampleStart) / track.timescale - editSec,
@@ -106,22 +132,36 @@ function firstSampleEndingAfter(track: MovTrack, seconds: number): number {
   return limit;
 }
 
-/** Joins adjoining samples into pieces, and pieces that lie close together into one read. */
-function planReads(track: MovTrack, from: number, to: number): (ByteRange & { pieces: ByteRange[] })[] {
-  const offsets = sampleOffsetsRange(track, from, to);
-  const reads: (ByteRange & { pieces: ByteRange[] })[] = [];
+/** Appends a piece for each run of adjoining samples. Returns how many bytes they hold. */
+function collectPieces(
+  { track, sampleStart, sampleEnd }: TrackRange,
+  packed: Bytes,
+  pieces: Piece[],
+): number {
+  const offsets = sampleOffsetsRange(track, sampleStart, sampleEnd);
+  let packedAt = 0;
   for (let index = 0; index < offsets.length; index++) {
     const start = offsets[index] ?? 0;
-    const end = start + sampleSize(track, from + index);
+    const size = sampleSize(track, sampleStart + index);
+    const last = pieces.at(-1);
+    if (last?.packed === packed && last.end === start) last.end += size;
+    else pieces.push({ start, end: start + size, packed, packedAt });
+    packedAt += size;
+  }
+  return packedAt;
+}
+
+/** Joins pieces that lie close together into one read. */
+function planReads(pieces: Piece[]): (ByteRange & { pieces: Piece[] })[] {
+  const reads: (ByteRange & { pieces: Piece[] })[] = [];
+  for (const piece of pieces.toSorted((a, b) => a.start - b.start)) {
     const read = reads.at(-1);
-    if (!read || start < read.end || start - read.end > MAX_GAP_BYTES) {
-      reads.push({ start, end, pieces: [{ start, end }] });
-      continue;
+    if (read && piece.start - read.end <= MAX_GAP_BYTES) {
+      read.pieces.push(piece);
+      read.end = Math.max(read.end, piece.end);
+    } else {
+      reads.push({ start: piece.start, end: piece.end, pieces: [piece] });
     }
-    const piece = read.pieces.at(-1);
-    if (piece?.end === start) piece.end = end;
-    else read.pieces.push({ start, end });
-    read.end = end;
   }
   return reads;
 }

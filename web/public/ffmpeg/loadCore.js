@@ -1,7 +1,16 @@
 /** FFmpeg's worker imports this in place of the core's own script. */
 export default async function loadCore(options) {
   const { default: createFFmpegCore } = await import("./ffmpeg-core.js");
-  return restoreStackAfterCommands(await createFFmpegCore(options));
+  return patchCore(await createFFmpegCore(options));
+}
+
+/** Up to this size, a file that is being written quadruples its buffer. */
+const FAST_GROWTH_BYTES = 64 * 1024 ** 2;
+
+export function patchCore(core) {
+  restoreStackAfterCommands(core);
+  avoidFileCopies(core.FS);
+  return core;
 }
 
 /**
@@ -9,7 +18,7 @@ export default async function loadCore(options) {
  * stack. After 25 to 120 commands the stack overflows into other data, and the core crashes with "memory access
  * out of bounds".
  */
-export function restoreStackAfterCommands(core) {
+function restoreStackAfterCommands(core) {
   // stackSave and stackRestore, as @ffmpeg/core 0.12.10 names them. Look them up again when it is upgraded.
   const { Da: stackSave, Ea: stackRestore } = core.asm;
   const { exec } = core;
@@ -21,5 +30,21 @@ export function restoreStackAfterCommands(core) {
       stackRestore(stack);
     }
   };
-  return core;
+}
+
+/**
+ * The in-memory file system grows a file by an eighth at a time, so that it writes a segment about ten times,
+ * each time into fresh pages. That costs more than FFmpeg's whole remux.
+ */
+function avoidFileCopies(FS) {
+  const { MEMFS } = FS.filesystems;
+  const { expandFileStorage } = MEMFS;
+  MEMFS.expandFileStorage = (node, bytes) => {
+    const capacity = node.contents?.length ?? 0;
+    if (bytes > capacity) expandFileStorage(node, Math.max(bytes, Math.min(4 * capacity, FAST_GROWTH_BYTES)));
+  };
+
+  // The bytes came in a message, so nobody else holds them.
+  const { writeFile } = FS;
+  FS.writeFile = (path, bytes) => writeFile(path, bytes, { canOwn: true });
 }
