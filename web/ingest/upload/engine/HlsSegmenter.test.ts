@@ -97,6 +97,20 @@ it("restarts after a stall where the latest seek was, with the thumbnails it alr
   expect((await stored.get("thumbnails.m3u8")?.text())?.match(/\.jpg/g)).toHaveLength(10);
 });
 
+it("gives up on a file that has become unreadable, also after a seek, without trying all its chunks", async () => {
+  const long = asRangeFile(await testFilmFile("long.mp4", { seconds: 60, fps: 5, audio: false }));
+  const slice = vi.spyOn(long, "slice");
+  respond = (name) => (name.includes("segment_") ? "never" : 200);
+  const done = start(long);
+  await vi.waitFor(() => expect(stored.has("clear/init.mp4")).toBe(true));
+  slice.mockClear().mockImplementation(() => {
+    throw new DOMException("moved", "NotFoundError");
+  });
+  await segmenter.handleSeek("a", 21);
+  expect([await done, log]).toEqual([null, ["SourceAnalysisError"]]);
+  expect(slice.mock.calls.length).toBeLessThan(15);
+});
+
 it("fails rather than store a file in the clear that should have been protected", async () => {
   vi.spyOn(damApi, "mintDrmKey").mockResolvedValue({
     eligible: true,

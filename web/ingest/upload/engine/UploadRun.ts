@@ -284,51 +284,49 @@ export class UploadRun {
     const missing = this.missing(order);
     const failed = new Set<number>();
     const onFailure = (index: number, error: unknown) => {
-      if (signal.aborted) return;
-      console.error(`[HLS] ❌ Upload chunk ${index} failed:`, error);
       this.setSegment(index, { state: SegmentState.Failed, error: errorMessage(error) });
-      // Failed segments wait in memory: without a connection that would be the whole file.
+      // Without a limit, a lost connection would keep the whole file in memory, and a file that has become
+      // unreadable would cost a fresh FFmpeg instance for each of its chunks.
       if (pass === "completion" || this.encoder.reachBound(failed.add(index))) this.end(error);
     };
 
     this.encoder.feed(missing);
     let pending: Promise<void> | undefined;
     for (const chunk of missing) {
-      const segment = await this.encode(chunk, pass, signal);
+      this.step = `presigned URLs for segment ${chunk.index}`;
+      await this.rendition.urlWindow.topup(chunk.index);
+      const segment = await this.encode(chunk, pass, signal).catch((error) => {
+        signal.throwIfAborted();
+        console.error(`[chunked-transmux] chunk ${chunk.index}: ✗ FAILED`, error);
+        // A seek gets its answer even if one of its chunks can't be encoded.
+        if (pass !== "seek") throw error;
+        onFailure(chunk.index, error);
+        return undefined;
+      });
       await pending;
       signal.throwIfAborted();
       pending =
         segment &&
-        this.uploadEncodedSegment(chunk, segment, signal).catch((error) => onFailure(chunk.index, error));
+        this.uploadEncodedSegment(chunk, segment, signal).catch((error) => {
+          if (signal.aborted) return;
+          console.error(`[HLS] ❌ Upload chunk ${chunk.index} failed:`, error);
+          onFailure(chunk.index, error);
+        });
     }
     await pending;
     signal.throwIfAborted();
   }
 
-  /** A seek gets its answer even if one of its chunks can't be encoded; the completion pass tries it again. */
-  private async encode(
-    chunk: ChunkPlanEntry,
-    pass: Pass,
-    signal: AbortSignal,
-  ): Promise<EncodedSegment | undefined> {
+  private async encode(chunk: ChunkPlanEntry, pass: Pass, signal: AbortSignal): Promise<EncodedSegment> {
     const { index } = chunk;
-    this.step = `presigned URLs for segment ${index}`;
-    await this.rendition.urlWindow.topup(index);
     signal.throwIfAborted();
     this.step = `encoding segment ${index}`;
     if (pass === "seek") this.setSegment(index, { state: SegmentState.Processing });
-    try {
-      const segment = await this.encoder.encodeChunk(chunk);
-      signal.throwIfAborted();
-      this.lastProgressAt = performance.now();
-      if (pass === "seek") this.setSegment(index, { state: SegmentState.Local, localBlob: segment.blob });
-      return segment;
-    } catch (error) {
-      signal.throwIfAborted();
-      console.error(`[chunked-transmux] chunk ${index}: ✗ FAILED`, error);
-      if (pass !== "seek") throw error;
-      return undefined;
-    }
+    const segment = await this.encoder.encodeChunk(chunk);
+    signal.throwIfAborted();
+    this.lastProgressAt = performance.now();
+    if (pass === "seek") this.setSegment(index, { state: SegmentState.Local, localBlob: segment.blob });
+    return segment;
   }
 
   private async uploadEncodedSegment(chunk: ChunkPlanEntry, segment: EncodedSegment, signal: AbortSignal) {
