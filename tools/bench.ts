@@ -27,7 +27,7 @@ let missed = 0;
 for (const name of wanted.length > 0 ? wanted : names) {
   const { default: bench } = (await import(join(folder, `${name}.ts`))) as { default: Bench };
   console.log(name);
-  for (const figure of await bench.measure()) {
+  for await (const figure of await bench.measure()) {
     const { text, holds } = line(figure);
     console.log(text);
     if (!holds) missed += 1;

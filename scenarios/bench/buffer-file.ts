@@ -3,13 +3,14 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { OVER_4_GIB_SECONDS, writeLargeFilm } from "../../local/media/largeFilm";
 import type { Bench, Figure } from "../support/bench";
-import { assert, until } from "../support/expect";
+import { assert, pause, until } from "../support/expect";
 import { Harness } from "../support/harness";
 import { openUploadsPage, type UploadsPage } from "../support/uploadsPage";
 
 const UPLINK = { bitsPerSecond: 20_000_000 };
 const SEEK_FRACTION = 0.8;
 const LONGEST_UPLOAD_MS = 3_600_000;
+const MEMORY_SAMPLE_PAUSE_MS = 750;
 
 interface Film {
   path: string;
@@ -43,6 +44,19 @@ async function addUntilPlayable(uploads: UploadsPage, { path }: Film) {
   return { id, addedAt, playableMs: performance.now() - addedAt };
 }
 
+function untilCompleted(uploads: UploadsPage, id: string, onProgress?: (percent: number) => Promise<void>) {
+  return until(
+    "the upload completes",
+    async () => {
+      const { progress = 0, status, error } = (await uploads.item(id)) ?? {};
+      assert.notEqual(status, "failed", `${error}`);
+      await onProgress?.(progress);
+      return status === "completed";
+    },
+    { withinMs: LONGEST_UPLOAD_MS, everyMs: 250 },
+  );
+}
+
 /** Deletes the upload and frees its disk space. */
 async function discard({ page }: UploadsPage, id: string): Promise<void> {
   await page.request.delete("/api/v1/dam/local-files", { data: { s3Key: id } });
@@ -71,40 +85,35 @@ function putPlainly(page: Page, sizes: number[]): Promise<number[]> {
   }, sizes);
 }
 
-async function onSlowUplink(harness: Harness, film: Film): Promise<Figure[]> {
+async function* onSlowUplink(harness: Harness, film: Film): AsyncIterable<Figure> {
   await harness.control.setUplink(UPLINK);
   const uploads = await openPage(harness);
   const { id, addedAt, playableMs } = await addUntilPlayable(uploads, film);
-  await until("the upload completes", async () => (await uploads.item(id))?.status === "completed", {
-    withinMs: LONGEST_UPLOAD_MS,
-  });
+  await untilCompleted(uploads, id);
   const completedMs = performance.now() - addedAt;
-  const segments = (await harness.control.listBucketRequests()).filter(
-    ({ method, key }) => method === "PUT" && key.endsWith(".m4s"),
-  );
-  const plainMs = await putPlainly(
-    uploads.page,
-    segments.map(({ bytes }) => bytes),
+  const sizes = (await harness.control.listBucketRequests())
+    .filter(({ method, key }) => method === "PUT" && key.endsWith(".m4s"))
+    .map(({ bytes }) => bytes);
+
+  // The uplink's rate is fixed, so these seven PUTs tell how long all of them take.
+  const target = Math.floor(sizes.length * SEEK_FRACTION);
+  const sampled = [...sizes.slice(0, 3), ...sizes.slice(target - 1, target + 3)];
+  const plainMs = await putPlainly(uploads.page, sampled);
+  yield ratio("until playable, against three plain PUTs", playableMs, sum(plainMs.slice(0, 3)), 1.6);
+  yield ratio(
+    "until completed, against plain PUTs",
+    completedMs,
+    (sum(plainMs) * sum(sizes)) / sum(sampled),
+    1.3,
   );
 
   const second = await addUntilPlayable(uploads, film);
   const seekedAt = performance.now();
   assert.equal(typeof (await uploads.seek(film.seconds * SEEK_FRACTION + 1)), "number");
   const seekMs = performance.now() - seekedAt;
+  yield ratio("from a seek to its answer, against four plain PUTs", seekMs, sum(plainMs.slice(3)), 2);
   await discard(uploads, second.id);
   await harness.control.setUplink("unlimited");
-
-  const target = Math.floor(plainMs.length * SEEK_FRACTION);
-  return [
-    ratio("until playable, against three plain PUTs", playableMs, sum(plainMs.slice(0, 3)), 1.6),
-    ratio("until completed, against plain PUTs", completedMs, sum(plainMs), 1.3),
-    ratio(
-      "from a seek to its answer, against four plain PUTs",
-      seekMs,
-      sum(plainMs.slice(target - 1, target + 3)),
-      2,
-    ),
-  ];
 }
 
 /** Blobs need not lie in the page's heap, so this counts every process of the browser, shared memory once. */
@@ -118,44 +127,37 @@ async function browserMemoryMib(page: Page): Promise<number> {
   return sum(rollups.map((text) => Number(/^Pss:\s+(\d+)/m.exec(text)?.[1] ?? 0))) / 1024;
 }
 
-async function uploadHuge(
+async function* uploadHuge(
   harness: Harness,
   film: Film,
   minutePlayableMs: number,
   withSeek: boolean,
-): Promise<Figure[]> {
+): AsyncIterable<Figure> {
   const uploads = await openPage(harness);
   const { id, addedAt, playableMs } = await addUntilPlayable(uploads, film);
   if (withSeek) await uploads.seek(film.seconds * SEEK_FRACTION);
-  const peaks = [0, 0, 0, 0];
-  await until(
-    "the upload completes",
-    async () => {
-      const { progress = 0, status } = (await uploads.item(id)) ?? {};
-      const quarter = Math.min(3, Math.floor(progress / 25));
-      peaks[quarter] = Math.max(peaks[quarter] ?? 0, await browserMemoryMib(uploads.page));
-      return status === "completed";
-    },
-    { withinMs: LONGEST_UPLOAD_MS, everyMs: 500 },
-  );
-  const tookMs = performance.now() - addedAt;
-  await discard(uploads, id);
+  else yield ratio("4 GiB: until playable, against a minute", playableMs, minutePlayableMs, 2);
 
-  const memory: Figure = {
+  const peaks = [0, 0, 0, 0];
+  await untilCompleted(uploads, id, async (percent) => {
+    const quarter = Math.min(3, Math.floor(percent / 25));
+    peaks[quarter] = Math.max(peaks[quarter] ?? 0, await browserMemoryMib(uploads.page));
+    // Reading the memory maps holds up the processes that are measured.
+    await pause(MEMORY_SAMPLE_PAUSE_MS);
+  });
+  yield {
     what: `4 GiB${withSeek ? " with a seek to 80 %" : ""}: peak memory of the last quarter against the first`,
     value: (peaks[3] ?? 0) / (peaks[0] ?? 0),
     unit: "times",
     atMost: 1.3,
-    from: `${peaks.map(Math.round).join(", ")} MiB; completed in ${seconds(tookMs)}`,
+    from: `${peaks.map(Math.round).join(", ")} MiB; completed in ${seconds(performance.now() - addedAt)}`,
   };
-  return withSeek
-    ? [memory]
-    : [ratio("4 GiB: until playable, against a minute", playableMs, minutePlayableMs, 2), memory];
+  await discard(uploads, id);
 }
 
-/** Takes about a quarter of an hour and 9 GB of disk: the large film is uploaded whole, twice. */
+/** The first three figures take two minutes. For the others, a large film is uploaded whole, twice: 9 GB of disk. */
 const bench: Bench = {
-  async measure() {
+  async *measure() {
     const harness = new Harness("buffer-file");
     try {
       await harness.open();
@@ -164,18 +166,16 @@ const bench: Bench = {
         path: await writeLargeFilm(join(folder, `${seconds}.mp4`), seconds),
         seconds,
       });
-      const [minute, huge] = await Promise.all([film(60), film(OVER_4_GIB_SECONDS)]);
-      assert.ok((await stat(huge.path)).size > 4 * 1024 ** 3);
-      const slow = await onSlowUplink(harness, minute);
+      const minute = await film(60);
+      yield* onSlowUplink(harness, minute);
 
+      const huge = await film(OVER_4_GIB_SECONDS);
+      assert.ok((await stat(huge.path)).size > 4 * 1024 ** 3);
       const uploads = await openPage(harness);
       const { id, playableMs } = await addUntilPlayable(uploads, minute);
       await discard(uploads, id);
-      return [
-        ...slow,
-        ...(await uploadHuge(harness, huge, playableMs, false)),
-        ...(await uploadHuge(harness, huge, playableMs, true)),
-      ];
+      yield* uploadHuge(harness, huge, playableMs, false);
+      yield* uploadHuge(harness, huge, playableMs, true);
     } finally {
       await harness.close();
     }

@@ -127,16 +127,14 @@ async function measureHugeFile(cutter: CutterPage, folder: string): Promise<Figu
 }
 
 const bench: Bench = {
-  async measure() {
+  async *measure() {
     const harness = new Harness("cut-file");
     try {
       await harness.open();
       const folder = await harness.temporaryFolder();
       const cutter = await openCutter(await harness.person());
-      const figures: Figure[] = [];
       for (const measure of [measureCopy, measureEncode, measureHugeFile])
-        figures.push(...(await measure(cutter, folder)));
-      return figures;
+        yield* await measure(cutter, folder);
     } finally {
       await harness.close();
     }

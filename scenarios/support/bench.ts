@@ -13,5 +13,6 @@ export interface Figure {
 }
 
 export interface Bench {
-  measure(): Promise<Figure[]>;
+  /** A long bench yields its figures, so that each is printed as soon as it is known. */
+  measure(): Promise<Figure[]> | AsyncIterable<Figure>;
 }
