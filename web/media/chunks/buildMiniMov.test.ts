@@ -14,11 +14,13 @@ const trak = (handler: string, ...tables: Buffer[]) =>
 
 function samples(track: MovTrack, sampleStart: number, sampleEnd: number) {
   const length = track.stsz.subarray(sampleStart, sampleEnd).reduce((sum, size) => sum + size);
+  const data = Uint8Array.from({ length }, (_, i) => (i * sampleEnd) % 251);
   return {
     track,
     sampleStart,
     sampleEnd,
-    data: Uint8Array.from({ length }, (_, i) => (i * sampleEnd) % 251),
+    data,
+    parts: [data.subarray(0, 7), data.subarray(7, 90), data.subarray(90)],
   };
 }
 

@@ -14,6 +14,7 @@ import type { ChunkSource } from "./chunkSource";
 import type { TrackSamples } from "./readSamples";
 import {
   boxHeader,
+  byteLength,
   concatBytes,
   findTrackIndexByHandler,
   rewriteMoov,
@@ -25,7 +26,7 @@ const MDAT_HEADER_SIZE = 8;
 
 /** A stored chunk of the mini-MOV; `offset` counts from the start of the mdat payload. */
 interface Piece extends StoredChunk {
-  data: Uint8Array;
+  parts: Uint8Array[];
 }
 
 /**
@@ -40,7 +41,7 @@ export function buildMiniMov(
   const videoIndex = findTrackIndexByHandler(moovBytes, "vide");
   if (videoIndex < 0) throw new Error("No video track found in moov");
   const audioIndex = findTrackIndexByHandler(moovBytes, "soun");
-  const keptAudio = audio?.data.length && audioIndex >= 0 ? audio : undefined;
+  const keptAudio = audio && byteLength(audio.parts) > 0 && audioIndex >= 0 ? audio : undefined;
 
   // Compressed audio is interleaved with the video; PCM, with its many tiny samples, follows it in one piece.
   const pairs = keptAudio && !uniformSize(keptAudio) ? Math.min(countOf(video), countOf(keptAudio)) : 1;
@@ -50,7 +51,7 @@ export function buildMiniMov(
   let payloadLength = 0;
   for (const piece of payload) {
     piece.offset = payloadLength;
-    payloadLength += piece.data.length;
+    payloadLength += byteLength(piece.parts);
   }
 
   const moovFor = (payloadStart: number) => {
@@ -60,7 +61,12 @@ export function buildMiniMov(
   };
   // Offsets are always written with 64 bits, so the moov's length does not depend on them.
   const moov = moovFor(ftypBytes.length + moovFor(0).length + MDAT_HEADER_SIZE);
-  return concatBytes([ftypBytes, moov, boxHeader("mdat", payloadLength), ...payload.map(({ data }) => data)]);
+  return concatBytes([
+    ftypBytes,
+    moov,
+    boxHeader("mdat", payloadLength),
+    ...payload.flatMap(({ parts }) => parts),
+  ]);
 }
 
 /**
@@ -79,22 +85,33 @@ function uniformSize({ track, sampleStart, sampleEnd }: TrackSamples): number | 
 
 /** Makes `count` groups, the first ones one sample larger. A group is one piece per sample description. */
 function splitEvenly(samples: TrackSamples, count: number): Piece[][] {
-  const { track, data } = samples;
+  const unused = [...samples.parts];
   const descriptions = descriptionRanges(samples);
   const base = Math.floor(countOf(samples) / count);
   const boundary = (group: number) =>
     samples.sampleStart + group * base + Math.min(group, countOf(samples) % count);
-  let byte = 0;
   return Array.from({ length: count }, (_, group) =>
     descriptions.flatMap(({ sampleDescIdx, ...range }) => {
       const sampleStart = Math.max(range.sampleStart, boundary(group));
       const sampleEnd = Math.min(range.sampleEnd, boundary(group + 1));
       if (sampleStart >= sampleEnd) return [];
-      const start = byte;
-      byte += sampleBytesBetween(track, sampleStart, sampleEnd);
-      return { sampleStart, sampleEnd, sampleDescIdx, offset: 0, data: data.subarray(start, byte) };
+      const parts = takeBytes(unused, sampleBytesBetween(samples.track, sampleStart, sampleEnd));
+      return { sampleStart, sampleEnd, sampleDescIdx, offset: 0, parts };
     }),
   );
+}
+
+/** Removes the first `length` bytes from `parts`, and returns them as views. */
+function takeBytes(parts: Uint8Array[], length: number): Uint8Array[] {
+  const taken: Uint8Array[] = [];
+  for (let left = length; left > 0; ) {
+    const part = parts.shift();
+    if (!part) break;
+    if (part.length > left) parts.unshift(part.subarray(left));
+    taken.push(part.subarray(0, left));
+    left -= part.length;
+  }
+  return taken;
 }
 
 /** Joined clips can switch to another sample description, with other parameter sets, at any stored chunk. */

@@ -145,7 +145,7 @@ async function readMiniMov(
 ): Promise<Bytes> {
   const track = requireVideoTrack(source.movie);
   const { video, audio } = await readChunkSamples(source.file, { track, sampleStart, sampleEnd }, audioRange);
-  if (video.data.length === 0) {
+  if (video.parts.every((part) => part.length === 0)) {
     const sample = `sampleOffsets[${sampleStart}]=${track.sampleOffsets[sampleStart]} stsz[${sampleStart}]=${track.stsz[sampleStart]}`;
     console.error(`[ChunkProcessor] chunk ${index}: EMPTY video data! ${sample}`);
   }

@@ -18,7 +18,7 @@ test("reads interleaved tracks in one pass", async () => {
     { track: scattered, sampleStart: 0, sampleEnd: 4 },
     { track: between, sampleStart: 0, sampleEnd: 2 },
   );
-  expect([video, audio].map((one) => new TextDecoder().decode(one?.data))).toEqual(["aabcccdd", "xy"]);
+  expect([video, audio].map((one) => Buffer.concat(one?.parts ?? []).toString())).toEqual(["aabcccdd", "xy"]);
   expect(slice.mock.calls).toEqual([[0, 10]]);
 });
 

@@ -12,6 +12,7 @@ import {
 import { SourceAnalysisError, UNREADABLE_FILE_TEXT } from "../container/sourceAnalysisError";
 import { type ByteSource, type Bytes, readRange } from "../container/sourceFile";
 import { audioEditSeconds } from "./editList";
+import { concatBytes } from "./rewriteMoov";
 
 /** Reading over a gap of this size costs less than a second read. */
 const MAX_GAP_BYTES = 1024 ** 2;
@@ -21,19 +22,18 @@ interface ByteRange {
   end: number;
 }
 
-/** Bytes of the file, and where they belong among the packed samples. */
+/** Adjoining samples; `bytes` is a view into the read that covered them. */
 interface Piece extends ByteRange {
-  packed: Bytes;
-  packedAt: number;
+  bytes: Uint8Array;
 }
 
 export interface TrackRange extends SampleRange {
   track: MovTrack;
 }
 
-/** Samples of one track, with their bytes packed in order. */
 export interface TrackSamples extends TrackRange {
-  data: Uint8Array;
+  /** Joined, these are the samples in order. They are left apart because a chunk can be many megabytes. */
+  parts: Uint8Array[];
 }
 
 export interface ChunkAudio extends TrackRange {
@@ -49,36 +49,25 @@ export function sampleRangeForTime(track: MovTrack, startSec: number, durationSe
 }
 
 /**
- * Reads a chunk's video and audio, each packed in order. The tracks are interleaved, so one pass over the file
- * serves both. Samples that the file does not hold make it unreadable for good.
+ * Reads a chunk's video and audio. The tracks are interleaved, so one pass over the file serves both.
+ * Samples that the file does not hold make it unreadable for good.
  */
 export async function readChunkSamples(
   file: ByteSource,
-  videoRange: TrackRange,
-  audioRange?: TrackRange,
+  video: TrackRange,
+  audio?: TrackRange,
 ): Promise<{ video: TrackSamples; audio?: TrackSamples }> {
-  const unreadable = ({ sampleStart, sampleEnd }: SampleRange) =>
-    new SourceAnalysisError(
-      UNREADABLE_FILE_TEXT,
-      `samples ${sampleStart} to ${sampleEnd} lie outside the file`,
-    );
-  const pieces: Piece[] = [];
-  const allocate = (range: TrackRange): TrackSamples => {
-    const total = sampleBytesBetween(range.track, range.sampleStart, range.sampleEnd);
-    if (total > file.size) throw unreadable(range);
-    const data = new Uint8Array(total);
-    if (collectPieces(range, data, pieces) < total) throw unreadable(range);
-    return { ...range, data };
-  };
-  const samples = { video: allocate(videoRange), audio: audioRange && allocate(audioRange) };
-
-  for (const read of planReads(pieces)) {
-    const bytes = await readRange(file, read.start, read.end);
-    if (bytes.length < read.end - read.start) throw unreadable(videoRange);
-    for (const { start, end, packed, packedAt } of read.pieces)
-      packed.set(bytes.subarray(start - read.start, end - read.start), packedAt);
+  const videoPieces = locatePieces(video, file.size);
+  const audioPieces = audio ? locatePieces(audio, file.size) : [];
+  for (const { start, end, pieces } of planReads([...videoPieces, ...audioPieces])) {
+    const bytes = await readRange(file, start, end);
+    if (bytes.length < end - start) throw unreadable(video);
+    for (const piece of pieces) piece.bytes = bytes.subarray(piece.start - start, piece.end - start);
   }
-  return samples;
+  return {
+    video: { ...video, parts: videoPieces.map(({ bytes }) => bytes) },
+    audio: audio && { ...audio, parts: audioPieces.map(({ bytes }) => bytes) },
+  };
 }
 
 /** Reads samples [from, to) of one track, packed in order. */
@@ -87,8 +76,9 @@ export async function readSampleBytes(
   track: MovTrack,
   from: number,
   to: number,
-): Promise<Uint8Array> {
-  return (await readChunkSamples(file, { track, sampleStart: from, sampleEnd: to })).video.data;
+): Promise<Bytes> {
+  const { video } = await readChunkSamples(file, { track, sampleStart: from, sampleEnd: to });
+  return concatBytes(video.parts);
 }
 
 /**
@@ -132,23 +122,26 @@ function firstSampleEndingAfter(track: MovTrack, seconds: number): number {
   return limit;
 }
 
-/** Appends a piece for each run of adjoining samples. Returns how many bytes they hold. */
-function collectPieces(
-  { track, sampleStart, sampleEnd }: TrackRange,
-  packed: Bytes,
-  pieces: Piece[],
-): number {
+const unreadable = ({ sampleStart, sampleEnd }: SampleRange) =>
+  new SourceAnalysisError(
+    UNREADABLE_FILE_TEXT,
+    `samples ${sampleStart} to ${sampleEnd} lie outside the file`,
+  );
+
+function locatePieces(range: TrackRange, fileSize: number): Piece[] {
+  const { track, sampleStart, sampleEnd } = range;
+  if (sampleBytesBetween(track, sampleStart, sampleEnd) > fileSize) throw unreadable(range);
   const offsets = sampleOffsetsRange(track, sampleStart, sampleEnd);
-  let packedAt = 0;
+  if (offsets.length < sampleEnd - sampleStart) throw unreadable(range);
+  const pieces: Piece[] = [];
   for (let index = 0; index < offsets.length; index++) {
     const start = offsets[index] ?? 0;
-    const size = sampleSize(track, sampleStart + index);
+    const end = start + sampleSize(track, sampleStart + index);
     const last = pieces.at(-1);
-    if (last?.packed === packed && last.end === start) last.end += size;
-    else pieces.push({ start, end: start + size, packed, packedAt });
-    packedAt += size;
+    if (last?.end === start) last.end = end;
+    else pieces.push({ start, end, bytes: new Uint8Array() });
   }
-  return packedAt;
+  return pieces;
 }
 
 /** Joins pieces that lie close together into one read. */

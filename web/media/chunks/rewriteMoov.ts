@@ -23,8 +23,10 @@ export interface TrackPatch {
   durationSec: number;
 }
 
+export const byteLength = (parts: readonly Uint8Array[]) => parts.reduce((sum, part) => sum + part.length, 0);
+
 export function concatBytes(parts: readonly Uint8Array[]): Bytes {
-  const joined = new Uint8Array(parts.reduce((length, part) => length + part.length, 0));
+  const joined = new Uint8Array(byteLength(parts));
   let at = 0;
   for (const part of parts) {
     joined.set(part, at);

@@ -34,7 +34,7 @@ export async function extractVideoThumbnailViaFfmpeg(file: SourceFile): Promise<
   if (!chunk) throw new Error(`${POSTER_TAG}: empty chunk plan`);
 
   const data = await readSampleBytes(file, track, chunk.sampleStart, chunk.sampleEnd);
-  const miniMov = buildMiniMov(source, { ...chunk, track, data });
+  const miniMov = buildMiniMov(source, { ...chunk, track, parts: [data] });
   const image = asImage(
     await withSharedFfmpeg((shared) => ffmpegJpegFrame(shared, miniMov, "mov", [], POSTER_TAG)),
   );

@@ -4,8 +4,8 @@ export default async function loadCore(options) {
   return patchCore(await createFFmpegCore(options));
 }
 
-/** Up to this size, a file that is being written quadruples its buffer. */
-const FAST_GROWTH_BYTES = 64 * 1024 ** 2;
+/** Up to this size, a file's buffer grows fast and is used again. */
+const MAX_SEGMENT_BYTES = 64 * 1024 ** 2;
 
 export function patchCore(core) {
   restoreStackAfterCommands(core);
@@ -39,9 +39,26 @@ function restoreStackAfterCommands(core) {
 function avoidFileCopies(FS) {
   const { MEMFS } = FS.filesystems;
   const { expandFileStorage } = MEMFS;
+  /** The largest buffer of a deleted file, for the next file that grows. */
+  let spare = new Uint8Array();
+
   MEMFS.expandFileStorage = (node, bytes) => {
     const capacity = node.contents?.length ?? 0;
-    if (bytes > capacity) expandFileStorage(node, Math.max(bytes, Math.min(4 * capacity, FAST_GROWTH_BYTES)));
+    if (bytes <= capacity) return;
+    if (bytes > spare.length) {
+      expandFileStorage(node, Math.max(bytes, Math.min(4 * capacity, MAX_SEGMENT_BYTES)));
+      return;
+    }
+    if (node.contents) spare.set(node.contents.subarray(0, node.usedBytes));
+    node.contents = spare.fill(0, node.usedBytes);
+    spare = new Uint8Array();
+  };
+
+  const { unlink } = FS;
+  FS.unlink = (path) => {
+    const { contents } = FS.lookupPath(path).node;
+    unlink(path);
+    if (contents?.length > spare.length && contents.length <= MAX_SEGMENT_BYTES) spare = contents;
   };
 
   // The bytes came in a message, so nobody else holds them.
