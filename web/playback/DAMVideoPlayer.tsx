@@ -13,8 +13,7 @@ import {
   isWebglUnavailable,
   Platform,
 } from "../platform/platform";
-import { progressiveSeekHandlerAtom } from "../stores/progressiveSeek";
-import { useAtomValue } from "../stores/sharedStore";
+import { useProgressiveSeek } from "../stores/progressiveSeek";
 import { DamType } from "../stores/vocabulary";
 import { mergeClassNames } from "../ui/mergeClassNames";
 import { StageNotice } from "../ui/StageNotice";
@@ -104,7 +103,7 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
     hlsPortRef,
     state.generation,
     {
-      progressiveSeek: useAtomValue(progressiveSeekHandlerAtom),
+      progressiveSeek: useProgressiveSeek(assetId),
       recreateHls: (...args) => player.recreateHls(...args),
       drainPendingUploadComplete,
       isSnapCoverArmed,

@@ -1,4 +1,5 @@
-import { atom } from "./sharedStore";
+import { streamNameFromFile } from "../lib/fileNames";
+import { atom, useAtomValue } from "./sharedStore";
 
 /**
  * Makes the local segmenter continue at a file time. Resolves with the position of that time in the
@@ -14,13 +15,23 @@ export class SeekSupersededError extends Error {
   }
 }
 
-// Boxed, because a primitive atom would call a function it is given as an updater.
-const registrationAtom = atom<{ handler: ProgressiveSeek | null }>({ handler: null });
+type Registration = { assetId: string; handler: ProgressiveSeek } | null;
 
-/** Set only on the page that is still uploading the presented file. */
+const registrationAtom = atom<Registration>(null);
+
+/** The handler of the page's latest upload, whichever file that is. */
 export const progressiveSeekHandlerAtom = atom(
-  (get) => get(registrationAtom).handler,
-  (_get, set, handler: ProgressiveSeek | null) => set(registrationAtom, { handler }),
+  (get) => get(registrationAtom)?.handler ?? null,
+  (_get, set, registration: Registration) => set(registrationAtom, registration),
 );
+
+/** Null unless this page uploads that very file: another file's segmenter would answer with its own positions. */
+export function useProgressiveSeek(assetId: string | null | undefined): ProgressiveSeek | null {
+  const registration = useAtomValue(registrationAtom);
+  if (!registration || !assetId) return null;
+  return streamNameFromFile(assetId) === streamNameFromFile(registration.assetId)
+    ? registration.handler
+    : null;
+}
 
 export const hasProgressiveSeekHandlerAtom = atom((get) => get(progressiveSeekHandlerAtom) !== null);

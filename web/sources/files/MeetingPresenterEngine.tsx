@@ -6,7 +6,7 @@ import { getPlaybackRecordChannel } from "../../playback/sync/playbackRecordChan
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { meetingDamAssetIdAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { watchBlockAtom } from "../../stores/meetingRoomState";
-import { progressiveSeekHandlerAtom } from "../../stores/progressiveSeek";
+import { useProgressiveSeek } from "../../stores/progressiveSeek";
 import { useAtomValue } from "../../stores/sharedStore";
 
 /** The invisible part of the meeting page that uploads a presenter's files. */
@@ -21,7 +21,7 @@ function useBlockedRoomSegmenterSync(): void {
   const socket = useCurrentSocket();
   const roomId = useAtomValue(publisherRoomIdAtom);
   const assetId = useAtomValue(meetingDamAssetIdAtom);
-  const seek = useAtomValue(progressiveSeekHandlerAtom);
+  const seek = useProgressiveSeek(assetId);
   const block = useAtomValue(watchBlockAtom);
   const isBlocked = block?.roomId === roomId && block?.reason === "hardware_drm_unsupported";
   const player = useMemo(

@@ -68,7 +68,7 @@ export function useProgressiveHLS(options: ProgressiveHLSOptions) {
 
   useEffect(() => {
     if (!sessionId) return;
-    sharedStore.set(progressiveSeekHandlerAtom, onSeek);
+    sharedStore.set(progressiveSeekHandlerAtom, { assetId: sessionId, handler: onSeek });
     // Once the meeting has moved on to another file, the upload returns to the start of this one.
     let wasShown = sharedStore.get(meetingDamAssetIdAtom) === sessionId;
     const unsubscribe = sharedStore.sub(meetingDamAssetIdAtom, () => {
