@@ -13,6 +13,8 @@ interface DecoderOptions {
   onSamples?: (chunk: Buffer) => void;
   /** The YUV matrix of the input; by default the one it names, or else BT.601. */
   matrix?: "auto" | "bt709";
+  /** The fast change of matrix tints greys by one level, which a viewer's HDR conversion makes ten. */
+  isHdr?: boolean;
 }
 
 /** One ffmpeg that writes raw frames of one size and, when asked to, 48 kHz stereo samples beside them. */
@@ -28,12 +30,13 @@ export class Decoder {
     inputArgs: string[],
     readonly size: Size,
     videoFilters: string[],
-    { onSamples, matrix = "auto" }: DecoderOptions = {},
+    { onSamples, matrix = "auto", isHdr = false }: DecoderOptions = {},
   ) {
+    const flags = isHdr ? "bilinear+accurate_rnd+full_chroma_int" : "bilinear";
     const filters = [
       ...videoFilters,
       // The stream names no matrix, and browsers then show it as BT.709. ffmpeg would write BT.601.
-      `scale=${size.width}:${size.height}:flags=bilinear:in_color_matrix=${matrix}:out_color_matrix=bt709:out_range=tv`,
+      `scale=${size.width}:${size.height}:flags=${flags}:in_color_matrix=${matrix}:out_color_matrix=bt709:out_range=tv`,
       "format=yuv420p",
     ];
     const raw = [

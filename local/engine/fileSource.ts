@@ -84,7 +84,11 @@ export class FileSource implements MediaSource {
       ["-ss", seek.toFixed(6), "-i", `file:${video.filePath}`],
       size,
       [`trim=start=${runUp.toFixed(6)}`, "setpts=PTS-STARTPTS", `fps=${1 / timeline.frameDuration}`],
-      { onSamples: sound && ((chunk) => sound.add(chunk)), matrix: isUntaggedHd ? "bt709" : "auto" },
+      {
+        onSamples: sound && ((chunk) => sound.add(chunk)),
+        matrix: isUntaggedHd ? "bt709" : "auto",
+        isHdr: video.hdr,
+      },
     );
   }
 }

@@ -58,7 +58,7 @@ export async function chartPicture(transfer: HdrTransfer): Promise<Picture> {
     const encoding = `-vf ${tags},zscale=m=2020_ncl:r=tv,format=yuv420p10le -c:v libx264 -preset ultrafast -crf 4`;
     const colour = `-colorspace bt2020nc -color_primaries bt2020 -color_trc ${FFMPEG_TRANSFERS[transfer]}`;
     await runFfmpeg([...args, ...words(`${encoding} ${colour}`), file], { input: [bytes] });
-    const decoder = new Decoder(["-i", file], LIVE_SIZE, []);
+    const decoder = new Decoder(["-i", file], LIVE_SIZE, [], { isHdr: true });
     for (; !decoder.isOver; await delay(20)) {
       const picture = decoder.next();
       if (picture) return picture;
