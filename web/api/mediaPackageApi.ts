@@ -1,5 +1,8 @@
+import { delay } from "../lib/delay";
+import { errorMessage } from "../lib/errorMessage";
 import { clientHeaders } from "../platform/clientHeaders";
 import { sessionBearerHeaders } from "../platform/sessionBearer";
+import type { SourceMediaDescriptor } from "../stores/sourceMedia";
 import { organizationHeader } from "../stores/workspaceState";
 import { apiPath } from "./apiPath";
 
@@ -15,16 +18,50 @@ export interface MediaPackageChannel {
   segmentDurationSeconds?: number;
   directPlaybackUrl?: string;
   cloudfrontPlaybackUrl?: string;
+  directPreviewUrl?: string;
   thumbnailUrl?: string;
   /** The file's duration in seconds, as the service knows it. */
   metadataDuration?: number;
 }
 
+export interface ChannelClaim {
+  fileName?: string;
+  /** The poster, as a data URL. */
+  thumbnailUrl?: string;
+  isDrm?: boolean;
+  organizationId?: string | null;
+  segmentSeconds?: number;
+}
+
+/** What the channel's egress serves now. */
+export interface ChannelProbe {
+  /** There is a playable manifest. */
+  ready: boolean;
+  status?: string;
+  /** In seconds. */
+  duration?: number;
+  segmentCount?: number;
+  hasEndList?: boolean;
+  outOfSpec?: boolean;
+}
+
+export interface ChannelAnalytics extends SourceMediaDescriptor {
+  sourceAssetId?: string;
+  videoTranscoded?: boolean;
+}
+
+const PUT_ATTEMPTS = 3;
+const PREFETCHED_URLS = 12;
+
+/** Presigned URLs by channel and file name. Each is used once. */
+const segmentUrls = new Map<string, Promise<string>>();
+
 const mediaPackagePath = (path: string) => `/api/v1/mediapackage${path}`;
 
 /** Adds the session's headers to requests for the service; any other URL is fetched unchanged. */
 export function authorizedFetch(url: string, options: RequestInit = {}): Promise<Response> {
-  if (!url.startsWith("/") && !url.includes("/api/")) return fetch(url, options);
+  // By origin: a storage URL can have "/api/" in its path too, and must not get the session's token.
+  if (new URL(url, location.href).origin !== location.origin) return fetch(url, options);
   const headers = new Headers(options.headers);
   const session = { ...sessionBearerHeaders(), ...organizationHeader(), ...clientHeaders() };
   for (const [name, value] of Object.entries(session)) headers.set(name, value);
@@ -45,6 +82,119 @@ async function request<Body>(path: string, options?: RequestInit): Promise<Body>
   return readJsonOrThrow<Body>(response);
 }
 
+const givenFields = (fields: object) =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value != null && value !== ""));
+
+function post<Body = unknown>(path: string, fields?: object): Promise<Body> {
+  const json = fields && { headers: { "Content-Type": "application/json" }, body: JSON.stringify(fields) };
+  return request<Body>(path, { method: "POST", ...json });
+}
+
 export const mediaPackageApi = {
+  claimChannel({ isDrm, segmentSeconds, ...claim }: ChannelClaim) {
+    const fields = givenFields({
+      ...claim,
+      isDrmEnabled: isDrm || null,
+      segmentSeconds: segmentSeconds || null,
+    });
+    return post<MediaPackageChannel>("/channels", Object.keys(fields).length > 0 ? fields : undefined);
+  },
+  listChannels: () => request<MediaPackageChannel[]>("/channels"),
   getChannel: (channelId: string) => request<MediaPackageChannel>(apiPath`/channels/${channelId}`),
+  async releaseChannel(channelId: string, keepalive = false): Promise<void> {
+    forgetSegmentUrls(channelId);
+    await request(apiPath`/channels/${channelId}`, { method: "DELETE", keepalive });
+  },
+  setSegmentDuration: (channelId: string, seconds: number) =>
+    post<{ segmentDurationSeconds?: number }>(apiPath`/channels/${channelId}/segment-duration`, { seconds }),
+
+  ingestMaster(channelId: string, text: string) {
+    const body = new FormData();
+    body.set("master", new Blob([text], { type: "application/x-mpegURL" }), "master.m3u8");
+    return request(apiPath`/channels/${channelId}/master`, { method: "POST", body });
+  },
+  ingestPlaylist: (channelId: string, variant: string, body: string) =>
+    request(apiPath`/channels/${channelId}/playlist?variant=${variant}`, {
+      method: "POST",
+      headers: { "Content-Type": "text/plain" },
+      body,
+    }),
+  ingestSegmentDirect,
+
+  probePlayback: (channelId: string) => request<ChannelProbe>(apiPath`/channels/${channelId}/probe`),
+  primeChannel: (channelId: string) => post(apiPath`/channels/${channelId}/prime`),
+  snapshotThumbnails: (
+    channelId: string,
+    snapshot: { fileId: string; metadataDuration?: number; expectedCount?: number },
+  ) => post(apiPath`/channels/${channelId}/snapshot-thumbnails`, snapshot),
+
+  /** A service that does not know one of the analytics fields yet is asked again without them. */
+  async markChannelReady(channelId: string, firstSegmentEpochMs?: number, analytics: ChannelAnalytics = {}) {
+    forgetSegmentUrls(channelId);
+    const path = apiPath`/channels/${channelId}/complete`;
+    const fields = givenFields(analytics);
+    try {
+      await post(path, { firstSegmentEpochMs, ...fields });
+    } catch (error) {
+      if (!isUnknownFieldRejection(errorMessage(error), Object.keys(fields))) throw error;
+      await post(path, { firstSegmentEpochMs });
+    }
+  },
 };
+
+const isUnknownFieldRejection = (message: string, names: string[]) =>
+  names.length > 0 &&
+  message.startsWith("400") &&
+  ["should not exist", ...names].some((text) => message.includes(text));
+
+async function mintSegmentUrl(channelId: string, filename: string): Promise<string> {
+  return (await request<{ url: string }>(apiPath`/channels/${channelId}/segment-url?filename=${filename}`))
+    .url;
+}
+
+function getSegmentUrl(channelId: string, filename: string): Promise<string> {
+  const key = `${channelId}/${filename}`;
+  const cached = segmentUrls.get(key);
+  if (cached) return cached;
+  const minted = mintSegmentUrl(channelId, filename);
+  segmentUrls.set(key, minted);
+  minted.catch(() => segmentUrls.get(key) === minted && segmentUrls.delete(key));
+  return minted;
+}
+
+function prefetchSegmentUrls(channelId: string, filename: string): void {
+  const [, index] = /^seg(\d+)\.ts$/.exec(filename) ?? [];
+  if (index === undefined) return;
+  for (let ahead = 1; ahead <= PREFETCHED_URLS; ahead++)
+    void getSegmentUrl(channelId, `seg${Number(index) + ahead}.ts`);
+}
+
+function forgetSegmentUrls(channelId: string): void {
+  for (const key of segmentUrls.keys()) if (key.startsWith(`${channelId}/`)) segmentUrls.delete(key);
+}
+
+/** PUTs a segment or a thumbnail straight to storage, without credentials: the signed URL is enough. */
+async function ingestSegmentDirect(channelId: string, filename: string, body: Blob, signal?: AbortSignal) {
+  const startedAt = performance.now();
+  let url = await getSegmentUrl(channelId, filename);
+  segmentUrls.delete(`${channelId}/${filename}`);
+  prefetchSegmentUrls(channelId, filename);
+  const headers = { "Content-Type": /\.jpe?g$/i.test(filename) ? "image/jpeg" : "video/MP2T" };
+
+  for (let attempt = 0; ; attempt++) {
+    const isLast = attempt === PUT_ATTEMPTS - 1;
+    const response = await fetch(url, { method: "PUT", headers, body, signal }).catch((error: unknown) => {
+      if (isLast) throw error;
+    });
+    if (response) {
+      const { ok, status, statusText } = response;
+      if (ok) return { status, durationMs: Math.round(performance.now() - startedAt) };
+      if (isLast || !(status >= 500 || [403, 408, 429].includes(status))) {
+        const text = (await response.text().catch(() => "")).slice(0, 500);
+        throw new Error(`Direct MediaPackage PUT failed: ${status} ${statusText}${text && ` — ${text}`}`);
+      }
+      if (status === 403) url = await mintSegmentUrl(channelId, filename);
+    }
+    await delay(Math.random() * 250 * 2 ** attempt, signal);
+  }
+}

@@ -89,7 +89,9 @@ export const MEDIA_PACKAGE_FILE_LIMIT = 5;
 export type MediaPackageStatus = "claiming" | "queued" | "ingesting" | "ready" | "error" | "removing";
 
 export interface MediaPackageItem {
-  fileId: string;
+  /** For a channel that was only found on the service, the channel's id. */
+  id: string;
+  fileId?: string;
   name: string;
   status: MediaPackageStatus;
   file?: File;
@@ -99,6 +101,19 @@ export interface MediaPackageItem {
   duration?: number;
   hlsDuration?: number;
   useDrm?: boolean;
+  /** Ends the claim and the ingest. */
+  abortController?: AbortController;
+  originSegmentSeconds?: number;
+  directPlaybackUrl?: string;
+  cloudfrontPlaybackUrl?: string;
+  thumbnailUrl?: string;
+  thumbCount?: number;
+  /** When the first segment was pushed, in milliseconds since the epoch. */
+  ingestStart?: number;
+  /** Pushes wait for the protected egress. */
+  drmWarming?: boolean;
+  masterPushed?: boolean;
+  warning?: string;
   error?: string;
 }
 

@@ -9,6 +9,7 @@ import {
   aacOrCopyArgs,
   argv,
   bitstreamFilterArgs,
+  fillAudioArgs,
   padGraphArgs,
   silentInputArgs,
   transcodeAudioArgs,
@@ -49,6 +50,8 @@ export interface ChunkTsResult {
 interface Conversion extends EncodeOptions, Omit<ChunkTsOptions, "ffmpeg"> {
   copyAudio: boolean;
   hasAudio: boolean;
+  /** The length to which a transcode fills the audio up with silence; 0 for none. */
+  padAudioToSec: number;
 }
 
 /** Turns one chunk into an MPEG-TS segment that lies at its place on the file's timeline. */
@@ -72,7 +75,9 @@ export async function convertChunkToTs(
   const conversion: Conversion = {
     ...options,
     preEncodedAudio: usesPreEncoded ? options.preEncodedAudio : undefined,
-    copyAudio: isAacAudio(movie.audioTrack?.codecFourCC, movie.audioTrack?.audioObjectType),
+    copyAudio:
+      !chunk.padAudio && isAacAudio(movie.audioTrack?.codecFourCC, movie.audioTrack?.audioObjectType),
+    padAudioToSec: chunk.padAudio ? chunk.duration : 0,
     hasAudio: audio !== undefined,
     fpsArgs: outputFpsArgs(track),
     rateArgs: segmentRateCapArgs(chunk.duration),
@@ -124,7 +129,8 @@ function convertChunkOnManager(
   const { mode, preEncodedAudio, copyAudio, bitstreamFilters, tailPadSec = 0 } = conversion;
   if (preEncodedAudio) return manager.remuxVideoAndAacToTs(miniMov, preEncodedAudio, bitstreamFilters);
   if (mode === "remux") return manager.remuxToTs(miniMov, copyAudio, bitstreamFilters);
-  if (tailPadSec > 0) return convertChunkOnInstance(manager.instance, miniMov, chunk, conversion);
+  if (tailPadSec > 0 || chunk.padAudio)
+    return convertChunkOnInstance(manager.instance, miniMov, chunk, conversion);
   return manager.transcodeToTs(miniMov, conversion);
 }
 
@@ -165,26 +171,20 @@ function remuxArgs({ bitstreamFilters, copyAudio }: Conversion): string[] {
 function transcodeArgs(conversion: Conversion, chunkSec: number): string[] {
   const { tailPadSec = 0, hasAudio, copyAudio, videoFilter, fpsArgs = [], rateArgs = [] } = conversion;
   const isPadded = tailPadSec > 0;
+  const { padAudioToSec } = conversion;
+  const needsSilence = !hasAudio && (isPadded || padAudioToSec > 0);
   return [
+    ...(needsSilence ? silentInputArgs(chunkSec) : []),
     ...(isPadded
-      ? tailPadFilterArgs(tailPadSec, hasAudio, chunkSec, videoFilter)
-      : videoFilterArgs(videoFilter)),
+      ? padGraphArgs(tailPadSec, hasAudio ? "0:a:0" : "1:a", videoFilter, padAudioToSec)
+      : [...videoFilterArgs(videoFilter), ...fillAudioArgs(padAudioToSec)]),
     ...VIDEO_ENCODE_ARGS,
     ...fpsArgs,
     ...rateArgs,
     ...transcodeAudioArgs(copyAudio, isPadded),
-    ...argv("-shortest -f mpegts"),
+    // Every input ends by itself, and "-shortest" would cut the video where the audio ends.
+    ...argv("-f mpegts"),
   ];
-}
-
-function tailPadFilterArgs(
-  padSec: number,
-  hasAudio: boolean,
-  chunkSec: number,
-  videoFilter?: string,
-): string[] {
-  if (hasAudio) return padGraphArgs(padSec, "0:a:0", videoFilter);
-  return [...silentInputArgs(chunkSec), ...padGraphArgs(padSec, "1:a", videoFilter)];
 }
 
 function hangError(

@@ -6,6 +6,7 @@ import {
   annexBArgs,
   argv,
   bitstreamFilterArgs,
+  fillAudioArgs,
   fragmentedRemuxArgs,
   padGraphArgs,
   silentInputArgs,
@@ -120,11 +121,22 @@ export class FfmpegManager {
   }
 
   /** Encodes a whole file's audio, reading the file in place. */
-  async encodeFileAudioToAacAdts(file: File, onProgress?: (fraction: number) => void): Promise<Bytes> {
+  async encodeFileAudioToAacAdts(
+    file: File,
+    onProgress?: (fraction: number) => void,
+    padAudioToSec = 0,
+  ): Promise<Bytes> {
     const unmount = await this.instance.mount("/mnt", file);
     const unsubscribe = onProgress && this.instance.onProgress(onProgress);
     try {
-      const args = ["-i", `/mnt/${file.name}`, "-vn", ...AAC_ENCODE_ARGS, ...argv("-f adts aout.aac")];
+      const args = [
+        "-i",
+        `/mnt/${file.name}`,
+        "-vn",
+        ...fillAudioArgs(padAudioToSec),
+        ...AAC_ENCODE_ARGS,
+        ...argv("-f adts aout.aac"),
+      ];
       const exitCode = await this.instance.exec(args);
       if (exitCode !== 0) throw new Error(`ffmpeg audio pre-encode (workerfs) failed (exit ${exitCode})`);
       return await this.takeOutput("aout.aac", "ffmpeg audio pre-encode (workerfs) produced empty output");
@@ -145,12 +157,18 @@ export class FfmpegManager {
   async transmuxToHls(
     source: ByteSource | Uint8Array,
     hlsTime: number,
-    options: { videoFourcc: string; copyAudio?: boolean; bitstreamFilters?: readonly string[] },
+    options: {
+      videoFourcc: string;
+      copyAudio?: boolean;
+      bitstreamFilters?: readonly string[];
+      padAudioToSec?: number;
+    },
   ): Promise<HlsOutput> {
     await this.writeWhole(WHOLE_FILE_INPUT, source);
     await this.run("transmux", [
       ...argv(`-i ${WHOLE_FILE_INPUT} -map 0:V:0 -map 0:a:0? -c:v copy`),
-      ...aacOrCopyArgs(options.copyAudio ?? false),
+      ...fillAudioArgs(options.padAudioToSec),
+      ...aacOrCopyArgs(Boolean(options.copyAudio && !options.padAudioToSec)),
       ...annexBArgs(options.videoFourcc, options.bitstreamFilters),
       ...hlsOutputArgs(hlsTime, ["-hls_flags", "program_date_time"]),
     ]);
@@ -160,7 +178,12 @@ export class FfmpegManager {
   /** Encodes `WHOLE_FILE_INPUT`, which lasts `sourceSec`. A source without audio gets silence. */
   async transcodeToHls(
     hlsTime: number,
-    options: EncodeOptions & { sourceSec: number; hasAudio?: boolean; padSec?: number },
+    options: EncodeOptions & {
+      sourceSec: number;
+      hasAudio?: boolean;
+      padSec?: number;
+      padAudioToSec?: number;
+    },
   ): Promise<HlsOutput> {
     if (!Number.isFinite(hlsTime) || hlsTime <= 0) {
       throw new Error(`transcodeToHls: hlsTime must be a positive finite number (got ${hlsTime})`);
@@ -177,8 +200,12 @@ export class FfmpegManager {
       ...["-i", WHOLE_FILE_INPUT],
       ...(hasAudio ? [] : silentInputArgs(silenceSec)),
       ...(padSec > 0
-        ? padGraphArgs(padSec, audioInput, videoFilter)
-        : [...argv(`-map 0:V:0 -map ${audioInput}`), ...videoFilterArgs(videoFilter)]),
+        ? padGraphArgs(padSec, audioInput, videoFilter, options.padAudioToSec)
+        : [
+            ...argv(`-map 0:V:0 -map ${audioInput}`),
+            ...videoFilterArgs(videoFilter),
+            ...fillAudioArgs(options.padAudioToSec),
+          ]),
       ...VIDEO_ENCODE_ARGS,
       ...["-force_key_frames", `expr:gte(t,n_forced*${hlsTime})`],
       ...rateArgs,

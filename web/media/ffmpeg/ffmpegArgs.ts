@@ -24,6 +24,11 @@ export const transcodeAudioArgs = (copy: boolean, padded: boolean) =>
 export const bitstreamFilterArgs = (filters: readonly string[] = []) =>
   filters.length > 0 ? ["-bsf:v", filters.join(",")] : [];
 
+/** Fills audio up with silence until it lasts `seconds`: a player waits for ever for audio that ends early. */
+export const fillAudioArgs = (seconds = 0) => (seconds > 0 ? ["-af", fillAudioFilter(seconds)] : []);
+
+const fillAudioFilter = (seconds: number) => `apad=whole_dur=${seconds.toFixed(6)}`;
+
 export const videoFilterArgs = (filter = "") => (filter ? ["-vf", filter] : []);
 
 /** Puts the parameter sets before every keyframe. Other codecs get no filter, not even the extra ones. */
@@ -40,12 +45,17 @@ export function silentInputArgs(seconds = 0): string[] {
 }
 
 /** Holds the last frame for `padSec`, and pads the audio stream named by `audioInput` (such as "0:a:0") as long. */
-export function padGraphArgs(padSec: number, audioInput: string | undefined, videoFilter = ""): string[] {
+export function padGraphArgs(
+  padSec: number,
+  audioInput: string | undefined,
+  videoFilter = "",
+  fillAudioToSec = 0,
+): string[] {
   const video = `[0:V:0]${videoFilter && `${videoFilter},`}tpad=stop_mode=clone:stop_duration=${padSec}[v]`;
   if (!audioInput) return ["-filter_complex", video, "-map", "[v]"];
   return [
     "-filter_complex",
-    `${video};[${audioInput}]apad=pad_dur=${padSec}[a]`,
+    `${video};[${audioInput}]${fillAudioToSec > 0 ? `${fillAudioFilter(fillAudioToSec)},` : ""}apad=pad_dur=${padSec}[a]`,
     "-map",
     "[v]",
     "-map",

@@ -6,6 +6,7 @@ import { activeUploadsAtom } from "../../../stores/uploadQueueState";
 import { DamType } from "../../../stores/vocabulary";
 import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
+import { removeUnfinishedChannels } from "../../channel/queue/mediaPackageQueue";
 import { assetIdOf, isSameStorageKey, uploadQueue } from "./uploadQueue";
 
 /** Cleans up at every change of the file buffer mode. Returns the unsubscribe function. */
@@ -30,6 +31,7 @@ export function cleanupOnBufferModeSwitch(from: FileBufferMode, to: FileBufferMo
     streamingStoreActions.removeFilePath(item.fileName);
     void uploadQueue.discardUpload(item);
   }
+  removeUnfinishedChannels(presented);
 
   const selected = sharedStore.get(selectedSourceAtom)?.damFile?.assetId;
   const changesStorage = (from === "mediapackage") !== (to === "mediapackage");

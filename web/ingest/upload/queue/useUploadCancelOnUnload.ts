@@ -5,6 +5,7 @@ import { activeDamAssetIdAtom, meetingDamAssetIdAtom } from "../../../stores/act
 import { sharedStore } from "../../../stores/sharedStore";
 import { uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { DamType } from "../../../stores/vocabulary";
+import { abandonUnfinishedChannels } from "../../channel/queue/mediaPackageQueue";
 import { isSameStorageKey } from "./uploadQueue";
 
 /** Cancels unfinished uploads when the page really goes. The presented file is spared: a reload resumes it. */
@@ -19,6 +20,7 @@ export function useUploadCancelOnUnload(isEnabled: boolean): void {
 
 function cancelUploads(): void {
   const presented = sharedStore.get(activeDamAssetIdAtom) ?? sharedStore.get(meetingDamAssetIdAtom);
+  abandonUnfinishedChannels(presented);
   for (const { source, status, progress, s3Key, id, fileName } of sharedStore.get(uploadQueueAtom)) {
     // An upload that waits for its restart is "queued" again.
     const hasBegun =

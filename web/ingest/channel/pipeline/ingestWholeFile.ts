@@ -1,0 +1,241 @@
+import { type ConvertMode, requireVideoTrack } from "../../../media/chunks/chunkSource";
+import { segmentRateCapArgs } from "../../../media/chunks/convertChunkToTs";
+import { audioEditSeconds, editListInfo } from "../../../media/chunks/editList";
+import { outputFpsArgs } from "../../../media/chunks/frameRates";
+import { isAacAudio, isH264Fourcc } from "../../../media/container/fourcc";
+import { type ParsedMovie, trackSeconds } from "../../../media/container/sampleTable";
+import { FfmpegManager, type HlsOutput, WHOLE_FILE_INPUT } from "../../../media/ffmpeg/FfmpegManager";
+import { evenSizeFilter } from "../../../media/ffmpeg/ffmpegArgs";
+import { assertNoHole, buildVariantPlaylist, extinfDurations, leadingRun } from "./channelPlaylists";
+import { elapsedMs, type PipelineResult, type PipelineRun, type PipelineStage } from "./PipelineRun";
+import { readElementDuration } from "./readElementDuration";
+import {
+  foldShortSegments,
+  type HlsSegment,
+  oversizedSegmentsToPatch,
+  SegmentRepairs,
+  tailRebuildPlan,
+  totalSeconds,
+} from "./segmentRepairs";
+import {
+  assertLongEnough,
+  assertSegmentSize,
+  clampSegmentSeconds,
+  copySegmentSeconds,
+  mebibytes,
+  PREFERRED_SEGMENT_SECONDS,
+  padToBoundary,
+  SEGMENT_BYTE_CAP,
+  tailPadTarget,
+} from "./segmentSizing";
+import { ThumbnailTrack } from "./ThumbnailTrack";
+
+const METADATA_TIMEOUT_MS = 4000;
+const BATCH_SIZE = 5;
+/** About one AAC frame. Audio that ends earlier than this before the video is filled up with silence. */
+const AUDIO_SHORTFALL_SEC = 0.025;
+
+interface WholeFileInput {
+  file: File;
+  movie: ParsedMovie;
+  mode: ConvertMode;
+  bitstreamFilters: string[];
+}
+
+interface Job extends WholeFileInput {
+  run: PipelineRun;
+  manager: FfmpegManager;
+  duration: number;
+  /** The length to fill the audio up to; 0 when it lasts as long as the video. */
+  padAudioToSec: number;
+}
+
+interface Rendition {
+  mode: ConvertMode;
+  master: string;
+  segments: HlsSegment[];
+  /** Repairs that still run, by the first index they change. Each resolves with whether the push may go on. */
+  pending?: Map<number, Promise<boolean>>;
+  /** The last segment is there to be discarded, and is left out of the final playlist. */
+  hasCloser?: boolean;
+}
+
+/** Converts a file in one FFmpeg run, repairs single segments where needed, and pushes them in batches. */
+export function ingestWholeFile(run: PipelineRun, input: WholeFileInput): Promise<PipelineResult> {
+  const { file, movie } = input;
+  const manager = new FfmpegManager();
+  const ingest = async () => {
+    await run.timed("manager load", manager.load(run.options.ffmpeg));
+    const videoSec = trackSeconds(requireVideoTrack(movie)) - editListInfo(movie).hiddenVideoSec;
+    const audioSec = movie.audioTrack ? trackSeconds(movie.audioTrack) - audioEditSeconds(movie) : Infinity;
+    const duration = (await readElementDuration(file, METADATA_TIMEOUT_MS)) || videoSec;
+    assertLongEnough(duration, run.endpointSeconds);
+
+    const padAudioToSec = videoSec - audioSec > AUDIO_SHORTFALL_SEC ? videoSec : 0;
+    const job = { ...input, run, manager, duration, padAudioToSec };
+    const rendition = (input.mode === "remux" && (await transmux(job))) || (await transcode(job));
+    const thumbnails = new ThumbnailTrack(run, totalSeconds(rendition.segments));
+    await thumbnails.extract(file);
+    return pushRendition(job, rendition, thumbnails);
+  };
+  return run.withWorkers(() => manager.terminate(), ingest);
+}
+
+/** Resolves with undefined when the copy can't be made to fit the channel. */
+async function transmux(job: Job): Promise<Rendition | undefined> {
+  const { run, manager, file, movie, bitstreamFilters, padAudioToSec } = job;
+  const videoFourcc = requireVideoTrack(movie).codecFourCC;
+  const copyAudio = isAacAudio(movie.audioTrack?.codecFourCC, movie.audioTrack?.audioObjectType);
+  const hlsTime = copySegmentSeconds(job.duration, file.size);
+  const copy = await convert(job, "Transmuxing", () =>
+    manager.transmuxToHls(file, hlsTime, { videoFourcc, copyAudio, bitstreamFilters, padAudioToSec }),
+  );
+  const segments = foldShortSegments(copy.segments, PREFERRED_SEGMENT_SECONDS) ?? copy.segments;
+  run.log(`Used hls_time=${hlsTime}s (${copy.segments.length} segments, ${segments.length} after folding)`);
+
+  const repairs = new SegmentRepairs(run, manager, movie, segments);
+  const pending = new Map<number, Promise<boolean>>();
+  const isH264 = isH264Fourcc(videoFourcc);
+  const sizes = segments.map(({ blob }) => blob.size);
+  let patched = Promise.resolve(true);
+  if (Math.max(...sizes) > SEGMENT_BYTE_CAP) {
+    const indices = (isH264 && !run.options.encryptedEgress && oversizedSegmentsToPatch(sizes)) || [];
+    const [first] = indices;
+    if (first === undefined) {
+      run.log(
+        `Remux produced a ${mebibytes(Math.max(...sizes))} MB segment that can't be patched (${videoFourcc}); falling back to transcode`,
+      );
+      return undefined;
+    }
+    // Segments before the first oversized one are pushed meanwhile. With none, the user waits and sees progress.
+    const report = (done: number, total: number) => run.progress("Transcoding", done, total);
+    patched = repairs.reencodeOversizedSegments(indices, first === 0 ? report : undefined);
+    if (first === 0 && !(await patched)) return undefined;
+    pending.set(first, patched);
+  }
+
+  const durations = segments.map(({ seconds }) => seconds);
+  await run.resizeEndpoint(durations);
+  const rendition = { mode: "remux" as const, master: copy.master, segments, pending };
+  if (!run.options.padTail) {
+    await patched;
+    return { ...rendition, hasCloser: await repairs.appendCloserSegment() };
+  }
+  // Any other codec would change to H.264 in the last segment.
+  const plan =
+    isH264 && tailRebuildPlan(durations, tailPadTarget(run.endpointSeconds, totalSeconds(segments)));
+  if (plan) {
+    run.log(
+      `Rebuilding the final ${plan.sourceSec}s segment as ${plan.newDurationSec}s (+${plan.padSec}s held frame)`,
+    );
+    pending.set(
+      plan.index,
+      patched.then((isPatched) => repairs.rebuildTail(plan).then(() => isPatched)),
+    );
+  }
+  return rendition;
+}
+
+async function transcode(job: Job): Promise<Rendition> {
+  const { run, manager, file, movie, duration, padAudioToSec } = job;
+  const track = requireVideoTrack(movie);
+  const hlsTime = clampSegmentSeconds(duration, PREFERRED_SEGMENT_SECONDS);
+  // A transmux has left the source there.
+  if (job.mode !== "remux") await manager.writeWhole(WHOLE_FILE_INPUT, file);
+  await run.resizeEndpoint([hlsTime]);
+  const target = run.options.padTail ? tailPadTarget(run.endpointSeconds, duration) : 0;
+  const padSec = padToBoundary(duration, target);
+  if (padSec > 0) {
+    run.log(
+      `Padding tail by ${padSec}s to reach a ${target}s boundary (MediaPackage drops the trailing partial segment)`,
+    );
+  }
+  const encoded = await convert(job, "Transcoding", () =>
+    manager.transcodeToHls(hlsTime, {
+      sourceSec: duration,
+      fpsArgs: outputFpsArgs(track),
+      hasAudio: movie.audioTrack !== null,
+      rateArgs: segmentRateCapArgs(hlsTime),
+      videoFilter: evenSizeFilter(track),
+      padSec,
+      padAudioToSec,
+    }),
+  );
+  return { mode: "transcode", ...encoded };
+}
+
+async function convert(
+  { run, manager, duration }: Job,
+  stage: PipelineStage,
+  start: () => Promise<HlsOutput>,
+) {
+  run.throwIfAborted();
+  const report = (fraction: number) =>
+    run.progress(stage, Math.min(1, Math.max(0, fraction)) * duration, duration);
+  report(0);
+  const unsubscribe = manager.instance.onProgress(report);
+  const output = await run.timed(stage, start()).finally(unsubscribe);
+  report(1);
+  const durations = extinfDurations(output.mediaPlaylistText);
+  const segments = output.segmentBlobs.map(
+    (blob, index): HlsSegment => ({
+      blob,
+      filename: output.segmentEntries[index]?.filename ?? "",
+      seconds: durations[index] ?? 0,
+    }),
+  );
+  return { master: output.masterPlaylistText, segments };
+}
+
+async function pushRendition(
+  { run, manager }: Job,
+  { mode, master, segments, pending, hasCloser }: Rendition,
+  thumbnails: ThumbnailTrack,
+): Promise<PipelineResult> {
+  const { sink } = run;
+  const startedAt = performance.now();
+  const total = segments.length;
+  const lastBatchStart = Math.floor((total - 1) / BATCH_SIZE) * BATCH_SIZE;
+  const accepted = new Set<number>();
+  let anchorMs = 0;
+  const pushVariant = () =>
+    sink.pushPlaylist("stream", buildVariantPlaylist(segments, anchorMs, { count: leadingRun(accepted) }));
+
+  run.progress("Ingesting", 0, total);
+  for (const [index, segment] of segments.entries()) {
+    if ((await pending?.get(index)) === false) {
+      throw new Error(
+        `Could not re-encode segment ${index}, which is larger than MediaPackage accepts. Please try this file again.`,
+      );
+    }
+    run.throwIfAborted();
+    assertSegmentSize(segment.blob.size, index);
+    const { ok } = await sink.pushSegment(segment.filename, segment.blob);
+    if (index === 0) anchorMs = run.options.nowMs();
+    if (ok) accepted.add(index);
+    run.log(`  ${segment.filename}: ${ok ? "ok" : "failed"}`);
+
+    const count = index + 1;
+    if (ok && index === 0) {
+      await pushVariant();
+      await sink.pushMasterPlaylist(master);
+    }
+    if (count % BATCH_SIZE === 0 || count === total) {
+      if (accepted.size === 0)
+        throw new Error("MediaPackage cannot process this file — unsupported codec or format.");
+      await Promise.all([pushVariant(), thumbnails.pushShare(count / total, anchorMs)]);
+    } else if (ok && index > lastBatchStart && (count - lastBatchStart) % 2 === 0) await pushVariant();
+    // After the playlist: this count decides whether the file can be presented.
+    run.progress("Ingesting", count, total);
+  }
+
+  run.throwIfAborted();
+  assertNoHole(accepted, total);
+  // The sink can hold the final playlist for minutes, and the instance holds the whole file.
+  manager.terminate();
+  const count = hasCloser ? total - 1 : total;
+  await sink.pushPlaylist("stream", buildVariantPlaylist(segments, anchorMs, { count, isFinal: true }));
+  const durationMs = elapsedMs(startedAt);
+  run.log(`Ingest complete: ${durationMs}ms`);
+  return { segmentCount: total, durationMs, mode, firstSegmentEpochMs: anchorMs };
+}

@@ -1,0 +1,127 @@
+import { afterEach, expect, test, vi } from "vitest";
+import { fromFirstFrame } from "../../../../local/media/assertSameFilm";
+import { inspectFilm } from "../../../../local/media/inspectFilm";
+import { liveInstances } from "../../../../local/media/nodeFfmpeg";
+import {
+  FILM_TEST_TIMEOUT_MS,
+  H264,
+  HEVC_OPEN_GOP,
+  PRORES,
+  type TestFilmOptions,
+  testFilmFile,
+} from "../../../../local/media/testFilm";
+import { ENDLIST, extinfDurations } from "./channelPlaylists";
+import type { PipelineOptions, PipelineSink } from "./PipelineRun";
+import { processFile } from "./processFile";
+import { sum } from "./segmentSizing";
+
+vi.mock("./readElementDuration", () => ({ readElementDuration: async () => 0 }));
+vi.setConfig({ testTimeout: FILM_TEST_TIMEOUT_MS });
+afterEach(() => expect(liveInstances.size).toBe(0));
+
+const CHUNKED = { sizeThreshold: 1 };
+const PROTECTED = { padTail: false, encryptedEgress: true };
+const namesIn = (playlist = "") => playlist.match(/^\w+\.ts$/gm) ?? [];
+
+/** `accepts` may throw. Playlists that list a segment before it has arrived are collected in `early`. */
+function recordingSink(accepts: (name: string) => boolean = () => true) {
+  const objects = new Map<string, Blob>();
+  const playlists: string[] = [];
+  const early: string[] = [];
+  const sink: PipelineSink = {
+    setSegmentDuration: async (seconds) => seconds,
+    pushMasterPlaylist: async () => {},
+    async pushSegment(name, blob) {
+      const ok = accepts(name);
+      if (ok) objects.set(name, blob);
+      return { ok };
+    },
+    async pushPlaylist(_variant, text) {
+      playlists.push(text);
+      if (!namesIn(text).every((name) => objects.has(name))) early.push(text);
+    },
+  };
+  return { sink, objects, playlists, early };
+}
+
+const ingest = async (film: TestFilmOptions, sink: PipelineSink, options: PipelineOptions = {}) =>
+  processFile(
+    await testFilmFile("a.mov", { seconds: 10, ...film }),
+    sink,
+    {},
+    { thumbnailMode: "off", ...options },
+  );
+
+test.each<[string, TestFilmOptions, PipelineOptions, mode: string, firstName: string, seconds: number]>([
+  ["a copy of the whole file", {}, {}, "remux", "stream0.ts", 10],
+  ["a chunked copy with PCM", { audio: "-c:a pcm_s16le" }, CHUNKED, "remux", "seg0.ts", 10],
+  ["chunked ProRes", { video: PRORES }, {}, "transcode", "seg0.ts", 10],
+  [
+    "one keyframe, silent",
+    { seconds: 11, video: `${H264} -g 999`, audio: false },
+    {},
+    "transcode",
+    "stream0.ts",
+    12,
+  ],
+  ["audio that ends early, copied", { audioSeconds: 3 }, {}, "remux", "stream0.ts", 10],
+  ["audio that ends early, chunked", { audioSeconds: 3 }, CHUNKED, "remux", "seg0.ts", 10],
+  ["audio that ends early, encoded", { audioSeconds: 3, video: PRORES }, {}, "transcode", "seg0.ts", 10],
+  ["fragmented", { container: "-movflags empty_moov+frag_keyframe" }, {}, "remux", "stream0.ts", 10],
+  ["open-GOP HEVC", { video: HEVC_OPEN_GOP }, {}, "transcode", "stream0.ts", 10],
+  ["a short tail, rebuilt", { seconds: 11.4 }, {}, "remux", "stream0.ts", 12],
+  ["a short tail, folded", { seconds: 10.6 }, CHUNKED, "remux", "seg0.ts", 10.6],
+  ["a short tail, closed", { seconds: 11.4 }, PROTECTED, "remux", "stream0.ts", 11.4],
+])("%s arrives with every frame in order", async (_name, film, options, mode, firstName, seconds) => {
+  const { sink, objects, playlists, early } = recordingSink();
+  const result = await ingest(film, sink, options);
+  const final = playlists.at(-1) ?? "";
+  const names = namesIn(final);
+  expect([result.mode, names[0], early]).toEqual([mode, firstName, []]);
+  expect(playlists.filter((text) => text.includes(ENDLIST))).toEqual([final]);
+  expect(objects.size - names.length).toBe(options === PROTECTED ? 1 : 0);
+  expect(sum(extinfDurations(final))).toBeCloseTo(seconds, 1);
+
+  const { frames, audioPackets } = fromFirstFrame(
+    await inspectFilm(names.map((name) => objects.get(name) as Blob)),
+  );
+  const last = Math.round((film.seconds ?? 10) * 25) - 1;
+  const expected = Array.from({ length: Math.round(seconds * 25) }, (_, index) => Math.min(index, last));
+  expect(frames.map(({ number }) => number).join()).toBe(expected.join());
+  expect(frames.at(-1)?.timeSec).toBeCloseTo(seconds - 0.04, 2);
+  expect(audioPackets.at(-1)).toBeGreaterThan(seconds - 0.2);
+});
+
+test.each([
+  ["whole", {}, "1 segment(s) never reached MediaPackage (2)"],
+  ["chunked", CHUNKED, "Segment 2 push failed"],
+])(
+  "a %s playlist never grows past a refused segment, and is never closed",
+  async (_name, options, message) => {
+    const { sink, playlists, early } = recordingSink((name) => !name.endsWith("2.ts"));
+    await expect(ingest({}, sink, options)).rejects.toThrow(message);
+    expect(early).toEqual([]);
+    expect(playlists.join()).not.toContain(ENDLIST);
+  },
+);
+
+test("an abort in mid-push ends the run and its workers", async () => {
+  const abort = new AbortController();
+  const { sink, playlists } = recordingSink((name) => {
+    if (name === "seg1.ts") abort.abort();
+    return true;
+  });
+  await expect(ingest({ video: PRORES }, sink, { abortSignal: abort.signal })).rejects.toThrow(
+    "Pipeline aborted",
+  );
+  expect(playlists.join()).not.toContain(ENDLIST);
+});
+
+test("a clip that is too short and a file that is no MP4 are refused before anything is pushed", async () => {
+  const { sink, objects } = recordingSink();
+  await expect(ingest({ seconds: 3 }, sink)).rejects.toMatchObject({ codecFourCC: "too-short" });
+  await expect(processFile(new File(["text"], "a.mp4"), sink)).rejects.toMatchObject({
+    codecFourCC: "unknown",
+  });
+  expect(objects.size).toBe(0);
+});

@@ -1,0 +1,177 @@
+import { peakWindowBytes, SEGMENT_BYTE_TARGET, TRANSCODE_SIZE_RATIO } from "../../../media/chunks/chunkSizes";
+import { type ConvertMode, openChunkSource } from "../../../media/chunks/chunkSource";
+import { editListInfo } from "../../../media/chunks/editList";
+import { vuiTimingPatchArgs } from "../../../media/chunks/frameRates";
+import { hasOpenGopProblem, scanHevcRandomAccess } from "../../../media/chunks/hevcRandomAccess";
+import {
+  checkMediaPackageIngest,
+  checkTranscodable,
+  dolbyVisionColourWarning,
+  isSpsVuiFixable,
+  UnsupportedCodecError,
+} from "../../../media/chunks/ingestVerdict";
+import { closedGopKeyframes } from "../../../media/chunks/preroll";
+import { isHevcFourcc } from "../../../media/container/fourcc";
+import { measureKeyframeGap } from "../../../media/container/keyframeGap";
+import { parseMoov } from "../../../media/container/parseMoov";
+import { type MovTrack, type ParsedMovie, trackSeconds } from "../../../media/container/sampleTable";
+import { readMoov, scanTopLevelAtoms } from "../../../media/container/scanTopLevelAtoms";
+import { FfmpegManager } from "../../../media/ffmpeg/FfmpegManager";
+import { asMp4File } from "../../../media/ffmpeg/rewrap";
+import { ingestChunked } from "./ingestChunked";
+import { ingestWholeFile } from "./ingestWholeFile";
+import {
+  type PipelineCallbacks,
+  type PipelineOptions,
+  type PipelineResult,
+  PipelineRun,
+  type PipelineSink,
+} from "./PipelineRun";
+import { estimatedSegmentCount, GOP_CEILING_SECONDS, MIN_EGRESS_SEGMENTS } from "./segmentSizing";
+
+interface Route {
+  mode: ConvertMode;
+  bitstreamFilters: string[];
+  /** One FFmpeg run over the whole file suits it better than chunks. */
+  prefersWholeFile: boolean;
+}
+
+/**
+ * Buffers an MP4 or MOV into a channel as MPEG-TS segments. Rejects with `UnsupportedCodecError` for a file that
+ * cannot be accepted. Releasing the channel after a failure is the caller's work.
+ */
+export async function processFile(
+  picked: File,
+  sink: PipelineSink,
+  callbacks: PipelineCallbacks = {},
+  options: PipelineOptions = {},
+): Promise<PipelineResult> {
+  const run = new PipelineRun(sink, callbacks, options);
+  run.progress("Scanning MOV atoms", 0, 0);
+  const { file, ftyp, moov, mdat } = await run.timed("scan", openRegularMp4(run, picked));
+  run.progress("Parsing moov atom", 0, 0);
+  const source = ftyp && (await openChunkSource(file, { ftyp, moov }));
+  const movie = source?.movie ?? (await parseMoov(await readMoov(file, moov)));
+  const track = movie.videoTrack;
+  if (!track) throw new UnsupportedCodecError("No video track found in this file.", "unknown");
+
+  const warning = dolbyVisionColourWarning(track);
+  if (warning) {
+    callbacks.onWarning?.({ code: "dolby-vision-colour", message: warning });
+    run.log(`[codec-check] ${warning}`);
+  }
+  const { mode, bitstreamFilters, prefersWholeFile } = await chooseRoute(run, file, movie, track);
+  run.log(`[codec-check] ${track.codecFourCC} — mode:${mode}`);
+  if (mode === "transcode") assertTranscodable(track);
+
+  const isSmall = file.size < run.options.sizeThreshold;
+  const isChunkable = source && mdat && track.stsz.length > 0;
+  if (isSmall && (prefersWholeFile || !isChunkable)) {
+    run.log(`[route] ${mode} — using the whole-file path`);
+    return ingestWholeFile(run, { file, movie, mode, bitstreamFilters });
+  }
+  if (!isChunkable) {
+    throw new Error(
+      "This file has no contiguous media data to read in pieces (it may be a fragmented MP4). Please re-export it as a standard MP4 or MOV.",
+    );
+  }
+  run.log(`[route] ${mode} — using the chunked path`);
+  return ingestChunked(run, { file, source, mdat, mode, bitstreamFilters });
+}
+
+async function openRegularMp4(run: PipelineRun, picked: File) {
+  const scan = await scanTopLevelAtoms(picked);
+  if (!scan.moov) {
+    throw new UnsupportedCodecError(
+      "This file format is not supported. Please upload an MP4 or MOV file.",
+      "unknown",
+    );
+  }
+  if (!scan.isFragmented) return { ...scan, moov: scan.moov, file: picked };
+
+  run.log("[fmp4] fragmented MP4 — remuxing the container so it can be chunked");
+  const manager = new FfmpegManager();
+  const file = await run.withWorkers(
+    () => manager.terminate(),
+    async () => {
+      await manager.load(run.options.ffmpeg);
+      return asMp4File(await manager.remuxFragmentedMp4(picked), picked.name);
+    },
+  );
+  const rebuilt = await scanTopLevelAtoms(file);
+  if (!rebuilt.moov) throw new Error("Remuxed MP4 has no moov");
+  run.log("[fmp4] container rebuilt — continuing on the normal path");
+  return { ...rebuilt, moov: rebuilt.moov, file };
+}
+
+/** The video is copied unless something forbids it. */
+async function chooseRoute(
+  run: PipelineRun,
+  file: File,
+  movie: ParsedMovie,
+  track: MovTrack,
+): Promise<Route> {
+  const duration = trackSeconds(track);
+  const gop = measureKeyframeGap(track);
+  const estimate = estimatedSegmentCount(duration, gop);
+  const transcode = (why: string, segmentCount = estimate): Route => {
+    run.log(why);
+    // A chunk that starts inside an open GOP would lose the frames that refer to the GOP before.
+    const hasOpenGops = closedGopKeyframes(track).length < track.keyframeSamples.length;
+    const prefersWholeFile = segmentCount < MIN_EGRESS_SEGMENTS || hasOpenGops;
+    return { mode: "transcode", bitstreamFilters: [], prefersWholeFile };
+  };
+
+  const verdict = checkMediaPackageIngest(track);
+  if (!verdict.ok && !verdict.fixable) return transcode(`[codec-check] ${verdict.reason}`);
+  if (!verdict.ok) run.log(`[codec-check] ${verdict.reason} — staying on remux`);
+  if (gop > GOP_CEILING_SECONDS) {
+    return transcode(
+      `[gop-check] GOP ${gop.toFixed(1)}s > ${GOP_CEILING_SECONDS}s segment ceiling — routing to transcode`,
+    );
+  }
+  if (duration > 0 && estimate < MIN_EGRESS_SEGMENTS) {
+    return transcode(
+      `[segment-count] ~${estimate} keyframe-aligned segments over ${duration.toFixed(1)}s (<${MIN_EGRESS_SEGMENTS} for egress) — routing to transcode`,
+    );
+  }
+
+  const scan = file.size < run.options.sizeThreshold ? await scanHevcRandomAccess(file, track) : undefined;
+  const cutsOnIdrs = scan !== undefined && hasOpenGopProblem(scan);
+  if (cutsOnIdrs) {
+    const count = estimatedSegmentCount(duration, scan.maxIdrGapSec);
+    const finding = `[open-gop] HEVC with IDRs ${scan.maxIdrGapSec.toFixed(1)}s apart`;
+    if (count < MIN_EGRESS_SEGMENTS) {
+      return transcode(
+        `${finding} yields only ~${count} IDR-aligned segments (<${MIN_EGRESS_SEGMENTS} for egress) — re-encoding so the encoder emits its own`,
+        count,
+      );
+    }
+    run.log(
+      `${finding} — routing to the chunked path so segments cut on IDRs, not CRAs (~${count} segments)`,
+    );
+  }
+
+  const { hiddenVideoFrames, hiddenVideoSec } = editListInfo(movie);
+  if (hiddenVideoFrames > 0) {
+    return transcode(
+      `[edit-list] the edit list hides the first ${hiddenVideoFrames} frames (${hiddenVideoSec.toFixed(3)}s) — re-encoding so playback starts on the first shown frame`,
+    );
+  }
+  const needsTiming = isSpsVuiFixable(verdict) || isHevcFourcc(track.codecFourCC);
+  const bitstreamFilters = needsTiming ? vuiTimingPatchArgs(track) : [];
+  return { mode: "remux", bitstreamFilters, prefersWholeFile: !cutsOnIdrs };
+}
+
+function assertTranscodable(track: MovTrack): void {
+  const refusal = (text: string) =>
+    new UnsupportedCodecError(text, track.codecFourCC || "unknown", track.videoBitDepth);
+  const verdict = checkTranscodable(track);
+  if (!verdict.ok) throw refusal(verdict.reason);
+  const { peakBytes } = peakWindowBytes(track, 1);
+  if (peakBytes / TRANSCODE_SIZE_RATIO > SEGMENT_BYTE_TARGET) {
+    throw refusal(
+      `Source peak bitrate (${((peakBytes * 8) / 1e6).toFixed(0)} Mbps) is too high to fit MediaPackage's 20 MB-per-segment limit even at 1s segments. Please re-export at a lower bitrate or use a shorter clip.`,
+    );
+  }
+}

@@ -1,0 +1,171 @@
+// A stream copy is cut on the source's keyframes, so some segments are too short, too large, or end off the
+// channel's grid. These repairs spare the file a full transcode.
+import { errorMessage } from "../../../lib/errorMessage";
+import { segmentRateCapArgs } from "../../../media/chunks/convertChunkToTs";
+import { outputFpsArgs } from "../../../media/chunks/frameRates";
+import { firstVideoPts, shiftTsTimestamps } from "../../../media/chunks/mpegTs";
+import type { ParsedMovie } from "../../../media/container/sampleTable";
+import type { Bytes } from "../../../media/container/sourceFile";
+import { type FfmpegManager, WHOLE_FILE_INPUT } from "../../../media/ffmpeg/FfmpegManager";
+import type { ChannelSegment } from "./channelPlaylists";
+import type { PipelineRun } from "./PipelineRun";
+import { h264ProfileArgs, mebibytes, padToBoundary, roundTo, SEGMENT_BYTE_CAP, sum } from "./segmentSizing";
+
+const MAX_PATCHES = 12;
+const MAX_PATCHED_SHARE = 0.05;
+const CLOSER = { sourceSec: 0.04, padSec: 1 };
+
+export interface HlsSegment extends ChannelSegment {
+  blob: Blob;
+}
+
+export const totalSeconds = (segments: readonly ChannelSegment[]) =>
+  sum(segments.map(({ seconds }) => seconds));
+
+const asSegmentBlob = (...parts: BlobPart[]) => new Blob(parts, { type: "video/MP2T" });
+
+/** Joins each segment below `minSeconds` with its shorter neighbour. Undefined when that can't be done for all. */
+export function foldShortSegments(
+  segments: readonly HlsSegment[],
+  minSeconds: number,
+  capBytes = SEGMENT_BYTE_CAP,
+): HlsSegment[] | undefined {
+  const folded = [...segments];
+  for (;;) {
+    const durations = folded.map(({ seconds }) => seconds);
+    const shortest = Math.min(...durations);
+    if (shortest >= minSeconds) return folded;
+    const index = durations.indexOf(shortest);
+    const at = (durations[index - 1] ?? Infinity) <= (durations[index + 1] ?? Infinity) ? index - 1 : index;
+    const [earlier, later] = [folded[at], folded[at + 1]];
+    if (!earlier || !later || earlier.blob.size + later.blob.size > capBytes) return undefined;
+    const seconds = roundTo(earlier.seconds + later.seconds, 6);
+    folded.splice(at, 2, { ...earlier, seconds, blob: asSegmentBlob(earlier.blob, later.blob) });
+  }
+}
+
+/** The indices above the cap; undefined when there are so many that a full transcode is better. */
+export function oversizedSegmentsToPatch(sizes: readonly number[], capBytes = SEGMENT_BYTE_CAP) {
+  const indices = sizes.flatMap((size, index) => (size > capBytes ? [index] : []));
+  const most = Math.max(1, Math.min(MAX_PATCHES, Math.floor(sizes.length * MAX_PATCHED_SHARE)));
+  return indices.length <= most ? indices : undefined;
+}
+
+/** Undefined when the asset already ends on a boundary. */
+export function tailRebuildPlan(durations: readonly number[], boundary: number) {
+  const sourceSec = durations.at(-1);
+  const padSec = padToBoundary(sum(durations), boundary);
+  if (sourceSec === undefined || padSec === 0) return undefined;
+  const newDurationSec = roundTo(sourceSec + padSec, 6);
+  return {
+    index: durations.length - 1,
+    startSec: sum(durations.slice(0, -1)),
+    sourceSec,
+    padSec,
+    newDurationSec,
+  };
+}
+
+/** Re-encodes single segments in place, from the source that the manager holds. Run one repair at a time. */
+export class SegmentRepairs {
+  constructor(
+    private readonly run: PipelineRun,
+    private readonly manager: FfmpegManager,
+    private readonly movie: ParsedMovie,
+    private readonly segments: HlsSegment[],
+  ) {}
+
+  /** Resolves with whether all of them were rebuilt. */
+  async reencodeOversizedSegments(
+    indices: readonly number[],
+    onProgress?: (doneSec: number, totalSec: number) => void,
+  ): Promise<boolean> {
+    const listed = [...this.segments.entries()].filter(([index]) => indices.includes(index));
+    const totalSec = totalSeconds(listed.map(([, segment]) => segment));
+    let doneSec = 0;
+    for (const [index, { seconds }] of listed) {
+      onProgress?.(doneSec, totalSec);
+      const range = { startSec: totalSeconds(this.segments.slice(0, index)), durationSec: seconds };
+      try {
+        const bytes = await this.manager.transcodeRangeToTs(
+          WHOLE_FILE_INPUT,
+          range,
+          this.encodeOptions(seconds),
+        );
+        await this.replace(index, bytes, seconds);
+      } catch (error) {
+        this.run.log(`  segment ${index} rebuild failed (${errorMessage(error)})`);
+        return false;
+      }
+      doneSec += seconds;
+    }
+    onProgress?.(totalSec, totalSec);
+    return true;
+  }
+
+  /** Holds the last frame up to the boundary. A failure only degrades. */
+  async rebuildTail(plan: NonNullable<ReturnType<typeof tailRebuildPlan>>): Promise<void> {
+    try {
+      const options = this.encodeOptions(plan.newDurationSec);
+      const bytes = await this.manager.transcodeTailToTs(WHOLE_FILE_INPUT, plan, options);
+      await this.replace(plan.index, bytes, plan.newDurationSec);
+    } catch (error) {
+      const detail = `Could not rebuild the final segment; MediaPackage will drop ~${plan.sourceSec.toFixed(1)}s of tail`;
+      this.run.degrade("tail-pad-failed", detail, error);
+      this.run.log(`Tail rebuild failed (non-fatal): ${errorMessage(error)}`);
+    }
+  }
+
+  /**
+   * The packager holds the newest segment back and discards it when the playlist closes. This appends one for it
+   * to discard in place of the real tail. Resolves with whether it did.
+   */
+  async appendCloserSegment(): Promise<boolean> {
+    const filename = this.segments
+      .at(-1)
+      ?.filename.replace(/\d+(?=\.ts$)/, (number) => `${Number(number) + 1}`);
+    if (!filename) return false;
+    const seconds = CLOSER.sourceSec + CLOSER.padSec;
+    const range = { ...CLOSER, startSec: Math.max(0, totalSeconds(this.segments) - CLOSER.sourceSec) };
+    try {
+      const bytes = await this.manager.transcodeTailToTs(
+        WHOLE_FILE_INPUT,
+        range,
+        this.encodeOptions(seconds),
+      );
+      this.segments.push({ filename, seconds, isDiscontinuous: true, blob: asSegmentBlob(bytes) });
+      this.run.log(`Appended closer segment ${filename} (${seconds}s held frame)`);
+      return true;
+    } catch (error) {
+      this.run.log(`Closer segment build failed (non-fatal): ${errorMessage(error)}`);
+      return false;
+    }
+  }
+
+  private encodeOptions(seconds: number) {
+    const { videoTrack, audioTrack } = this.movie;
+    return {
+      fpsArgs: outputFpsArgs(videoTrack),
+      hasAudio: audioTrack !== null,
+      rateArgs: segmentRateCapArgs(seconds),
+      profileArgs: h264ProfileArgs(videoTrack?.h264ProfileIdc),
+    };
+  }
+
+  private async replace(index: number, rebuilt: Bytes, seconds: number): Promise<void> {
+    const [segment, next] = [this.segments[index] as HlsSegment, this.segments[index + 1]];
+    const blob = asSegmentBlob(await alignRebuiltSegment(rebuilt, segment.blob));
+    this.run.log(
+      `  segment ${index} (${seconds.toFixed(2)}s): ${mebibytes(segment.blob.size)} MB → ${mebibytes(blob.size)} MB`,
+    );
+    Object.assign(segment, { blob, seconds, isDiscontinuous: true });
+    if (next) next.isDiscontinuous = true;
+  }
+}
+
+/** Moves a rebuilt segment, whose timestamps start afresh, to where the copied one lay. */
+async function alignRebuiltSegment(rebuilt: Bytes, replaced: Blob): Promise<Bytes> {
+  const from = firstVideoPts(rebuilt);
+  const to = firstVideoPts(new Uint8Array(await replaced.arrayBuffer()));
+  return from === undefined || to === undefined ? rebuilt : shiftTsTimestamps(rebuilt, (to - from) / 90_000);
+}

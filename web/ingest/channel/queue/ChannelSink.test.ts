@@ -1,0 +1,88 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type ChannelProbe, mediaPackageApi } from "../../../api/mediaPackageApi";
+import { buildVariantPlaylist, ENDLIST } from "../pipeline/channelPlaylists";
+import { ChannelSink } from "./ChannelSink";
+
+const SEGMENTS = Array.from({ length: 10 }, (_, index) => ({ filename: `seg${index}.ts`, seconds: 2 }));
+const FINAL = buildVariantPlaylist(SEGMENTS, 0, { isFinal: true });
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+/** `probe` gets what has been sent so far: segment names, "open" and "closed". */
+function open(channelId: string, probe: (sent: string[]) => Partial<ChannelProbe>) {
+  const sent: string[] = [];
+  const degraded: string[] = [];
+  const abort = new AbortController();
+  vi.spyOn(mediaPackageApi, "probePlayback").mockImplementation(async () => ({
+    ready: true,
+    segmentCount: 1,
+    hasEndList: sent.at(-1) === "closed",
+    ...probe(sent),
+  }));
+  vi.spyOn(mediaPackageApi, "ingestPlaylist").mockImplementation(async (_id, _variant, text) =>
+    sent.push(text.includes(ENDLIST) ? "closed" : "open"),
+  );
+  vi.spyOn(mediaPackageApi, "ingestSegmentDirect").mockImplementation(async (_id, name) => {
+    sent.push(name);
+    return { status: 200, durationMs: 0 };
+  });
+  const sink = new ChannelSink({
+    channelId,
+    signal: abort.signal,
+    updateItem() {},
+    onActivity() {},
+    onDegraded: ({ reason }) => degraded.push(reason),
+  });
+  return { sink, sent, degraded, abort };
+}
+
+test("pushes to a protected channel wait until it is armed", async () => {
+  let ready = false;
+  const { sink, sent } = open("mp-drm-1", () => ({ ready }));
+  void sink.pushSegment("seg0.ts", new Blob());
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(sent).toEqual([]);
+  ready = true;
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(sent).toEqual(["seg0.ts"]);
+});
+
+const REPAIR = " open seg9.ts closed";
+test.each<[string, string, (sent: string[]) => number, string, string[]]>([
+  ["a full end is closed once", "mp-1", () => 20, "closed", []],
+  ["a short end is repaired", "mp-1", (sent) => (sent.includes("open") ? 20 : 18), `closed${REPAIR}`, []],
+  [
+    "an end that stays short is reported",
+    "mp-1",
+    () => 17,
+    `closed${REPAIR}${REPAIR}`,
+    ["drm-egress-tail-dropped"],
+  ],
+  [
+    "a protected plateau is closed",
+    "mp-drm-1",
+    (sent) => (sent.includes("closed") ? 20 : 14.5),
+    "closed",
+    [],
+  ],
+  ["a protected egress far behind is never closed", "mp-drm-1", () => 13, "", ["drm-egress-never-served"]],
+])("%s", async (_name, channelId, served, expected, reasons) => {
+  const { sink, sent, degraded } = open(channelId, (sent) => ({ duration: served(sent) }));
+  await sink.pushSegment("seg9.ts", new Blob());
+  await sink.pushSegment("thumb0.jpg", new Blob());
+  await Promise.all([sink.pushPlaylist("stream", FINAL), vi.runAllTimersAsync()]);
+  expect([sent.slice(2).join(" "), degraded]).toEqual([expected, reasons]);
+});
+
+test("an abort ends the hold without closing the playlist", async () => {
+  const { sink, sent, abort } = open("mp-drm-1", () => ({ duration: 2 }));
+  const held = sink.pushPlaylist("stream", FINAL);
+  await vi.advanceTimersByTimeAsync(5000);
+  abort.abort();
+  await expect(held).rejects.toThrow();
+  expect(sent).toEqual([]);
+});

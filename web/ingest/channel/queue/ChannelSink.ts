@@ -1,0 +1,222 @@
+import { isDrmMediaPackageAsset } from "../../../analytics/drmAssets";
+import { type ChannelProbe, mediaPackageApi } from "../../../api/mediaPackageApi";
+import { delay } from "../../../lib/delay";
+import { errorMessage } from "../../../lib/errorMessage";
+import type { MediaPackageItem } from "../../../stores/uploadQueueState";
+import { ENDLIST, extinfDurations } from "../pipeline/channelPlaylists";
+import type { Degradation, PipelineSink } from "../pipeline/PipelineRun";
+import { sum } from "../pipeline/segmentSizing";
+
+const ARMING = { tries: 40, intervalMs: 3000, primeAtTry: 10 };
+/** The egress keeps up to `holdBackSec` behind the newest segment, so it may never reach the total. */
+const CATCH_UP = { tries: 90, intervalMs: 2000, toleranceSec: 0.25, holdBackSec: 6, plateauRepeats: 3 };
+const VERIFY = { tries: 20, intervalMs: 2000, toleranceSec: 0.5, reportedGapSec: 1.5 };
+const REPAIR = { rounds: 2, waitMs: 4000 };
+/** The packager needs this long to take the last segment in. */
+const SETTLE_MS = 5000;
+
+export interface ChannelSinkDeps {
+  channelId: string;
+  signal: AbortSignal;
+  updateItem(patch: Partial<MediaPackageItem>): void;
+  onDegraded(degradation: Degradation): void;
+  /** Called at every probe: the waits here last minutes, and the runner must not pass for stuck. */
+  onActivity(): void;
+}
+
+/**
+ * Pushes into one channel. A protected endpoint that is fed or closed too early stays empty or short, so pushes
+ * wait until it is armed, and the final playlist until it has caught up.
+ */
+export class ChannelSink implements PipelineSink {
+  private readonly isDrm: boolean;
+  private arming = Promise.resolve();
+  private armingLifetime = new AbortController();
+  private hasPushed = false;
+  private lastPutAt = -Infinity;
+  /** The last media segment, for a repair. */
+  private tail: { filename: string; blob: Blob } | undefined;
+
+  constructor(private readonly deps: ChannelSinkDeps) {
+    this.isDrm = isDrmMediaPackageAsset(deps.channelId);
+    this.restartArming();
+  }
+
+  /** Ends an arming that nothing waits for any more. */
+  close(): void {
+    this.armingLifetime.abort();
+    if (this.isDrm) this.deps.updateItem({ drmWarming: false });
+  }
+
+  async setSegmentDuration(seconds: number): Promise<number | undefined> {
+    const { segmentDurationSeconds } = await mediaPackageApi.setSegmentDuration(this.deps.channelId, seconds);
+    this.restartArming();
+    if (segmentDurationSeconds) this.deps.updateItem({ originSegmentSeconds: segmentDurationSeconds });
+    return segmentDurationSeconds;
+  }
+
+  async pushMasterPlaylist(text: string): Promise<void> {
+    await this.arming;
+    await mediaPackageApi.ingestMaster(this.deps.channelId, text);
+    this.deps.updateItem({ masterPushed: true });
+  }
+
+  async pushSegment(filename: string, blob: Blob): Promise<{ ok: boolean }> {
+    const { channelId, signal, updateItem } = this.deps;
+    await this.arming;
+    if (!this.hasPushed) updateItem({ ingestStart: Date.now() });
+    this.hasPushed = true;
+    try {
+      signal.throwIfAborted();
+      await mediaPackageApi.ingestSegmentDirect(channelId, filename, blob, signal);
+    } catch (error) {
+      if (signal.aborted) return { ok: false };
+      const message = pushFailureText(filename, errorMessage(error));
+      console.error(`[MediaPackage] ${message}`);
+      throw new Error(message, { cause: error });
+    }
+    this.lastPutAt = performance.now();
+    if (filename.endsWith(".ts")) this.tail = { filename, blob };
+    return { ok: true };
+  }
+
+  async pushPlaylist(variant: string, text: string): Promise<void> {
+    if (variant === "thumbnails") return;
+    if (variant !== "stream") return this.ingest(text, variant);
+    await this.arming;
+    if (!text.includes(ENDLIST)) return this.ingest(text);
+
+    const durations = extinfDurations(text);
+    const total = sum(durations);
+    if (total > 0) this.deps.updateItem({ hlsDuration: total });
+    if (!this.isDrm || durations.length === 0 || (await this.waitForEgress(total, durations.length))) {
+      return this.finalize(text, total);
+    }
+    this.deps.onDegraded({
+      reason: "drm-egress-never-served",
+      detail:
+        "The DRM endpoints never served a manifest, so this asset will not play. ENDLIST was skipped to avoid finalizing them empty.",
+    });
+  }
+
+  private async ingest(text: string, variant = "stream"): Promise<void> {
+    this.deps.signal.throwIfAborted();
+    await mediaPackageApi.ingestPlaylist(this.deps.channelId, variant, text);
+  }
+
+  private log(line: string): void {
+    console.info(`[MediaPackage] ${this.deps.channelId}: ${line}`);
+  }
+
+  /** Resolves with the first probe that `accepts`, or undefined after the last try. A failed probe is a try. */
+  private async poll(
+    { tries, intervalMs }: { tries: number; intervalMs: number },
+    accepts: (probe: ChannelProbe | undefined, attempt: number) => boolean,
+    signal = this.deps.signal,
+  ): Promise<ChannelProbe | undefined> {
+    for (let attempt = 0; attempt < tries; attempt++) {
+      if (attempt > 0) await delay(intervalMs, signal);
+      this.deps.onActivity();
+      const probe = await mediaPackageApi.probePlayback(this.deps.channelId).catch(() => undefined);
+      signal.throwIfAborted();
+      if (accepts(probe, attempt)) return probe;
+    }
+    return undefined;
+  }
+
+  /** A resized endpoint is a new one, and arms again. */
+  private restartArming(): void {
+    if (!this.isDrm) return;
+    const { channelId, updateItem } = this.deps;
+    this.armingLifetime.abort();
+    this.armingLifetime = new AbortController();
+    const signal = AbortSignal.any([this.deps.signal, this.armingLifetime.signal]);
+    const isArmed = (probe: ChannelProbe | undefined, attempt: number) => {
+      if (attempt === ARMING.primeAtTry) mediaPackageApi.primeChannel(channelId).catch(() => {});
+      return Boolean(probe?.ready && probe.segmentCount);
+    };
+    updateItem({ drmWarming: true });
+    this.arming = this.poll(ARMING, isArmed, signal).then(
+      (armed) => {
+        if (!armed) {
+          console.warn(
+            "[MediaPackage] DRM egress never armed before push window — proceeding (finalize gate remains)",
+          );
+        }
+        updateItem({ drmWarming: false });
+      },
+      // Aborted, or superseded by a newer arming.
+      () => {},
+    );
+  }
+
+  private async waitForEgress(total: number, count: number): Promise<boolean> {
+    this.log(
+      `all ${count} segments ingested (${total.toFixed(1)}s) — holding ENDLIST until DRM egress has caught up`,
+    );
+    let previous: number | undefined;
+    let repeats = 0;
+    const caughtUp = await this.poll(CATCH_UP, (probe) => {
+      const { duration = 0, segmentCount = 0 } = probe ?? {};
+      if (duration >= total - CATCH_UP.toleranceSec || segmentCount >= count) return true;
+      // For a short file, serving nothing is within the hold-back too.
+      if (duration === 0 || duration < total - CATCH_UP.holdBackSec) return false;
+      repeats = duration === previous ? repeats + 1 : 0;
+      previous = duration;
+      return repeats >= CATCH_UP.plateauRepeats;
+    });
+    return caughtUp !== undefined;
+  }
+
+  private async finalize(text: string, total: number): Promise<void> {
+    const { signal } = this.deps;
+    await delay(Math.max(0, this.lastPutAt + SETTLE_MS - performance.now()), signal);
+    await this.ingest(text);
+    if (total <= 0) return;
+
+    const measure = async () => (await this.poll(VERIFY, (probe) => Boolean(probe?.hasEndList)))?.duration;
+    const isShort = (served?: number) => served !== undefined && served < total - VERIFY.toleranceSec;
+    let served = await measure();
+    for (let round = 1; round <= REPAIR.rounds && isShort(served); round++) {
+      this.log(
+        `finalized egress serves ${served}s of the ${total}s pushed — re-opening playlist to recover the tail (repair ${round}/${REPAIR.rounds})`,
+      );
+      try {
+        await this.ingest(text.replace(`${ENDLIST}\n`, ""));
+        if (this.tail) await this.pushSegment(this.tail.filename, this.tail.blob);
+        await delay(REPAIR.waitMs * round, signal);
+        await this.ingest(text);
+        served = await measure();
+      } catch (error) {
+        signal.throwIfAborted();
+        this.log(`repair round ${round} failed — leaving the asset as served (${errorMessage(error)})`);
+        await this.ingest(text).catch(() => {});
+        break;
+      }
+    }
+
+    if (served === undefined) {
+      return this.log(
+        `could not confirm the finalized egress duration (expected ${total}s) — playback may be short`,
+      );
+    }
+    const gap = (total - served).toFixed(1);
+    this.log(isShort(served) ? `${gap}s of tail is missing` : `finalized egress serves the full ${total}s`);
+    if (total - served > VERIFY.reportedGapSec) {
+      this.deps.onDegraded({
+        reason: "drm-egress-tail-dropped",
+        detail: `MediaPackage finalized this asset ${gap}s short of what was uploaded; the last seconds will be missing on playback.`,
+      });
+    }
+  }
+}
+
+function pushFailureText(filename: string, message: string): string {
+  const [, status, text] = /failed: (\d+) ?(.*)/s.exec(message) ?? [];
+  if (status === "413") {
+    return `Segment "${filename}" is larger than MediaPackage's 20 MB per-segment limit. Re-export the source at a lower bitrate or use a shorter clip.`;
+  }
+  return status
+    ? `MediaPackage rejected segment "${filename}": ${status} ${text}`
+    : `Buffering of "${filename}" failed: ${message}`;
+}

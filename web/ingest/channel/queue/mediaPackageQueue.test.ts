@@ -1,0 +1,104 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type MediaPackageChannel, mediaPackageApi } from "../../../api/mediaPackageApi";
+import { sharedStore } from "../../../stores/sharedStore";
+import { toast } from "../../../ui/toast";
+import { processFile } from "../pipeline/processFile";
+import {
+  addMediaPackageFiles,
+  MEDIA_PACKAGE_LIMIT_TEXT,
+  removeMediaPackageItem,
+  removeUnfinishedChannels,
+  syncMediaPackageChannels,
+} from "./mediaPackageQueue";
+import {
+  getMediaPackageQueue,
+  mediaPackageChannelCountAtom,
+  updateMediaPackageQueue,
+} from "./mediaPackageState";
+
+vi.mock("../pipeline/processFile", () => ({ processFile: vi.fn() }));
+vi.mock("../pipeline/readElementDuration", () => ({ readElementDuration: async () => 10 }));
+vi.mock("../../../media/thumbnails/poster", () => ({ extractPoster: async () => undefined }));
+
+const held = new Map<string, MediaPackageChannel>();
+const add = (...names: string[]) =>
+  addMediaPackageFiles(names.map((name) => new File([], name, { lastModified: 1 })));
+const idOf = (name: string) => getMediaPackageQueue().find((item) => item.name === name)?.id ?? "";
+const listed = () => getMediaPackageQueue().map(({ name, status }) => `${name} ${status}`);
+
+async function expectState(items: string[], channelCount: number) {
+  const state = () => [listed(), sharedStore.get(mediaPackageChannelCountAtom), held.size];
+  await expect.poll(state).toEqual([items, channelCount, channelCount]);
+}
+
+beforeEach(() => {
+  held.clear();
+  updateMediaPackageQueue(() => []);
+  sharedStore.set(mediaPackageChannelCountAtom, null);
+  vi.spyOn(toast, "error");
+  vi.spyOn(mediaPackageApi, "claimChannel").mockImplementation(async ({ fileName }) => {
+    const channel = { channelId: `mp-${fileName}`, fileName, status: "ingesting" };
+    held.set(channel.channelId, channel);
+    return channel;
+  });
+  vi.spyOn(mediaPackageApi, "releaseChannel").mockImplementation(async (id) => {
+    if (!held.delete(id)) throw new Error("404 Not Found");
+  });
+  vi.spyOn(mediaPackageApi, "listChannels").mockImplementation(async () => [...held.values()]);
+  vi.spyOn(mediaPackageApi, "markChannelReady").mockImplementation(async (id) => {
+    Object.assign(held.get(id) ?? {}, { status: "ready" });
+  });
+  vi.spyOn(mediaPackageApi, "snapshotThumbnails").mockResolvedValue(undefined);
+  // A file's name says how its ingest goes.
+  vi.mocked(processFile).mockImplementation(async ({ name }, _sink, _callbacks, options) => {
+    if (name === "bad") throw new Error("broken");
+    if (name === "slow")
+      await new Promise((_, reject) => options?.abortSignal?.addEventListener("abort", reject));
+    return { segmentCount: 5, durationMs: 1, mode: "remux", firstSegmentEpochMs: 1 };
+  });
+});
+afterEach(() => vi.restoreAllMocks());
+
+test("five files fit, a duplicate and a sixth do not, and finished ones come back after a reload", async () => {
+  await add("a", "A", "b", "c", "d", "e", "f");
+  const ready = ["a", "b", "c", "d", "e"].map((name) => `${name} ready`);
+  await expectState(ready, 5);
+  await add("g");
+  expect(vi.mocked(toast.error).mock.calls.map(([text]) => text)).toEqual([
+    "Only 5 more files fit (max 5). 1 was not added.",
+    MEDIA_PACKAGE_LIMIT_TEXT,
+  ]);
+  updateMediaPackageQueue(() => []);
+  await syncMediaPackageChannels({ force: true });
+  await expectState(ready, 5);
+});
+
+test("a failed file and one removed in mid-push each give their slot back once", async () => {
+  await add("a", "bad", "slow", "b");
+  await expectState(["a ready", "bad error", "slow ingesting", "b queued"], 3);
+  await removeMediaPackageItem(idOf("bad"));
+  await removeMediaPackageItem(idOf("slow"));
+  await expectState(["a ready", "b ready"], 2);
+});
+
+test("a failed release keeps the file, which is then buffered", async () => {
+  await add("slow", "a");
+  await expectState(["slow ingesting", "a queued"], 2);
+  vi.mocked(mediaPackageApi.releaseChannel).mockRejectedValueOnce(new Error("500 Internal Server Error"));
+  expect(await removeMediaPackageItem(idOf("a"))).toBeUndefined();
+  await removeMediaPackageItem(idOf("slow"));
+  await expectState(["a ready"], 1);
+});
+
+test("a change of mode leaves only finished channels, also when a claim is on its way", async () => {
+  await add("a", "slow", "b");
+  await expectState(["a ready", "slow ingesting", "b queued"], 3);
+  vi.mocked(mediaPackageApi.claimChannel).mockImplementationOnce(async () => {
+    removeUnfinishedChannels(null);
+    held.set("mp-c", { channelId: "mp-c" });
+    return { channelId: "mp-c" };
+  });
+  await add("c", "d");
+  await expectState(["a ready"], 1);
+});

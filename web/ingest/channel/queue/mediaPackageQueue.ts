@@ -1,0 +1,288 @@
+// Lists import this file, so the runner and FFmpeg are reached only through `import()`.
+import { type ChannelClaim, type MediaPackageChannel, mediaPackageApi } from "../../../api/mediaPackageApi";
+import { delay } from "../../../lib/delay";
+import { errorMessage } from "../../../lib/errorMessage";
+import { probeMp4Duration } from "../../../media/container/describeSourceMedia";
+import { extractPoster } from "../../../media/thumbnails/poster";
+import { drmActiveAtom } from "../../../policy/securityState";
+import { sharedStore } from "../../../stores/sharedStore";
+import {
+  MEDIA_PACKAGE_FILE_LIMIT,
+  type MediaPackageItem,
+  type MediaPackageStatus,
+  mediaPackageQueueAtom,
+  spriteUrlsAtom,
+} from "../../../stores/uploadQueueState";
+import { DamType } from "../../../stores/vocabulary";
+import { currentOrganizationIdAtom } from "../../../stores/workspaceState";
+import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
+import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
+import { toast } from "../../../ui/toast";
+import { predictEndpointSegmentSeconds } from "../pipeline/segmentSizing";
+import {
+  adjustMediaPackageChannelCount,
+  countUsedMediaPackageSlots,
+  findMediaPackageItem,
+  getMediaPackageQueue,
+  mediaPackageChannelCountAtom,
+  mediaPackageReleasingIds,
+  mediaPackageSyncingAtom,
+  releaseItemChannel,
+  resetMediaPackageProgress,
+  updateMediaPackageItem,
+  updateMediaPackageQueue,
+} from "./mediaPackageState";
+
+export const MEDIA_PACKAGE_LIMIT_TEXT = `You've reached the ${MEDIA_PACKAGE_FILE_LIMIT}-file MediaPackage limit. Remove a file to add another.`;
+const MEDIA_PACKAGE_RETRY_DELAY_MS = 1500;
+const UNFINISHED: readonly MediaPackageStatus[] = ["claiming", "queued", "ingesting"];
+
+type PickedItem = MediaPackageItem & { file: File; abortController: AbortController };
+
+let isSynced = false;
+
+/** Claims a channel for each file that fits, and starts buffering them. Resolves once all are claimed. */
+export async function addMediaPackageFiles(files: readonly File[]): Promise<void> {
+  const used = countUsedMediaPackageSlots(
+    getMediaPackageQueue(),
+    sharedStore.get(mediaPackageChannelCountAtom),
+  );
+  const free = MEDIA_PACKAGE_FILE_LIMIT - used;
+  if (free <= 0) return showLimit();
+  const fresh = withoutDuplicates(files);
+  const surplus = fresh.length - free;
+  if (surplus > 0) {
+    showLimit(
+      `Only ${free} more ${free === 1 ? "file fits" : "files fit"} (max ${MEDIA_PACKAGE_FILE_LIMIT}). ${surplus} ${surplus === 1 ? "was" : "were"} not added.`,
+    );
+  }
+
+  // All are listed at once: a second pick, a removal or a change of mode must see those that still wait.
+  const items = fresh.slice(0, free).map((file): PickedItem => {
+    const id = crypto.randomUUID();
+    const useDrm = sharedStore.get(drmActiveAtom);
+    return {
+      id,
+      fileId: id,
+      file,
+      name: file.name,
+      status: "claiming",
+      useDrm,
+      abortController: new AbortController(),
+    };
+  });
+  if (items.length === 0) return;
+  updateMediaPackageQueue((listed) => [...listed, ...items]);
+  const posters = items.map(({ file }) => extractPoster(file));
+  for (const [index, item] of items.entries()) await claimFor(item, (await posters[index])?.dataUrl);
+  await startRunner();
+}
+
+/** Returns the former status, or null when the item is gone or is already being removed. */
+export function markMediaPackageItemRemoving(id: string): MediaPackageStatus | null {
+  const status = findMediaPackageItem(id)?.status;
+  if (!status || status === "removing") return null;
+  if (status === "ingesting") resetMediaPackageProgress();
+  updateMediaPackageItem(id, { status: "removing", priorStatus: status });
+  return status;
+}
+
+/** Resolves with undefined when the item is not found, or when its channel could not be released. */
+export async function removeMediaPackageItem(id: string): Promise<MediaPackageItem | undefined> {
+  const item = findMediaPackageItem(id);
+  if (!item) return undefined;
+  item.abortController?.abort();
+  markMediaPackageItemRemoving(id);
+  if (item.channelId) clearVanishedMediaPackageSelection(item.channelId);
+  if (await releaseItemChannel(id)) {
+    dropItem(id);
+    return item;
+  }
+  const restored = ({ priorStatus = "error", ...rest }: MediaPackageItem) => ({
+    ...rest,
+    status: priorStatus,
+    // One that had not begun can still be buffered.
+    ...(priorStatus === "queued" && { abortController: new AbortController() }),
+  });
+  updateMediaPackageQueue((items) => items.map((one) => (one.id === id ? restored(one) : one)));
+  if (findMediaPackageItem(id)?.status === "queued") await startRunner();
+  return undefined;
+}
+
+/** For a change of the buffer mode. */
+export function removeUnfinishedChannels(sparedChannelId: string | null): void {
+  for (const { id } of unfinishedItems(sparedChannelId)) void removeMediaPackageItem(id);
+}
+
+/** For a page that is going: its requests must outlive it. */
+export function abandonUnfinishedChannels(sparedChannelId: string | null): void {
+  for (const { abortController, channelId } of unfinishedItems(sparedChannelId)) {
+    abortController?.abort();
+    if (channelId) mediaPackageApi.releaseChannel(channelId, true).catch(() => {});
+  }
+}
+
+/** Merges the service's channels into the list. Never rejects. */
+export async function syncMediaPackageChannels({ force = false } = {}): Promise<void> {
+  if (isSynced && !force) return;
+  isSynced = true;
+  sharedStore.set(mediaPackageSyncingAtom, true);
+  // The reply may still list a channel whose release ends while it is on its way.
+  const releasing = [...mediaPackageReleasingIds];
+  try {
+    const channels = await mediaPackageApi.listChannels();
+    sharedStore.set(mediaPackageChannelCountAtom, channels.length);
+    const local = channels.filter(({ source }) => source !== "cloud");
+    const items = getMediaPackageQueue();
+    const merged = mergeChannels(items, local, new Set([...releasing, ...mediaPackageReleasingIds]));
+    if (merged.length !== items.length || merged.some((item, index) => item !== items[index])) {
+      sharedStore.set(mediaPackageQueueAtom, merged);
+    }
+    for (const channel of local) rememberThumbnail(channel);
+    const working = merged.filter(({ status }) => status !== "ready" && status !== "error");
+    clearVanishedMediaPackageSelection(
+      null,
+      new Set([...channels, ...working].map(({ channelId }) => channelId)),
+    );
+  } catch (error) {
+    isSynced = false;
+    console.warn("[MediaPackage] listChannels failed — local count may be stale", error);
+  } finally {
+    sharedStore.set(mediaPackageSyncingAtom, false);
+  }
+}
+
+export function clearVanishedMediaPackageSelection(
+  channelId: string | null,
+  liveIds?: ReadonlySet<string | undefined>,
+): void {
+  const selected = sharedStore.get(selectedSourceAtom)?.damFile;
+  if (selected?.damType !== DamType.MEDIAPACKAGE) return;
+  if (selected.assetId === channelId || liveIds?.has(selected.assetId) === false) {
+    streamingStoreActions.setSelectedSource(null);
+  }
+}
+
+const showLimit = (text = MEDIA_PACKAGE_LIMIT_TEXT) => void toast.error(text, { group: "mp-channel-limit" });
+const dropItem = (id: string) => updateMediaPackageQueue((items) => items.filter((item) => item.id !== id));
+const isMadeInPage = (url = "") => /^(data|blob):/.test(url);
+const isConflict = (error: unknown) => /^409|"statusCode":\s*409/.test(errorMessage(error));
+
+const unfinishedItems = (sparedChannelId: string | null) =>
+  getMediaPackageQueue().filter(
+    ({ status, channelId }) => UNFINISHED.includes(status) && channelId !== sparedChannelId,
+  );
+
+const addressesOf = ({
+  channelId,
+  directPlaybackUrl,
+  cloudfrontPlaybackUrl,
+  thumbnailUrl,
+}: MediaPackageChannel) => ({
+  channelId,
+  directPlaybackUrl,
+  cloudfrontPlaybackUrl,
+  thumbnailUrl,
+});
+
+async function startRunner(): Promise<void> {
+  const { processQueue } = await import("./processQueue");
+  void processQueue();
+}
+
+function withoutDuplicates(files: readonly File[]): File[] {
+  const keyOf = ({ name, size, lastModified }: File) => `${name.toLowerCase()}|${size}|${lastModified || 0}`;
+  const taken = new Set(
+    getMediaPackageQueue().map(({ file, status }) => file && status !== "error" && keyOf(file)),
+  );
+  return files.filter((file) => {
+    if (!taken.has(keyOf(file))) return taken.add(keyOf(file));
+    toast.info(`"${file.name}" is already in your file list. Remove the existing entry to re-add it.`, {
+      group: "duplicate-file",
+    });
+    return false;
+  });
+}
+
+async function claimFor({ id, file, name, useDrm, abortController }: PickedItem, thumbnailUrl?: string) {
+  const { signal } = abortController;
+  const duration = useDrm ? await probeMp4Duration(file) : 0;
+  const claim: ChannelClaim = {
+    fileName: name,
+    thumbnailUrl,
+    isDrm: useDrm,
+    organizationId: sharedStore.get(currentOrganizationIdAtom),
+    segmentSeconds: duration > 0 ? predictEndpointSegmentSeconds(duration, file.size) : undefined,
+  };
+  // Without the signal: the service would make the channel all the same, and only its reply says which to release.
+  const claimOnce = () => {
+    signal.throwIfAborted();
+    return mediaPackageApi.claimChannel(claim);
+  };
+  try {
+    const channel = await claimOnce().catch(async (error: unknown) => {
+      if (!isConflict(error)) throw error;
+      await syncMediaPackageChannels({ force: true });
+      await delay(MEDIA_PACKAGE_RETRY_DELAY_MS, signal);
+      return claimOnce();
+    });
+    if (signal.aborted) return await mediaPackageApi.releaseChannel(channel.channelId);
+    const originSegmentSeconds = channel.segmentDurationSeconds;
+    updateMediaPackageItem(id, { ...addressesOf(channel), originSegmentSeconds, status: "queued" });
+    adjustMediaPackageChannelCount(1);
+    rememberThumbnail(channel);
+    if (sharedStore.get(selectedSourceAtom)) return;
+    const damFile = { assetId: channel.channelId, name, damType: DamType.MEDIAPACKAGE };
+    streamingStoreActions.setSelectedSource({
+      type: "dam",
+      damFile: { ...damFile, sourceDamType: DamType.LOCAL, sourceAssetId: id },
+    });
+  } catch (error) {
+    if (signal.aborted) return;
+    if (!isConflict(error))
+      return updateMediaPackageItem(id, { status: "error", error: channelErrorMessage(error) });
+    if (findMediaPackageItem(id)?.status !== "removing") dropItem(id);
+    showLimit();
+  }
+}
+
+/** The service's own words, where the refusal carries them. */
+function channelErrorMessage(error: unknown): string {
+  const text = errorMessage(error);
+  try {
+    const { message } = JSON.parse(text.slice(text.indexOf("{")));
+    return typeof message === "string" ? message : text;
+  } catch {
+    return text;
+  }
+}
+
+function mergeChannels(
+  items: readonly MediaPackageItem[],
+  channels: readonly MediaPackageChannel[],
+  releasing: ReadonlySet<string>,
+): MediaPackageItem[] {
+  const kept = items.flatMap((item) => {
+    const channel = channels.find(({ channelId }) => channelId === item.channelId);
+    if (!channel) return item.status === "ready" ? [] : [item];
+    const { thumbnailUrl } = channel;
+    const isNewer = thumbnailUrl && thumbnailUrl !== item.thumbnailUrl && !isMadeInPage(item.thumbnailUrl);
+    return [isNewer ? { ...item, thumbnailUrl } : item];
+  });
+  const held = new Set(kept.filter(({ status }) => status !== "error").map(({ channelId }) => channelId));
+  const found = channels
+    .filter(
+      ({ channelId, status }) => status !== "ingesting" && !held.has(channelId) && !releasing.has(channelId),
+    )
+    .map((channel): MediaPackageItem => {
+      const { channelId: id, fileId, fileName: name = "" } = channel;
+      return { ...addressesOf(channel), id, fileId, name, status: "ready" };
+    });
+  return [...kept, ...found];
+}
+
+function rememberThumbnail({ channelId, thumbnailUrl }: MediaPackageChannel): void {
+  const known = sharedStore.get(spriteUrlsAtom).get(channelId)?.thumbnailUrl;
+  if (!thumbnailUrl || thumbnailUrl === known || isMadeInPage(known)) return;
+  sharedStore.set(spriteUrlsAtom, (all) => new Map(all).set(channelId, { thumbnailUrl }));
+}

@@ -1,0 +1,110 @@
+import { mediaPackageApi } from "../../../api/mediaPackageApi";
+import { errorMessage } from "../../../lib/errorMessage";
+import { atom, sharedStore } from "../../../stores/sharedStore";
+import { type MediaPackageItem, mediaPackageQueueAtom } from "../../../stores/uploadQueueState";
+
+export const MEDIA_PACKAGE_PLAYABLE_SEGMENTS = 5;
+
+export interface Progress {
+  done: number;
+  total: number;
+}
+
+const NO_PROGRESS = { done: 0, total: 0, startMs: 0 };
+
+/** How many channels the service holds for this user; null until the first sync. */
+export const mediaPackageChannelCountAtom = atom<number | null>(null);
+export const mediaPackageSyncingAtom = atom(false);
+/** Channels whose release is in flight. A sync neither lists nor counts them. */
+export const mediaPackageReleasingIds = new Set<string>();
+
+/** The progress of the one item that is being ingested: in segments, except for a conversion's. */
+export const mediaPackageIngestProgressAtom = atom(NO_PROGRESS);
+export const mediaPackageLargeFileProgressAtom = atom(NO_PROGRESS);
+export const mediaPackageConversionProgressAtom = atom<Progress>(NO_PROGRESS);
+export const mediaPackageIngestPhaseAtom = atom<"idle" | "converting" | "buffering">("idle");
+export const mediaPackageConversionKindAtom = atom<"transcoding" | "preparing-audio" | "transmuxing">(
+  "transcoding",
+);
+
+export function resetMediaPackageProgress(): void {
+  sharedStore.set(mediaPackageIngestProgressAtom, NO_PROGRESS);
+  sharedStore.set(mediaPackageLargeFileProgressAtom, NO_PROGRESS);
+  sharedStore.set(mediaPackageConversionProgressAtom, NO_PROGRESS);
+  sharedStore.set(mediaPackageIngestPhaseAtom, "idle");
+}
+
+/** Never 100: the channel still has to be closed after the last segment. */
+export function ingestProgressPercent(primary: Progress, fallback: Progress): number {
+  const { done, total } = primary.total > 0 ? primary : fallback;
+  return total > 0 ? Math.min(99, Math.round((done / total) * 100)) : 0;
+}
+
+export const isPlayableWhileIngesting = (ingest: Progress, largeFile: Progress) =>
+  Math.max(ingest.done, largeFile.done) >= MEDIA_PACKAGE_PLAYABLE_SEGMENTS;
+
+export const getMediaPackageQueue = () => sharedStore.get(mediaPackageQueueAtom);
+export const findMediaPackageItem = (id: string) => getMediaPackageQueue().find((item) => item.id === id);
+
+export function updateMediaPackageQueue(change: (items: MediaPackageItem[]) => MediaPackageItem[]): void {
+  sharedStore.set(mediaPackageQueueAtom, change);
+}
+
+/** An item that is being removed stays so; a new status becomes the one that a failed removal restores. */
+export function updateMediaPackageItem(id: string, patch: Partial<MediaPackageItem>): void {
+  const patched = (item: MediaPackageItem): MediaPackageItem =>
+    item.status === "removing"
+      ? { ...item, ...patch, status: "removing", priorStatus: patch.status ?? item.priorStatus }
+      : { ...item, ...patch };
+  updateMediaPackageQueue((items) => items.map((item) => (item.id === id ? patched(item) : item)));
+}
+
+export function adjustMediaPackageChannelCount(delta: number): void {
+  sharedStore.set(mediaPackageChannelCountAtom, (count) => Math.max(0, (count ?? 0) + delta));
+}
+
+export function countUsedMediaPackageSlots(
+  items: readonly MediaPackageItem[],
+  serverCount: number | null,
+): number {
+  const count = (test: (item: MediaPackageItem) => boolean) => items.filter(test).length;
+  const leaving = count(
+    ({ status, channelId = "" }) => status === "removing" && mediaPackageReleasingIds.has(channelId),
+  );
+  const coming = count(({ status, channelId }) => status === "claiming" && !channelId);
+  return Math.max(
+    (serverCount ?? 0) - leaving + coming,
+    count(({ status }) => status !== "error" && status !== "removing"),
+  );
+}
+
+const releases = new Map<string, Promise<boolean>>();
+
+/**
+ * Releases the item's channel and forgets it, so that its slot is counted down once however many callers ask.
+ * Resolves with false when the service still holds it.
+ */
+export async function releaseItemChannel(id: string): Promise<boolean> {
+  const channelId = findMediaPackageItem(id)?.channelId;
+  if (!channelId) return true;
+  const releasing = releases.get(id) ?? release(id, channelId).finally(() => releases.delete(id));
+  releases.set(id, releasing);
+  return releasing;
+}
+
+async function release(id: string, channelId: string): Promise<boolean> {
+  mediaPackageReleasingIds.add(channelId);
+  try {
+    await mediaPackageApi.releaseChannel(channelId);
+  } catch (error) {
+    if (!/^(404|409)/.test(errorMessage(error))) {
+      console.error(`[MediaPackage] releaseChannel failed for ${channelId}:`, error);
+      return false;
+    }
+  } finally {
+    mediaPackageReleasingIds.delete(channelId);
+  }
+  adjustMediaPackageChannelCount(-1);
+  updateMediaPackageItem(id, { channelId: undefined });
+  return true;
+}

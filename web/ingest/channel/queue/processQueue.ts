@@ -1,0 +1,186 @@
+import { isDrmMediaPackageAsset } from "../../../analytics/drmAssets";
+import { type ChannelAnalytics, mediaPackageApi } from "../../../api/mediaPackageApi";
+import { errorMessage } from "../../../lib/errorMessage";
+import { retryWithDelays } from "../../../lib/retryWithDelays";
+import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
+import { probeMp4SourceMedia } from "../../../media/container/describeSourceMedia";
+import { captureException } from "../../../platform/crashReports";
+import { serverNow } from "../../../playback/sync/serverClock";
+import { sharedStore } from "../../../stores/sharedStore";
+import type { MediaPackageItem } from "../../../stores/uploadQueueState";
+import { toast } from "../../../ui/toast";
+import type { Degradation, PipelineCallbacks, PipelineProgress } from "../pipeline/PipelineRun";
+import { processFile } from "../pipeline/processFile";
+import { readElementDuration } from "../pipeline/readElementDuration";
+import { ChannelSink } from "./ChannelSink";
+import {
+  findMediaPackageItem,
+  getMediaPackageQueue,
+  mediaPackageConversionKindAtom,
+  mediaPackageConversionProgressAtom,
+  mediaPackageIngestPhaseAtom,
+  mediaPackageIngestProgressAtom,
+  mediaPackageLargeFileProgressAtom,
+  releaseItemChannel,
+  resetMediaPackageProgress,
+  updateMediaPackageItem,
+} from "./mediaPackageState";
+
+const LARGE_FILE_BYTES = 1024 ** 3;
+const RUNNER_STUCK_AFTER_MS = 60_000;
+const METADATA_TIMEOUT_MS = 1500;
+const COMPLETION_RETRY_DELAYS_MS = [1000, 2000];
+
+const CONVERSION_KINDS = {
+  Transcoding: "transcoding",
+  Transmuxing: "transmuxing",
+  "Preparing audio": "preparing-audio",
+} as const;
+
+type ClaimedItem = MediaPackageItem & { file: File; channelId: string };
+
+/** The runner's last sign of life. */
+const page = globalThis as { __mpProcessingActive?: number };
+
+function touchMpProcessing(): void {
+  // A late sign from a run that has ended must not block the next runner.
+  if (page.__mpProcessingActive !== undefined) page.__mpProcessingActive = Date.now();
+}
+
+const isMpProcessingActive = () =>
+  Date.now() - (page.__mpProcessingActive ?? -Infinity) < RUNNER_STUCK_AFTER_MS;
+
+/** Buffers the queued items one after the other, unless a runner is already at it. Never rejects. */
+export async function processQueue(): Promise<void> {
+  if (isMpProcessingActive()) return;
+  try {
+    for (;;) {
+      const item = getMediaPackageQueue().find(({ status }) => status === "queued");
+      if (!item?.file || !item.channelId) return;
+      page.__mpProcessingActive = Date.now();
+      await ingestMediaPackageItem({ ...item, file: item.file, channelId: item.channelId });
+    }
+  } finally {
+    page.__mpProcessingActive = undefined;
+  }
+}
+
+async function ingestMediaPackageItem(item: ClaimedItem): Promise<void> {
+  const { id, file, channelId } = item;
+  const { signal } = item.abortController ?? new AbortController();
+  const isDrm = isDrmMediaPackageAsset(channelId);
+  const extra = { fileSizeBytes: file.size, fileType: file.type, isLarge: file.size > LARGE_FILE_BYTES };
+  const updateItem = (patch: Partial<MediaPackageItem>) => updateMediaPackageItem(id, patch);
+  const onDegraded = ({ reason, detail, error }: Degradation) => {
+    console.warn(`[MediaPackage] degraded: ${reason} — ${detail}`);
+    const tags = { pipeline: "mediapackage", degradation: reason };
+    captureException(error ?? new Error(detail), { level: "warning", tags, extra: { ...extra, detail } });
+  };
+
+  const sink = new ChannelSink({ channelId, signal, updateItem, onDegraded, onActivity: touchMpProcessing });
+  updateItem({ status: "ingesting" });
+  try {
+    const { durationSec, sourceMedia } = await probeMp4SourceMedia(file);
+    const duration = durationSec || (await readElementDuration(file, METADATA_TIMEOUT_MS));
+    updateItem({ duration });
+    resetMediaPackageProgress();
+    const { firstSegmentEpochMs, mode } = await processFile(
+      file,
+      sink,
+      { ...itemCallbacks(item, duration), onDegraded },
+      {
+        thumbnailMode: "poster",
+        nowMs: serverNow,
+        abortSignal: signal,
+        originSegmentSeconds: item.originSegmentSeconds,
+        padTail: !isDrm,
+        encryptedEgress: isDrm,
+      },
+    );
+    const analytics = {
+      ...sourceMedia,
+      sourceAssetId: item.fileId ?? id,
+      videoTranscoded: mode === "transcode",
+    };
+    await markChannelReadyWithRetry(channelId, firstSegmentEpochMs, analytics, signal);
+    updateItem({ status: "ready" });
+    const { thumbCount: expectedCount, hlsDuration: metadataDuration = duration } =
+      findMediaPackageItem(id) ?? {};
+    mediaPackageApi
+      .snapshotThumbnails(channelId, { fileId: id, expectedCount, metadataDuration })
+      .catch(() => {});
+  } catch (error) {
+    const isRefused = error instanceof UnsupportedCodecError;
+    if (!signal.aborted) {
+      console.error(`[MediaPackage] pipeline failed for "${item.name}":`, error);
+      const tags = { pipeline: "mediapackage", codec: isRefused ? error.codecFourCC : undefined };
+      captureException(error, { level: "error", tags, extra: { ...extra, channelId } });
+      if (isRefused)
+        toast.error(`Can't upload ${item.name}`, error.message, { group: "mediapackage-codec-reject" });
+    }
+    updateItem({ status: "error", error: errorMessage(error) });
+    await releaseItemChannel(id);
+  } finally {
+    sink.close();
+    resetMediaPackageProgress();
+  }
+}
+
+async function markChannelReadyWithRetry(
+  channelId: string,
+  firstSegmentEpochMs: number,
+  analytics: ChannelAnalytics,
+  signal: AbortSignal,
+): Promise<void> {
+  const complete = () => mediaPackageApi.markChannelReady(channelId, firstSegmentEpochMs, analytics);
+  await retryWithDelays(complete, COMPLETION_RETRY_DELAYS_MS, signal).catch((cause: unknown) => {
+    throw new Error("Upload completed but couldn't be published. Try uploading again.", { cause });
+  });
+}
+
+function itemCallbacks({ id, file, channelId }: ClaimedItem, metadataDuration: number): PipelineCallbacks {
+  let isSnapshotRunning = false;
+  const requestSnapshot = async () => {
+    isSnapshotRunning = true;
+    await mediaPackageApi.snapshotThumbnails(channelId, { fileId: id, metadataDuration }).catch(() => {});
+    isSnapshotRunning = false;
+  };
+  return {
+    onLog(line) {
+      touchMpProcessing();
+      console.info(`[MediaPackage] ${line}`);
+    },
+    onWarning: ({ message }) => updateMediaPackageItem(id, { warning: message }),
+    onThumbnails(images) {
+      if (!images[0]) return;
+      const thumbnailUrl = findMediaPackageItem(id)?.thumbnailUrl || URL.createObjectURL(images[0].blob);
+      updateMediaPackageItem(id, { thumbCount: images.length, thumbnailUrl });
+    },
+    onProgress(progress) {
+      touchMpProcessing();
+      showProgress(progress, file.size > LARGE_FILE_BYTES);
+      if (countsSegments(progress) && progress.done > 0 && !isSnapshotRunning) void requestSnapshot();
+    },
+  };
+}
+
+const countsSegments = ({ stage }: PipelineProgress) => stage === "Ingesting" || stage === "Remuxing";
+
+function showProgress(progress: PipelineProgress, isLarge: boolean): void {
+  const { stage, done, total } = progress;
+  if (stage === "Transcoding" || stage === "Transmuxing" || stage === "Preparing audio") {
+    sharedStore.set(mediaPackageIngestPhaseAtom, (phase) => (phase === "idle" ? "converting" : phase));
+    sharedStore.set(mediaPackageConversionKindAtom, CONVERSION_KINDS[stage]);
+    sharedStore.set(mediaPackageConversionProgressAtom, { done, total });
+  }
+  if (!countsSegments(progress)) return;
+  sharedStore.set(mediaPackageIngestPhaseAtom, stage === "Ingesting" ? "buffering" : "idle");
+  sharedStore.set(
+    isLarge ? mediaPackageLargeFileProgressAtom : mediaPackageIngestProgressAtom,
+    ({ startMs }) => ({
+      done,
+      total,
+      startMs: startMs || Date.now(),
+    }),
+  );
+}
