@@ -2,6 +2,7 @@ import type { BufferPreferences } from "../../web/api/types";
 import type { Bucket } from "../bucket/startBucket";
 import type { LocalOrigins } from "../origins";
 import type { EventChannel } from "./channel/eventChannel";
+import type { Channels } from "./channels/channels";
 import type { StorageConnections } from "./cloud/storageConnections";
 import type { Faults } from "./core/faults";
 import type { Table } from "./core/jsonTables";
@@ -48,6 +49,8 @@ export interface Service {
   contentKeys: ContentKeys;
   bucket: Bucket;
   uploads: Uploads;
+  /** MediaPackage channels; `channel` is the event channel. */
+  channels: Channels;
   gateway: GatewayAccess;
   gatewayTokens: { lifeSeconds: number };
   meetings: Meetings;

@@ -4,6 +4,8 @@ import { startBucket } from "../bucket/startBucket";
 import type { Gateway } from "../gateway/startGateway";
 import { LocalOrigins } from "../origins";
 import { openEventChannel } from "./channel/eventChannel";
+import { channelRoutes } from "./channels/channelRoutes";
+import { openChannels } from "./channels/channels";
 import { openStorageConnections } from "./cloud/storageConnections";
 import { storageRoutes } from "./cloud/storageRoutes";
 import { controlRoutes } from "./controls/controlRoutes";
@@ -140,6 +142,13 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
     bucket,
     uploads: openUploads({ tables, bucket, localFiles, channel, contentKeys }),
     gateway,
+    channels: openChannels({
+      tables,
+      bucket,
+      contentKeys,
+      folder: join(options.dataDir, "channels"),
+      origin: () => origin,
+    }),
     gatewayTokens: { lifeSeconds: 3600 },
     meetings,
     playback: openPlayback({ channel, meetings, workspaces, localFiles }),
@@ -163,6 +172,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   supportDesk(app, service);
   storageRoutes(app, service);
   mediaRoutes(app, service);
+  channelRoutes(app, service);
   uploadRoutes(app, {
     ...service,
     customerBucketOf(workspaceId) {

@@ -1,4 +1,5 @@
 import type { PageEvents } from "../channel/pageEvents";
+import type { ChannelFaults } from "../channels/channels";
 import type { Fault } from "../core/faults";
 import type { RecordedEvent, RecordedRequest } from "../core/recorder";
 import { notFound } from "../core/refusal";
@@ -82,6 +83,10 @@ export function controlActions(service: Service) {
     // ---- media and storage
 
     ...uploadControls(service, idOf),
+    listChannels: (who: string) => service.channels.listOf(idOf(who)),
+    /** Replaces the former ones. Requests are refused with `fail`, segments with `failBucket`. */
+    setChannelFaults: (who: string, faults: ChannelFaults) =>
+      void service.channels.faults.set(idOf(who), faults),
     /** Puts a finished upload into somebody's files; a rendition's name may be a path. */
     addLocalFile: async (who: string, name: string, files: Record<string, string>) => {
       await service.localFiles.add(idOf(who), name, files);

@@ -1,6 +1,7 @@
 import { posix } from "node:path";
 import type { FastifyInstance, FastifyReply, FastifyRequest } from "fastify";
 import { z } from "zod";
+import { egressPathOf } from "../channels/channels";
 import { bearerOf, requireCaller, requireUser } from "../core/callerOf";
 import { readInput } from "../core/readInput";
 import { notFound, Refusal } from "../core/refusal";
@@ -41,6 +42,13 @@ export function mediaRoutes(app: FastifyInstance, service: Service) {
   app.post("/api/v1/dam/playback-cookie", async (request, reply) => {
     const caller = requireCaller(sessions, request);
     const input = readInput(CookieInput, request.body);
+    if ("assetId" in input && input.damType === "mediapackage") {
+      return grant(
+        reply,
+        egressPathOf(service.channels.owned(caller.id, input.assetId).channelId),
+        caller.id,
+      );
+    }
     if ("assetId" in input) return grant(reply, ownAsset(caller.id, input.damType, input.assetId), caller.id);
     return grant(reply, service.meetings.mediaPathFor(caller, input.roomId), caller.id);
   });

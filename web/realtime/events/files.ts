@@ -56,6 +56,8 @@ export type DamMetadata = z.infer<typeof DamMetadata>;
 export const fileEvents = {
   toService: {},
   toPage: {
+    /** A MediaPackage channel of this user was completed. */
+    "mp-channels-changed": z.unknown(),
     "dam-transcode-progress": z.looseObject({ ...file, percentage: z.number(), phase: z.string().nullish() }),
     "dam-playback-ready": z.looseObject(playableFile),
     "dam-prepare-complete": z.looseObject({

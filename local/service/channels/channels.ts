@@ -1,0 +1,184 @@
+import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import { isDrmMediaPackageAsset } from "../../../web/analytics/drmAssets";
+import type { ChannelProbe, MediaPackageChannel } from "../../../web/api/mediaPackageApi";
+import type { Bucket } from "../../bucket/startBucket";
+import type { JsonTables } from "../core/jsonTables";
+import { notFound, Refusal } from "../core/refusal";
+import type { ContentKeys } from "../drm/contentKeys";
+import { type PushedPlaylist, parsePushedPlaylist, totalSeconds } from "./egress";
+
+const CHANNELS_PER_PERSON = 5;
+const MAX_OBJECT_BYTES = 20_000_000;
+const DEFAULT_SEGMENT_SECONDS = 6;
+const ARMING_MS = 500;
+
+export interface Channel {
+  channelId: string;
+  ownerId: string;
+  status: "ingesting" | "ready";
+  segmentSeconds: number;
+  /** When the endpoint was made or last resized. */
+  configuredAt: number;
+  fileId?: string;
+  fileName?: string;
+  thumbnailUrl?: string;
+  metadataDuration?: number;
+  hasMaster?: boolean;
+  playlist?: PushedPlaylist;
+}
+
+export interface ChannelFaults {
+  /** How long a protected endpoint takes to arm. */
+  armingMs?: number | "never";
+  /** Closing the playlist loses its last segment. */
+  shortEnd?: "once" | "always";
+}
+
+interface ChannelsDeps {
+  tables: JsonTables;
+  bucket: Bucket;
+  contentKeys: ContentKeys;
+  /** Below the bucket's root. */
+  folder: string;
+  origin(): string;
+}
+
+export type Channels = ReturnType<typeof openChannels>;
+
+export const egressPathOf = (channelId: string) => `/out/v1/${channelId}/`;
+
+/** Stands in for the packager: each channel serves the segments and the playlist that were pushed into it. */
+export function openChannels({ tables, bucket, contentKeys, folder, origin }: ChannelsDeps) {
+  const table = tables.table<Channel>("channels");
+  const faults = new Map<string, ChannelFaults>();
+  const fileOf = ({ channelId }: Channel, name = "") => join(folder, channelId, name);
+  const assetOf = ({ ownerId, channelId }: Channel) => ({ ownerId, assetId: channelId });
+  const listOf = (ownerId: string) => table.values().filter((channel) => channel.ownerId === ownerId);
+
+  function update(channel: Channel, patch: Partial<Channel>): void {
+    // It may have been released while the request's body was read.
+    const current = table.get(channel.channelId);
+    if (current) table.set(channel.channelId, { ...current, ...patch });
+  }
+
+  function isArmed({ channelId, ownerId, configuredAt }: Channel): boolean {
+    const { armingMs = ARMING_MS } = faults.get(ownerId) ?? {};
+    return (
+      !isDrmMediaPackageAsset(channelId) || (armingMs !== "never" && Date.now() >= configuredAt + armingMs)
+    );
+  }
+
+  const served = (channel: Channel) => (channel.hasMaster && isArmed(channel) ? channel.playlist : undefined);
+
+  return {
+    faults,
+    fileOf,
+    listOf,
+    update,
+    served,
+    find: (channelId: string) => table.get(channelId),
+    /** Undefined for a clear channel. */
+    keyOf: (channel: Channel) => contentKeys.find(assetOf(channel)),
+
+    /** Somebody else's channel is as unknown as one that doesn't exist. */
+    owned(ownerId: string, channelId: string): Channel {
+      const channel = table.get(channelId);
+      if (channel?.ownerId !== ownerId) throw notFound("There is no such channel.");
+      return channel;
+    },
+
+    claim(
+      ownerId: string,
+      wish: { fileName?: string; thumbnailUrl?: string; isDrmEnabled?: boolean; segmentSeconds?: number },
+    ): Channel {
+      if (listOf(ownerId).length >= CHANNELS_PER_PERSON) {
+        throw new Refusal(409, "channel_limit", "All of your channels are in use.");
+      }
+      const { isDrmEnabled, segmentSeconds = DEFAULT_SEGMENT_SECONDS, ...file } = wish;
+      const channelId = `mp-${isDrmEnabled ? "drm-" : ""}${randomUUID()}`;
+      const channel: Channel = {
+        ...file,
+        channelId,
+        ownerId,
+        segmentSeconds,
+        status: "ingesting",
+        configuredAt: Date.now(),
+      };
+      table.set(channelId, channel);
+      if (isDrmEnabled) contentKeys.ensure(assetOf(channel));
+      return channel;
+    },
+
+    async release(channel: Channel): Promise<void> {
+      table.delete(channel.channelId);
+      contentKeys.remove(assetOf(channel));
+      await rm(fileOf(channel), { recursive: true, force: true, maxRetries: 3 });
+    },
+
+    async presign(channel: Channel, name: string): Promise<string> {
+      const contentType = name.endsWith(".ts") ? "video/MP2T" : "image/jpeg";
+      const url = await bucket.presign(fileOf(channel, name), { contentType, maxBytes: MAX_OBJECT_BYTES });
+      // Signing makes the folder, which must not outlive a release that ran meanwhile.
+      if (!table.get(channel.channelId)) await this.release(channel);
+      return url;
+    },
+
+    ingestPlaylist(channel: Channel, text: string): void {
+      const playlist = parsePushedPlaylist(text);
+      const missing = playlist?.segments.find(({ name }) => !existsSync(fileOf(channel, name)));
+      if (!playlist || missing) {
+        const why = missing ? `${missing.name} was not pushed.` : "This is no dated media playlist.";
+        throw new Refusal(400, "invalid_playlist", why);
+      }
+      const fault = faults.get(channel.ownerId);
+      if (playlist.isClosed && fault?.shortEnd) {
+        playlist.segments.pop();
+        if (fault.shortEnd === "once") fault.shortEnd = undefined;
+      }
+      update(channel, { playlist });
+    },
+
+    probe(channel: Channel): ChannelProbe {
+      const { segments = [], isClosed = false } = served(channel) ?? {};
+      // An armed protected endpoint serves a slate until the first push: that is how the page learns of it.
+      const slates = isDrmMediaPackageAsset(channel.channelId) && isArmed(channel) ? 1 : 0;
+      const segmentCount = segments.length || slates;
+      const ready = segmentCount > 0;
+      const duration = totalSeconds(segments);
+      return {
+        ready,
+        status: channel.status,
+        duration,
+        segmentCount,
+        hasEndList: isClosed,
+        outOfSpec: false,
+      };
+    },
+
+    describe(channel: Channel): MediaPackageChannel {
+      const { channelId, fileId, fileName, status, thumbnailUrl, metadataDuration, playlist } = channel;
+      const url = new URL(`${egressPathOf(channelId)}index.m3u8`, origin());
+      if (playlist) {
+        const endMs = playlist.startMs + totalSeconds(playlist.segments) * 1000;
+        url.searchParams.set("start", new Date(playlist.startMs).toISOString());
+        if (status === "ready") url.searchParams.set("end", new Date(endMs).toISOString());
+      }
+      return {
+        channelId,
+        fileId,
+        fileName,
+        source: "local",
+        status,
+        thumbnailUrl,
+        metadataDuration,
+        segmentDurationSeconds: channel.segmentSeconds,
+        directPlaybackUrl: url.href,
+        cloudfrontPlaybackUrl: url.href,
+        directPreviewUrl: url.href,
+      };
+    },
+  };
+}
