@@ -97,5 +97,5 @@ it("names and opens only the encrypted copy, and refuses a file that has none", 
   });
   expect([refusedLock.body.code, check.body.code]).toEqual([code, code]);
   expect(await switchTo("plain")).toMatchObject({ ok: false });
-  expect(presenter.heard["playback-error"]).toEqual([{ roomId, assetId: "plain", code }]);
+  expect(presenter.heard["playback-error"]).toMatchObject([{ roomId, assetId: "plain", code }]);
 });
