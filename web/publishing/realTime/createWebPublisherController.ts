@@ -127,7 +127,7 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
     const own = new PublishAttempt(deps, source, {
       onError(error) {
         console.error("[webPublisherController] publisher error:", error);
-        update({ error });
+        if (!own.isAborted) update({ error });
       },
       onEnded: (reason) => void stop(reason),
     });

@@ -142,11 +142,15 @@ export class JanusPublisher extends LoggedEventEmitter<JanusPublisherEvents> {
   /** The video stops first: a silent gateway must not keep it going until the request times out. */
   async unpublish(): Promise<void> {
     this.endTelemetry();
+    for (const sender of this.peerConnection?.getSenders() ?? []) sender.replaceTrack(null).catch(() => {});
+    if (this.peerConnection && this.hasHandle() && this.session.isConnected()) {
+      // The gateway confirms with a hangup.
+      this.onOwnHangup ??= () => {};
+      await this.request({ request: "unpublish" }).catch((error: unknown) => {
+        console.warn("[JanusPublisher] Unpublish failed:", error);
+      });
+    }
     this.closePeerConnection();
-    if (!this.hasHandle() || !this.session.isConnected()) return;
-    await this.request({ request: "unpublish" }).catch((error: unknown) => {
-      console.warn("[JanusPublisher] Unpublish failed:", error);
-    });
     this.emit("unpublished");
   }
 
@@ -279,6 +283,7 @@ export class JanusPublisher extends LoggedEventEmitter<JanusPublisherEvents> {
     this.peerConnection = null;
     this.webrtcUpReceived = false;
     this.onOwnHangup?.();
+    this.onOwnHangup = null;
   }
 
   private endTelemetry(): void {
