@@ -8,6 +8,7 @@ import {
   type DecoderCallbacks,
   PacedFrameDecoder,
 } from "../filePlayer/decoder/pacedFrameDecoder";
+import type { ReadSample } from "../filePlayer/decoder/sampleReadAhead";
 import { buildVideoSampleTable, hasTransformedVideoTrack } from "../filePlayer/decoder/videoSampleTable";
 import type {
   ClockMessage,
@@ -20,6 +21,7 @@ import type { DrawNote } from "../stamping/ptsTrailerWriter";
 import { wallNowMs } from "../wallClock";
 
 const MAX_WRITES_IN_FLIGHT = 2;
+const READ_BLOCK_BYTES = 1024 * 1024;
 const STATS_INTERVAL_MS = 10_000;
 
 let engine: PacedFrameDecoder | null = null;
@@ -83,7 +85,7 @@ async function openFile({ file, writable, targetFps, anchor }: InitMessage): Pro
       table,
       targetFps,
       createDecoder: (callbacks) => createDecoder(config, callbacks),
-      readSample: (offset, size) => readRange(file, offset, offset + size),
+      readSample: createBlockReader(file),
       write,
       onLanded: (gen, pts) => post({ type: "landed", gen, pts }),
       onError: (message) => post({ type: "error", message }),
@@ -92,6 +94,24 @@ async function openFile({ file, writable, targetFps, anchor }: InitMessage): Pro
     anchor,
   );
   return { ok: true, codec, width, height, sourceMedia };
+}
+
+/** Each read of a file is a round trip to the browser's process, so neighbouring samples share one. */
+function createBlockReader(file: File): ReadSample {
+  let block: { start: number; end: number; bytes: Promise<Uint8Array> } | null = null;
+  return async (offset, size) => {
+    if (!block || offset < block.start || offset + size > block.end) {
+      const end = offset + Math.max(size, READ_BLOCK_BYTES);
+      block = { start: offset, end, bytes: readRange(file, offset, end) };
+    }
+    const { start, bytes } = block;
+    try {
+      return (await bytes).slice(offset - start, offset - start + size);
+    } catch (error) {
+      block = null;
+      throw error;
+    }
+  };
 }
 
 function createDecoder(config: VideoDecoderConfig, callbacks: DecoderCallbacks<VideoFrame>): DecoderAdapter {
