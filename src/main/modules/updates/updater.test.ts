@@ -105,8 +105,7 @@ function setUp({ platform = "win32" as NodeJS.Platform, automaticBackground = fa
     backUpRunningVersion: () => Promise.reject(new Error("disk full")),
     exit,
   });
-  const download = (index: number) =>
-    vi.waitUntil(() => client.downloads[index], { timeout: 10_000, interval: 1 });
+  const download = (index: number) => vi.waitUntil(() => client.downloads[index], { interval: 1 });
   return {
     client,
     updater,
