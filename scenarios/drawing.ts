@@ -19,6 +19,8 @@ export default scenario("drawing", async (harness) => {
   const { control } = harness;
   const drawer = await openMeeting(harness, "noel@example.com", MEETING, { viewport: WIDE });
   const viewer = await openMeeting(harness, VIEWER, MEETING, { viewport: TALL, clockOffsetMs: 60_000 });
+  // In windows this small, toasts lie over the spots that are drawn on and read.
+  for (const page of [drawer, viewer]) await page.addStyleTag({ content: ".toast-host { display: none }" });
   await control.setPermissions(MEETING, VIEWER, { canPinStream: true });
   const liveRoom = await control.presentLive(MEETING, "green");
   await control.presentSample(MEETING, "23.976");
@@ -48,6 +50,9 @@ export default scenario("drawing", async (harness) => {
   harness.step("the marks keep their spot when the window is resized, and go when their time is over");
   await line();
   await viewer.setViewportSize({ width: 900, height: 420 });
+  await viewer.waitForFunction(
+    () => document.querySelector<HTMLCanvasElement>('[data-testid="drawing-overlay"]')?.width === innerWidth,
+  );
   await expectLine();
   await viewer.setViewportSize(TALL);
   await until("the marks are gone", async () => !(await marksOf(viewer, [0.3, 0.7])), { everyMs: 1000 });
