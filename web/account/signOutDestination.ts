@@ -1,8 +1,16 @@
+import { tabStorage } from "../platform/browserStorage";
 import { Platform } from "../platform/platform";
 import { buildLoginRedirectUrl } from "../platform/routePaths";
 
 /** Says the same as the URL, for a sign-in page that is reached in another way. */
 export const ZOOM_LOGGED_OUT_KEY = "zoom_logged_out";
+
+export function hasJustSignedOut(): boolean {
+  return (
+    new URLSearchParams(window.location.search).get("logged_out") === "true" ||
+    tabStorage.read(ZOOM_LOGGED_OUT_KEY) === "true"
+  );
+}
 
 export interface SignOutDestination {
   path: string;

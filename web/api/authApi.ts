@@ -13,6 +13,7 @@ import { forgetUnsentSignOut } from "../stores/unsentSignOut";
 import type { AuthConnection } from "../stores/vocabulary";
 import { apiClient } from "./client";
 import { apiErrorStatus } from "./errors";
+import { keepAliveTransport } from "./keepAliveTransport";
 
 /** Where a sign-in code was asked for; the service sends its response there. */
 export type SignInOrigin = "desktop" | "web" | "teams" | "google-meet";
@@ -77,7 +78,16 @@ export const authApi = {
     await apiClient.delete("/auth/guest");
   },
 
+  /** Completes what the person has finished in the browser. */
   zoomExchangeCode: (context: string) => post<Record<string, unknown>>("/auth/zoom/exchange", { context }),
+
+  /** Signs in with an authorisation given inside the Zoom client. */
+  async zoomAuthorizationExchange(grant: { code: string; codeVerifier: string }): Promise<void> {
+    await apiClient.post("/auth/zoom-exchange", grant, keepAliveTransport);
+    dropFormerIdentity();
+  },
+
+  prepareZoomSession: () => post<{ sessionId?: string }>("/auth/zoom/auth-session"),
 
   async getZoomMeetingInfo(context: string): Promise<ZoomMeetingInfo> {
     return (await apiClient.get<ZoomMeetingInfo>("/auth/zoom/meeting-info", { params: { context } })).data;
@@ -85,9 +95,15 @@ export const authApi = {
 
   getJanusToken: () => apiClient.get<{ token: string }>("/auth/janus").then(({ data }) => data),
 
-  teamsExchangeCode: (code: string) => post<Record<string, unknown>>("/auth/exchange", undefined, { code }),
+  async teamsExchangeCode(code: string): Promise<void> {
+    await post("/auth/exchange", undefined, { code });
+    dropFormerIdentity();
+  },
 
-  teamsSsoExchange: (token: string) => post<Record<string, unknown>>("/auth/teams/sso-exchange", { token }),
+  async teamsSsoExchange(token: string): Promise<void> {
+    await post("/auth/teams/sso-exchange", { token });
+    dropFormerIdentity();
+  },
 
   async exchangeAuthCode(code: string, from?: SignInOrigin): Promise<{ token?: string }> {
     try {

@@ -3,6 +3,7 @@ import { useNavigate, useParams } from "react-router";
 import { authActions } from "../account/useAuthActions";
 import { useSupportChat } from "../account/useSupportChat";
 import { mixpanelService } from "../analytics/service";
+import { useZoomCollaborateGuard } from "../hosts/zoom/useZoomCollaborateGuard";
 import { probeHardwareDrmEarly } from "../platform/hardwareDrm";
 import { detectPlatform } from "../platform/platform";
 import { buildLoginRedirectUrl } from "../platform/routePaths";
@@ -81,6 +82,7 @@ export default function MeetingRoomPage() {
   useAnalyticsMeetingId(meetingId);
   useServerTimeSync();
   useApplyWorkspaceSecurityDefaults();
+  useZoomCollaborateGuard();
   useAndroidLandscapeLock();
   useAnnounceInMeeting(meetingId);
   usePublisherHeartbeat({ isStreaming });

@@ -8,6 +8,8 @@ export interface ReportDetails {
   level?: ReportLevel;
   tags?: Record<string, string | number | boolean | undefined>;
   extra?: Record<string, unknown>;
+  /** Reports with the same fingerprint are grouped. */
+  fingerprint?: string[];
 }
 
 export interface Breadcrumb {
@@ -85,6 +87,10 @@ export function addBreadcrumb(breadcrumb: Breadcrumb): void {
 
 export function setReportUser(user: ReportUser | null): void {
   report((to) => to.setUser(user && { ...user }));
+}
+
+export function setReportTags(tags: NonNullable<ReportDetails["tags"]>): void {
+  report((to) => to.setTags(tags));
 }
 
 export function setReportContext(name: string, context: Record<string, unknown> | null): void {

@@ -1,6 +1,6 @@
 /** Query parameters that grant a sign-in or a stream while they are valid. */
 const SECRET_PARAMETERS =
-  "code|authCode|authcode|damSession|token|t|ticket|nonce|whip_token|state|challenge|sessionId";
+  "code|authCode|authcode|damSession|token|t|ticket|nonce|whip_token|state|challenge|sessionId|meet_sdk";
 
 const SECRET_IN_ADDRESS = new RegExp(`([?&#](?:${SECRET_PARAMETERS})=)[^&#\\s"']*`, "gi");
 const SECRET_IN_NESTED_ADDRESS = new RegExp(

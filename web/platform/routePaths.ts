@@ -21,6 +21,11 @@ export const AppRoute = {
 } as const;
 export type AppRoute = (typeof AppRoute)[keyof typeof AppRoute];
 
+/** Meeting ids are encoded: Zoom's are base64, and may hold "/". */
+export function hostMeetingPath(host: "zoom" | "teams" | "google-meet", meetingId: string): string {
+  return `/${host}/meeting/${encodeURIComponent(meetingId)}`;
+}
+
 export const AUTH_ROUTES_CONFIG = {
   defaultRedirect: AppRoute.HOME,
   loginRoute: AppRoute.LOGIN,

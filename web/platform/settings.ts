@@ -13,6 +13,8 @@ export const settings = {
   helpCentreRequestUrl: (env.VITE_HELP_CENTRE_REQUEST_URL ?? "") as string,
   downloadSectionUrl: (env.VITE_DOWNLOAD_SECTION_URL ?? "") as string,
   drmHelpUrl: (env.VITE_DRM_HELP_URL || "/support/digital-rights-management") as string,
+  /** The Google Cloud project of the Meet add-on; Meet refuses a session with any other number. */
+  meetCloudProjectNumber: (env.VITE_MEET_CLOUD_PROJECT_NUMBER ?? "") as string,
   /** Unlocks the bitrate of screenshares for testers. */
   bitratePassPhrase: (env.VITE_BITRATE_PASS_PHRASE ?? "") as string,
   /** JSON: each passcode with the list of features that it unlocks. */

@@ -46,9 +46,53 @@ export function initializeZoomSdk(): Promise<void> {
   return configured;
 }
 
+type ZoomSdk = Awaited<ReturnType<typeof loadZoomSdk>>["default"];
+
+async function callZoom<Result>(call: (zoom: ZoomSdk) => Result | Promise<Result>): Promise<Result> {
+  await initializeZoomSdk();
+  return call((await loadZoomSdk()).default);
+}
+
+export const getZoomRunningContext = () => callZoom((zoom) => zoom.getRunningContext());
+export const getZoomMeetingUUID = () => callZoom((zoom) => zoom.getMeetingUUID());
+export const getZoomUserContext = () => callZoom((zoom) => zoom.getUserContext());
+export const startZoomCollaborate = () => callZoom((zoom) => zoom.startCollaborate({ shareScreen: false }));
+export const joinZoomCollaborate = () => callZoom((zoom) => zoom.joinCollaborate());
+export const sendZoomAppInvitation = () => callZoom((zoom) => zoom.sendAppInvitationToAllParticipants());
+
+export const sendSpecificZoomAppInvitation = (options: { participantUUIDs: string[] }) =>
+  callZoom((zoom) => zoom.sendAppInvitation(options));
+
+/** Resolves when Zoom has taken the request; the outcome arrives as "onAuthorized". */
+export const zoomAuthorize = (options: { state: string; codeChallenge: string }) =>
+  callZoom((zoom) => zoom.authorize(options));
+
 /** Opens a URL in the person's browser, which Zoom's embedded view cannot do by itself. */
 export async function openZoomUrl(options: { url: string }): Promise<void> {
+  await callZoom((zoom) => zoom.openUrl(options));
+}
+
+/** The service leaves the context in a cookie when Zoom loads the app. */
+export async function getZoomAppContext(): Promise<{ context: string }> {
   await initializeZoomSdk();
-  const { default: zoom } = await loadZoomSdk();
-  await zoom.openUrl(options);
+  const context = /(?:^|;\s*)x-zoom-context=([^;=]+)/.exec(document.cookie)?.[1];
+  return context ? { context } : callZoom((zoom) => zoom.getAppContext());
+}
+
+export interface ZoomEvents {
+  onCollaborateChange: { action: "start" | "join" | "end" | "leave"; collaborateUUID?: string };
+  onAuthorized: { result: boolean; code?: string; state?: string };
+}
+
+/** Resolves once the handler is registered. It stays registered until `signal` aborts. */
+export function onZoomEvent<Name extends keyof ZoomEvents>(
+  name: Name,
+  handler: (event: ZoomEvents[Name]) => void,
+  signal: AbortSignal,
+): Promise<void> {
+  return callZoom((zoom) => {
+    if (signal.aborted) return;
+    zoom.on(name, handler);
+    signal.addEventListener("abort", () => zoom.off(name, handler));
+  });
 }

@@ -17,7 +17,16 @@ function page(load: () => Promise<{ default: ComponentType }>) {
 
 const loadLoginPage = () => import("../signin/LoginPage");
 const loadWebMeetingLoginPage = () => import("../signin/WebMeetingLoginPage");
-provideSignInPages({ [AppRoute.LOGIN]: loadLoginPage, [AppRoute.WEB_LOGIN]: loadWebMeetingLoginPage });
+const loadZoomLoginPage = () => import("../signin/hosts/ZoomLoginPage");
+const loadTeamsLoginPage = () => import("../signin/hosts/TeamsLoginPage");
+const loadMeetLoginPage = () => import("../signin/hosts/MeetLoginPage");
+provideSignInPages({
+  [AppRoute.LOGIN]: loadLoginPage,
+  [AppRoute.WEB_LOGIN]: loadWebMeetingLoginPage,
+  [AppRoute.ZOOM_LOGIN]: loadZoomLoginPage,
+  [AppRoute.TEAMS_LOGIN]: loadTeamsLoginPage,
+  [AppRoute.MEET_LOGIN]: loadMeetLoginPage,
+});
 
 const meetingRoom = page(() => import("../meeting/MeetingRoomPage"));
 const createOrganization = page(() => import("../workspace/setup/CreateOrganization"));
@@ -45,6 +54,24 @@ const guardedRoutes: RouteObject[] = [
   },
 ];
 
+/** The meeting room under the layout of a meeting client or the browser, beside that surface's own pages. */
+function meetingSurface(
+  path: string,
+  loadLayout: Parameters<typeof page>[0],
+  pages: RouteObject[],
+): RouteObject {
+  return {
+    path,
+    element: page(loadLayout),
+    errorElement: <RouteErrorBoundary />,
+    children: [
+      { index: true, element: <LoadingView /> },
+      ...pages,
+      { path: "meeting/:id", element: meetingRoom },
+    ],
+  };
+}
+
 const openRoutes: RouteObject[] = [
   { path: "login", element: page(loadLoginPage) },
   { path: "open-desktop", element: page(() => import("../signin/OpenDesktopPage")) },
@@ -52,16 +79,22 @@ const openRoutes: RouteObject[] = [
   { path: "auth/dam/success", element: page(() => import("../signin/DamAuthSuccessPage")) },
   { path: "invitations/accept", element: page(() => import("../signin/AcceptInvitation")) },
   { path: "zoom-meeting/*", element: <Navigate to={AppRoute.ZOOM} replace /> },
-  {
-    path: "web",
-    element: page(() => import("./OutletLayout")),
-    errorElement: <RouteErrorBoundary />,
-    children: [
-      { index: true, element: <LoadingView /> },
-      { path: "login", element: page(loadWebMeetingLoginPage) },
-      { path: "meeting/:id", element: meetingRoom },
-    ],
-  },
+  { path: "auth/google-meet/success", element: page(() => import("../signin/hosts/MeetAuthSuccessPage")) },
+  meetingSurface("web", () => import("./OutletLayout"), [
+    { path: "login", element: page(loadWebMeetingLoginPage) },
+  ]),
+  meetingSurface("zoom", () => import("../hosts/zoom/ZoomLayout"), [
+    { path: "login", element: page(loadZoomLoginPage) },
+    { path: "waiting-room", element: page(() => import("../hosts/zoom/ZoomWaitingRoomPage")) },
+  ]),
+  meetingSurface("teams", () => import("../hosts/teams/TeamsLayout"), [
+    { path: "login", element: page(loadTeamsLoginPage) },
+    { path: "auth/callback", element: page(() => import("../signin/hosts/TeamsAuthCallbackPage")) },
+    { path: "side-panel", element: page(() => import("../hosts/teams/TeamsSidePanelPage")) },
+  ]),
+  meetingSurface("google-meet", () => import("../hosts/meet/MeetAddonLayout"), [
+    { path: "login", element: page(loadMeetLoginPage) },
+  ]),
   { path: "*", element: page(() => import("./NotFoundPage")) },
 ];
 

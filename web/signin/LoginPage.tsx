@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import { useSearchParams } from "react-router";
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
+import { useTeamsPlugin } from "../hosts/teams/useTeamsPlugin";
 import { detectPlatform, IN_MEETING_PLATFORMS, useDesktopShellDetector } from "../platform/platform";
 import { NoInternetView } from "../ui/NoInternetView";
 import { useInternetStatus } from "../ui/useInternetStatus";
@@ -25,6 +26,7 @@ export default function LoginPage() {
   const { isOnline } = useInternetStatus();
   useExistingSession();
   useSignInCodes();
+  useTeamsPlugin();
   useEffect(() => rememberReturnPath(target), [target]);
 
   const isCutOff = inDesktopApp && !isOnline;

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 import { signInIntent } from "../account/signInIntent";
-import { ZOOM_LOGGED_OUT_KEY } from "../account/signOutDestination";
+import { hasJustSignedOut, ZOOM_LOGGED_OUT_KEY } from "../account/signOutDestination";
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import { tabStorage } from "../platform/browserStorage";
@@ -13,13 +13,6 @@ import { joinAs } from "./guestIdentity";
 import { requestedReturnPath } from "./returnPath";
 import { SignInFrame } from "./SignInFrame";
 import { type SignInHandlers, SignInOptions } from "./SignInOptions";
-
-function hasJustSignedOut(): boolean {
-  return (
-    new URLSearchParams(window.location.search).get("logged_out") === "true" ||
-    tabStorage.read(ZOOM_LOGGED_OUT_KEY) === "true"
-  );
-}
 
 interface MeetingRoomLoginViewProps extends SignInHandlers {
   /** The person as the meeting client knows them. */
@@ -54,8 +47,10 @@ export function MeetingRoomLoginView({ platformUserInfo, ...handlers }: MeetingR
       return;
     }
     await joinAs({ id: platformUserInfo.id, name: platformUserInfo.name });
-    await navigate(requestedReturnPath() ?? "/", { replace: true });
-  }, [platformUserInfo, navigate]);
+    const target = requestedReturnPath();
+    // Zoom's sign-in page moves on by itself.
+    if (target || platform !== Platform.ZOOM) await navigate(target ?? "/", { replace: true });
+  }, [platformUserInfo, platform, navigate]);
 
   useEffect(() => {
     if (!joinsByItself || hasJoined.current) return;

@@ -1,23 +1,64 @@
 import { settleUnsentSignOut } from "../account/endServiceSession";
+import { authApi } from "../api/authApi";
 import { desktopBridge } from "../platform/desktopBridge";
 import { isDevHost } from "../platform/devHost";
+import { detectPlatform, Platform } from "../platform/platform";
 import { rememberedReturnPath } from "./returnPath";
 
 const SIGN_IN_PATH = "/api/v1/auth/auth0/login";
+const COPY_OVERLAY_DELAY_MS = 1000;
 
-function signInPath(params: Record<string, string>): string {
+export function signInPath(params: Record<string, string>): string {
   return `${SIGN_IN_PATH}?${new URLSearchParams(params)}`;
 }
 
 /** For a browser of its own: always encrypted, but on a developer's machine, which has no certificate. */
-function ownSecureUrl(path: string): string {
+export function ownSecureUrl(path: string): string {
   const { host, protocol } = window.location;
   return `${isDevHost() ? protocol : "https:"}//${host}${path}`;
+}
+
+async function loginThroughZoom(connection: string): Promise<void> {
+  const { openZoomUrl } = await import("../platform/zoomSdk");
+  // The sign-in works without a prepared session too.
+  const { sessionId } = await authApi.prepareZoomSession().catch(() => ({ sessionId: undefined }));
+  const query = new URLSearchParams({ connection, ...(sessionId && { sessionId }) });
+  await openZoomUrl({ url: ownSecureUrl(`/api/v1/auth/zoom/authorize?${query}`) });
+}
+
+export function meetSignInUrl(connection: string): string {
+  return ownSecureUrl(signInPath({ connection, from: "google-meet" }));
+}
+
+/** Meet's frame may forbid new windows. Whether a link got through cannot be known, so the URL is shown too. */
+async function openMeetSignIn(connection: string): Promise<void> {
+  const url = meetSignInUrl(connection);
+  try {
+    if (window.open(url, "_blank")?.closed === false) return;
+  } catch (error) {
+    console.warn("window.open blocked:", error);
+  }
+  let delayMs = COPY_OVERLAY_DELAY_MS;
+  try {
+    Object.assign(document.createElement("a"), {
+      href: url,
+      target: "_blank",
+      rel: "noopener noreferrer",
+    }).click();
+  } catch (error) {
+    console.warn("Link click blocked:", error);
+    delayMs = 0;
+  }
+  const { showAuthUrlCopyOverlay } = await import("./hosts/showAuthUrlCopyOverlay");
+  setTimeout(() => showAuthUrlCopyOverlay(url), delayMs);
 }
 
 /** Starts the sign-in at a provider, or at a company's own by its connection name. */
 export async function loginWithProvider(connection: string): Promise<void> {
   await settleUnsentSignOut();
+  const platform = detectPlatform();
+  if (platform === Platform.ZOOM) return loginThroughZoom(connection);
+  if (platform === Platform.GOOGLE_MEET) return openMeetSignIn(connection);
   const bridge = desktopBridge();
   if (bridge) bridge.openExternal(ownSecureUrl(signInPath({ connection, from: "desktop" })));
   else window.location.assign(signInPath({ connection, redirect_url: rememberedReturnPath() ?? "/" }));

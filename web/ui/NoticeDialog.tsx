@@ -3,7 +3,7 @@ import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, D
 
 interface NoticeDialogProps {
   title: string;
-  body: string;
+  body: ReactNode;
   widthPx: number;
   onClose: () => void;
   /** The buttons. */

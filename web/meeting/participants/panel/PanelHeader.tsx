@@ -1,4 +1,4 @@
-import { Search, SlidersHorizontal, X } from "lucide-react";
+import { Search, SlidersHorizontal, UserPlus, X } from "lucide-react";
 import { useState } from "react";
 import { IconButton } from "../../../ui/IconButton";
 import { Input } from "../../../ui/Input";
@@ -10,6 +10,7 @@ interface PanelHeaderProps {
   isSearching: boolean;
   onSearch: (text: string) => void;
   onClearSearch: () => void;
+  onInviteAll?: () => void;
   /** Without it, the meeting's permissions are not this person's to manage. */
   onOpenPermissions?: () => void;
 }
@@ -19,6 +20,7 @@ export function PanelHeader({
   isSearching,
   onSearch,
   onClearSearch,
+  onInviteAll,
   onOpenPermissions,
 }: PanelHeaderProps) {
   /** Null before the first search: opening the panel leaves the focus where it is. */
@@ -67,6 +69,11 @@ export function PanelHeader({
       >
         <Search size={16} />
       </IconButton>
+      {onInviteAll && (
+        <IconButton label="Invite all participants" onClick={onInviteAll}>
+          <UserPlus size={16} />
+        </IconButton>
+      )}
       {onOpenPermissions && (
         <IconButton label="Manage permissions" onClick={onOpenPermissions}>
           <SlidersHorizontal size={16} />

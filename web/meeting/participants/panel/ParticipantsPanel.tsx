@@ -8,6 +8,7 @@ import { PanelHeader } from "./PanelHeader";
 import { ParticipantsList } from "./ParticipantsList";
 import type { DecidePlaybackRequest } from "./PlaybackRequestsSection";
 import { useParticipantSearch } from "./useParticipantSearch";
+import { useInviteAllParticipants } from "./zoomInvitations";
 
 const TOOLBAR_BUTTON_PX = 60;
 
@@ -68,6 +69,7 @@ function PanelContent({ meetingId, isAdmin, onDecidePlaybackRequest }: PanelProp
       clear();
     };
   }, [getParticipants, clear]);
+  const inviteAll = useInviteAllParticipants();
 
   return (
     <>
@@ -76,6 +78,7 @@ function PanelContent({ meetingId, isAdmin, onDecidePlaybackRequest }: PanelProp
         isSearching={isLoading || isWaiting}
         onSearch={type}
         onClearSearch={clear}
+        onInviteAll={isAdmin ? inviteAll : undefined}
         onOpenPermissions={isAdmin ? () => setInPermissions(true) : undefined}
       />
       <ParticipantsList

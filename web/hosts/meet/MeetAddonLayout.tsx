@@ -1,0 +1,97 @@
+import { meet } from "@googleworkspace/meet-addons/meet.addons";
+import { useEffect, useState } from "react";
+import { Outlet, useNavigate } from "react-router";
+import { captureException } from "../../platform/crashReports";
+import { hostMeetingPath } from "../../platform/routePaths";
+import { settings } from "../../platform/settings";
+import { LoadingView } from "../../ui/LoadingView";
+import { HostNotice } from "../HostNotice";
+import {
+  meetErrorType,
+  reportMeetJoinAttempt,
+  setMeetCrashContext,
+  traceMeetSdkStep,
+} from "./meetDiagnostics";
+
+/** The SDK reads the frame type from the URL, and throws where Meet has not put it there. */
+function frameTypeOrUnknown(): string {
+  try {
+    return meet.addon.getFrameType();
+  } catch {
+    return "unknown";
+  }
+}
+
+/** Returns the meeting's path on the main stage. The side panel only starts the activity. */
+async function startAddon(): Promise<string | undefined> {
+  setMeetCrashContext(frameTypeOrUnknown());
+  reportMeetJoinAttempt(frameTypeOrUnknown());
+  const session = await traceMeetSdkStep("createAddonSession", () =>
+    meet.addon.createAddonSession({ cloudProjectNumber: settings.meetCloudProjectNumber }),
+  );
+  const frameType = await traceMeetSdkStep("getFrameType", () => meet.addon.getFrameType());
+  const meetingPathOf = async (client: { getMeetingInfo(): Promise<{ meetingId: string }> }) => {
+    const { meetingId } = await traceMeetSdkStep("getMeetingInfo", () => client.getMeetingInfo());
+    setMeetCrashContext(frameType, meetingId);
+    return hostMeetingPath("google-meet", meetingId);
+  };
+
+  if (frameType === "SIDE_PANEL") {
+    const panel = await traceMeetSdkStep("createSidePanelClient", () => session.createSidePanelClient());
+    const mainStageUrl = window.location.origin + (await meetingPathOf(panel));
+    traceMeetSdkStep("startActivity", () => panel.startActivity({ mainStageUrl })).catch((error: unknown) =>
+      console.error("[Layout] startActivity failed:", error),
+    );
+    return undefined;
+  }
+  const stage = await traceMeetSdkStep("createMainStageClient", () => session.createMainStageClient());
+  const meetingPath = await meetingPathOf(stage);
+  traceMeetSdkStep("unloadSidePanel", () => stage.unloadSidePanel()).catch((error: unknown) =>
+    console.error("[Layout] unloadSidePanel failed:", error),
+  );
+  return meetingPath + window.location.search;
+}
+
+function reportFailure(error: unknown): never {
+  const errorType = meetErrorType(error);
+  captureException(error, {
+    tags: { "meet.error_type": errorType },
+    fingerprint: ["meet-addon-sdk", errorType],
+  });
+  console.error("[Layout] Failed to initialize Meet SDK:", error);
+  throw error;
+}
+
+/** Meet allows a page one session, also when the layout is mounted a second time. */
+let started: Promise<string | undefined> | undefined;
+
+type StartUp = { phase: "pending" | "ready" } | { phase: "failed"; message: string };
+
+export default function MeetAddonLayout() {
+  const navigate = useNavigate();
+  const [startUp, setStartUp] = useState<StartUp>({ phase: "pending" });
+
+  useEffect(() => {
+    let left = false;
+    started ??= startAddon().catch(reportFailure);
+    started.then(
+      async (path) => {
+        if (path && !left) await navigate(path, { replace: true });
+        setStartUp({ phase: "ready" });
+      },
+      (error: unknown) =>
+        setStartUp({ phase: "failed", message: error instanceof Error ? error.message : String(error) }),
+    );
+    return () => {
+      left = true;
+    };
+  }, [navigate]);
+
+  if (startUp.phase !== "failed") return startUp.phase === "ready" ? <Outlet /> : <LoadingView />;
+  return (
+    <HostNotice>
+      <h1 className="text-h3">Failed to initialize Meet Add-on</h1>
+      <p>{startUp.message}</p>
+    </HostNotice>
+  );
+}

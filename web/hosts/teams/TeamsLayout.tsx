@@ -1,0 +1,74 @@
+import { useEffect, useState } from "react";
+import { Outlet, useNavigate } from "react-router";
+import { fetchSessionUser } from "../../account/fetchSessionUser";
+import { authActions } from "../../account/useAuthActions";
+import { mixpanelService } from "../../analytics/service";
+import { withTimeout } from "../../lib/withTimeout";
+import { AppRoute, hostMeetingPath } from "../../platform/routePaths";
+import { hostMeetingUserAtom } from "../../stores/hostMeetingUser";
+import { sharedStore } from "../../stores/sharedStore";
+import { teamsMeetingIdFromThread } from "./teamsMeetingId";
+import { initializeTeams, readTeamsContext, shareToStage } from "./teamsSdk";
+
+export interface TeamsOutletContext {
+  /** Until then the participant is unknown, and the layout may still lead elsewhere. */
+  isStarted: boolean;
+}
+
+const CONTEXT_TIMEOUT_MS = 8000;
+const WELCOME_PATH = `/error?${new URLSearchParams({
+  title: "Welcome",
+  message:
+    "Thank you for using Tessavon Quorvane! To get started, please create a meeting and open the app from the apps menu.",
+})}`;
+
+/** Returns the page for this frame. */
+async function startTeamsFrame(): Promise<string> {
+  await initializeTeams();
+  const { frame, threadId, user } = await withTimeout(
+    readTeamsContext(),
+    CONTEXT_TIMEOUT_MS,
+    "Teams context",
+  );
+  sharedStore.set(hostMeetingUserAtom, { id: user?.id, name: user?.userPrincipalName || "unknown_user" });
+  if (user?.id) mixpanelService.setPlatformUserId(user.id);
+  if (!threadId || (frame !== "sidePanel" && frame !== "meetingStage")) return WELCOME_PATH;
+
+  const meetingPath = hostMeetingPath("teams", teamsMeetingIdFromThread(threadId) ?? threadId);
+  if (frame === "sidePanel") {
+    await shareToStage(`${window.location.protocol}//${window.location.hostname}${meetingPath}`).catch(
+      (error: unknown) => console.error("[Error/PluginProvider] Fail to shareAppContentToStage", error),
+    );
+    return AppRoute.TEAMS_SIDE_PANEL;
+  }
+  const sessionUser = await fetchSessionUser().catch(() => null);
+  if (!sessionUser?.id) return `${AppRoute.TEAMS_LOGIN}?redirect=${encodeURIComponent(meetingPath)}`;
+  authActions.setUser(sessionUser);
+  return meetingPath;
+}
+
+export default function TeamsLayout() {
+  const navigate = useNavigate();
+  const [isStarted, setIsStarted] = useState(false);
+
+  useEffect(() => {
+    // The popup's last page has no meeting, and does its own start-up.
+    if (window.location.pathname.includes("/auth/callback")) return;
+    let left = false;
+    void startTeamsFrame()
+      .catch((error: unknown) => {
+        console.error("[Teams] Initialization failed, redirecting to login:", error);
+        return AppRoute.TEAMS_LOGIN;
+      })
+      .then(async (path) => {
+        if (left) return;
+        await navigate(path, { replace: true });
+        setIsStarted(true);
+      });
+    return () => {
+      left = true;
+    };
+  }, [navigate]);
+
+  return <Outlet context={{ isStarted } satisfies TeamsOutletContext} />;
+}

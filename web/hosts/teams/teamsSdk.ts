@@ -1,0 +1,53 @@
+import { app, authentication, meeting } from "@microsoft/teams-js";
+
+const POPUP_SIZE = { width: 600, height: 535 };
+
+/** May be called again and again: the library shares its first handshake. */
+export async function initializeTeams(): Promise<void> {
+  await app.initialize();
+  app.notifyAppLoaded();
+}
+
+export async function readTeamsContext() {
+  const { meeting: hostMeeting, user } = await app.getContext();
+  const frame: string | undefined = app.getFrameContext();
+  return { frame, threadId: hostMeeting?.id, user };
+}
+
+export function shareToStage(url: string): Promise<void> {
+  return new Promise((resolve, reject) => {
+    meeting.shareAppContentToStage((error) => (error ? reject(error) : resolve()), url);
+  });
+}
+
+/** Resolves with the text that the popup's last page reports. */
+export function authenticateInPopup(path: string): Promise<string> {
+  return authentication.authenticate({ url: window.location.origin + path, ...POPUP_SIZE });
+}
+
+export function endPopup(outcome: { result?: string } | { error: string }): void {
+  if ("error" in outcome) authentication.notifyFailure(outcome.error);
+  else authentication.notifySuccess(outcome.result);
+}
+
+/** The library puts the reason into `errorCode` or into the message, depending on the call. */
+function reasonOf(error: unknown): string {
+  const { errorCode = "", message = String(error) } = (error ?? {}) as {
+    errorCode?: unknown;
+    message?: string;
+  };
+  return `${errorCode} ${message}`;
+}
+
+export const isTeamsCancellation = (error: unknown) => /cancel/i.test(reasonOf(error));
+const isTeamsConsentError = (error: unknown) => /consent|AADSTS65001|invalid_grant/i.test(reasonOf(error));
+
+export async function getTeamsSsoToken(): Promise<string> {
+  try {
+    return await authentication.getAuthToken();
+  } catch (error) {
+    if (!isTeamsConsentError(error)) throw error;
+    await authenticateInPopup("/api/v1/auth/teams/consent");
+    return authentication.getAuthToken();
+  }
+}

@@ -1,0 +1,38 @@
+import { useEffect } from "react";
+import { withTimeout } from "../../lib/withTimeout";
+import { tabStorage } from "../../platform/browserStorage";
+import { detectPlatform, Platform } from "../../platform/platform";
+
+const INIT_TIMEOUT_MS = 2000;
+const RELOADED_KEY = "teams-grant-reloaded";
+
+/** A reload gets a new grant. Once per tab: a grant that stays invalid would reload for ever. */
+function handleShareFailure(error: unknown): void {
+  const data = (error as { response?: { data?: { error?: { errorCode?: string } } } } | null)?.response?.data;
+  if (data?.error?.errorCode !== "invalid_grant" || tabStorage.read(RELOADED_KEY)) {
+    console.error("[TeamsPlugin] Failed to share to the stage:", error);
+    return;
+  }
+  tabStorage.write(RELOADED_KEY, "true");
+  window.location.reload();
+}
+
+async function startTeamsPlugin(): Promise<void> {
+  const { initializeTeams, readTeamsContext, shareToStage } = await import("./teamsSdk");
+  await withTimeout(initializeTeams(), INIT_TIMEOUT_MS, "SDK init");
+  const context = await readTeamsContext().catch((error: unknown) => {
+    console.error("[TeamsPlugin] Error getting context:", error);
+  });
+  if (context?.frame !== "sidePanel") return;
+  await shareToStage(`https://${window.location.hostname}/teams`).catch(handleShareFailure);
+}
+
+/** For a page outside the Teams layout: in Teams' side panel, it puts the app on the stage. */
+export function useTeamsPlugin(): void {
+  useEffect(() => {
+    if (detectPlatform() !== Platform.TEAMS) return;
+    startTeamsPlugin().catch((error: unknown) =>
+      console.error("[TeamsPlugin] Failed to initialize Teams SDK:", error),
+    );
+  }, []);
+}

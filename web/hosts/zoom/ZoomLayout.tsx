@@ -1,0 +1,33 @@
+import { useEffect, useState } from "react";
+import { Outlet, useLocation, useNavigate } from "react-router";
+import { GUEST_INFO_KEY } from "../../account/useAuthActions";
+import { tabStorage } from "../../platform/browserStorage";
+import { isMobileOrTablet } from "../../platform/platform";
+import { useAtomValue } from "../../stores/sharedStore";
+import { LoadingView } from "../../ui/LoadingView";
+import { isZoomMeetingPath, loadZoomUser, logZoomFailure, runZoomSession } from "./zoomSession";
+import { zoomUserContextAtom } from "./zoomState";
+
+export default function ZoomLayout() {
+  const navigate = useNavigate();
+  const isInMeeting = isZoomMeetingPath(useLocation().pathname);
+  const user = useAtomValue(zoomUserContextAtom);
+  const [isStarted, setIsStarted] = useState(false);
+
+  useEffect(() => {
+    const mounted = new AbortController();
+    void runZoomSession((path) => navigate(path, { replace: true }), mounted.signal).then(() =>
+      setIsStarted(true),
+    );
+    return () => mounted.abort();
+  }, [navigate]);
+
+  // On a phone, Zoom's participant counts over the guest whom the tab remembers.
+  useEffect(() => {
+    if (!isInMeeting || !isMobileOrTablet()) return;
+    tabStorage.write(GUEST_INFO_KEY, null);
+    loadZoomUser().catch(logZoomFailure);
+  }, [isInMeeting]);
+
+  return isStarted && user ? <Outlet /> : <LoadingView />;
+}

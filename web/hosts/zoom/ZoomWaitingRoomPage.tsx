@@ -1,0 +1,75 @@
+import { useEffect, useState } from "react";
+import { Navigate, useNavigate } from "react-router";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { isMobileOrTablet, Platform } from "../../platform/platform";
+import { AppRoute, hostMeetingPath } from "../../platform/routePaths";
+import { joinZoomCollaborate, startZoomCollaborate } from "../../platform/zoomSdk";
+import { currentIdentityAtom } from "../../stores/identityState";
+import { useAtomValue } from "../../stores/sharedStore";
+import { Button } from "../../ui/Button";
+import { LogoSignature } from "../../ui/LogoSignature";
+import { HostNotice } from "../HostNotice";
+import { useZoomCollaborationContext } from "./useZoomCollaborationContext";
+import { zoomMeetingIdAtom, zoomUserContextAtom } from "./zoomState";
+
+const platform = Platform.ZOOM;
+
+/** Zoom refuses the start when somebody else was first. */
+async function enterCollaborateMode(): Promise<void> {
+  mixpanelService.track(MixpanelEvent.MeetingRoomStartCollaborateMode, { platform });
+  try {
+    await startZoomCollaborate().catch(() => {
+      mixpanelService.track(MixpanelEvent.MeetingRoomJoinCollaborateMode, { platform });
+      return joinZoomCollaborate();
+    });
+  } catch (error) {
+    mixpanelService.track(MixpanelEvent.MeetingRoomStartCollaborateModeFailed, {
+      platform,
+      error: String(error),
+    });
+    throw error;
+  }
+}
+
+export default function ZoomWaitingRoomPage() {
+  const navigate = useNavigate();
+  const zoomUser = useAtomValue(zoomUserContextAtom);
+  const meetingId = useAtomValue(zoomMeetingIdAtom);
+  const identity = useAtomValue(currentIdentityAtom);
+  const [isEntering, setIsEntering] = useState(false);
+
+  useEffect(() => mixpanelService.track(MixpanelEvent.MeetingRoomOpenWaitingRoom, { platform }), []);
+  useZoomCollaborationContext((inCollaborate) => {
+    if (inCollaborate && meetingId) void navigate(hostMeetingPath("zoom", meetingId), { replace: true });
+  });
+
+  const enter = () => {
+    setIsEntering(true);
+    enterCollaborateMode().catch((error: unknown) => {
+      console.error("[ZoomWaitingRoom] Timeout for enter collaboration mode, error:", error);
+      setIsEntering(false);
+    });
+  };
+
+  if (isMobileOrTablet()) return <Navigate to={AppRoute.ZOOM_LOGIN} replace />;
+  if (!zoomUser || zoomUser.isGuest) {
+    return (
+      <HostNotice>
+        <h1 className="text-h3">Welcome {identity?.name || zoomUser?.screenName || "Guest"}</h1>
+        <p>
+          Please wait for someone to start collaboration or click "join" in the main window if anyone else did
+        </p>
+      </HostNotice>
+    );
+  }
+  return (
+    <HostNotice>
+      <LogoSignature />
+      <p>Activate collaborate mode to connect Tessavon Quorvane</p>
+      <Button loading={isEntering} onClick={enter}>
+        {isEntering ? "Entering..." : "Get started"}
+      </Button>
+    </HostNotice>
+  );
+}

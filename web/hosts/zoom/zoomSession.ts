@@ -1,0 +1,107 @@
+import { hasJustSignedOut } from "../../account/signOutDestination";
+import { authActions } from "../../account/useAuthActions";
+import { mixpanelService } from "../../analytics/service";
+import { authApi } from "../../api/authApi";
+import { tabStorage } from "../../platform/browserStorage";
+import { isMobileOrTablet } from "../../platform/platform";
+import { AppRoute, hostMeetingPath } from "../../platform/routePaths";
+import {
+  getZoomAppContext,
+  getZoomMeetingUUID,
+  getZoomRunningContext,
+  getZoomUserContext,
+  onZoomEvent,
+  type ZoomEvents,
+} from "../../platform/zoomSdk";
+import { currentIdentityAtom } from "../../stores/identityState";
+import { queryClient } from "../../stores/queryClient";
+import { sharedStore } from "../../stores/sharedStore";
+import { awaitingParticipantsActions } from "../awaitingParticipants";
+import {
+  isZoomCollaborateModeAtom,
+  setZoomUserContext,
+  type ZoomUserContext,
+  zoomMeetingIdAtom,
+  zoomUserContextAtom,
+} from "./zoomState";
+
+const EXCHANGED_CONTEXT_KEY = "zoom-exchanged-ctx";
+const RETRIES = 3;
+
+type GoTo = (path: string) => unknown;
+
+export const isZoomMeetingPath = (path: string) => path.includes("/zoom/meeting/");
+
+/** Stores the participant. One who is not signed in to Zoom is a guest at once, unless they have signed out here. */
+export async function loadZoomUser(): Promise<ZoomUserContext> {
+  const { participantUUID, screenName, role, status } = await queryClient.fetchQuery({
+    queryKey: ["checkingZoomUserAuthorizationStatus"],
+    queryFn: getZoomUserContext,
+    retry: RETRIES,
+  });
+  const user = { participantUUID, screenName, role, status, isGuest: status === "unauthenticated" };
+  setZoomUserContext(user);
+  if (user.isGuest && !hasJustSignedOut() && !sharedStore.get(currentIdentityAtom)) {
+    authActions.setGuest({ id: participantUUID, name: screenName });
+  }
+  mixpanelService.setPlatformUserId(participantUUID);
+  return user;
+}
+
+/** Zoom reloads the app after a sign-in or a storage connection in the browser; the service holds the result. */
+async function exchangePendingSignIn(): Promise<void> {
+  const { context } = await getZoomAppContext();
+  const { hasAuthCode, hasDamSession } = await authApi.getZoomMeetingInfo(context);
+  if (!(hasAuthCode || hasDamSession) || tabStorage.read(EXCHANGED_CONTEXT_KEY) === context) return;
+  await authApi.zoomExchangeCode(context);
+  tabStorage.write(EXCHANGED_CONTEXT_KEY, context);
+}
+
+async function routeByCollaboration(goTo: GoTo): Promise<void> {
+  const { context, meetingUUID } = await queryClient.fetchQuery({
+    queryKey: ["checkCollaborationMode"],
+    retry: RETRIES,
+    async queryFn() {
+      const [running, meeting] = await Promise.all([getZoomRunningContext(), getZoomMeetingUUID()]);
+      if (!meeting.meetingUUID) throw new Error("Zoom meeting UUID not found");
+      return { ...running, ...meeting };
+    },
+  });
+  sharedStore.set(zoomMeetingIdAtom, meetingUUID);
+  if (context !== "inCollaborate" && !isMobileOrTablet()) await goTo(AppRoute.ZOOM_WAITING_ROOM);
+  else if (!isZoomMeetingPath(window.location.pathname)) await goTo(hostMeetingPath("zoom", meetingUUID));
+}
+
+function followCollaborateChange(
+  { action, collaborateUUID }: ZoomEvents["onCollaborateChange"],
+  goTo: GoTo,
+): void {
+  const isOwn = collaborateUUID === sharedStore.get(zoomUserContextAtom)?.participantUUID;
+  if ((action === "start" || action === "join") && !isOwn) {
+    sharedStore.set(isZoomCollaborateModeAtom, true);
+    const meetingId = sharedStore.get(zoomMeetingIdAtom);
+    if (meetingId) goTo(hostMeetingPath("zoom", meetingId));
+  } else if (action === "end" || (action === "leave" && isOwn)) {
+    sharedStore.set(isZoomCollaborateModeAtom, false);
+    awaitingParticipantsActions.clearZoomMeetingParticipants();
+    goTo(isMobileOrTablet() ? AppRoute.ZOOM_LOGIN : AppRoute.ZOOM_WAITING_ROOM);
+  }
+}
+
+export function logZoomFailure(error: unknown): void {
+  console.error("[ZoomLayout] A request failed:", error);
+}
+
+/** Resolves when the first page is chosen, and follows the client's events until `signal` aborts. */
+export async function runZoomSession(navigate: GoTo, signal: AbortSignal): Promise<void> {
+  const goTo: GoTo = (path) => signal.aborted || navigate(path);
+  const steps = [
+    onZoomEvent("onCollaborateChange", (event) => followCollaborateChange(event, goTo), signal),
+    onZoomEvent("onAuthorized", () => void loadZoomUser().catch(logZoomFailure), signal),
+    loadZoomUser().then(({ isGuest }) =>
+      isGuest || isMobileOrTablet() ? undefined : exchangePendingSignIn(),
+    ),
+    routeByCollaboration(goTo),
+  ];
+  await Promise.all(steps.map((step) => step.catch(logZoomFailure)));
+}

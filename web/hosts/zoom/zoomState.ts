@@ -1,0 +1,34 @@
+import { hostMeetingUserAtom } from "../../stores/hostMeetingUser";
+import { atom, sharedStore } from "../../stores/sharedStore";
+import { provideSignOutCleaner } from "../../stores/signOutCleaners";
+
+export interface ZoomUserContext {
+  participantUUID: string;
+  screenName: string;
+  role: string;
+  /** "authenticated" is signed in to Zoom, without having authorised the app. */
+  status: "authorized" | "authenticated" | "unauthenticated";
+  isGuest: boolean;
+}
+
+const HOST_ROLES = ["host", "cohost", "co-host", "owner"];
+
+const userContextCell = atom<ZoomUserContext | null>(null);
+
+export const zoomUserContextAtom = atom((get) => get(userContextCell));
+export const zoomMeetingIdAtom = atom<string | null>(null);
+export const isZoomCollaborateModeAtom = atom(false);
+export const isZoomHostAtom = atom((get) =>
+  HOST_ROLES.includes(get(userContextCell)?.role.toLowerCase() ?? ""),
+);
+
+export function setZoomUserContext(context: ZoomUserContext): void {
+  sharedStore.set(userContextCell, context);
+  sharedStore.set(hostMeetingUserAtom, {
+    id: context.participantUUID,
+    name: context.screenName,
+    role: context.role,
+  });
+}
+
+provideSignOutCleaner("pluginState", () => sharedStore.set(isZoomCollaborateModeAtom, false));

@@ -1,0 +1,89 @@
+import { useState } from "react";
+import { useNavigate, useOutletContext } from "react-router";
+import { authActions } from "../../account/useAuthActions";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { authApi } from "../../api/authApi";
+import { apiErrorStatus } from "../../api/errors";
+import type { TeamsOutletContext } from "../../hosts/teams/TeamsLayout";
+import {
+  authenticateInPopup,
+  getTeamsSsoToken,
+  initializeTeams,
+  isTeamsCancellation,
+} from "../../hosts/teams/teamsSdk";
+import { Platform } from "../../platform/platform";
+import { hostMeetingUserAtom } from "../../stores/hostMeetingUser";
+import { currentIdentityAtom } from "../../stores/identityState";
+import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { LoadingView } from "../../ui/LoadingView";
+import { signInPath } from "../loginWithProvider";
+import { MeetingRoomLoginView } from "../MeetingRoomLoginView";
+import { requestedReturnPath } from "../returnPath";
+
+const platform = Platform.TEAMS;
+
+/** Returns whether somebody is signed in. A closed popup is no failure. */
+async function loginInPopup(connection: string): Promise<boolean> {
+  if (sharedStore.get(currentIdentityAtom)) {
+    mixpanelService.track(MixpanelEvent.MeetingRoomLoginSuccess, { platform });
+    mixpanelService.setUserPropertiesOnce({ hasUsedMeetingRoom: true });
+    return true;
+  }
+  try {
+    await initializeTeams();
+    const code = await authenticateInPopup(signInPath({ connection, from: "teams" }));
+    if (!code) throw new Error("Failed to login in Teams");
+    await authApi.teamsExchangeCode(code);
+    authActions.setUser(await authApi.getMe());
+    return true;
+  } catch (error) {
+    if (isTeamsCancellation(error)) return false;
+    mixpanelService.track(MixpanelEvent.MeetingRoomLoginFailure, {
+      platform,
+      error: error instanceof Error ? error.message : String(error),
+      platformUserName: sharedStore.get(hostMeetingUserAtom)?.name,
+      errorCode: apiErrorStatus(error) ?? null,
+    });
+    throw error;
+  }
+}
+
+async function loginWithTeamsAccount(): Promise<boolean> {
+  try {
+    await authApi.teamsSsoExchange(await getTeamsSsoToken());
+    authActions.setUser(await authApi.getMe());
+    mixpanelService.track(MixpanelEvent.TeamsSsoSuccess);
+    return true;
+  } catch (error) {
+    console.error("[Teams SSO] SSO failed from login page:", error);
+    mixpanelService.track(MixpanelEvent.TeamsSsoFallback);
+    return false;
+  }
+}
+
+export default function TeamsLoginPage() {
+  const navigate = useNavigate();
+  const { isStarted } = useOutletContext<TeamsOutletContext>();
+  const { id, name } = useAtomValue(hostMeetingUserAtom) ?? {};
+  const [isSubmitting, setIsSubmitting] = useState(false);
+
+  const submit = async (login: Promise<boolean>) => {
+    setIsSubmitting(true);
+    try {
+      if (await login) await navigate(requestedReturnPath() ?? "/", { replace: true });
+    } finally {
+      setIsSubmitting(false);
+    }
+  };
+
+  if (!isStarted) return <LoadingView />;
+  return (
+    <MeetingRoomLoginView
+      onLogin={(connection) => submit(loginInPopup(connection))}
+      onTeamsSso={() => void submit(loginWithTeamsAccount())}
+      isSubmitting={isSubmitting}
+      platformUserInfo={id && name ? { id, name } : undefined}
+    />
+  );
+}

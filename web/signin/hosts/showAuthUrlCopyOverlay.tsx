@@ -1,0 +1,59 @@
+import { useEffect, useRef, useState } from "react";
+import { createRoot } from "react-dom/client";
+import { Button } from "../../ui/Button";
+import { copyText } from "../../ui/clipboard";
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogTitle } from "../../ui/Dialog";
+import { Input } from "../../ui/Input";
+
+const COPIED_MS = 2000;
+
+function AuthUrlCopyOverlay({ url, onClose }: { url: string; onClose: () => void }) {
+  const field = useRef<HTMLInputElement>(null);
+  const [isCopied, setIsCopied] = useState(false);
+
+  useEffect(() => {
+    if (!isCopied) return;
+    const timer = setTimeout(() => setIsCopied(false), COPIED_MS);
+    return () => clearTimeout(timer);
+  }, [isCopied]);
+
+  const copy = async () => {
+    field.current?.select();
+    setIsCopied(await copyText(url));
+  };
+
+  return (
+    <Dialog open onOpenChange={onClose}>
+      <DialogContent>
+        <DialogTitle>Authentication Required</DialogTitle>
+        <DialogDescription>
+          Google Meet security prevents opening new tabs. Please copy the URL below and paste it in a new
+          browser tab:
+        </DialogDescription>
+        <Input
+          ref={field}
+          readOnly
+          value={url}
+          aria-label="Sign-in URL"
+          onClick={() => field.current?.select()}
+        />
+        <p>
+          <strong>Steps:</strong> Copy URL → Open new tab (Ctrl/Cmd + T) → Paste and press Enter → Complete
+          login → Return to this Google Meet tab
+        </p>
+        <DialogFooter>
+          <Button variant="secondary" onClick={onClose}>
+            Close
+          </Button>
+          <Button onClick={() => void copy()}>{isCopied ? "Copied!" : "Copy URL"}</Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  );
+}
+
+/** The last resort where Meet lets the page open no tab. */
+export function showAuthUrlCopyOverlay(url: string): void {
+  const root = createRoot(document.createElement("div"));
+  root.render(<AuthUrlCopyOverlay url={url} onClose={() => root.unmount()} />);
+}
