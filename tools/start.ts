@@ -61,6 +61,10 @@ try {
   closers.push(() => service.stop());
 
   console.log(`\n  Start here: ${service.origin}${START_PATH}\n`);
+  console.log(
+    `  Inside a meeting client: ${["zoom", "teams", "meet"].map((client) => `${service.origin}/hosts/${client}`).join("  ")}`,
+  );
+  console.log("  (Teams needs https: the browser warns once about the certificate.)\n");
   console.log(`  A numbered video to present: ${SAMPLE_FILM}\n`);
   service.startPage.add({
     section: "present",

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { promisify } from "node:util";
 import { gzip } from "node:zlib";
 import { build } from "vite";
+import { MEET_PROJECT_NUMBER } from "../hosts/hostProtocol";
 
 export const projectRoot = join(import.meta.dirname, "../..");
 const buildsFolder = join(projectRoot, "build/pages");
@@ -75,6 +76,7 @@ async function buildOnce(
   process.env.VITE_SUPPORT_PAGE_URL ??= "/support";
   process.env.VITE_HELP_CENTRE_REQUEST_URL ??= "/support/requests/new";
   process.env.VITE_SUPPORT_WIDGET_URL ??= "/support/widget.js";
+  process.env.VITE_MEET_CLOUD_PROJECT_NUMBER ??= MEET_PROJECT_NUMBER;
   process.env.VITE_SUPPORT_WIDGET_KEY ??= "local";
   const target = join(buildsFolder, `${kind}-${await fingerprint(folders, files)}`);
   if (existsSync(target)) {

@@ -13,6 +13,7 @@ import type { MediaTokens } from "./media/mediaTokens";
 import type { GatewayAccess } from "./meeting/gatewayAccess";
 import type { Meetings } from "./meeting/meetingArea";
 import type { StartPage } from "./pages/startPage";
+import type { ClientGrants } from "./people/clientGrants";
 import type { EmailCodes } from "./people/emailCodes";
 import type { MailBox } from "./people/mailBox";
 import type { People } from "./people/people";
@@ -37,6 +38,7 @@ export interface Service {
   faults: Faults;
   people: People;
   sessions: Sessions;
+  clientGrants: ClientGrants;
   mail: MailBox;
   emailCodes: EmailCodes;
   workspaces: Workspaces;

@@ -2,6 +2,7 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { startBucket } from "../bucket/startBucket";
 import type { Gateway } from "../gateway/startGateway";
+import { hostPages } from "../hosts/hostPages";
 import { LocalOrigins } from "../origins";
 import { openEventChannel } from "./channel/eventChannel";
 import { channelRoutes } from "./channels/channelRoutes";
@@ -31,6 +32,7 @@ import { seatRoutes } from "./meeting/seatRoutes";
 import { helpPage } from "./pages/helpPage";
 import { servePages } from "./pages/servePages";
 import { type StartPage, startPage } from "./pages/startPage";
+import { openClientGrants } from "./people/clientGrants";
 import { openEmailCodes } from "./people/emailCodes";
 import { openMailBox } from "./people/mailBox";
 import { mailPage } from "./people/mailPage";
@@ -128,6 +130,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
     faults,
     people,
     sessions,
+    clientGrants: openClientGrants(),
     mail,
     emailCodes: openEmailCodes(tables, mail),
     workspaces,
@@ -190,6 +193,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   telemetryRoutes(app, service);
   feedRoutes(app, service.releases, options.webRoot);
   updatesPage(app, service.releases, service.startPage);
+  hostPages(app, tables, service);
   helpPage(app);
   pageAssetRoutes(app);
   if (options.hasControls ?? true) controlRoutes(app, service);

@@ -43,7 +43,7 @@ export async function shownPictures(page: Page, count: number): Promise<Map<numb
 }
 
 /** The same frame for half a second counts as frozen. */
-export async function seesMovingVideo(page: Page, withinMs = 10_000): Promise<void> {
+export async function seesMovingVideo(page: Pick<Page, "evaluate">, withinMs = 10_000): Promise<void> {
   const readFrames = () =>
     page.evaluate(() => {
       const video = document.querySelector("video");

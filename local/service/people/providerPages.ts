@@ -18,11 +18,16 @@ const LoginRequest = z.object({
   connection: z.string().min(1),
   from: z.string().optional(),
   redirect_url: z.string().optional(),
+  state: z.string().optional(),
+  challenge: z.string().optional(),
 });
 const Choice = LoginRequest.extend({ email: z.string().trim().toLowerCase().pipe(z.email()) });
 
 /** An identity provider's pages: choose an account, then redirect back. */
-export function providerPages(app: FastifyInstance, { people, sessions, workspaces, origin }: Service) {
+export function providerPages(
+  app: FastifyInstance,
+  { people, sessions, workspaces, clientGrants, origin }: Service,
+) {
   const domainOf = (connection: string) =>
     workspaces
       .all()
@@ -80,6 +85,12 @@ export function providerPages(app: FastifyInstance, { people, sessions, workspac
         return reply.redirect(`/auth/google-meet/success?code=${code()}`, 303);
       case "teams":
         return reply.redirect(`/teams/auth/callback?code=${code()}`, 303);
+      case "zoom":
+        return clientGrants.finishBrowserSignIn(input, person.id)
+          ? sendPage(reply, "Signed in", html`<h1>Signed in</h1><p>You can return to Zoom.</p>`, {
+              isNarrow: true,
+            })
+          : sendPage(reply.code(400), "Sign in", html`<h1>Start again in Zoom</h1>`, { isNarrow: true });
       default:
         setSessionCookie(reply, sessions.startForUser(person.id, request.cookies[SESSION_COOKIE]));
         return reply.redirect(ownPath(input.redirect_url, origin()), 303);

@@ -4,6 +4,7 @@ import { bearerOf, callerOf, requireUser } from "../core/callerOf";
 import { readInput } from "../core/readInput";
 import { notSignedIn, Refusal } from "../core/refusal";
 import type { Service } from "../service";
+import { clientSignInRoutes } from "./clientSignInRoutes";
 import { clearGuestCookie, clearSessionCookie, setGuestCookie, setSessionCookie } from "./cookies";
 import { GUEST_COOKIE, SESSION_COOKIE } from "./sessions";
 
@@ -47,6 +48,8 @@ export function signInRoutes(app: FastifyInstance, service: Service) {
       );
     }
   };
+
+  clientSignInRoutes(app, service, signIn);
 
   app.get("/api/v1/users/me", async (request) => {
     const caller = callerOf(sessions, request);

@@ -1,0 +1,80 @@
+import type { Stage } from "./hostProtocol";
+import { addButton, ask, callService, joinHostMeeting, openFrame, setup } from "./hostShell.page";
+
+let app: HTMLIFrameElement | undefined;
+let stage: Stage | null = null;
+
+const raise = (name: string, data: object) =>
+  app?.contentWindow?.postMessage(
+    { type: "event", name, data: { ...data, timestamp: Date.now() } },
+    location.origin,
+  );
+
+/** The app learns of its own start of collaborate mode only from the new size. */
+function fitApp(): void {
+  if (app) app.className = stage ? "stage" : "panel";
+}
+
+function openApp(): void {
+  app = openFrame("panel", "/zoom");
+  fitApp();
+}
+
+async function authorize({ state, codeChallenge }: { state: string; codeChallenge: string }): Promise<void> {
+  const result = await ask("Let Tessavon Quorvane read your Zoom profile?", "Allow", "Decline");
+  const grant = result ? await callService<{ code: string }>("authorization", { codeChallenge }) : {};
+  raise("onAuthorized", { result, state, ...grant });
+}
+
+const calls: Record<string, (input: never) => unknown> = {
+  config: () => ({ clientVersion: "6.2.0", runningContext: "inMeeting", unsupportedApis: [] }),
+  getRunningContext: () => (stage ? "inCollaborate" : "inMeeting"),
+  getMeetingUUID: () => ({ meetingUUID: setup.meetingId }),
+  getAppContext: () => callService("context"),
+  getUserContext: async () => ({
+    participantUUID: setup.participantId,
+    screenName: setup.name,
+    status: setup.email ? "authorized" : "unauthenticated",
+    ...(await callService<{ role: string }>("role")),
+  }),
+  startCollaborate() {
+    if (stage) throw new Error("Collaborate mode runs already");
+    return callService("stage", { path: "/zoom" });
+  },
+  authorize: (request: Parameters<typeof authorize>[0]) => void authorize(request),
+  openUrl: ({ url }: { url: string }) => void open(url, "_blank", "noopener"),
+  sendAppInvitation: ({ participantUUIDs }: { participantUUIDs: string[] }) =>
+    callService("invitation", { to: participantUUIDs }),
+  sendAppInvitationToAllParticipants: () => callService("invitation"),
+};
+
+// Requests are JSON texts; responses and events are objects.
+addEventListener("message", async ({ data, source }) => {
+  if (setup.isSilent || typeof data !== "string" || source !== app?.contentWindow) return;
+  const { jsCallId, apiName, data: input } = JSON.parse(data);
+  let outcome: object;
+  try {
+    if (apiName === setup.refusedCall) throw new Error(`${apiName} is refused`);
+    outcome = { result: (await calls[apiName]?.(input as never)) ?? { message: "Success" } };
+  } catch (error) {
+    outcome = { errorCode: "10001", errorMessage: (error as Error).message };
+  }
+  app.contentWindow?.postMessage({ type: "apiResponse", data: { jsCallId, ...outcome } }, location.origin);
+});
+
+addButton("Open app", openApp);
+const end = addButton("End collaborate mode", () => callService("stage", { path: null }));
+
+joinHostMeeting(async (event) => {
+  if (event.type === "signed-in-browser") openApp();
+  else if (event.type === "invitation") {
+    if (!app && (await ask(`${event.from} invites you to Tessavon Quorvane.`, "Accept", "Ignore"))) openApp();
+  } else {
+    const changed = event.stage ?? stage;
+    stage = event.stage;
+    end.disabled = !stage;
+    fitApp();
+    if (changed)
+      raise("onCollaborateChange", { action: stage ? "start" : "end", collaborateUUID: changed.startedBy });
+  }
+});
