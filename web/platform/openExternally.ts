@@ -28,8 +28,8 @@ export async function openPlatformUrl(
     return undefined;
   }
   if (platform === Platform.TEAMS) {
-    const { app } = await import("@microsoft/teams-js");
-    await app.openLink(url);
+    const { openTeamsLink } = await import("./teamsSdk");
+    await openTeamsLink(url);
     return undefined;
   }
   if (preopened && !preopened.closed) {

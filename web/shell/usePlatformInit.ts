@@ -17,8 +17,8 @@ async function prepareHost(platform: Platform): Promise<void> {
     const { initializeZoomSdk } = await import("../platform/zoomSdk");
     await withTimeout(initializeZoomSdk(), HOST_ANSWER_MS, "Zoom SDK init");
   } else if (platform === Platform.TEAMS) {
-    const { app } = await import("@microsoft/teams-js");
-    await withTimeout(app.initialize(), HOST_ANSWER_MS, "Teams app.initialize()");
+    const { initializeTeams } = await import("../platform/teamsSdk");
+    await withTimeout(initializeTeams(), HOST_ANSWER_MS, "Teams app.initialize()");
   }
 }
 

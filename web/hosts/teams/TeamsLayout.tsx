@@ -5,10 +5,10 @@ import { authActions } from "../../account/useAuthActions";
 import { mixpanelService } from "../../analytics/service";
 import { withTimeout } from "../../lib/withTimeout";
 import { AppRoute, hostMeetingPath } from "../../platform/routePaths";
+import { initializeTeams, readTeamsContext, shareToStage } from "../../platform/teamsSdk";
 import { hostMeetingUserAtom } from "../../stores/hostMeetingUser";
 import { sharedStore } from "../../stores/sharedStore";
 import { teamsMeetingIdFromThread } from "./teamsMeetingId";
-import { initializeTeams, readTeamsContext, shareToStage } from "./teamsSdk";
 
 export interface TeamsOutletContext {
   /** Until then the participant is unknown, and the layout may still lead elsewhere. */

@@ -18,7 +18,7 @@ function handleShareFailure(error: unknown): void {
 }
 
 async function startTeamsPlugin(): Promise<void> {
-  const { initializeTeams, readTeamsContext, shareToStage } = await import("./teamsSdk");
+  const { initializeTeams, readTeamsContext, shareToStage } = await import("../../platform/teamsSdk");
   await withTimeout(initializeTeams(), INIT_TIMEOUT_MS, "SDK init");
   const context = await readTeamsContext().catch((error: unknown) => {
     console.error("[TeamsPlugin] Error getting context:", error);

@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { endPopup, initializeTeams } from "../../hosts/teams/teamsSdk";
+import { endPopup, initializeTeams } from "../../platform/teamsSdk";
 import { LoadingView } from "../../ui/LoadingView";
 
 async function reportToOpener(query: URLSearchParams): Promise<void> {

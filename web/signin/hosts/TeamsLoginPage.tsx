@@ -6,13 +6,13 @@ import { mixpanelService } from "../../analytics/service";
 import { authApi } from "../../api/authApi";
 import { apiErrorStatus } from "../../api/errors";
 import type { TeamsOutletContext } from "../../hosts/teams/TeamsLayout";
+import { Platform } from "../../platform/platform";
 import {
   authenticateInPopup,
   getTeamsSsoToken,
   initializeTeams,
   isTeamsCancellation,
-} from "../../hosts/teams/teamsSdk";
-import { Platform } from "../../platform/platform";
+} from "../../platform/teamsSdk";
 import { hostMeetingUserAtom } from "../../stores/hostMeetingUser";
 import { currentIdentityAtom } from "../../stores/identityState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";

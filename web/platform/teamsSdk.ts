@@ -14,6 +14,8 @@ export async function readTeamsContext() {
   return { frame, threadId: hostMeeting?.id, user };
 }
 
+export const openTeamsLink = (url: string) => app.openLink(url);
+
 export function shareToStage(url: string): Promise<void> {
   return new Promise((resolve, reject) => {
     meeting.shareAppContentToStage((error) => (error ? reject(error) : resolve()), url);
