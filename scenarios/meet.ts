@@ -11,10 +11,13 @@ export default scenario("meet", async (harness) => {
 
   harness.step("a valid code from another origin is ignored");
   const frame = await noel.frame();
-  await frame.evaluate((code) => {
-    const data = { type: "AUTH_SUCCESS", code };
-    window.dispatchEvent(new MessageEvent("message", { origin: "https://elsewhere.example", data }));
-  }, await harness.control.makeSignInCode("mara@example.com"));
+  await frame.evaluate(
+    (code) => {
+      const data = { type: "AUTH_SUCCESS", code };
+      window.dispatchEvent(new MessageEvent("message", { origin: "https://elsewhere.example", data }));
+    },
+    await harness.control.makeSignInCode("mara@example.com"),
+  );
 
   harness.step("the tab's code signs in, and the tab closes");
   const tab = await noel.windowOpenedBy(() => noel.button("Continue with Google").click());

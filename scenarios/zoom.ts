@@ -1,4 +1,4 @@
-import { assert } from "./support/expect";
+import { assert, until } from "./support/expect";
 import { openHostPage, presentTo } from "./support/hostPage";
 import { scenario } from "./support/scenario";
 
@@ -57,4 +57,24 @@ export default scenario("zoom", async (harness) => {
   assert.equal(await mara.button("Continue with Zoom").count(), 0);
   await mara.button("Continue as a guest").click();
   await mara.isInMeeting();
+  await mara.page.context().close();
+
+  harness.step("who signs out stays signed out, also after a reload");
+  await noel.app.locator("body").hover();
+  await noel.button("Account").click();
+  await noel.app.getByRole("menuitem", { name: "Sign out" }).click();
+  await noel.button("Continue with Zoom").waitFor();
+  await until("the service has ended the session", async () => {
+    const signOuts = await harness.control.listRequests("/api/v1/auth/logout");
+    return signOuts.some(({ status }) => status === 200);
+  });
+  await noel.press("Open app");
+  await noel.button("Continue with Zoom").waitFor();
+
+  harness.step("a phone skips the waiting room");
+  await noel.press("End collaborate mode");
+  const userAgent = "Mozilla/5.0 (Linux; Android 14; Pixel 8) Mobile Chrome/130.0.0.0";
+  const phone = await openHostPage(harness, "zoom", { as: "Sam" }, { userAgent });
+  await phone.press("Open app");
+  await phone.isInMeeting();
 });
