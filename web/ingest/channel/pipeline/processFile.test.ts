@@ -21,6 +21,11 @@ afterEach(() => expect(liveInstances.size).toBe(0));
 
 const CHUNKED = { sizeThreshold: 1 };
 const PROTECTED = { padTail: false, encryptedEgress: true };
+/** Noise in the third segment takes it over the cap. */
+const OVERSIZED = {
+  size: { width: 960, height: 540 },
+  video: `${H264} -preset ultrafast -qp 2 -vf noise=alls=14:allf=t+u:enable='between(n,100,149)'`,
+};
 const namesIn = (playlist = "") => playlist.match(/^\w+\.ts$/gm) ?? [];
 
 /** `accepts` may throw. Playlists that list a segment before it has arrived are collected in `early`. */
@@ -69,6 +74,7 @@ test.each<[string, TestFilmOptions, PipelineOptions, mode: string, firstName: st
   ["audio that ends early, encoded", { audioSeconds: 3, video: PRORES }, {}, "transcode", "seg0.ts", 10],
   ["fragmented", { container: "-movflags empty_moov+frag_keyframe" }, {}, "remux", "stream0.ts", 10],
   ["open-GOP HEVC", { video: HEVC_OPEN_GOP }, {}, "transcode", "stream0.ts", 10],
+  ["an oversized segment, rebuilt", OVERSIZED, {}, "remux", "stream0.ts", 10],
   ["a short tail, rebuilt", { seconds: 11.4 }, {}, "remux", "stream0.ts", 12],
   ["a short tail, folded", { seconds: 10.6 }, CHUNKED, "remux", "seg0.ts", 10.6],
   ["a short tail, closed", { seconds: 11.4 }, PROTECTED, "remux", "stream0.ts", 11.4],
@@ -79,6 +85,7 @@ test.each<[string, TestFilmOptions, PipelineOptions, mode: string, firstName: st
   const names = namesIn(final);
   expect([result.mode, names[0], early]).toEqual([mode, firstName, []]);
   expect(playlists.filter((text) => text.includes(ENDLIST))).toEqual([final]);
+  expect(final.match(/DISCONTINUITY/g)?.length === 2).toBe(film === OVERSIZED);
   expect(objects.size - names.length).toBe(options === PROTECTED ? 1 : 0);
   expect(sum(extinfDurations(final))).toBeCloseTo(seconds, 1);
 

@@ -17,6 +17,7 @@ import {
   updateMediaPackageQueue,
 } from "./mediaPackageState";
 
+vi.mock("../../../lib/delay", () => ({ delay: async () => {} }));
 vi.mock("../pipeline/processFile", () => ({ processFile: vi.fn() }));
 vi.mock("../pipeline/readElementDuration", () => ({ readElementDuration: async () => 10 }));
 vi.mock("../../../media/thumbnails/poster", () => ({ extractPoster: async () => undefined }));
@@ -80,6 +81,24 @@ test("a failed file and one removed in mid-push each give their slot back once",
   await removeMediaPackageItem(idOf("bad"));
   await removeMediaPackageItem(idOf("slow"));
   await expectState(["a ready", "b ready"], 2);
+});
+
+test.each([
+  [1, ["a ready"]],
+  [2, []],
+])("after %d conflicts of a claim the list is %j", async (conflicts, items) => {
+  for (let count = 0; count < conflicts; count++) {
+    vi.mocked(mediaPackageApi.claimChannel).mockRejectedValueOnce(new Error("409 Conflict"));
+  }
+  await add("a");
+  await expectState(items, items.length);
+});
+
+test("a completion that keeps failing gives the slot back", async () => {
+  vi.mocked(mediaPackageApi.markChannelReady).mockRejectedValue(new Error("503 Service Unavailable"));
+  await add("a");
+  await expectState(["a error"], 0);
+  expect(mediaPackageApi.markChannelReady).toHaveBeenCalledTimes(3);
 });
 
 test("a failed release keeps the file, which is then buffered", async () => {
