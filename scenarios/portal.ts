@@ -247,6 +247,8 @@ async function reachSupport(harness: Harness) {
     await meeting.mouse.move(200, 200, { steps: 2 });
     await meeting.getByRole("button", { name: "Account" }).click();
     await meeting.getByRole("menuitem", { name: "Contact support" }).click();
+    // While the menu fades out, it would take the next press on its button for one outside, and close.
+    await meeting.locator("[role=menu]").waitFor({ state: "detached" });
   };
   const script = new Promise<() => Promise<void>>((resolve) => {
     void meeting.route("**/support/widget.js*", (route) => resolve(() => route.abort()), { times: 1 });
