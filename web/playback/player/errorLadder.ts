@@ -48,7 +48,7 @@ export interface FailingPlayer {
   forensic: boolean;
 }
 
-/** Answers the errors of hls.js with ever stronger recoveries. It outlives the instances, as some of its limits do. */
+/** Handles hls.js errors with escalating recoveries. It outlives the instances, as some of its limits do. */
 export class ErrorLadder {
   private recoveryTimeout: ReturnType<typeof setTimeout> | undefined;
   private endOfStreamProbed = false;

@@ -57,7 +57,7 @@ export interface NativeFairplayOptions {
   onKeySystemFailed(): void;
 }
 
-/** Answers the element's legacy WebKit key requests with licenses from the service's proxy. */
+/** Handles the element's legacy WebKit key requests with licenses from the service's proxy. */
 export function attachNativeFairplay(video: WebKitVideoElement, options: NativeFairplayOptions): void {
   const { certificate, budget, signal } = options;
   const inProgress = new Set<string>();
