@@ -1,5 +1,5 @@
 import type { SourceMediaDescriptor } from "../stores/sourceMedia";
-import type { DamItemType, DamType, PlaybackMode, StreamMode } from "../stores/vocabulary";
+import type { DamItemType, DamType, PlaybackMode, PrepareStatus, StreamMode } from "../stores/vocabulary";
 
 // Times are milliseconds since the epoch unless a name says otherwise.
 
@@ -345,13 +345,30 @@ export interface DamAccount {
   [field: string]: unknown;
 }
 
+/** An account, workspace, project, folder or file of a provider; `type` tells the last two apart. */
 export interface DamItem {
   id: string;
   name: string;
   type?: DamItemType;
+  /** The caller's in an account. */
+  roles?: string[];
+  /** Only of a project. */
   rootFolderId?: string;
+  /** Only of a project. */
   workspaceId?: string;
-  [field: string]: unknown;
+  childFileCount?: number;
+  childFolderCount?: number;
+  /** Of a file, in any buffer mode; absent counts as not prepared. */
+  status?: PrepareStatus;
+  thumbnailUrl?: string | null;
+  /** Seconds. */
+  duration?: number | null;
+  /** Bytes. */
+  fileSize?: number | null;
+  /** A date as text. */
+  createdAt?: string;
+  /** When the prepared copy is removed. */
+  expiresAt?: number | null;
 }
 
 export interface DamPage<Item = DamItem> {
@@ -393,6 +410,38 @@ export interface PreparedDamFile {
   isCustomerBucket?: boolean;
   drmProtected?: boolean;
   drmConfig?: Record<string, unknown>;
+}
+
+/** An image or other file that somebody attached to a comment in a review tool. */
+export interface SourceAnnotationAttachment {
+  id: string;
+  name: string;
+  /** An image that the service can fetch; others open only in the tool. */
+  viewable: boolean;
+}
+
+/** A timed comment of a review tool. */
+export interface SourceAnnotation {
+  id: string;
+  mediaTimeSec: number;
+  author?: string;
+  /** A date as text. */
+  createdAt?: string;
+  text?: string;
+  attachments: SourceAnnotationAttachment[];
+}
+
+export interface SourceAnnotations {
+  annotations: SourceAnnotation[];
+  /** Comments without a media time, which cannot be shown. */
+  untimed: number;
+}
+
+/** The response to a drawing that was saved in a review tool. */
+export interface SavedAnnotation {
+  /** Where the note stands in the tool. */
+  noteUrl: string;
+  attachmentUploaded: boolean;
 }
 
 export interface LocalFileRecord {

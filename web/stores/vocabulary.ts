@@ -84,6 +84,17 @@ export const DamType = {
 } as const;
 export type DamType = (typeof DamType)[keyof typeof DamType];
 
+/** The review tools: providers that keep timed comments on a file. */
+export const ANNOTATION_PROVIDER_NAMES = {
+  flowpt: "Flow PT",
+  iconik: "Iconik",
+  frameio: "Frame.io",
+} as const;
+export type AnnotationProvider = keyof typeof ANNOTATION_PROVIDER_NAMES;
+
+export const isAnnotationProvider = (damType: string | null | undefined): damType is AnnotationProvider =>
+  typeof damType === "string" && Object.hasOwn(ANNOTATION_PROVIDER_NAMES, damType);
+
 export const DamItemType = { FILE: "file", FOLDER: "folder" } as const;
 export type DamItemType = (typeof DamItemType)[keyof typeof DamItemType];
 

@@ -1,4 +1,5 @@
 import type { z } from "zod";
+import type { annotationEvents } from "../../../web/realtime/events/annotations";
 import type { drawingEvents } from "../../../web/realtime/events/drawing";
 import type { fileEvents } from "../../../web/realtime/events/files";
 import type { participantEvents } from "../../../web/realtime/events/participants";
@@ -11,6 +12,7 @@ import type { streamEvents } from "../../../web/realtime/events/streams";
 import type { workspaceEvents } from "../../../web/realtime/events/workspace";
 
 type Schemas = typeof fileEvents.toPage &
+  typeof annotationEvents.toPage &
   typeof drawingEvents.toPage &
   typeof participantEvents.toPage &
   typeof pinEvents.toPage &

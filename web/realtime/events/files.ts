@@ -52,9 +52,26 @@ export const DamMetadata = z.looseObject({
 export type DrmConfig = z.infer<typeof DrmConfig>;
 export type DamMetadata = z.infer<typeof DamMetadata>;
 
+export const DamPrepareRequest = z.object({
+  damType: z.string(),
+  assetId: z.string().min(1),
+  /** Where the provider serves the file. */
+  originalUrl: z.string(),
+  fileName: z.string().min(1),
+  thumbnailUrl: z.string().nullish(),
+  createdAt: z.string().nullish(),
+  organizationId: z.string().nullish(),
+  useMediaPackage: z.boolean(),
+  useDrm: z.boolean(),
+});
+export type DamPrepareRequest = z.infer<typeof DamPrepareRequest>;
+
 /** What becomes of the files that people uploaded or had prepared. */
 export const fileEvents = {
-  toService: {},
+  toService: {
+    /** Fetch a file from its provider and turn it into what viewers play. */
+    "dam-file-prepare": DamPrepareRequest,
+  },
   toPage: {
     /** A MediaPackage channel of this user was completed. */
     "mp-channels-changed": z.unknown(),
