@@ -8,6 +8,7 @@ const ORDER = [
   "permissions",
   "uploadQueue",
   "localFiles",
+  "damSessions",
 ] as const;
 export type SignOutCleaner = (typeof ORDER)[number];
 

@@ -1,18 +1,34 @@
 import { PanelRightClose } from "lucide-react";
 import { SecurityPanel } from "../../sources/security/SecurityPanel";
-import { mainWindowCollapsedAtom, smoothStreamingPanelAtom } from "../../stores/consoleState";
+import {
+  integrationPanelAtom,
+  mainWindowCollapsedAtom,
+  smoothStreamingPanelAtom,
+} from "../../stores/consoleState";
 import { useAtomValue, useSetAtom } from "../../stores/sharedStore";
+import { IntegrationPanel } from "../../stores/vocabulary";
 import { Button } from "../../ui/Button";
+import { IntegrationColumn } from "../integrations/IntegrationColumn";
 import { SmoothStreamingPanel } from "../quality/SmoothStreamingPanel";
 
 export function DesktopRightPanel() {
+  const panel = useAtomValue(integrationPanelAtom);
+  const isSettings = panel === IntegrationPanel.Default || panel === IntegrationPanel.Premiere;
+  return (
+    <aside
+      aria-label={isSettings ? "Settings" : "App integrations"}
+      className="flex min-w-0 flex-1 flex-col overflow-y-auto border-l border-line bg-panel px-6 pt-2 pb-4"
+    >
+      {isSettings ? <SettingsColumn /> : <IntegrationColumn panel={panel} />}
+    </aside>
+  );
+}
+
+function SettingsColumn() {
   const setCollapsed = useSetAtom(mainWindowCollapsedAtom);
   const isSmoothStreaming = useAtomValue(smoothStreamingPanelAtom);
   return (
-    <aside
-      aria-label="Settings"
-      className="flex min-w-0 flex-1 flex-col overflow-y-auto border-l border-line bg-panel px-6 pt-2 pb-4"
-    >
+    <>
       <Button
         variant="ghost"
         size="sm"
@@ -28,6 +44,6 @@ export function DesktopRightPanel() {
       ) : (
         <SecurityPanel variant="desktop" className="max-w-78" />
       )}
-    </aside>
+    </>
   );
 }

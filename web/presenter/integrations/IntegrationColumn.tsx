@@ -1,0 +1,52 @@
+import { ChevronLeft, PanelRightClose } from "lucide-react";
+import { Suspense } from "react";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import type { AppIntegration } from "../../sources/cloud/integrations/useOfferedIntegrations";
+import { integrationPanelAtom, mainWindowCollapsedAtom } from "../../stores/consoleState";
+import { useSetAtom } from "../../stores/sharedStore";
+import { IntegrationPanel } from "../../stores/vocabulary";
+import { Button } from "../../ui/Button";
+import { IconButton } from "../../ui/IconButton";
+import { Spinner } from "../../ui/Spinner";
+import { AppIntegrationsList } from "./AppIntegrationsList";
+import { INTEGRATION_PANELS } from "./integrationPanels";
+
+/** The list of integrations, or one of them, in place of the settings. */
+export function IntegrationColumn({ panel }: { panel: AppIntegration | "appintegrations" }) {
+  const setPanel = useSetAtom(integrationPanelAtom);
+  const setCollapsed = useSetAtom(mainWindowCollapsedAtom);
+  const Panel = panel === IntegrationPanel.AppIntegrations ? undefined : INTEGRATION_PANELS[panel];
+  const backToList = () => setPanel(IntegrationPanel.AppIntegrations);
+
+  function collapse() {
+    mixpanelService.track(MixpanelEvent.DesktopCloseDAMPanel);
+    setPanel(IntegrationPanel.Default);
+    setCollapsed(true);
+  }
+
+  return (
+    <>
+      <header className="-ml-2 mb-1 flex h-8 shrink-0 items-center gap-1">
+        <IconButton label="Collapse panel" onClick={collapse}>
+          <PanelRightClose size={16} />
+        </IconButton>
+        {Panel ? (
+          <Button variant="ghost" size="sm" className="gap-1 px-2" onClick={backToList}>
+            <ChevronLeft size={16} />
+            App integrations
+          </Button>
+        ) : (
+          <h2 className="text-h3">App integrations</h2>
+        )}
+      </header>
+      {Panel ? (
+        <Suspense fallback={<Spinner size={24} className="mx-auto my-6 text-ink-muted" />}>
+          <Panel key={panel} onClose={backToList} />
+        </Suspense>
+      ) : (
+        <AppIntegrationsList />
+      )}
+    </>
+  );
+}

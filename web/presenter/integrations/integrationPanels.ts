@@ -1,0 +1,10 @@
+import type { ComponentType } from "react";
+import type { AppIntegration } from "../../sources/cloud/integrations/useOfferedIntegrations";
+
+export interface IntegrationPanelProps {
+  /** Back to the list of integrations. */
+  onClose: () => void;
+}
+
+/** What each integration shows in the console's right column. Loaded when it is opened. */
+export const INTEGRATION_PANELS: Partial<Record<AppIntegration, ComponentType<IntegrationPanelProps>>> = {};

@@ -1,0 +1,44 @@
+import { useQuery } from "@tanstack/react-query";
+import { damApi } from "../../../api/damApi";
+import { queryClient } from "../../../stores/queryClient";
+import type { StorageProvider } from "../providers";
+
+export interface ProviderStatus {
+  loading: boolean;
+  authenticated: boolean;
+  email?: string;
+}
+
+const STATUS_KEY = "dam-provider-status";
+const NOT_CONNECTED = { authenticated: false };
+
+/** Never fails: what can't be asked counts as not connected, and connecting then tells why. */
+async function checkProviderStatus(damType: StorageProvider): Promise<Omit<ProviderStatus, "loading">> {
+  try {
+    const { authenticated, needsRefresh } = await damApi.checkStatus(damType);
+    if (!authenticated) return NOT_CONNECTED;
+    if (needsRefresh) await damApi.refreshToken(damType);
+  } catch {
+    return NOT_CONNECTED;
+  }
+  const account = await damApi.getCurrentUser(damType).catch(() => undefined);
+  return { authenticated: true, email: account?.email };
+}
+
+/** Checked anew whenever a list of providers is shown. */
+export function useProviderStatus(damType: StorageProvider): ProviderStatus {
+  const { data = NOT_CONNECTED, isFetching } = useQuery({
+    queryKey: [STATUS_KEY, damType],
+    queryFn: () => checkProviderStatus(damType),
+    staleTime: 0,
+    refetchOnMount: "always",
+  });
+  return { ...data, loading: isFetching };
+}
+
+export const refreshProviderStatuses = () => queryClient.invalidateQueries({ queryKey: [STATUS_KEY] });
+
+export function providerStatusSubtitle({ loading, authenticated, email }: ProviderStatus): string {
+  if (loading) return "Checking…";
+  return authenticated ? email || "Connected" : "Connect to your account";
+}

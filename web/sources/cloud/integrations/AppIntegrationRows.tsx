@@ -1,0 +1,29 @@
+import { Spinner } from "../../../ui/Spinner";
+import { isStorageProvider } from "../providers";
+import { INTEGRATION_ROWS, StorageRow } from "./integrationRows";
+import { type AppIntegration, useOfferedIntegrations } from "./useOfferedIntegrations";
+
+interface AppIntegrationRowsProps {
+  onOpen: (integration: AppIntegration, isConnected: boolean) => void;
+}
+
+/** The list of integrations, as the console and the meeting show it. */
+export function AppIntegrationRows({ onOpen }: AppIntegrationRowsProps) {
+  const { isLoading, offered } = useOfferedIntegrations();
+  if (isLoading) return <Spinner size={24} className="mx-auto my-6 text-ink-muted" />;
+  if (offered.length === 0) {
+    return <p className="py-2 text-body-sm text-ink-muted">No integrations available.</p>;
+  }
+  return (
+    <div className="-mx-1.5">
+      {offered.map((integration) => {
+        const open = (isConnected: boolean) => onOpen(integration, isConnected);
+        if (isStorageProvider(integration)) {
+          return <StorageRow key={integration} damType={integration} onOpen={open} />;
+        }
+        const Row = INTEGRATION_ROWS[integration];
+        return Row && <Row key={integration} onOpen={open} />;
+      })}
+    </div>
+  );
+}

@@ -1,0 +1,46 @@
+import type { ComponentType } from "react";
+import { useTheme } from "../../../stores/themeState";
+import { ProviderIcon } from "../../../ui/ProviderIcon";
+import { providerStatusSubtitle, useProviderStatus } from "../connection/providerStatus";
+import { PROVIDER_LABELS, type StorageProvider } from "../providers";
+import { IntegrationRow } from "./IntegrationRow";
+import type { AppIntegration } from "./useOfferedIntegrations";
+
+export interface AppIntegrationRowProps {
+  /** Told whether the presenter's account is connected already. */
+  onOpen: (isConnected: boolean) => void;
+}
+
+export function StudioLogo({ size = 36 }: { size?: number }) {
+  const { theme } = useTheme();
+  return <img src={`/themed/${theme}/tessavon-icon-logo.svg`} alt="" width={size} height={size} />;
+}
+
+function StudioRow({ onOpen }: AppIntegrationRowProps) {
+  return (
+    <IntegrationRow
+      icon={<StudioLogo size={24} />}
+      title="Tessavon Studio"
+      subtitle="Connect to your account"
+      onClick={() => onOpen(false)}
+    />
+  );
+}
+
+export function StorageRow({ damType, onOpen }: AppIntegrationRowProps & { damType: StorageProvider }) {
+  const status = useProviderStatus(damType);
+  return (
+    <IntegrationRow
+      icon={<ProviderIcon provider={damType} size={36} />}
+      title={PROVIDER_LABELS[damType]}
+      subtitle={providerStatusSubtitle(status)}
+      disabled={status.loading}
+      onClick={() => onOpen(status.authenticated)}
+    />
+  );
+}
+
+/** How the integrations beside cloud storage stand in the list; `useOfferedIntegrations` says which do. */
+export const INTEGRATION_ROWS: Partial<
+  Record<Exclude<AppIntegration, StorageProvider>, ComponentType<AppIntegrationRowProps>>
+> = { tessavonstudio: StudioRow };

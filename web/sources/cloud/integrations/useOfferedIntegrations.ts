@@ -1,0 +1,50 @@
+import { useCurrentWorkspace } from "../../../account/useCurrentWorkspace";
+import { useEffectiveFeatureDefaults } from "../../../account/workspaceQueries";
+import { appIntegrationsState, cloudStorageOptionState } from "../../../policy/cloudOption";
+import type { OptionState } from "../../../policy/deliveryOptions";
+import { drmEnforcedAtom } from "../../../policy/securityState";
+import { useFileBufferMode } from "../../../policy/useBufferModes";
+import { useEnabledDamTypes } from "../../../policy/useEnabledDamTypes";
+import { useSourceAvailability } from "../../../policy/useSourceAvailability";
+import { useAtomValue } from "../../../stores/sharedStore";
+import { IntegrationPanel } from "../../../stores/vocabulary";
+import { STORAGE_PROVIDERS } from "../providers";
+
+/** The panels that the list of integrations leads to. */
+export type AppIntegration = Exclude<IntegrationPanel, "default" | "premiere" | "appintegrations">;
+
+interface OfferedIntegrations {
+  isLoading: boolean;
+  /** In the order in which they are listed. */
+  offered: AppIntegration[];
+  /** Of the entry that leads to the list. */
+  state: OptionState;
+}
+
+/** The integrations that may be presented from in this workspace. */
+export function useOfferedIntegrations(): OfferedIntegrations {
+  const { slug, workspace, isLoading } = useCurrentWorkspace();
+  const { data: defaults } = useEffectiveFeatureDefaults(slug);
+  const enabled = useEnabledDamTypes();
+  const { mode } = useFileBufferMode();
+  const cloud = cloudStorageOptionState(useSourceAvailability(), mode);
+  const isDrmEnforced = useAtomValue(drmEnforcedAtom);
+  const isWorkspaceLoaded = workspace !== undefined;
+
+  const providers = STORAGE_PROVIDERS.filter((damType) => enabled.has(damType));
+  // The studio streams in real time, which carries no DRM.
+  const hasStudio =
+    isWorkspaceLoaded && defaults !== undefined && defaults.studioEnabled !== false && !isDrmEnforced;
+  return {
+    isLoading,
+    offered: [
+      ...(hasStudio ? [IntegrationPanel.TessavonStudio] : []),
+      ...(cloud.status === "hidden" ? [] : providers),
+    ],
+    state: appIntegrationsState(cloud, {
+      isWorkspaceLoaded,
+      hasAnyCloudProvider: providers.length > 0,
+      hasOthers: hasStudio,
+    }),
+  };
+}

@@ -1,0 +1,42 @@
+import { atom, type PrimitiveAtom, sharedStore } from "../../stores/sharedStore";
+import { provideSignOutCleaner } from "../../stores/signOutCleaners";
+import type { DamType } from "../../stores/vocabulary";
+
+interface AtomFamily<Value> {
+  (damType: DamType): PrimitiveAtom<Value>;
+  reset(): void;
+}
+
+function atomFamily<Value>(initial: Value): AtomFamily<Value> {
+  const atoms = new Map<DamType, PrimitiveAtom<Value>>();
+  const family = (damType: DamType) => {
+    const known = atoms.get(damType) ?? atom(initial);
+    atoms.set(damType, known);
+    return known;
+  };
+  const reset = () => {
+    for (const one of atoms.values()) sharedStore.set(one, () => initial);
+  };
+  return Object.assign(family, { reset });
+}
+
+/** When a storage provider's token ends, in milliseconds since the epoch. */
+export const damTokenExpiryAtomFamily = atomFamily<number | null>(null);
+
+/** The provider has ended the session: the presenter has to connect again. */
+export const damAuthFailedAtomFamily = atomFamily(false);
+
+export const damSessionActions = {
+  /** The service sends the expiry as a number or as its text. */
+  setTokenExpiry(damType: DamType, expiresAt: number | string | null | undefined): void {
+    sharedStore.set(damTokenExpiryAtomFamily(damType), Number(expiresAt) || null);
+  },
+  setAuthFailed(damType: DamType, hasFailed: boolean): void {
+    sharedStore.set(damAuthFailedAtomFamily(damType), hasFailed);
+  },
+};
+
+provideSignOutCleaner("damSessions", () => {
+  damTokenExpiryAtomFamily.reset();
+  damAuthFailedAtomFamily.reset();
+});
