@@ -78,6 +78,7 @@ async function buildOnce(
   process.env.VITE_SUPPORT_WIDGET_URL ??= "/support/widget.js";
   process.env.VITE_MEET_CLOUD_PROJECT_NUMBER ??= MEET_PROJECT_NUMBER;
   process.env.VITE_SUPPORT_WIDGET_KEY ??= "local";
+  process.env.VITE_SCENE_SERVICE_URL ??= "/local/scenes";
   const target = join(buildsFolder, `${kind}-${await fingerprint(folders, files)}`);
   if (existsSync(target)) {
     await utimes(target, new Date(), new Date());

@@ -21,6 +21,7 @@ import type { Sessions } from "./people/sessions";
 import type { Playback } from "./playback/playbackArea";
 import type { LivePresenters } from "./presenters/livePresenters";
 import type { Presenters } from "./presenters/presenters";
+import type { Scenes } from "./scenes/scenes";
 import type { TelemetryRecord } from "./telemetry/telemetryRoutes";
 import type { ReleaseFeed } from "./updates/releaseFeed";
 import type { Uploads } from "./uploads/uploads";
@@ -59,6 +60,7 @@ export interface Service {
   playback: Playback;
   presenters: Presenters;
   livePresenters: LivePresenters;
+  scenes: Scenes;
   telemetry: TelemetryRecord[];
   releases: ReleaseFeed;
   channel: EventChannel;

@@ -46,6 +46,9 @@ import { openPlayback } from "./playback/playbackArea";
 import { openLivePresenters } from "./presenters/livePresenters";
 import { openPresenters } from "./presenters/presenters";
 import { presentersPage } from "./presenters/presentersPage";
+import { sceneAccountPage } from "./scenes/accountPage";
+import { sceneRoutes } from "./scenes/sceneRoutes";
+import { openScenes } from "./scenes/scenes";
 import type { Service } from "./service";
 import { telemetryRoutes } from "./telemetry/telemetryRoutes";
 import { feedRoutes } from "./updates/feedRoutes";
@@ -157,6 +160,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
     playback: openPlayback({ channel, meetings, workspaces, localFiles }),
     presenters,
     livePresenters: openLivePresenters({ presenters, gateway, seats: meetings.seats }),
+    scenes: openScenes({ tables, channel, meetings, dataDir: options.dataDir }),
     telemetry: [],
     releases: new ReleaseFeed(tables.table("releases"), () => origin),
     announceWorkspace(workspace, others = []) {
@@ -188,6 +192,8 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   protectedPage(app, service);
   await licenseRoutes(app, service);
   seatRoutes(app, service);
+  sceneRoutes(app, service);
+  sceneAccountPage(app, service);
   meetingRoutes(app, service);
   gatewayRoutes(app, service);
   telemetryRoutes(app, service);

@@ -12,6 +12,8 @@ export const settings = {
   supportWidgetKey: (env.VITE_SUPPORT_WIDGET_KEY ?? "") as string,
   helpCentreRequestUrl: (env.VITE_HELP_CENTRE_REQUEST_URL ?? "") as string,
   downloadSectionUrl: (env.VITE_DOWNLOAD_SECTION_URL ?? "") as string,
+  /** Where 3D scenes are loaded from. */
+  sceneServiceUrl: (env.VITE_SCENE_SERVICE_URL ?? "") as string,
   drmHelpUrl: (env.VITE_DRM_HELP_URL || "/support/digital-rights-management") as string,
   /** The Google Cloud project of the Meet add-on; Meet refuses a session with any other number. */
   meetCloudProjectNumber: (env.VITE_MEET_CLOUD_PROJECT_NUMBER ?? "") as string,

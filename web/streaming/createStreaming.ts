@@ -1,6 +1,7 @@
 import { type BufferedDeps, createBufferedPipeline } from "./pipelines/bufferedPipeline";
 import { createEnginePipeline, type EngineDeps } from "./pipelines/enginePipeline";
 import type { Pipelines } from "./pipelines/pipeline";
+import { createScenePipeline } from "./pipelines/scenePipeline";
 import { createPublisherSeat, type SeatDeps } from "./seat/publisherSeat";
 import { createSourceSelection } from "./selectSource";
 import { createStreamingActions } from "./streamingActions";
@@ -11,7 +12,11 @@ export type StreamingDeps = SeatDeps & EngineDeps & BufferedDeps & SwitchModeDep
 /** Puts the pipelines under one Start, Stop and selection. A new kind of presentation is one more of them. */
 export function createStreaming(deps: StreamingDeps) {
   const seat = createPublisherSeat(deps);
-  const pipelines: Pipelines = [createEnginePipeline(deps, seat), createBufferedPipeline(deps, seat)];
+  const pipelines: Pipelines = [
+    createEnginePipeline(deps, seat),
+    createBufferedPipeline(deps, seat),
+    createScenePipeline(deps, seat),
+  ];
   const actions = createStreamingActions(deps, pipelines);
   const { restartStreaming: _restart, endWaiting: _end, readEngineStatus: _read, ...operations } = actions;
   return {

@@ -1,11 +1,12 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, it, vi } from "vitest";
-import { streamingLoadingAtom } from "../stores/activityState";
+import { isMirisStreamingAtom, streamingLoadingAtom } from "../stores/activityState";
 import { desktopBusyReasonAtom } from "../stores/busyState";
 import { sharedStore } from "../stores/sharedStore";
 import type { SelectionRequest } from "./selectSource";
 import { getStoredBufferedSource } from "./store/publisherRecords";
 import { selectedSourceAtom } from "./store/selectedSource";
+import { streamingStoreActions } from "./store/streamingStoreActions";
 import { createTestStreaming, type TestStreamingOptions } from "./testStreaming";
 
 const selection = () => sharedStore.get(selectedSourceAtom);
@@ -17,6 +18,8 @@ const BUFFERED: SelectionRequest = {
   type: "dam",
   damFile: { assetId: "b", name: "b.mp4", damType: "local" },
 };
+
+const scene = (mirisAssetUuid: string): SelectionRequest => ({ type: "miris", mirisAssetUuid });
 
 async function presenting(source: SelectionRequest, options?: TestStreamingOptions) {
   const streaming = createTestStreaming(options);
@@ -36,9 +39,18 @@ it.each<[change: string, from: SelectionRequest, to: SelectionRequest, steps: st
   ["a window to a buffered file", WINDOW, BUFFERED, ["release 1", "stop engine", "lock 2", "ready"]],
   ["a buffered file to a window", BUFFERED, WINDOW, ["release 1", "lock 2", "publish 2"]],
   ["a buffered file to a real-time one", BUFFERED, FILE, ["release 1", "lock 2", "publish 2"]],
+  ["a 3D scene to another", scene("a"), scene("b"), ["release 1", "lock 2", "ready"]],
+  ["a 3D scene to itself keeps the room", scene("a"), scene("a"), []],
+  ["a 3D scene to a window", scene("a"), WINDOW, ["release 1", "lock 2", "publish 2"]],
+  [
+    "a window to a 3D scene ends, and the presenter starts it",
+    WINDOW,
+    scene("a"),
+    ["release 1", "stop engine"],
+  ],
 ])("live from %s", async (_change, from, to, steps) => {
   const { selectSource, log } = await presenting(from);
-  expect(await selectSource(to)).toEqual({ success: true });
+  expect(await selectSource(to)).toMatchObject({ success: true });
   expect(log).toEqual(steps);
   expect(selection()).toMatchObject(to);
   expect(getStoredBufferedSource()?.assetId).toBe(to.damFile?.assetId);
@@ -86,4 +98,22 @@ it("a stop in the middle of a switch is final, and leaves the page idle", async 
   await selectSource(WINDOW);
   await vi.waitFor(() => expect(sharedStore.get(desktopBusyReasonAtom)).toBeNull());
   expect(log).not.toContain("lock 2");
+});
+
+it("starts a 3D scene with the shared perspective as it was last switched", async () => {
+  const { locks, selectSource, stopStreaming, toggleStreaming } = await presenting(scene(" a "));
+  expect(locks[0]).toMatchObject({
+    streamType: "miris",
+    source: "desktop",
+    mirisOptions: { assetId: "a", sharedOrientationControl: true },
+  });
+  expect(sharedStore.get(isMirisStreamingAtom)).toBe(true);
+  await stopStreaming();
+  expect(sharedStore.get(isMirisStreamingAtom)).toBe(false);
+
+  streamingStoreActions.setSelectedSource({ ...scene("a"), mirisSharedOrientationControl: false });
+  await selectSource(scene("b"));
+  await toggleStreaming();
+  expect(locks[1]?.mirisOptions).toEqual({ assetId: "b", sharedOrientationControl: false });
+  expect(await selectSource(scene("  "))).toEqual({ success: false });
 });

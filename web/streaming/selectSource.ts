@@ -46,8 +46,13 @@ export function createSourceSelection(pipelines: Pipelines, actions: StreamingAc
         if (isHandover) streamingStoreActions.setSelectedSource(previous);
         return result;
       }
-      if (!isHandover) await releaseFormer();
-      else await actions.restartStreaming(releaseFormer);
+      if (isHandover && pipeline.isStartedByHand) {
+        await actions.stopStreaming("switch").catch((error) => {
+          console.warn("[useStreaming] The former presentation left a trace:", error);
+        });
+        await releaseFormer();
+      } else if (isHandover || result.needsRestart) await actions.restartStreaming(releaseFormer);
+      else await releaseFormer();
       isEngineStarting = isHandover && sharedStore.get(isNativePublishActiveAtom);
       return result;
     } catch (error) {

@@ -7,6 +7,7 @@ import type { pinEvents } from "../../../web/realtime/events/pin";
 import type { playbackEvents } from "../../../web/realtime/events/playback";
 import type { playbackControlEvents } from "../../../web/realtime/events/playbackControl";
 import type { publisherEvents } from "../../../web/realtime/events/publisher";
+import type { sceneEvents } from "../../../web/realtime/events/scenes";
 import type { seatEvents } from "../../../web/realtime/events/seat";
 import type { streamEvents } from "../../../web/realtime/events/streams";
 import type { workspaceEvents } from "../../../web/realtime/events/workspace";
@@ -19,6 +20,7 @@ type Schemas = typeof fileEvents.toPage &
   typeof playbackEvents.toPage &
   typeof playbackControlEvents.toPage &
   typeof publisherEvents.toPage &
+  typeof sceneEvents.toPage &
   typeof seatEvents.toPage &
   typeof streamEvents.toPage &
   typeof workspaceEvents.toPage;

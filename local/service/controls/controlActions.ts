@@ -8,6 +8,7 @@ import type { PersonalPermissions } from "../meeting/permissions";
 import type { Mail } from "../people/mailBox";
 import type { PlaybackFault } from "../playback/playbackFaults";
 import { FILE_PRESENTER } from "../presenters/presenters";
+import type { SceneFault } from "../scenes/sceneFaults";
 import type { Service } from "../service";
 import type { TelemetryKind, TelemetryRecord } from "../telemetry/telemetryRoutes";
 import type { FeedFault } from "../updates/releaseFeed";
@@ -177,6 +178,16 @@ export function controlActions(service: Service) {
       service.playback.records.history().filter((record) => record.roomId === roomId),
     /** Replaces what goes wrong for one person; {} ends it. */
     setPlaybackFault: (who: string, fault: PlaybackFault) => service.playback.faults.set(idOf(who), fault),
+
+    // ---- 3D scenes
+
+    /** Connects a scene account without the code, or ends it. */
+    connectSceneAccount: (who: string) => service.scenes.accounts.connect(idOf(who)),
+    endSceneAccount: (who: string) => service.scenes.accounts.disconnect(idOf(who)),
+    /** The code that waits to be allowed has run out. */
+    expireSceneCode: (who: string) => service.scenes.accounts.expireCode(idOf(who)),
+    /** Replaces what goes wrong for one person; {} ends it. */
+    setSceneFault: (who: string, fault: SceneFault) => service.scenes.faults.set(idOf(who), fault),
 
     // ---- releases of the desktop app
 

@@ -14,7 +14,7 @@ import { openMeetingBook } from "./meetingBook";
 import { openParticipants } from "./participants";
 import { openPins } from "./pins";
 import { handlePresenterEvents } from "./presenterEvents";
-import { openSeats } from "./seats";
+import { openSeats, type Seat } from "./seats";
 import { openStreams } from "./streams";
 import { openWatching } from "./watching";
 
@@ -49,6 +49,18 @@ export function openMeetings({ tables, channel, people, workspaces, localFiles, 
   });
   handleDrawingEvents({ channel, attendance, meetings: book, streams, watching });
 
+  /** A presentation that is shown where this caller is, and that they may watch. */
+  function watchableSeat(caller: Caller, roomId: string): Seat {
+    const seat = seats.byRoom(roomId);
+    const isHere =
+      seat &&
+      attendance.meetingsOf(caller.id).some((meetingId) => streams.inMeeting(meetingId).includes(seat));
+    if (!seat || !(isHere || seat.userId === caller.id)) throw notFound("Stream not found");
+    const code = watching.refusalFor({ caller }, seat);
+    if (code) throw new Refusal(403, code, "You may not watch this presentation.");
+    return seat;
+  }
+
   return {
     book,
     attendance,
@@ -60,15 +72,12 @@ export function openMeetings({ tables, channel, people, workspaces, localFiles, 
     pins: openPins({ channel, attendance, meetings: book, streams }),
     forensicWatermarks: openForensicWatermarks(),
 
+    watchableSeat,
+
     /** Where the files lie of a presentation that this caller may watch. */
     mediaPathFor(caller: Caller, roomId: string): string {
-      const seat = seats.byRoom(roomId);
-      const isHere =
-        seat &&
-        attendance.meetingsOf(caller.id).some((meetingId) => streams.inMeeting(meetingId).includes(seat));
-      if (!seat?.damOptions || !(isHere || seat.userId === caller.id)) throw notFound("Stream not found");
-      const code = watching.refusalFor({ caller }, seat);
-      if (code) throw new Refusal(403, code, "You may not watch this presentation.");
+      const seat = watchableSeat(caller, roomId);
+      if (!seat.damOptions) throw notFound("Stream not found");
       // The clear copy and the thumbnails of a protected file lie in the same folder.
       return `${localFiles.pathOf(seat.userId, seat.damOptions.assetId)}${seat.drmEnabled ? "hls/enc/" : ""}`;
     },

@@ -1,6 +1,11 @@
 import { randomInt } from "node:crypto";
-import type { DamSeatOptions, MirisSeatOptions, PublisherSeatLock } from "../../../web/api/types";
-import type { RoomWatermark, StreamEntry, WebrtcPlaybackState } from "../../../web/realtime/events/streams";
+import type { DamSeatOptions, PublisherSeatLock } from "../../../web/api/types";
+import type {
+  MirisMetadata,
+  RoomWatermark,
+  StreamEntry,
+  WebrtcPlaybackState,
+} from "../../../web/realtime/events/streams";
 import { notifyAll } from "../core/listeners";
 import { Refusal } from "../core/refusal";
 import { newToken } from "../core/secrets";
@@ -25,7 +30,7 @@ export interface Seat {
   drmHardware?: boolean;
   forensicWatermarkEnabled: boolean;
   damOptions?: DamSeatOptions;
-  mirisOptions?: MirisSeatOptions;
+  mirisOptions?: MirisMetadata;
   heardAt: number;
   /** The stream is announced to viewers from now on. */
   isLive: boolean;

@@ -11,9 +11,14 @@ const MediaInfo = z.looseObject({
   sending: z.looseObject({}).optional(),
 });
 
+/** A 3D scene, with its shared perspective as it was when the message was sent. */
 const MirisMetadata = z.looseObject({
   assetId: z.string(),
   sharedOrientationControl: z.boolean().optional(),
+  orientation: z.object({ x: z.number(), y: z.number(), z: z.number() }).nullish(),
+  /** The service's ordering stamp. */
+  orientationUpdatedAt: z.number().nullish(),
+  cameraDistance: z.number().nullish(),
 });
 
 const RoomWatermark = z.object({
@@ -164,6 +169,7 @@ export const streamEvents = {
 };
 
 export type StreamEntry = z.infer<typeof StreamEntry>;
+export type MirisMetadata = z.infer<typeof MirisMetadata>;
 export type WatchAnswer = z.infer<typeof WatchAnswer>;
 export type RoomWatermark = z.infer<typeof RoomWatermark>;
 export type WebrtcPlaybackState = z.infer<typeof WebrtcPlaybackState>;

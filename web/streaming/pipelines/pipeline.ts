@@ -9,6 +9,8 @@ export interface SelectionResult {
   /** Only for a window or Premiere that the engine refused. */
   reason?: SelectWindowResult["reason"];
   state?: SelectWindowResult["state"];
+  /** The pipeline is live and shows the new source only in a new presentation. */
+  needsRestart?: boolean;
 }
 
 export interface StartOptions {
@@ -23,6 +25,8 @@ export interface Pipeline {
   readonly sourceTypes: readonly SourceType[];
   /** It presents, or is about to. */
   readonly isLiveAtom: Atom<boolean>;
+  /** Choosing its source while another pipeline is live ends that presentation, and starts none. */
+  readonly isStartedByHand?: boolean;
   /** Prepares a source that has just become the selection; `isLive` says that this pipeline shows it at once. */
   select(
     source: SelectedSource,

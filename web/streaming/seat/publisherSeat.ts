@@ -40,8 +40,10 @@ export interface SeatDeps {
 export interface SeatStart {
   /** Checked against the protection that the presenter has switched on. */
   option: DeliveryOption;
-  request: Omit<PublisherSeatLock, "source">;
+  request: Omit<PublisherSeatLock, "source"> & { source?: PublisherSeatLock["source"] };
   bufferedSource?: BufferedSource;
+  /** The room shows a 3D scene. */
+  isScene?: boolean;
   /** Runs once the room is stored. */
   goLive(roomId: string, seat: PublisherSeat): Promise<void> | void;
   /** Undoes a `goLive` that failed or was aborted. */
@@ -130,16 +132,17 @@ export function createPublisherSeat(deps: SeatDeps) {
     let roomId: string | undefined;
     try {
       const seat = await deps.lockSeat({
-        ...start.request,
         source: seatSource(),
+        ...start.request,
         drmHardware: sharedStore.get(hardwareDrmActiveAtom),
         organizationId: sharedStore.get(currentOrganizationIdAtom),
         workspaceSlug: sharedStore.get(currentWorkspaceSlugAtom),
       });
+      if (!seat.video_room_id) throw webrtcError("The service assigned no room");
       roomId = String(seat.video_room_id);
       signal.throwIfAborted();
       // Known from here on, so that a stop, a notice or the next launch finds it.
-      streamingStoreActions.setPublisherRoomId(roomId, start.bufferedSource);
+      streamingStoreActions.setPublisherRoomId(roomId, start.bufferedSource, start.isScene);
       // Viewers can see the video before the pipeline says that it has started.
       deps.sendWatermark();
       streamingStoreActions.setMeetingWithRoles(seat.meetingWithRoles);

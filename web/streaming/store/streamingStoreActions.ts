@@ -2,6 +2,7 @@ import type { EnginePlayback, StreamingStatus } from "../../../src/shared/stream
 import type { WatermarkPosition } from "../../overlays/watermark/watermarkGeometry";
 import {
   activeDamAssetIdAtom,
+  isMirisStreamingAtom,
   meetingDamAssetIdAtom,
   meetingStreamDamTypeAtom,
   publisherRoomIdAtom,
@@ -110,13 +111,17 @@ export const streamingStoreActions = {
 
   setPresentedFile,
 
-  /** With `bufferedSource` the room shows that file; without it, none. */
-  setPublisherRoomId(roomId: string | null, bufferedSource?: BufferedSource): void {
-    // In this order a buffered file's room never passes for the engine's.
-    if (roomId) setPresentedFile(bufferedSource ?? null);
+  /** With `bufferedSource` the room shows that file; without it, none. `isScene` says that it shows a 3D scene. */
+  setPublisherRoomId(roomId: string | null, bufferedSource?: BufferedSource, isScene = false): void {
+    const setContent = () => {
+      setPresentedFile(bufferedSource ?? null);
+      sharedStore.set(isMirisStreamingAtom, isScene);
+    };
+    // In this order the room of a file or scene never passes for the engine's.
+    if (roomId) setContent();
     sharedStore.set(publisherRoomIdAtom, roomId);
     storePublisherRoomId(roomId);
-    if (!roomId) setPresentedFile(null);
+    if (!roomId) setContent();
   },
 
   setStreamMode: setter<StreamMode>(streamModeAtom),

@@ -1,0 +1,41 @@
+import { join } from "node:path";
+import type { EventChannel } from "../channel/eventChannel";
+import type { JsonTables } from "../core/jsonTables";
+import { newToken } from "../core/secrets";
+import type { Meetings } from "../meeting/meetingArea";
+import type { Seat } from "../meeting/seats";
+import { openSceneAccounts } from "./sceneAccounts";
+import { SceneFaults } from "./sceneFaults";
+import { openSceneLibrary } from "./sceneLibrary";
+import { relayPerspectives } from "./scenePerspectives";
+
+interface SceneDeps {
+  tables: JsonTables;
+  channel: EventChannel;
+  meetings: Meetings;
+  dataDir: string;
+}
+
+/** 3D scenes: the accounts they come from, their files, and how they are turned together. */
+export function openScenes({ tables, channel, meetings, dataDir }: SceneDeps) {
+  const faults = new SceneFaults();
+  const keys = new WeakMap<Seat, string>();
+  relayPerspectives({ channel, meetings, faults });
+
+  return {
+    accounts: openSceneAccounts(tables),
+    library: openSceneLibrary(join(dataDir, "scenes")),
+    faults,
+    /** Opens the scene of one presentation, for as long as that lasts. */
+    viewerKeyOf(seat: Seat): string {
+      const key = keys.get(seat) ?? newToken();
+      keys.set(seat, key);
+      return key;
+    },
+    /** The presentation that a viewer key belongs to. */
+    seatOf: (viewerKey: string | undefined) =>
+      viewerKey ? meetings.seats.all().find((seat) => keys.get(seat) === viewerKey) : undefined,
+  };
+}
+
+export type Scenes = ReturnType<typeof openScenes>;

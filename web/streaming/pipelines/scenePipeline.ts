@@ -1,0 +1,82 @@
+import { MixpanelEvent } from "../../analytics/events";
+import { endLivePublishes, startLivePublish } from "../../analytics/livePublishes";
+import { mixpanelService } from "../../analytics/service";
+import { isMirisStreamingAtom, publisherRoomIdAtom } from "../../stores/activityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { SourceType, StreamingError, StreamingErrorCode, StreamMode } from "../../stores/vocabulary";
+import type { Seat } from "../seat/publisherSeat";
+import { streamingStoreActions } from "../store/streamingStoreActions";
+import type { BufferedDeps } from "./bufferedPipeline";
+import type { Pipeline } from "./pipeline";
+
+const STOP_NOT_DELIVERED_TEXT =
+  "The stop did not reach the meeting. Viewers may see the scene a little longer.";
+
+/** 3D scenes, which viewers load from the scene service. The page only holds the seat. */
+export function createScenePipeline(deps: BufferedDeps, seat: Seat): Pipeline {
+  return {
+    sourceTypes: [SourceType.Miris],
+    isLiveAtom: isMirisStreamingAtom,
+    isStartedByHand: true,
+
+    async select(source, { previous, isLive }) {
+      const mirisAssetUuid = source.mirisAssetUuid?.trim();
+      if (!mirisAssetUuid) return { success: false };
+      streamingStoreActions.setSelectedSource({
+        type: SourceType.Miris,
+        mirisAssetUuid,
+        mirisAssetName: source.mirisAssetName?.trim() || undefined,
+        // A presenter who has switched it off keeps it off for the next scene.
+        mirisSharedOrientationControl: previous?.mirisSharedOrientationControl !== false,
+      });
+      mixpanelService.track(MixpanelEvent.DesktopSwitchSource, {
+        type: SourceType.Miris,
+        metadata: { mirisAssetUuid },
+      });
+      return { success: true, needsRestart: isLive && mirisAssetUuid !== previous?.mirisAssetUuid };
+    },
+
+    async start(source, { signal }) {
+      const assetId = source?.mirisAssetUuid?.trim();
+      if (!assetId) throw new StreamingError("No Miris asset selected", StreamingErrorCode.INVALID_STATE);
+      const sharedOrientationControl = source?.mirisSharedOrientationControl === true;
+      await seat.startConnection(
+        {
+          option: "miris",
+          request: {
+            streamType: StreamMode.Miris,
+            mirisOptions: { assetId, sharedOrientationControl },
+            // The service knows a scene's presenter by this, also one in a meeting.
+            source: "desktop",
+            forensicWatermarkEnabled: false,
+          },
+          isScene: true,
+          goLive(roomId) {
+            startLivePublish("miris", {
+              pipeline: "miris",
+              sourceKind: "miris-asset",
+              drm: false,
+              assetId,
+              roomId,
+              mirisSharedOrientationControl: sharedOrientationControl,
+            });
+            deps.announceReady("desktop");
+          },
+        },
+        signal,
+      );
+    },
+
+    async stop(endReason) {
+      const roomId = sharedStore.get(publisherRoomIdAtom);
+      if (!roomId) {
+        sharedStore.set(isMirisStreamingAtom, false);
+        endLivePublishes({ kinds: ["miris"], endReason });
+        return;
+      }
+      endLivePublishes({ roomId, kinds: ["miris", "dam"], endReason });
+      const { released } = await seat.giveBackSoon(roomId);
+      void released.then((failure) => failure && deps.showError(STOP_NOT_DELIVERED_TEXT));
+    },
+  };
+}
