@@ -1,10 +1,10 @@
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
 import { mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { join, relative } from "node:path";
 import { promisify } from "node:util";
 import { gzip } from "node:zlib";
-import { build } from "vite";
+import { build, type Plugin } from "vite";
 import { MEET_PROJECT_NUMBER } from "../hosts/hostProtocol";
 
 export const projectRoot = join(import.meta.dirname, "../..");
@@ -98,12 +98,30 @@ async function buildOnce(
   return target;
 }
 
+/** Lists the modules in each script, for whoever checks what a page has loaded. */
+export const CHUNK_MODULES_FILE = "chunk-modules.json";
+
+const chunkModules: Plugin = {
+  name: "chunk-modules",
+  generateBundle(_options, bundle) {
+    const modules = Object.values(bundle).flatMap((file) =>
+      file.type === "chunk" ? [[file.fileName, file.moduleIds.map((id) => relative(projectRoot, id))]] : [],
+    );
+    this.emitFile({
+      type: "asset",
+      fileName: CHUNK_MODULES_FILE,
+      source: JSON.stringify(Object.fromEntries(modules)),
+    });
+  },
+};
+
 /** The application's pages; returns the folder to serve. */
 export function buildWeb(): Promise<string> {
   return buildOnce("web", ["web", "src/shared"], ["vite.config.ts", "package-lock.json"], (outDir) =>
     build({
       configFile: join(projectRoot, "vite.config.ts"),
       logLevel: "warn",
+      plugins: [chunkModules],
       build: { outDir, emptyOutDir: true },
     }),
   );

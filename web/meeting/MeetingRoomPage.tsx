@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { lazy, Suspense, useEffect } from "react";
 import { useNavigate, useParams } from "react-router";
 import { authActions } from "../account/useAuthActions";
 import { useSupportChat } from "../account/useSupportChat";
@@ -17,7 +17,6 @@ import { DialogManager } from "../ui/DialogManager";
 import { LoadingView } from "../ui/LoadingView";
 import { Spinner } from "../ui/Spinner";
 import { toast } from "../ui/toast";
-import { PendingWorkspaceSetupDialog } from "../workspace/setup/PendingWorkspaceSetupDialog";
 import { MeetingRoom } from "./MeetingRoom";
 import { useAndroidLandscapeLock } from "./session/useAndroidLandscapeLock";
 import { useAnnounceInMeeting } from "./session/useAnnounceInMeeting";
@@ -27,6 +26,8 @@ import { useMeetingRoomAuth } from "./session/useMeetingRoomAuth";
 import { usePresenterPanelAccess } from "./session/usePresenterPanelAccess";
 import { permissionSetters } from "./state/permissionSetters";
 import { useViewerStreamReporter } from "./streams/useViewerStreamReporter";
+
+const PendingWorkspaceSetupDialog = lazy(() => import("../workspace/setup/PendingWorkspaceSetupDialog"));
 
 function WaitOverlay({ title, text }: { title: string; text?: string }) {
   return (
@@ -98,7 +99,11 @@ export default function MeetingRoomPage() {
       <SupportConnectingOverlay />
       <WorkspaceSwitchingOverlay />
       <DialogManager />
-      <PendingWorkspaceSetupDialog enabled={canShowPanel} />
+      {canShowPanel && (
+        <Suspense>
+          <PendingWorkspaceSetupDialog />
+        </Suspense>
+      )}
     </>
   );
 }

@@ -12,15 +12,15 @@ import { toast } from "../../ui/toast";
 const PENDING_SETUP_DISMISSED_KEY = "pending-setup-dismissed:";
 
 /** Reminds the members of an organisation that is not set up yet, once per tab. */
-function usePendingWorkspaceSetup(enabled: boolean) {
-  const { workspace, isLoading } = useCurrentWorkspace(enabled);
+function usePendingWorkspaceSetup() {
+  const { workspace, isLoading } = useCurrentWorkspace();
   // Also kept here: a framed page may have no storage, and the dialog must still close.
   const [dismissedIds, addDismissedId] = useReducer((ids: string[], id: string) => [...ids, id], []);
   const id = workspace?.organization?.status === "pending_setup" ? workspace.organization.id : undefined;
   const isDue =
     id !== undefined && !dismissedIds.includes(id) && !tabStorage.read(PENDING_SETUP_DISMISSED_KEY + id);
   return {
-    open: enabled && !isLoading && isDue,
+    open: !isLoading && isDue,
     isOwner: workspace?.membership?.role === "owner",
     dismiss() {
       if (!id) return;
@@ -30,8 +30,8 @@ function usePendingWorkspaceSetup(enabled: boolean) {
   };
 }
 
-export function PendingWorkspaceSetupDialog({ enabled = true }: { enabled?: boolean }) {
-  const { open, isOwner, dismiss } = usePendingWorkspaceSetup(enabled);
+export default function PendingWorkspaceSetupDialog() {
+  const { open, isOwner, dismiss } = usePendingWorkspaceSetup();
   if (!open) return null;
 
   async function setUp() {

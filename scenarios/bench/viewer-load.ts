@@ -1,0 +1,83 @@
+import { brotliCompressSync } from "node:zlib";
+import type { Page } from "playwright-core";
+import { watchBarely } from "../support/bareViewer";
+import type { Bench, Figure } from "../support/bench";
+import { Harness } from "../support/harness";
+import { median } from "../support/median";
+import { openRemotePresenter } from "../support/remotePresenter";
+import { signIn } from "../support/signIn";
+
+const MEETING = "bench";
+const ROUNDS = 7;
+
+/** Runs in the page. Milliseconds from the start of the navigation to the first frame. */
+const firstFrame = (): Promise<number> =>
+  new Promise((resolve) => {
+    const look = () => {
+      const video = document.querySelector("video");
+      if (video) video.requestVideoFrameCallback((now) => resolve(now));
+      else requestAnimationFrame(look);
+    };
+    look();
+  });
+
+/** Kilobytes of script that the page has loaded, if the server sent it with Brotli. */
+async function scriptSize(page: Page): Promise<number> {
+  const urls = await page.evaluate(() =>
+    performance.getEntriesByType("resource").flatMap(({ name }) => (name.endsWith(".js") ? [name] : [])),
+  );
+  const scripts = await Promise.all(urls.map(async (url) => (await fetch(url)).arrayBuffer()));
+  return scripts.reduce((sum, script) => sum + brotliCompressSync(Buffer.from(script)).length, 0) / 1000;
+}
+
+async function measure(): Promise<Figure[]> {
+  const harness = new Harness("viewer-load-bench");
+  try {
+    await harness.open();
+    const presenter = await openRemotePresenter(harness, "iris@example.com", MEETING);
+    const { roomId, pin } = await presenter.start();
+    const gateway = await harness.service.gateway();
+    const room = { wsUrl: gateway.wsUrl, token: gateway.signToken(), room: Number(roomId), pin };
+    const [ours, bare]: [number[], number[]] = [[], []];
+    let kilobytes = 0;
+    for (let round = 0; round < ROUNDS; round++) {
+      // A profile of its own has an empty cache.
+      const viewer = await harness.person();
+      await signIn(harness, viewer, "noel@example.com");
+      const page = await viewer.newPage();
+      await page.goto(`/web/meeting/${MEETING}`, { waitUntil: "commit" });
+      ours.push(await page.evaluate(firstFrame));
+      if (round === 0) {
+        await page.waitForLoadState("networkidle");
+        kilobytes = await scriptSize(page);
+      }
+      await viewer.close();
+
+      const plain = await harness.person();
+      const plainPage = await plain.newPage();
+      await plainPage.goto("/version.json");
+      const navigationMs = await plainPage.evaluate(() => performance.now());
+      bare.push(navigationMs + (await plainPage.evaluate(watchBarely, room)));
+      await plain.close();
+    }
+    presenter.leave();
+    const [oursMs, bareMs] = [median(ours), median(bare)];
+    return [
+      {
+        what: "script that a viewer of a live presentation loads, with Brotli",
+        value: kilobytes,
+        unit: "kB",
+      },
+      {
+        what: "meeting link with an empty cache to first picture, against a bare page",
+        value: oursMs / bareMs,
+        unit: "times",
+        from: `${oursMs.toFixed(0)} ms, ${bareMs.toFixed(0)} ms, medians of ${ROUNDS}`,
+      },
+    ];
+  } finally {
+    await harness.close();
+  }
+}
+
+export default { measure } satisfies Bench;

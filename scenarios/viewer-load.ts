@@ -1,0 +1,36 @@
+import assert from "node:assert/strict";
+import { CHUNK_MODULES_FILE } from "../local/build/webBuild";
+import { openMeetingAsGuest } from "./support/meetingPeople";
+import { openRemotePresenter } from "./support/remotePresenter";
+import { scenario } from "./support/scenario";
+import { seesMovingVideo } from "./support/shownFrames";
+
+const MEETING = "dailies";
+
+/** What only presenters, members and other kinds of streams need. The portal's tabs are a list of routes. */
+const NOT_FOR_VIEWERS =
+  /^web\/(presenter|sources|ingest|publishing|scene3d|workspace(?!\/portalTabs)|updates|settings)\/|^node_modules\/(hls\.js|@ffmpeg|three|@sparkjsdev|recharts|@zoom|@microsoft|@googleworkspace)\//;
+
+export default scenario("viewer-load", async (harness) => {
+  const presenter = await openRemotePresenter(harness, "iris@example.com", MEETING);
+  await presenter.start();
+  const response = await fetch(`${harness.origin}/${CHUNK_MODULES_FILE}`);
+  const modulesOf = new Map(Object.entries((await response.json()) as Record<string, string[]>));
+
+  harness.step("a guest watches a live presentation");
+  const viewer = await openMeetingAsGuest(harness, "Rosa", MEETING);
+  await seesMovingVideo(viewer);
+  // What waits for the first frame is loaded by now, too.
+  await viewer.waitForLoadState("networkidle");
+  const paths = await viewer.evaluate(() =>
+    performance.getEntriesByType("resource").map(({ name }) => new URL(name).pathname.slice(1)),
+  );
+  const scripts = paths.filter((path) => modulesOf.has(path));
+  assert.ok(scripts.length > 5, `the page reports its scripts: ${paths.join(", ")}`);
+  const unwanted = scripts.flatMap((script) =>
+    (modulesOf.get(script) ?? [])
+      .filter((module) => NOT_FOR_VIEWERS.test(module))
+      .map((module) => `${script}: ${module}`),
+  );
+  assert.deepEqual(unwanted, []);
+});
