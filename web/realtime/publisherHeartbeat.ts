@@ -13,7 +13,7 @@ function beat(): void {
 }
 
 /** Sends the publisher heartbeat for as long as any caller holds it. Returns the release function. */
-function holdPublisherHeartbeat(): () => void {
+export function holdPublisherHeartbeat(): () => void {
   holders += 1;
   if (holders === 1) endTicks = publisherHeartbeatTicker.subscribe(beat);
   let isHeld = true;

@@ -39,7 +39,9 @@ export const activeDamAssetIdAtom = atom<string | null>(null);
 export const meetingDamAssetIdAtom = atom<string | null>(null);
 export const meetingStreamDamTypeAtom = atom<DamType | null>(null);
 
+/** This page's buffered screenshare, which holds its room apart from the other ways of presenting. */
 export const isScreensharingAtom = atom(false);
+export const screenshareRoomIdAtom = atom<string | null>(null);
 export const isMirisStreamingAtom = atom(false);
 
 const PUBLISHER_ROOM_KEY = "publisher-room-id";

@@ -1,7 +1,7 @@
 import { tagPublishFailure } from "../../analytics/publishFailures";
 import { mixpanelService } from "../../analytics/service";
 import { apiErrorCode, apiErrorStatus, isApiError, isForbiddenOrNotFound } from "../../api/errors";
-import type { PublisherSeat, PublisherSeatLock } from "../../api/types";
+import type { PublisherSeat, PublisherSeatLock, SeatSource } from "../../api/types";
 import { delay } from "../../lib/delay";
 import { desktopBridge } from "../../platform/desktopBridge";
 import type { DeliveryOption } from "../../policy/deliveryOptions";
@@ -60,7 +60,15 @@ export function webrtcError(message: string, cause?: unknown): StreamingError {
 }
 
 /** How the service knows this page. */
-export const seatSource = () => (desktopBridge() ? "desktop" : "meeting-room");
+export const seatSource = (): SeatSource => (desktopBridge() ? "desktop" : "meeting-room");
+
+/** What every request for the seat says of the page and its workspace. */
+export const seatContext = () => ({
+  source: seatSource(),
+  drmHardware: sharedStore.get(hardwareDrmActiveAtom),
+  organizationId: sharedStore.get(currentOrganizationIdAtom),
+  workspaceSlug: sharedStore.get(currentWorkspaceSlugAtom),
+});
 
 export function forgetRoom(roomId: string): void {
   if (sharedStore.get(publisherRoomIdAtom) !== roomId) return;
@@ -131,13 +139,7 @@ export function createPublisherSeat(deps: SeatDeps) {
 
     let roomId: string | undefined;
     try {
-      const seat = await deps.lockSeat({
-        source: seatSource(),
-        ...start.request,
-        drmHardware: sharedStore.get(hardwareDrmActiveAtom),
-        organizationId: sharedStore.get(currentOrganizationIdAtom),
-        workspaceSlug: sharedStore.get(currentWorkspaceSlugAtom),
-      });
+      const seat = await deps.lockSeat({ ...seatContext(), ...start.request });
       if (!seat.video_room_id) throw webrtcError("The service assigned no room");
       roomId = String(seat.video_room_id);
       signal.throwIfAborted();
@@ -162,7 +164,7 @@ export function createPublisherSeat(deps: SeatDeps) {
     deps.sendWatermark();
   }
 
-  return { startConnection, giveBackSeat, giveBackSoon };
+  return { startConnection, giveBackSeat, giveBackSoon, explainRefusal };
 }
 
 export type Seat = ReturnType<typeof createPublisherSeat>;

@@ -1,0 +1,194 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { PublisherSeat } from "../../api/types";
+import { applyFeatureDefaults, persistDrmChoice } from "../../policy/securityState";
+import { isScreensharingAtom } from "../../stores/activityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { currentWorkspaceSlugAtom } from "../../stores/workspaceState";
+import { createScreensharePublisher, type ScreensharePublisherDeps } from "./createScreensharePublisher";
+import {
+  isScreenshareStoppingAtom,
+  screenshareCaptureAtom,
+  seatReleaseFailureCountAtom,
+} from "./screenshareState";
+import type { WhipConnection } from "./whipConnection";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => {
+  persistDrmChoice(false);
+  sharedStore.set(screenshareCaptureAtom, null);
+  vi.useRealTimers();
+});
+
+function createCapture() {
+  const track = {
+    readyState: "live",
+    onended: null as (() => void) | null,
+    getSettings: () => ({}),
+    stop() {
+      track.readyState = "ended";
+    },
+  };
+  return { track, getTracks: () => [track], getVideoTracks: () => [track], getAudioTracks: () => [] };
+}
+
+/** A service with one seat, and a picker that the test answers. */
+function setUp(changes: Partial<ScreensharePublisherDeps> = {}) {
+  const log: string[] = [];
+  const picks: ((capture: MediaStream) => void)[] = [];
+  let rooms = 0;
+  const publisher = createScreensharePublisher({
+    pickCapture: () => new Promise((resolve) => picks.push(resolve)),
+    fetchIceServers: async () => [],
+    async lockSeat({ drmEnabled }) {
+      log.push(`lock ${++rooms}`);
+      return {
+        video_room_id: rooms,
+        stream_id: `s${rooms}`,
+        server: { wsUrl: "ws://gateway/janus/here/127.0.0.1" },
+        drm_effective: drmEnabled,
+      } as PublisherSeat;
+    },
+    explainRefusal: (error) => error as Error,
+    async giveBackSeat(roomId) {
+      log.push(`release ${roomId}`);
+      return null;
+    },
+    authorize: async () => {},
+    async connect({ signal }) {
+      signal.addEventListener("abort", () => log.push("close"));
+      return {} as WhipConnection;
+    },
+    onSeat() {},
+    announceLive: () => void log.push("live"),
+    startReporting() {},
+    warn: (title) => void log.push(title),
+    ...changes,
+  });
+  return {
+    ...publisher,
+    log,
+    async pick() {
+      const capture = createCapture();
+      const prepared = publisher.prepare();
+      picks.at(-1)?.(capture as unknown as MediaStream);
+      await vi.advanceTimersByTimeAsync(0);
+      return { capture: capture.track, prepared };
+    },
+    /** Runs the task until all that it waits for has passed. */
+    async finish<Value>(task: Promise<Value>): Promise<Value | Error> {
+      const result = task.catch((error: Error) => error);
+      await vi.advanceTimersByTimeAsync(3_000);
+      return result;
+    },
+  };
+}
+
+it("replaces a live share: the former one ends before the next takes its seat", async () => {
+  const { pick, publish, finish, log } = setUp();
+  const first = await pick();
+  await finish(publish());
+  expect(sharedStore.get(isScreensharingAtom)).toBe(true);
+
+  const second = await pick();
+  await finish(second.prepared);
+  expect(first.capture.readyState).toBe("ended");
+  await finish(publish());
+  expect(log).toEqual(["lock 1", "live", "release 1", "close", "lock 2", "live"]);
+  expect(second.capture.readyState).toBe("live");
+});
+
+it("drops what is picked after a newer pick or a stop", async () => {
+  const late: ((capture: MediaStream) => void)[] = [];
+  const { prepare, stop } = setUp({ pickCapture: () => new Promise((resolve) => late.push(resolve)) });
+  const picked = [prepare(), prepare()].map((pick) => pick.catch((error: Error) => error.name));
+  await stop();
+  const captures = late.map((answer) => {
+    const capture = createCapture();
+    answer(capture as unknown as MediaStream);
+    return capture.track;
+  });
+  expect(await Promise.all(picked)).toEqual(["AbortError", "AbortError"]);
+  expect(captures.map(({ readyState }) => readyState)).toEqual(["ended", "ended"]);
+});
+
+it("does not wait for a release that hangs, and counts its late refusal", async () => {
+  let refuse = (_error: Error) => {};
+  const { pick, publish, stop, finish } = setUp({
+    giveBackSeat: () => new Promise((resolve) => (refuse = resolve)),
+  });
+  const { capture } = await pick();
+  await finish(publish());
+  const failures = sharedStore.get(seatReleaseFailureCountAtom);
+  const stopped = stop();
+  await vi.advanceTimersByTimeAsync(1_899);
+  expect(sharedStore.get(isScreenshareStoppingAtom)).toBe(true);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(await stopped).toBe(false);
+  expect([capture.readyState, sharedStore.get(isScreensharingAtom)]).toEqual(["ended", false]);
+  refuse(new Error("gone"));
+  await vi.advanceTimersByTimeAsync(0);
+  expect(sharedStore.get(seatReleaseFailureCountAtom)).toBe(failures + 1);
+});
+
+it("frees a seat that is granted after the stop", async () => {
+  let grant = (_seat: PublisherSeat) => {};
+  const { pick, publish, stop, finish, log } = setUp({
+    lockSeat: () => new Promise((resolve) => (grant = resolve)),
+  });
+  await pick();
+  const published = publish();
+  published.catch(() => {});
+  await vi.advanceTimersByTimeAsync(0);
+  await finish(stop());
+  grant({ video_room_id: 5 } as PublisherSeat);
+  expect(await finish(published)).toMatchObject({ name: "AbortError" });
+  expect(log).toEqual(["release 5"]);
+});
+
+it("ends the capture and frees the seat when the media server refuses the offer", async () => {
+  const refusal = new Error("WHIP POST failed: 403");
+  const { pick, publish, finish, log } = setUp({ connect: () => Promise.reject(refusal) });
+  const { capture } = await pick();
+  expect(await finish(publish())).toBe(refusal);
+  expect(log).toEqual(["lock 1", "release 1"]);
+  expect(capture.readyState).toBe("ended");
+});
+
+it("sends nothing when DRM is on and the service does not apply it", async () => {
+  sharedStore.set(currentWorkspaceSlugAtom, "harbour");
+  applyFeatureDefaults({});
+  persistDrmChoice(true);
+  const connect = vi.fn();
+  const { pick, publish, finish, log } = setUp({
+    connect,
+    lockSeat: async () =>
+      ({ video_room_id: 3, stream_id: "s", server: { wsUrl: "ws://g/a/b" } }) as PublisherSeat,
+  });
+  await pick();
+  expect(await finish(publish())).toBeInstanceOf(Error);
+  expect(connect).not.toHaveBeenCalled();
+  expect(log).toEqual(["release 3"]);
+});
+
+it("ends with the service's word on its own room, and not on another", async () => {
+  const { pick, publish, endedByService, finish, log } = setUp();
+  await pick();
+  await finish(publish());
+  endedByService("99", "superseded");
+  await finish(Promise.resolve());
+  expect(sharedStore.get(isScreensharingAtom)).toBe(true);
+  endedByService("1", "superseded");
+  await finish(Promise.resolve());
+  expect(sharedStore.get(isScreensharingAtom)).toBe(false);
+  expect(log).toContain("Your stream stopped reaching the meeting");
+});
+
+it("leaves the seat to the window that took the share over", async () => {
+  const { pick, publish, letGo, finish, log } = setUp();
+  const { capture } = await pick();
+  await finish(publish());
+  await finish(letGo("another window took over publishing"));
+  expect(log).toEqual(["lock 1", "live", "close"]);
+  expect(capture.readyState).toBe("ended");
+});

@@ -1,0 +1,112 @@
+import { endCauseProps, endLivePublishes } from "../../analytics/livePublishes";
+import { mixpanelService } from "../../analytics/service";
+import { ensurePlaybackCookie, setActivePlaybackScope } from "../../api/playbackAuth";
+import { seatEvents } from "../../realtime/events/seat";
+import { streamEvents } from "../../realtime/events/streams";
+import { onEvents } from "../../realtime/onEvents";
+import { holdPublisherHeartbeat } from "../../realtime/publisherHeartbeat";
+import { getSocket, onSocketChange } from "../../realtime/socket";
+import { currentUserIdAtom } from "../../stores/identityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { lockPublisherSeat } from "../../streaming/seat/lockPublisherSeat";
+import { handlePublisherReadyFailed } from "../../streaming/seat/publisherReadyFailed";
+import { seatContext } from "../../streaming/seat/publisherSeat";
+import { sendWatermarkToNewRoom } from "../../streaming/setWatermark";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { streaming } from "../../streaming/streaming";
+import { toast } from "../../ui/toast";
+import { publishIceServers } from "../../webrtc/iceServers";
+import { createScreensharePublisher } from "./createScreensharePublisher";
+import { announceScreenshareClaim, onForeignClaim } from "./screenshareChannel";
+import { startScreenshareReporting } from "./screenshareReporting";
+import { openWhipConnection } from "./whipConnection";
+import { browserTraits } from "./whipOffer";
+
+/** Speech processing would spoil the sound of what is shared. Only Chrome captures any. */
+const CAPTURED_AUDIO = { channelCount: { ideal: 2 }, echoCancellation: false, noiseSuppression: false };
+
+let endHeartbeat = () => {};
+
+/** The page's one buffered screenshare. */
+export const screensharePublisher = createScreensharePublisher({
+  pickCapture: () =>
+    navigator.mediaDevices.getDisplayMedia({
+      video: true,
+      audio: browserTraits().isChrome && CAPTURED_AUDIO,
+    }),
+  fetchIceServers: publishIceServers,
+  lockSeat: (request) => lockPublisherSeat({ ...request, ...seatContext() }),
+  explainRefusal: streaming.seat.explainRefusal,
+  giveBackSeat: streaming.giveBackSeat,
+  async authorize({ streamId, serverIp, region }) {
+    setActivePlaybackScope({ kind: "publisher", roomId: streamId, serverIp, region });
+    await ensurePlaybackCookie({ force: true, oneShot: true });
+  },
+  connect: openWhipConnection,
+  onSeat(seat) {
+    endHeartbeat();
+    endHeartbeat = seat ? holdPublisherHeartbeat() : () => {};
+    streamingStoreActions.setMeetingWithRoles(seat?.meetingWithRoles ?? null);
+    if (seat) mixpanelService.setMeetingIdFromSeat(seat.meetingWithRoles);
+  },
+  announceLive() {
+    getSocket()?.emit("publisher-ready", { sourceType: "meeting-room" });
+    sendWatermarkToNewRoom();
+    announceScreenshareClaim();
+  },
+  startReporting: startScreenshareReporting,
+  warn: (title, body) => toast.warning(title, body),
+});
+
+const { ownRoomId, isHolding, letGo, endedByService, leave, stop } = screensharePublisher;
+
+function endFromService(
+  roomId: string,
+  why: "seat-released" | "superseded",
+  extra?: Record<string, unknown>,
+): void {
+  if (ownRoomId() !== roomId) return;
+  endLivePublishes({ kinds: ["screenshare"], roomId, endReason: why, extra });
+  endedByService(roomId, why);
+}
+
+let unsubscribe = () => {};
+onSocketChange((socket) => {
+  unsubscribe();
+  if (!socket) {
+    unsubscribe = () => {};
+    return;
+  }
+  const ends = [
+    onEvents(socket, seatEvents.toPage, {
+      "publisher-ready-failed": (failure, delivery) =>
+        void handlePublisherReadyFailed(
+          failure,
+          { getOwnRoomId: ownRoomId, onCancel: () => stop(true, null, "seat-released") },
+          delivery,
+        ),
+    }),
+    onEvents(socket, streamEvents.toPage, {
+      "stream-started": ({ userId, roomId }) => {
+        const isOwnElsewhere = userId === sharedStore.get(currentUserIdAtom) && roomId !== ownRoomId();
+        if (isOwnElsewhere && isHolding()) void letGo("this user started publishing elsewhere");
+      },
+      "stream-stopped": ({ roomId, reason, cause }) => {
+        if (reason === "seat-released") endFromService(roomId, reason, endCauseProps({ cause }));
+      },
+      "stream-superseded": ({ oldRoomId }) => endFromService(oldRoomId, "superseded"),
+    }),
+  ];
+  unsubscribe = () => {
+    for (const end of ends) end();
+  };
+});
+
+onForeignClaim(() => {
+  if (isHolding()) void letGo("another window took over publishing");
+});
+
+window.addEventListener("beforeunload", leave);
+window.addEventListener("pagehide", ({ persisted }) => {
+  if (!persisted) leave();
+});

@@ -1,0 +1,48 @@
+import { isScreensharingAtom } from "../../stores/activityState";
+import { atom } from "../../stores/sharedStore";
+
+/*
+ * What the screens show of this page's buffered screenshare. Written by the publisher; whether it is live is
+ * `isScreensharingAtom`, which lower floors read too.
+ */
+
+export const ENTIRE_SCREEN_LABEL = "Entire screen";
+
+const SURFACE_LABELS: Readonly<Record<string, string>> = {
+  monitor: ENTIRE_SCREEN_LABEL,
+  window: "Window",
+  browser: "Browser tab",
+};
+
+/** What kind of thing is captured; null where the browser doesn't say. */
+export function displaySurfaceLabel(capture: MediaStream | null | undefined): string | null {
+  const surface = capture?.getVideoTracks()[0]?.getSettings().displaySurface;
+  return SURFACE_LABELS[surface ?? ""] ?? null;
+}
+
+export const isScreensharePublishingAtom = atom(false);
+export const isScreenshareStoppingAtom = atom(false);
+/** A new pick takes the place of what is live. */
+export const isReplacingCaptureAtom = atom(false);
+export const isPickingCaptureAtom = atom(false);
+
+/** From the pick until the capture ends, also while it is live. */
+export const screenshareCaptureAtom = atom<MediaStream | null>(null);
+
+export const screensharePreviewStreamAtom = atom((get) =>
+  get(isScreensharingAtom) ? null : get(screenshareCaptureAtom),
+);
+export const captureLabelAtom = atom((get) => displaySurfaceLabel(get(screenshareCaptureAtom)));
+export const captureHasAudioAtom = atom((get) =>
+  Boolean(
+    get(screenshareCaptureAtom)
+      ?.getAudioTracks()
+      .some(({ readyState }) => readyState === "live"),
+  ),
+);
+
+/** The service protects the live share with DRM. */
+export const screenshareDrmActiveAtom = atom(false);
+
+/** Goes up whenever the seat may still be taken although the share has ended. */
+export const seatReleaseFailureCountAtom = atom(0);
