@@ -10,6 +10,8 @@ export const SourceType = {
   File: "file",
   DAM: "dam",
   Miris: "miris",
+  /** A screen or window that the page captures by itself, for a buffered screenshare. Never sent. */
+  Screenshare: "screenshare",
 } as const;
 export type SourceType = (typeof SourceType)[keyof typeof SourceType];
 
@@ -30,6 +32,7 @@ export const ALLOWED_STREAM_MODES: Record<SourceType, readonly [StreamMode, ...S
   file: [StreamMode.DAM, StreamMode.WebRTC],
   dam: [StreamMode.DAM],
   miris: [StreamMode.Miris],
+  screenshare: [StreamMode.BufferedScreenshare],
 };
 
 export const ConnectionStatus = {

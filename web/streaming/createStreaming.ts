@@ -1,6 +1,6 @@
 import { type BufferedDeps, createBufferedPipeline } from "./pipelines/bufferedPipeline";
 import { createEnginePipeline, type EngineDeps } from "./pipelines/enginePipeline";
-import type { Pipelines } from "./pipelines/pipeline";
+import type { Pipeline } from "./pipelines/pipeline";
 import { createScenePipeline } from "./pipelines/scenePipeline";
 import { createPublisherSeat, type SeatDeps } from "./seat/publisherSeat";
 import { createSourceSelection } from "./selectSource";
@@ -12,7 +12,7 @@ export type StreamingDeps = SeatDeps & EngineDeps & BufferedDeps & SwitchModeDep
 /** Puts the pipelines under one Start, Stop and selection. A new kind of presentation is one more of them. */
 export function createStreaming(deps: StreamingDeps) {
   const seat = createPublisherSeat(deps);
-  const pipelines: Pipelines = [
+  const pipelines: [Pipeline, ...Pipeline[]] = [
     createEnginePipeline(deps, seat),
     createBufferedPipeline(deps, seat),
     createScenePipeline(deps, seat),
@@ -25,5 +25,7 @@ export function createStreaming(deps: StreamingDeps) {
     switchMode: createModeSwitch(deps, actions),
     giveBackSeat: seat.giveBackSeat,
     seat,
+    /** For a pipeline that stands on a higher floor. */
+    addPipeline: (pipeline: Pipeline) => void pipelines.push(pipeline),
   };
 }

@@ -19,6 +19,7 @@ import { autoDetectSettingsAtom, isSwitchingAtom } from "../../streaming/store/s
 import { streaming } from "../../streaming/streaming";
 import { DialogManager } from "../../ui/DialogManager";
 import { GraphicsAccelerationDialog } from "../../ui/GraphicsAccelerationDialog";
+import "../screenshare/screensharePipeline";
 import { DisplayMediaPickDialog } from "../picker/DisplayMediaPickDialog";
 import { ScreenShareDialog } from "../picker/ScreenShareDialog";
 import { mayCapture, selectWindow } from "../picker/selectCapture";

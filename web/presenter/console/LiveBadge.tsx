@@ -1,7 +1,15 @@
 import { Eye } from "lucide-react";
-import { isJanusPublishingAtom, isStreamingLoadingAtom } from "../../stores/activityState";
+import {
+  isJanusPublishingAtom,
+  isScreensharingAtom,
+  isStreamingLoadingAtom,
+} from "../../stores/activityState";
 import { useAtomValue } from "../../stores/sharedStore";
-import { isLiveAtom, isNativePublishActiveAtom } from "../../streaming/store/liveState";
+import {
+  isLiveAtom,
+  isNativePublishActiveAtom,
+  isScreenshareLiveAtom,
+} from "../../streaming/store/liveState";
 import { isGatewayAwaitedAtom } from "../../streaming/store/streamingState";
 import { Badge } from "../../ui/Badge";
 
@@ -12,7 +20,9 @@ export function LiveBadge() {
   const isEngineLive = useAtomValue(isJanusPublishingAtom) && !isAwaited;
   const isActive = useAtomValue(isNativePublishActiveAtom);
   const isLoading = useAtomValue(isStreamingLoadingAtom);
-  const isLive = useAtomValue(isLiveAtom);
+  const isScreensharing = useAtomValue(isScreensharingAtom);
+  const isScreenshareStarting = useAtomValue(isScreenshareLiveAtom) && !isScreensharing;
+  const isLive = useAtomValue(isLiveAtom) && !isScreenshareStarting;
   if (isActive ? isEngineLive : isLive) {
     return (
       <Badge className="h-5 bg-live text-overline text-on-live uppercase">

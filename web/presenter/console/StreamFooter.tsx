@@ -4,6 +4,11 @@ import { mixpanelService } from "../../analytics/service";
 import { assetIdOf, isSameStorageKey } from "../../ingest/upload/queue/uploadQueue";
 import { fileReadinessByName } from "../../media/info/readiness";
 import { serverNow } from "../../playback/sync/serverClock";
+import {
+  isPickingCaptureAtom,
+  isReplacingCaptureAtom,
+  isScreenshareStoppingAtom,
+} from "../../publishing/whip/screenshareState";
 import { combinePipePhases } from "../../sources/controls/combinePipePhases";
 import { isJanusPublishingAtom, streamingLoadingAtom, streamingStatusAtom } from "../../stores/activityState";
 import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
@@ -53,7 +58,12 @@ export function StreamFooter() {
   useCancelBufferingOnPublish();
   useFileExpiry();
 
+  const isPicking = useAtomValue(isPickingCaptureAtom);
+  const isReplacing = useAtomValue(isReplacingCaptureAtom);
+  const isScreenshareStopping = useAtomValue(isScreenshareStoppingAtom);
   const busyPhase = combinePipePhases([
+    { pipe: "switch", phase: isReplacing ? "switching" : null },
+    { pipe: "whip", phase: isScreenshareStopping ? "stopping" : null },
     { pipe: "store", phase: isStarting && loading.direction === "stopping" ? null : loading.direction },
     { pipe: "pending", phase: isStarting ? "starting" : null },
   ]);
@@ -69,7 +79,11 @@ export function StreamFooter() {
       isOffline={!isOnline}
       // A running presentation can be ended whatever has become of its source.
       disabled={
-        !isOnline || isStarting || busyPhase === "switching" || (!isLive && !(initialized && hasSource))
+        !isOnline ||
+        isPicking ||
+        isStarting ||
+        busyPhase === "switching" ||
+        (!isLive && !(initialized && hasSource))
       }
       onClick={isLive ? stop : () => void start()}
     />

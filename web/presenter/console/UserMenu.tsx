@@ -92,6 +92,8 @@ export function UserMenu({ onLogout }: { onLogout?: () => void }) {
         onOpenChange={setInSettings}
         bufferOptions={workspace ? ["s3"] : []}
         appWindowBufferOptions={[]}
+        drmBufferedScreenshare={workspace !== undefined}
+        forensicScreenshare={workspace !== undefined}
         hideBufferSettings={workspace?.type !== "personal"}
         onBufferModeSave={(bufferMode) =>
           mixpanelService.track(MixpanelEvent.DesktopChangeBufferMode, { bufferMode })

@@ -12,9 +12,10 @@ import { seatEvents } from "../../realtime/events/seat";
 import { streamEvents } from "../../realtime/events/streams";
 import { type EventSource, onEvents } from "../../realtime/onEvents";
 import { useWebSocket, type WebSocketState } from "../../realtime/socket";
-import { getStoredPublisherRoomId, isPublishingAtom, publisherRoomIdAtom } from "../../stores/activityState";
+import { getStoredPublisherRoomId, publisherRoomIdAtom } from "../../stores/activityState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { currentWorkspaceSlugAtom } from "../../stores/workspaceState";
+import { isLiveAtom } from "../../streaming/store/liveState";
 import { serverUrlRecord } from "../../streaming/store/publisherRecords";
 import {
   isModeSwitchInProgress,
@@ -48,7 +49,7 @@ function followConsoleEvents(socket: EventSource): () => void {
   const ends = [
     onEvents(socket, seatEvents.toPage, {
       "meeting-permissions-update": (update) => {
-        if (!sharedStore.get(isPublishingAtom)) return;
+        if (!sharedStore.get(isLiveAtom)) return;
         const meetings = Array.isArray(update) ? update : update.meetingWithRoles;
         streamingStoreActions.setMeetingWithRoles(meetings ?? null);
       },

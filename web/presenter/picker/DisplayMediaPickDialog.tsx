@@ -7,6 +7,7 @@ import { sharedStore } from "../../stores/sharedStore";
 import { Button } from "../../ui/Button";
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "../../ui/Dialog";
 import { Toggle } from "../../ui/Toggle";
+import { bufferedScreenshareLabelAtom } from "../screenshare/pickScreenshare";
 import { capturableWindows } from "./capturableWindows";
 import { WindowGrid, WindowTile } from "./WindowTile";
 
@@ -80,6 +81,19 @@ function Picker({ sources, onAnswer }: { sources: readonly SourcePickerEntry[]; 
   const [isAudioShared, setAudioShared] = useState(true);
   const pickable = pickableSources(sources);
 
+  function select() {
+    const source = pickable.find(({ id }) => id === picked);
+    if (source) {
+      const { appName, label, icon = null } = source;
+      sharedStore.set(bufferedScreenshareLabelAtom, {
+        name: appName ?? label,
+        appIcon: icon,
+        ...(appName && { windowTitle: label }),
+      });
+    }
+    onAnswer(picked, isAudioShared);
+  }
+
   return (
     <Dialog open onOpenChange={(isOpen) => !isOpen && onAnswer(null, false)}>
       <DialogContent aria-describedby={undefined} className="max-w-[600px]">
@@ -108,7 +122,7 @@ function Picker({ sources, onAnswer }: { sources: readonly SourcePickerEntry[]; 
           <Button variant="outline" onClick={() => onAnswer(null, false)}>
             Cancel
           </Button>
-          <Button disabled={!picked} onClick={() => onAnswer(picked, isAudioShared)}>
+          <Button disabled={!picked} onClick={select}>
             Select
           </Button>
         </DialogFooter>

@@ -25,6 +25,7 @@ import { PreviewOverlay } from "./PreviewOverlay";
 import { previewOverlayState } from "./previewRules";
 import type { PreviewTransport } from "./previewSource";
 import { usePreviewVolume } from "./usePreviewVolume";
+import { useScreensharePreview } from "./useScreensharePreview";
 
 interface VideoPreviewProps {
   isOverlayHidden?: boolean;
@@ -37,14 +38,19 @@ export function VideoPreview({ isOverlayHidden = false, onFileDrop }: VideoPrevi
   const sourceType = useAtomValue(selectedSourceTypeAtom) || undefined;
   const { initialized: isEngineReady = false } = useAtomValue(streamingStatusAtom);
   const isPublishing = useAtomValue(isPublishingAtom);
+  const isScreensharing = useAtomValue(isScreensharingAtom);
   const isSwitching = useAtomValue(isSwitchingAtom);
   // A switch between two pipelines passes through a moment in which neither is live.
-  const isLive = useAtomValue(isScreensharingAtom) || isPublishing || isSwitching;
+  const isLive = isScreensharing || isPublishing || isSwitching;
   const isLoading = useAtomValue(isStreamingLoadingAtom);
   const isOn = useAtomValue(previewEnabledAtom) && !isLive;
   const volume = usePreviewVolume({ videoRef, previewEnabled: isOn });
 
-  const source = [useBufferedPreview(videoRef), useEnginePreview(videoRef, isOn)].find(Boolean);
+  const source = [
+    useBufferedPreview(videoRef),
+    useScreensharePreview(videoRef),
+    useEnginePreview(videoRef, isOn),
+  ].find(Boolean);
 
   return (
     <div>

@@ -1,12 +1,14 @@
 import { FileVideo, MonitorUp } from "lucide-react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
+import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
 import { isDuplicateLocalFile } from "../../sources/files/localFileRows";
 import { useLocalFileSelect } from "../../sources/files/useLocalFileSelect";
 import { isPublishingAtom } from "../../stores/activityState";
-import { useAtomValue } from "../../stores/sharedStore";
+import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { useTheme } from "../../stores/themeState";
 import { selectedSourceTypeAtom } from "../../streaming/store/selectedSource";
+import { pickScreenshare } from "../screenshare/pickScreenshare";
 import { SourceOptionRow } from "./SourceOptionRow";
 import { useSourceOptions } from "./useSourceOptions";
 
@@ -21,7 +23,7 @@ export function AddSourceRows({
   onPickWindow,
   onPickPremiere,
 }: AddSourceActions & { hasContent: boolean }) {
-  const { file, screenshare, premiere } = useSourceOptions();
+  const { file, screenshare, isScreenshareBuffered, premiere } = useSourceOptions();
   const sourceType = useAtomValue(selectedSourceTypeAtom);
   const isPresentingFile = useAtomValue(isPublishingAtom) && (sourceType === "file" || sourceType === "dam");
   const { theme } = useTheme();
@@ -52,6 +54,13 @@ export function AddSourceRows({
         title={hasContent ? "Add screenshare" : "Present your screen"}
         subtitle="Select any window or tab"
         onClick={() => {
+          if (isScreenshareBuffered) {
+            // One picker at a time; the browser can't close the first.
+            if (sharedStore.get(isPickingCaptureAtom)) return;
+            mixpanelService.track(MixpanelEvent.DesktopOpenBufferedScreenshare);
+            void pickScreenshare();
+            return;
+          }
           mixpanelService.track(MixpanelEvent.DesktopOpenScreenShareSelection);
           onPickWindow();
         }}

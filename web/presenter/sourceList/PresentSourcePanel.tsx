@@ -3,10 +3,10 @@ import { forensicActiveAtom } from "../../policy/securityState";
 import { InlineLocalFileList } from "../../sources/files/InlineLocalFileList";
 import { localFileRowsAtom } from "../../sources/files/localFileRows";
 import { selectedLocalAssetIdAtom } from "../../sources/files/storedLocalFiles";
-import { isPublishingAtom } from "../../stores/activityState";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { MEDIA_PACKAGE_FILE_LIMIT } from "../../stores/uploadQueueState";
 import type { SourceType } from "../../stores/vocabulary";
+import { isLiveAtom } from "../../streaming/store/liveState";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { isSwitchingAtom } from "../../streaming/store/streamingState";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
@@ -14,12 +14,18 @@ import { streaming } from "../../streaming/streaming";
 import { InfoTooltip } from "../../ui/InfoTooltip";
 import { StatusDot } from "../../ui/StatusDot";
 import { type AddSourceActions, AddSourceRows } from "./AddSourceRows";
-import { type SelectedRowProps, SelectedScreenRow, SelectedWindowRow } from "./SelectedCaptureRow";
+import {
+  type SelectedRowProps,
+  SelectedScreenRow,
+  SelectedScreenshareRow,
+  SelectedWindowRow,
+} from "./SelectedCaptureRow";
 import { SelectedFileRow } from "./SelectedFileRow";
 import { useSourceOptions } from "./useSourceOptions";
 
 /** How each kind of source shows that it is selected. Premiere marks its own entry instead. */
 const SELECTED_ROWS: Partial<Record<SourceType, ComponentType<SelectedRowProps>>> = {
+  screenshare: SelectedScreenshareRow,
   window: SelectedWindowRow,
   screen: SelectedScreenRow,
   file: SelectedFileRow,
@@ -33,7 +39,7 @@ const isSelectionListedAtom = atom((get) => get(localFileRowsAtom).some(({ isCur
 export function PresentSourcePanel(actions: AddSourceActions) {
   const selected = useAtomValue(selectedSourceAtom);
   const isSwitching = useAtomValue(isSwitchingAtom);
-  const isPresenting = useAtomValue(isPublishingAtom) || isSwitching;
+  const isPresenting = useAtomValue(isLiveAtom) || isSwitching;
   const hasLocalFiles = useAtomValue(hasLocalFilesAtom);
   const isListed = useAtomValue(isSelectionListedAtom);
   const { screenshare } = useSourceOptions();

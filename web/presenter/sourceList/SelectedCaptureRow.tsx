@@ -1,7 +1,10 @@
 import { Monitor, X } from "lucide-react";
 import { useEffect, useState } from "react";
 import { desktopBridge } from "../../platform/desktopBridge";
+import { screenshareDrmActiveAtom } from "../../publishing/whip/screenshareState";
+import { useAtomValue } from "../../stores/sharedStore";
 import type { SelectedSource } from "../../streaming/store/selectedSource";
+import { DrmBadge } from "../../ui/DrmBadge";
 import { IconButton } from "../../ui/IconButton";
 import { ListRow, ListTile } from "../../ui/ListRow";
 import { AppIcon } from "../picker/AppIcon";
@@ -49,6 +52,38 @@ export function SelectedScreenRow({ onRemove }: SelectedRowProps) {
         <IconButton label="Remove screen" onClick={onRemove}>
           <X size={16} />
         </IconButton>
+      }
+    />
+  );
+}
+
+/** What the page captures for a buffered screenshare. */
+export function SelectedScreenshareRow({ source, onRemove }: SelectedRowProps) {
+  const { screenDisplayName: name = "Screenshare", windowTitle, icon } = source;
+  const deviceName = useDeviceName();
+  const isDrm = useAtomValue(screenshareDrmActiveAtom);
+  const detail = windowTitle ?? deviceName;
+  return (
+    <ListRow
+      current
+      tile={
+        <ListTile className="text-ink">
+          {windowTitle === undefined ? (
+            <Monitor size={16} aria-hidden />
+          ) : (
+            <AppIcon image={icon} appName={name} className="size-6 text-body-lg font-semibold" />
+          )}
+        </ListTile>
+      }
+      name={<span title={name}>{name}</span>}
+      more={detail !== name && <span title={detail}>{detail}</span>}
+      actions={
+        <>
+          {isDrm && <DrmBadge />}
+          <IconButton label="Clear screenshare source" onClick={onRemove}>
+            <X size={16} />
+          </IconButton>
+        </>
       }
     />
   );

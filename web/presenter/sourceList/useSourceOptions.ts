@@ -21,8 +21,13 @@ function useCaptureObstacle(): OptionState | null {
   return isBlocked ? disabled("An open program forbids capturing the screen") : null;
 }
 
+interface SourceOptions extends Record<"file" | "screenshare" | "premiere", OptionState> {
+  /** A screenshare goes through the media server instead of the engine. */
+  isScreenshareBuffered: boolean;
+}
+
 /** What can be presented from here now. */
-export function useSourceOptions(): Record<"file" | "screenshare" | "premiere", OptionState> {
+export function useSourceOptions(): SourceOptions {
   const { slug, workspace } = useCurrentWorkspace();
   const states = useSourceAvailability();
   const { mode: preferred } = useScreenshareBufferMode();
@@ -39,6 +44,7 @@ export function useSourceOptions(): Record<"file" | "screenshare" | "premiere", 
   const hasPremiere = isPremiereUnlocked && workspace !== undefined && defaults?.premiereEnabled !== false;
   return {
     file: fileOptionState(states),
+    isScreenshareBuffered: choice?.option === "buffered",
     screenshare: screenshare.status === "available" ? (obstacle ?? screenshare) : screenshare,
     premiere: hasPremiere ? states.premiere : HIDDEN,
   };

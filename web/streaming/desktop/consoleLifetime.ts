@@ -1,10 +1,10 @@
 import { endLivePublishes } from "../../analytics/livePublishes";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
-import { isPublishingAtom, publisherRoomIdAtom } from "../../stores/activityState";
+import { isPublishingAtom, publisherRoomIdAtom, screenshareRoomIdAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
-import { isBufferedLiveAtom } from "../store/liveState";
+import { isBufferedLiveAtom, isScreenshareLiveAtom } from "../store/liveState";
 import { pendingStopRecord } from "../store/publisherRecords";
 import { showStreamDisconnected } from "../store/streamNotices";
 import { streaming } from "../streaming";
@@ -12,7 +12,7 @@ import { streaming } from "../streaming";
 /** The desktop app is about to end and waits a few seconds for this page. */
 export async function leaveWithTheApp(): Promise<void> {
   endLivePublishes({ endReason: "app-close", unloading: true });
-  const roomId = sharedStore.get(publisherRoomIdAtom);
+  const roomId = sharedStore.get(publisherRoomIdAtom) ?? sharedStore.get(screenshareRoomIdAtom);
   void desktopBridge()?.streaming.stopJanusPublishing();
   if (roomId) await streaming.giveBackSeat(roomId, { isUnloading: true });
   disconnectWebSocket();
@@ -22,7 +22,7 @@ export async function leaveWithTheApp(): Promise<void> {
 export async function stopForOutage(): Promise<void> {
   // Viewers load a buffered file from the service, and the channel reconnects by itself.
   if (sharedStore.get(isBufferedLiveAtom)) return;
-  const isPublishing = sharedStore.get(isPublishingAtom);
+  const isPublishing = sharedStore.get(isPublishingAtom) || sharedStore.get(isScreenshareLiveAtom);
   // It does not resume by itself, and a presenter looking at the meeting would not notice.
   if (isPublishing) showStreamDisconnected("No internet detected");
   const stopped = isPublishing && streaming.stopStreaming("connection-lost");

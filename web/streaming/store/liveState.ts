@@ -2,6 +2,7 @@ import {
   activeDamAssetIdAtom,
   isMirisStreamingAtom,
   publisherRoomIdAtom,
+  screenshareRoomIdAtom,
   streamingStatusAtom,
 } from "../../stores/activityState";
 import { atom } from "../../stores/sharedStore";
@@ -13,10 +14,14 @@ const ENGINE_LIVE: readonly (ConnectionStatus | undefined)[] = [
   ConnectionStatus.Connected,
 ];
 
+/** The page's buffered screenshare is live, or about to be. */
+export const isScreenshareLiveAtom = atom((get) => get(screenshareRoomIdAtom) !== null);
 export const isBufferedLiveAtom = atom((get) => get(activeDamAssetIdAtom) !== null);
 
 /** A pipeline that needs no engine holds the room. */
-const isLiveBesideEngineAtom = atom((get) => get(isBufferedLiveAtom) || get(isMirisStreamingAtom));
+const isLiveBesideEngineAtom = atom(
+  (get) => get(isBufferedLiveAtom) || get(isMirisStreamingAtom) || get(isScreenshareLiveAtom),
+);
 
 /** The engine's own account: it publishes, or is connecting to the gateway. */
 export const isEngineConnectedAtom = atom((get) =>

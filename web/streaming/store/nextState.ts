@@ -37,9 +37,9 @@ export interface SelectionGuards {
   hdrReinit: boolean;
 }
 
-/** Buffered files and 3D scenes are presented without the engine, so its status says nothing about them. */
+/** What is presented without the engine; its status says nothing about that. */
 function isBesideEngine({ type, mirisAssetUuid }: SelectedSource): boolean {
-  return type === "dam" || (type === "miris" && Boolean(mirisAssetUuid));
+  return type === "dam" || type === "screenshare" || (type === "miris" && Boolean(mirisAssetUuid));
 }
 
 function afterEmptySource(current: SelectedSource, guards: SelectionGuards): SelectedSource | null {

@@ -37,6 +37,7 @@ export const perFileStreamModesAtom = atom<ReadonlyMap<string, StreamMode>>(new 
 export const effectiveStreamModeAtom = atom((get) => {
   const source = get(selectedSourceAtom);
   if (source?.type === "dam") return StreamMode.DAM;
+  if (source?.type === "screenshare") return StreamMode.BufferedScreenshare;
   return get(perFileStreamModesAtom).get(fileNameOf(source) ?? "") ?? get(streamModeAtomRead);
 });
 

@@ -1,0 +1,25 @@
+import { type RefObject, useEffect } from "react";
+import { screensharePreviewStreamAtom } from "../../publishing/whip/screenshareState";
+import { useAtomValue } from "../../stores/sharedStore";
+import { SourceType } from "../../stores/vocabulary";
+import { selectedSourceTypeAtom } from "../../streaming/store/selectedSource";
+import { NO_OVERLAY } from "./previewRules";
+import type { PreviewSource } from "./previewSource";
+
+/** What the page captures by itself. Silent: the sound would be captured again. */
+export function useScreensharePreview(videoRef: RefObject<HTMLVideoElement | null>): PreviewSource | null {
+  const isSelected = useAtomValue(selectedSourceTypeAtom) === SourceType.Screenshare;
+  const stream = useAtomValue(screensharePreviewStreamAtom);
+
+  useEffect(() => {
+    const video = videoRef.current;
+    if (!video || !stream || !isSelected) return;
+    video.srcObject = new MediaStream(stream.getVideoTracks());
+    return () => {
+      video.srcObject = null;
+    };
+  }, [videoRef, stream, isSelected]);
+
+  if (!isSelected) return null;
+  return { hasVideo: stream !== null, isAutoplaying: true, overlay: NO_OVERLAY, isDisabled: true };
+}

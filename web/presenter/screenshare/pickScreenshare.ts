@@ -1,0 +1,56 @@
+import { errorMessage } from "../../lib/errorMessage";
+import { isDismissedPick } from "../../publishing/whip/createScreensharePublisher";
+import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
+import { atom, sharedStore } from "../../stores/sharedStore";
+import { SourceType } from "../../stores/vocabulary";
+import { isScreenshareLiveAtom } from "../../streaming/store/liveState";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { streaming } from "../../streaming/streaming";
+import { toast } from "../../ui/toast";
+
+export interface BufferedScreenshareLabel {
+  /** The application, or the screen. */
+  name: string;
+  appIcon: string | null;
+  /** Undefined for a whole screen. */
+  windowTitle?: string;
+}
+
+/** What was chosen in the dialog: the captured stream itself doesn't tell. */
+export const bufferedScreenshareLabelAtom = atom<BufferedScreenshareLabel | null>(null);
+
+/**
+ * Lets the presenter choose a screen or window for a buffered screenshare. While something is presented, the
+ * meeting goes over to it at once.
+ */
+export async function pickScreenshare(): Promise<void> {
+  const isChange = sharedStore.get(isScreenshareLiveAtom);
+  sharedStore.set(bufferedScreenshareLabelAtom, null);
+  try {
+    await screensharePublisher.prepare();
+  } catch (error) {
+    // With a choice made, the browser refuses only what is no longer there.
+    if (sharedStore.get(bufferedScreenshareLabelAtom)) {
+      toast.error("Screenshare not started", "This window was closed. Pick a different window to present.");
+    }
+    if (!isDismissedPick(error)) {
+      console.error("[DesktopContent] buffered screenshare prepare failed:", errorMessage(error));
+    }
+    return;
+  }
+  const { name, appIcon, windowTitle } = sharedStore.get(bufferedScreenshareLabelAtom) ?? {};
+  await streaming.selectSource({
+    type: SourceType.Screenshare,
+    screenDisplayName: name ?? "Screenshare",
+    icon: appIcon ?? undefined,
+    windowTitle,
+  });
+  if (!isChange) return;
+  // The pick has ended the share of what was chosen before.
+  streamingStoreActions.setIsLoading(true, "switching");
+  try {
+    await streaming.startStreaming();
+  } finally {
+    streamingStoreActions.clearLoadingIfDirection("switching");
+  }
+}
