@@ -4,6 +4,8 @@ import WebSocket from "ws";
 export interface Description {
   type: "offer" | "answer";
   sdp: string;
+  /** False when the SDP holds all candidates. */
+  trickle?: boolean;
 }
 
 export interface RoomEvent {
@@ -23,11 +25,13 @@ const ANSWER_TIMEOUT_MS = 8_000;
 /** The gateway drops a session that is silent for a minute. */
 const KEEP_ALIVE_MS = 20_000;
 
-/** One plugin handle in the gateway's video rooms, for tests that take part from outside the product. */
+/** One plugin handle in the gateway's video rooms, for what takes part from outside the product. */
 export interface RoomClient {
   /** Returns the plugin's reply, not the acknowledgement before it. Plugin errors are returned too. */
   ask(body: Record<string, unknown>, jsep?: Description): Promise<RoomEvent>;
   trickle(candidate: Candidate | null): void;
+  /** Resolves when the peer connection has ended, or the connection to the gateway. */
+  ended: Promise<void>;
   leave(): void;
 }
 
@@ -35,8 +39,14 @@ export async function joinGateway(wsUrl: string, token: string | undefined): Pro
   const socket = new WebSocket(wsUrl, "janus-protocol");
   await once(socket, "open");
   const waiting: Array<{ wants: string[]; resolve(event: RoomEvent): void }> = [];
+  let end = () => {};
+  const ended = new Promise<void>((resolve) => {
+    end = resolve;
+  });
+  socket.on("close", end);
   socket.on("message", (text) => {
     const event = JSON.parse(String(text)) as RoomEvent;
+    if (event.janus === "hangup") end();
     const index = waiting.findIndex(({ wants }) => wants.includes(event.janus));
     if (index >= 0) waiting.splice(index, 1)[0]?.resolve(event);
   });
@@ -74,6 +84,7 @@ export async function joinGateway(wsUrl: string, token: string | undefined): Pro
   socket.once("close", () => clearInterval(keepAlive));
   return {
     ask: (body, jsep) => request({ janus: "message", body, ...(jsep ? { jsep } : {}) }, ["event", "success"]),
+    ended,
     trickle: (candidate) => send({ janus: "trickle", candidate: candidate ?? { completed: true } }),
     leave: () => socket.terminate(),
   };

@@ -48,6 +48,8 @@ export interface Gateway {
   destroyRoom(room: number): Promise<boolean>;
   /** Empty when the room does not exist. */
   listParticipants(room: number): Promise<GatewayPublisher[]>;
+  /** Also sends a publisher's RTP packets to UDP ports of this machine, one for each of its tracks. */
+  forwardRtp(room: number, publisher: number, tracks: { mid: string; port: number }[]): Promise<void>;
   /** A token for every message of a client; 3600 s when no lifetime is given. */
   signToken(lifetimeSeconds?: number): string;
   /** Stops answering, with every connection left open. */
@@ -187,6 +189,10 @@ export async function startGateway(options: GatewayOptions = {}): Promise<Gatewa
         display: one.display ?? "",
         isPublishing: one.publisher === true,
       }));
+    },
+    async forwardRtp(room, publisher, tracks) {
+      const target = { host: "127.0.0.1", host_family: "ipv4", streams: tracks };
+      await ask({ request: "rtp_forward", room, publisher_id: publisher, ...target });
     },
     signToken,
     freeze: () => void child.kill("SIGSTOP"),

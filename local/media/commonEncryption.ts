@@ -7,6 +7,7 @@ import {
   listBoxes,
   readFieldAfterTimes,
 } from "../../web/media/container/boxes";
+import { box, uint16, uint32 } from "./writeBoxes";
 
 /*
  * Common encryption (ISO 23001-7, scheme "cenc": AES-CTR) of fragmented MP4. Each segment is encrypted on its
@@ -225,16 +226,3 @@ const childrenOfType = (bytes: Buffer, parent: BoxEntry, wanted: string) =>
 
 /** The bytes that those of the optional 32-bit fields take which `flags` has. */
 const fieldBytes = (flags: number, ...fields: number[]) => 4 * fields.filter((field) => flags & field).length;
-
-function box(type: string, ...parts: Buffer[]): Buffer {
-  const body = Buffer.concat(parts);
-  return Buffer.concat([uint32(8 + body.length), Buffer.from(type), body]);
-}
-
-function uint32(value: number): Buffer {
-  const bytes = Buffer.alloc(4);
-  bytes.writeUInt32BE(value);
-  return bytes;
-}
-
-const uint16 = (value: number) => uint32(value).subarray(2);

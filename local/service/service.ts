@@ -1,5 +1,6 @@
 import type { BufferPreferences } from "../../web/api/types";
 import type { Bucket } from "../bucket/startBucket";
+import type { MediaServer } from "../mediaServer/openMediaServer";
 import type { LocalOrigins } from "../origins";
 import type { EventChannel } from "./channel/eventChannel";
 import type { Channels } from "./channels/channels";
@@ -55,6 +56,7 @@ export interface Service {
   /** MediaPackage channels; `channel` is the event channel. */
   channels: Channels;
   gateway: GatewayAccess;
+  mediaServer: MediaServer;
   gatewayTokens: { lifeSeconds: number };
   meetings: Meetings;
   playback: Playback;

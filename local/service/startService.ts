@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { startBucket } from "../bucket/startBucket";
 import type { Gateway } from "../gateway/startGateway";
 import { hostPages } from "../hosts/hostPages";
+import { openMediaServer } from "../mediaServer/openMediaServer";
 import { LocalOrigins } from "../origins";
 import { openEventChannel } from "./channel/eventChannel";
 import { channelRoutes } from "./channels/channelRoutes";
@@ -49,6 +50,8 @@ import { presentersPage } from "./presenters/presentersPage";
 import { sceneAccountPage } from "./scenes/accountPage";
 import { sceneRoutes } from "./scenes/sceneRoutes";
 import { openScenes } from "./scenes/scenes";
+import { relayDetachedWindows } from "./screenshares/detachedWindows";
+import { screenshareRoutes } from "./screenshares/screenshareRoutes";
 import type { Service } from "./service";
 import { telemetryRoutes } from "./telemetry/telemetryRoutes";
 import { feedRoutes } from "./updates/feedRoutes";
@@ -148,6 +151,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
     bucket,
     uploads: openUploads({ tables, bucket, localFiles, channel, contentKeys }),
     gateway,
+    mediaServer: openMediaServer(gateway.get),
     channels: openChannels({
       tables,
       bucket,
@@ -194,6 +198,8 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   seatRoutes(app, service);
   sceneRoutes(app, service);
   sceneAccountPage(app, service);
+  screenshareRoutes(app, service);
+  relayDetachedWindows(channel);
   meetingRoutes(app, service);
   gatewayRoutes(app, service);
   telemetryRoutes(app, service);
@@ -223,6 +229,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
       service.livePresenters.stop();
       await service.presenters.stop();
       service.meetings.stop();
+      service.mediaServer.stop();
       app.server.close();
       const channelStopped = channel.stop();
       // Browsers open connections in advance; unused ones would hold the end up for a minute.

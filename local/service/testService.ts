@@ -83,5 +83,5 @@ export function setUpTestService() {
     };
   }
 
-  return { person, control, rooms };
+  return { person, control, rooms, origin: () => service.origin };
 }

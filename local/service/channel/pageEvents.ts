@@ -8,6 +8,7 @@ import type { playbackEvents } from "../../../web/realtime/events/playback";
 import type { playbackControlEvents } from "../../../web/realtime/events/playbackControl";
 import type { publisherEvents } from "../../../web/realtime/events/publisher";
 import type { sceneEvents } from "../../../web/realtime/events/scenes";
+import type { screenshareEvents } from "../../../web/realtime/events/screenshare";
 import type { seatEvents } from "../../../web/realtime/events/seat";
 import type { streamEvents } from "../../../web/realtime/events/streams";
 import type { workspaceEvents } from "../../../web/realtime/events/workspace";
@@ -21,6 +22,7 @@ type Schemas = typeof fileEvents.toPage &
   typeof playbackControlEvents.toPage &
   typeof publisherEvents.toPage &
   typeof sceneEvents.toPage &
+  typeof screenshareEvents.toPage &
   typeof seatEvents.toPage &
   typeof streamEvents.toPage &
   typeof workspaceEvents.toPage;

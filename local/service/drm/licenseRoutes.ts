@@ -7,7 +7,13 @@ import type { Caller } from "../people/sessions";
 import type { Service } from "../service";
 import { LICENSE_SERVER_URL } from "./contentKeys";
 
-const LicenseQuery = z.object({ url: z.string(), meeting: z.string(), room: z.string() });
+const LicenseQuery = z.object({
+  url: z.string(),
+  meeting: z.string(),
+  room: z.string().optional(),
+  /** In place of the room, for a buffered screenshare. */
+  stream: z.string().optional(),
+});
 /** A ClearKey license request. */
 const Challenge = z.object({ kids: z.array(z.string()).min(1) });
 
@@ -20,14 +26,17 @@ export async function licenseRoutes(
   app: FastifyInstance,
   { sessions, meetings, contentKeys, playback }: LicenseDeps,
 ) {
-  function keyOfRoom(caller: Caller, { url, meeting, room }: z.infer<typeof LicenseQuery>) {
+  function keyOfRoom(caller: Caller, { url, meeting, room, stream }: z.infer<typeof LicenseQuery>) {
     if (url !== LICENSE_SERVER_URL) throw refusal("This service did not name that license server.");
-    const seat = meetings.streams.inMeeting(meeting).find(({ roomId }) => roomId === room);
+    const seat = meetings.streams
+      .inMeeting(meeting)
+      .find(({ roomId, ingest }) => (stream ? ingest?.streamId === stream : roomId === room));
     const isPresent = meetings.attendance.meetingsOf(caller.id).includes(meeting);
-    if (!seat?.damOptions || !isPresent || meetings.watching.refusalFor({ caller }, seat)) {
+    const assetId = seat?.ingest?.streamId ?? seat?.damOptions?.assetId;
+    if (!seat || !assetId || !isPresent || meetings.watching.refusalFor({ caller }, seat)) {
       throw refusal("You may not watch this presentation.");
     }
-    return contentKeys.find({ ownerId: seat.userId, assetId: seat.damOptions.assetId });
+    return contentKeys.find({ ownerId: seat.userId, assetId });
   }
 
   // In a scope of its own, because a challenge comes as bytes, with any content type or none.

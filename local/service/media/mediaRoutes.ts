@@ -15,7 +15,11 @@ const MEDIA_PATH = /^\/(?:dam|dam-byos3\/([^/]+))\/([^/]+)\/([^/]+)\/(.*)$/;
 
 const CookieInput = z.union([
   z.object({ damType: z.string(), assetId: z.string() }),
-  z.object({ roomId: z.coerce.string(), meetingId: z.string().optional() }),
+  z.object({
+    roomId: z.coerce.string(),
+    meetingId: z.string().optional(),
+    isPublisher: z.boolean().optional(),
+  }),
 ]);
 
 export function mediaRoutes(app: FastifyInstance, service: Service) {
@@ -50,7 +54,9 @@ export function mediaRoutes(app: FastifyInstance, service: Service) {
       );
     }
     if ("assetId" in input) return grant(reply, ownAsset(caller.id, input.damType, input.assetId), caller.id);
-    return grant(reply, service.meetings.mediaPathFor(caller, input.roomId), caller.id);
+    const { ingestPathFor, mediaPathFor } = service.meetings;
+    const path = (input.isPublisher ? ingestPathFor : mediaPathFor)(caller, input.roomId);
+    return grant(reply, path, caller.id);
   });
 
   app.get("/api/v1/dam/preview-url", async (request, reply) => {

@@ -31,18 +31,22 @@ export function openMediaTokens(tables: JsonTables, now: () => number = Date.now
     return claims.exp * 1000 > now() ? claims : undefined;
   };
 
+  const holderOf = (token: string | undefined, path: string): string | undefined => {
+    const claims = token && read(token);
+    if (!claims) return undefined;
+    const literals = claims.scope.split("*").map((part) => part.replace(/[\\^$.|?+()[\]{}]/g, "\\$&"));
+    return new RegExp(`^${literals.join(".*")}`).test(path) ? claims.sub : undefined;
+  };
+
   return {
     mint(scope: string, sub: string) {
       const exp = Math.floor((now() + LIFE_MS) / 1000);
       const text = `${HEADER}.${encode({ scope, exp, sub })}`;
       return { token: `${text}.${sign(text)}`, expiresAt: exp * 1000 };
     },
-    opens(token: string | undefined, path: string): boolean {
-      const claims = token && read(token);
-      if (!claims) return false;
-      const literals = claims.scope.split("*").map((part) => part.replace(/[\\^$.|?+()[\]{}]/g, "\\$&"));
-      return new RegExp(`^${literals.join(".*")}`).test(path);
-    },
+    /** Whom the token was given to, if it opens the path. */
+    holder: holderOf,
+    opens: (token: string | undefined, path: string) => holderOf(token, path) !== undefined,
   };
 }
 

@@ -4,6 +4,7 @@ import { notFound, Refusal } from "../core/refusal";
 import type { LocalFiles } from "../media/localFiles";
 import type { People } from "../people/people";
 import type { Caller } from "../people/sessions";
+import { ingestPathOf, screensharePathOf } from "../screenshares/sharePaths";
 import type { Workspaces } from "../workspaces/workspaces";
 import { openAttendance } from "./attendance";
 import { openConsoles } from "./consoles";
@@ -49,9 +50,9 @@ export function openMeetings({ tables, channel, people, workspaces, localFiles, 
   });
   handleDrawingEvents({ channel, attendance, meetings: book, streams, watching });
 
-  /** A presentation that is shown where this caller is, and that they may watch. */
-  function watchableSeat(caller: Caller, roomId: string): Seat {
-    const seat = seats.byRoom(roomId);
+  /** A presentation that is shown where this caller is, and that they may watch. `id` is its room or stream. */
+  function watchableSeat(caller: Caller, id: string): Seat {
+    const seat = seats.byRoom(id) ?? seats.byStream(id);
     const isHere =
       seat &&
       attendance.meetingsOf(caller.id).some((meetingId) => streams.inMeeting(meetingId).includes(seat));
@@ -74,12 +75,19 @@ export function openMeetings({ tables, channel, people, workspaces, localFiles, 
 
     watchableSeat,
 
-    /** Where the files lie of a presentation that this caller may watch. */
-    mediaPathFor(caller: Caller, roomId: string): string {
-      const seat = watchableSeat(caller, roomId);
+    /** Where the media lie of a presentation that this caller may watch. */
+    mediaPathFor(caller: Caller, id: string): string {
+      const seat = watchableSeat(caller, id);
+      if (seat.ingest) return screensharePathOf(seat);
       if (!seat.damOptions) throw notFound("Stream not found");
       // The clear copy and the thumbnails of a protected file lie in the same folder.
       return `${localFiles.pathOf(seat.userId, seat.damOptions.assetId)}${seat.drmEnabled ? "hls/enc/" : ""}`;
+    },
+    /** Where this caller sends their own buffered screenshare. */
+    ingestPathFor(caller: Caller, streamId: string): string {
+      const seat = seats.byStream(streamId);
+      if (seat?.userId !== caller.id) throw notFound("Stream not found");
+      return ingestPathOf(seat);
     },
     stop: () => seats.stop(),
   };

@@ -92,9 +92,6 @@ export function seatRoutes(app: FastifyInstance, { sessions, workspaces, meeting
       workspace?.defaults ?? {},
     );
     if (code) throw new Refusal(403, code, "The workspace's protection rules refuse this presentation.");
-    if (streamType === StreamMode.BufferedScreenshare) {
-      throw new Refusal(501, "not_available", "This service has no media server for buffered screenshares.");
-    }
 
     const held = seats.get(id);
     if (held && held.workspaceSlug !== workspaceSlug && !wish.confirmCrossWorkspaceSupersede) {
@@ -118,6 +115,7 @@ export function seatRoutes(app: FastifyInstance, { sessions, workspaces, meeting
       video_room_id: seat.roomId,
       pin: seat.pin,
       server: seat.server,
+      ...(seat.ingest && { stream_id: seat.ingest.streamId, whip_token: seat.ingest.token }),
       meetingWithRoles: consoles.meetingsWithRole(id),
       forensic_watermark_enabled: seat.forensicWatermarkEnabled,
       drm_effective: seat.drmEnabled,

@@ -8,7 +8,7 @@ import type {
 } from "../../../web/realtime/events/streams";
 import { notifyAll } from "../core/listeners";
 import { Refusal } from "../core/refusal";
-import { newToken } from "../core/secrets";
+import { newId, newToken } from "../core/secrets";
 import type { GatewayAccess } from "./gatewayAccess";
 
 /** Three heartbeats of a publishing page. */
@@ -31,6 +31,8 @@ export interface Seat {
   forensicWatermarkEnabled: boolean;
   damOptions?: DamSeatOptions;
   mirisOptions?: MirisMetadata;
+  /** Of a buffered screenshare: its name at the media server, and what opens that to its presenter. */
+  ingest?: { streamId: string; token: string };
   heardAt: number;
   /** The stream is announced to viewers from now on. */
   isLive: boolean;
@@ -47,7 +49,7 @@ export interface SeatEnd {
   cause?: string;
 }
 
-type NewSeat = Omit<Seat, "roomId" | "pin" | "server" | "heardAt" | "isLive">;
+type NewSeat = Omit<Seat, "roomId" | "pin" | "server" | "ingest" | "heardAt" | "isLive">;
 
 interface SeatDeps {
   gateway: GatewayAccess;
@@ -113,6 +115,7 @@ export function openSeats({ gateway, now = Date.now }: SeatDeps) {
 
     get: (userId: string) => seats.get(userId),
     byRoom: (roomId: string) => [...seats.values()].find((seat) => seat.roomId === roomId),
+    byStream: (streamId: string) => [...seats.values()].find(({ ingest }) => ingest?.streamId === streamId),
     all: () => [...seats.values()],
     /** The room of the presentation that ended last. */
     formerRoom: (userId: string) => formerRooms.get(userId),
@@ -127,12 +130,16 @@ export function openSeats({ gateway, now = Date.now }: SeatDeps) {
       const reused = this.isReusingRooms ? formerRooms.get(wish.userId) : undefined;
       const roomId = reused ?? String(randomInt(1_000_000_000, 2 ** 47));
       await closing.get(roomId);
-      const wsUrl = wish.streamType === "webrtc" ? await makeRoom(roomId, pin) : "";
+      const isBufferedScreen = wish.streamType === "buffered-screenshare";
+      // Nobody connects to a media server's URL; pages only read the region and the address from it.
+      const mediaServerUrl = isBufferedScreen ? `ws://127.0.0.1/${REGION}/127.0.0.1` : "";
+      const wsUrl = wish.streamType === "webrtc" ? await makeRoom(roomId, pin) : mediaServerUrl;
       // Another page of the same account can have been faster while the room was made.
       const rival = seats.get(wish.userId);
       if (rival) end(rival, { reason: "superseded" });
       const server = { wsUrl, ipPublic: "127.0.0.1", region: REGION };
-      const seat = { ...wish, roomId, pin, server, heardAt: now(), isLive: false };
+      const ingest = isBufferedScreen ? { streamId: newId("share"), token: newToken() } : undefined;
+      const seat = { ...wish, roomId, pin, server, ingest, heardAt: now(), isLive: false };
       seats.set(wish.userId, seat);
       notifyAll(takeListeners, seat);
       return seat;

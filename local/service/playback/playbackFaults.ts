@@ -7,7 +7,7 @@ import { callerOf } from "../core/callerOf";
 import { Refusal } from "../core/refusal";
 import type { Sessions } from "../people/sessions";
 
-const MEDIA_PATH = /^\/(dam|dam-byos3)\//;
+const MEDIA_PATH = /^\/(dam|dam-byos3|mediamtx|forensic)\//;
 /** How long a record waits for the next one to overtake it. */
 const OVERTAKE_WAIT_MS = 500;
 

@@ -1,0 +1,82 @@
+import { drawClock, playBeeps } from "./clock";
+import { watchBarely } from "./watchBarely";
+
+/*
+ * The least that a page must do to share a picture through the media server, and to watch one. The picture is a
+ * clock, and its audio a beep at each full second.
+ */
+
+const FPS = 30;
+const BITRATE = 10_000_000;
+const KEY_FRAME_MS = 1_000;
+/** Viewers can start sooner while key frames are frequent. */
+const FIRST_KEY_FRAME_MS = 200;
+const FREQUENT_FOR_MS = 3_000;
+
+let connection: RTCPeerConnection | undefined;
+
+/** Resolves once media flow. */
+async function share(whipUrl: string, { hasAudio = true, width = 1280, height = 720 } = {}): Promise<void> {
+  const canvas = Object.assign(document.createElement("canvas"), { width, height });
+  const context = canvas.getContext("2d");
+  if (!context) throw new Error("No canvas");
+  setInterval(() => drawClock(context), 1000 / FPS);
+  const [video] = canvas.captureStream(FPS).getVideoTracks();
+  if (!video) throw new Error("No video track");
+
+  const peer = new RTCPeerConnection({ bundlePolicy: "max-bundle" });
+  connection = peer;
+  const { sender } = addTrack(peer, video, /h264|rtx/i);
+  if (hasAudio) addTrack(peer, playBeeps(), /opus/i);
+  await peer.setLocalDescription();
+  await new Promise<void>((resolve) => {
+    if (peer.iceGatheringState === "complete") resolve();
+    peer.addEventListener("icegatheringstatechange", () => {
+      if (peer.iceGatheringState === "complete") resolve();
+    });
+  });
+  const response = await fetch(whipUrl, {
+    method: "POST",
+    headers: { "content-type": "application/sdp" },
+    body: peer.localDescription?.sdp,
+  });
+  if (!response.ok) throw new Error(`The offer was refused: ${response.status}`);
+  await peer.setRemoteDescription({ type: "answer", sdp: await response.text() });
+
+  const requestKeyFrame = () => {
+    const parameters = sender.getParameters();
+    Object.assign(parameters.encodings[0] ?? {}, { maxBitrate: BITRATE, maxFramerate: FPS });
+    parameters.degradationPreference = "maintain-resolution";
+    // The second argument is not in the type library yet.
+    const set = sender.setParameters.bind(sender) as (...values: object[]) => Promise<void>;
+    void set(parameters, { encodingOptions: [{ keyFrame: true }] }).catch(() => {});
+  };
+  requestKeyFrame();
+  const burst = setInterval(requestKeyFrame, FIRST_KEY_FRAME_MS);
+  setTimeout(() => clearInterval(burst), FREQUENT_FOR_MS);
+  const steady = setInterval(requestKeyFrame, KEY_FRAME_MS);
+  peer.addEventListener("connectionstatechange", () => {
+    if (peer.connectionState === "closed") clearInterval(steady);
+  });
+  await mediaFlow(sender);
+}
+
+function addTrack(peer: RTCPeerConnection, track: MediaStreamTrack, codec: RegExp) {
+  const transceiver = peer.addTransceiver(track, { direction: "sendonly" });
+  const codecs = RTCRtpSender.getCapabilities(track.kind)?.codecs ?? [];
+  transceiver.setCodecPreferences(codecs.filter(({ mimeType }) => codec.test(mimeType)));
+  return transceiver;
+}
+
+async function mediaFlow(sender: RTCRtpSender): Promise<void> {
+  for (;;) {
+    const stats = [...(await sender.getStats()).values()];
+    if (stats.some(({ type, packetsSent }) => type === "outbound-rtp" && packetsSent > 0)) return;
+    await new Promise((resolve) => setTimeout(resolve, 50));
+  }
+}
+
+const bareShare = { share, watch: watchBarely, stop: () => connection?.close() };
+Object.assign(window, { bareShare });
+
+export type BareShare = typeof bareShare;

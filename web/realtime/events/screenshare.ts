@@ -1,0 +1,40 @@
+import { z } from "zod";
+
+const meetingId = z.string().nullish();
+const Handoff = z.object({ id: z.string(), meetingId });
+const OfMeeting = z.object({ meetingId });
+
+/** Sent by one window, and relayed by the service to the other windows of the same account. */
+const relayed = {
+  /** The detached window has a capture that can be presented. */
+  "screenshare-capture-ready": Handoff.extend({
+    label: z.string().nullish(),
+    hasAudio: z.boolean().default(false),
+    restore: z.boolean().optional(),
+  }),
+  "screenshare-capture-released": Handoff.extend({ reason: z.string().optional() }),
+  "screenshare-publish": Handoff,
+  "screenshare-release": Handoff,
+  "screenshare-protection-changed": OfMeeting,
+  "meeting-alive": OfMeeting,
+};
+
+/** Events between a meeting and the detached window that captures the screen for it. */
+export const screenshareEvents = {
+  toService: {
+    ...relayed,
+    /** From the meeting: it is about to open a detached window. */
+    "register-popup": z.object({}),
+    /** From the detached window. */
+    "register-screenshare-popup": OfMeeting,
+    "close-popups": OfMeeting,
+  },
+  toPage: {
+    ...relayed,
+    /** The meeting has closed. It may be back in a moment, after a reload. */
+    "close-all-popups": OfMeeting,
+  },
+};
+
+export type RelayedScreenshareEvent = keyof typeof relayed;
+export const RELAYED_SCREENSHARE_EVENTS = Object.keys(relayed) as RelayedScreenshareEvent[];
