@@ -1,0 +1,76 @@
+// @vitest-environment jsdom
+import { BroadcastChannel as WindowChannel } from "node:worker_threads";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { drmActiveAtom, persistDrmChoice } from "../../policy/securityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { postToWindows, subscribeHandoff } from "./handoff";
+import { createPublishGate, type PublishGateDeps } from "./publishGate";
+import { adoptPopupParams } from "./startPopup";
+
+const socket = { heard: new Map<string, (payload: unknown) => void>() };
+vi.mock("../../realtime/socket", () => ({
+  getSocket: () => null,
+  onSocketChange(listener: (value: unknown) => void) {
+    listener({
+      on: (event: string, handle: (payload: unknown) => void) => socket.heard.set(event, handle),
+      off: (event: string) => socket.heard.delete(event),
+    });
+    return () => {};
+  },
+}));
+
+beforeEach(() => void vi.stubGlobal("BroadcastChannel", WindowChannel));
+afterEach(() => void vi.unstubAllGlobals());
+
+it("handles a message once that comes both ways, and none of another meeting", async () => {
+  const ready = vi.fn();
+  const end = subscribeHandoff("m1", { "capture-ready": ready });
+  const message = { label: "Window", hasAudio: true, meetingId: "m1" };
+  postToWindows({ type: "capture-ready", id: "a-1", ...message });
+  await vi.waitFor(() => expect(ready).toHaveBeenCalledOnce());
+  const fromService = socket.heard.get("screenshare-capture-ready");
+  fromService?.({ id: "a-1", ...message });
+  fromService?.({ id: "b-1", ...message, meetingId: "m2" });
+  expect(ready).toHaveBeenCalledOnce();
+  fromService?.({ id: "a-2", ...message });
+  expect(ready).toHaveBeenCalledTimes(2);
+  end();
+});
+
+function openGate(changes: Partial<PublishGateDeps> = {}) {
+  const publish = vi.fn(async () => {});
+  const refuse = vi.fn();
+  const gate = createPublishGate({ hasCapture: () => true, publish, refuse, onFailure() {}, ...changes });
+  return { ...gate, publish, refuse };
+}
+
+it("publishes a capture once, and only when its protection is known", () => {
+  const { request, setSecurity, captureChanged, publish } = openGate();
+  setSecurity("syncing");
+  request();
+  request();
+  expect(publish).not.toHaveBeenCalled();
+  setSecurity("synced");
+  request();
+  expect(publish).toHaveBeenCalledOnce();
+  captureChanged();
+  request();
+  expect(publish).toHaveBeenCalledTimes(2);
+});
+
+it("refuses once when the protection cannot be known", () => {
+  const { request, setSecurity, publish, refuse } = openGate();
+  request();
+  setSecurity("failed");
+  request();
+  expect(publish).not.toHaveBeenCalled();
+  expect(refuse).toHaveBeenCalledOnce();
+});
+
+it("keeps DRM on in a window without a workspace, and the code out of its URL", () => {
+  persistDrmChoice(false);
+  window.history.replaceState(null, "", "/screenshare-popup?drm=1&authcode=secret&meetingId=m1");
+  expect(adoptPopupParams()).toMatchObject({ authCode: "secret", meetingId: "m1" });
+  expect(sharedStore.get(drmActiveAtom)).toBe(true);
+  expect(window.location.search).toBe("?drm=1&meetingId=m1");
+});

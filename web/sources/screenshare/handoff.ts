@@ -1,0 +1,125 @@
+import type { z } from "zod";
+import { WHIP_BROADCAST_CHANNEL } from "../../publishing/whip/screenshareChannel";
+import { screenshareEvents } from "../../realtime/events/screenshare";
+import { onEvents } from "../../realtime/onEvents";
+import { getSocket, onSocketChange } from "../../realtime/socket";
+
+/*
+ * Between a meeting and the detached window that captures the screen for it. Each message goes out twice, over a
+ * broadcast channel and through the service: a window of another browser hears only the second.
+ */
+
+const { toPage } = screenshareEvents;
+
+/** What a message is called on the channel, and as an event of the service. */
+const EVENT_OF = {
+  "capture-ready": "screenshare-capture-ready",
+  "capture-released": "screenshare-capture-released",
+  "publish-requested": "screenshare-publish",
+  "stop-requested": "screenshare-release",
+  "protection-changed": "screenshare-protection-changed",
+  "meeting-alive": "meeting-alive",
+  "call-ended": "close-all-popups",
+} as const satisfies Record<string, keyof typeof toPage>;
+
+type HandoffType = keyof typeof EVENT_OF;
+type Payload<Type extends HandoffType> = z.output<(typeof toPage)[(typeof EVENT_OF)[Type]]>;
+export type HandoffHandlers = { [Type in HandoffType]?: (payload: Payload<Type>) => void };
+
+/** The detached window could not learn how its share must be protected. */
+export const PROTECTION_UNAVAILABLE_REASON = "protection-unavailable";
+
+const HANDOFF_ID_MEMORY = 64;
+const pageToken = Math.random().toString(36).slice(2, 10);
+let sent = 0;
+const nextId = () => `${pageToken}-${++sent}`;
+
+export function postToWindows(message: { type: string } & Record<string, unknown>): void {
+  try {
+    const channel = new BroadcastChannel(WHIP_BROADCAST_CHANNEL);
+    channel.postMessage(message);
+    channel.close();
+  } catch (error) {
+    console.warn("[screenshare-handoff] The other windows were not told:", error);
+  }
+}
+
+/** Returns the function that ends it. Windows hear each other only where the browser has broadcast channels. */
+export function onWindowMessage(listener: (message: { type?: unknown }) => void): () => void {
+  if (!("BroadcastChannel" in globalThis)) return () => {};
+  const channel = new BroadcastChannel(WHIP_BROADCAST_CHANNEL);
+  channel.addEventListener("message", ({ data }) => listener(data ?? {}));
+  return () => channel.close();
+}
+
+function send<Type extends HandoffType>(type: Type, payload: Payload<Type>): void {
+  postToWindows({ type, ...payload });
+  const event: string = type === "call-ended" ? "close-popups" : EVENT_OF[type];
+  getSocket()?.emit(event, payload);
+}
+
+export const announceCaptureReady = (
+  capture: { label: string | null; hasAudio: boolean; restore?: true },
+  meetingId?: string,
+) => send("capture-ready", { ...capture, id: nextId(), meetingId });
+export const announceCaptureReleased = (meetingId?: string, reason?: string) =>
+  send("capture-released", { id: nextId(), meetingId, ...(reason && { reason }) });
+export const requestDetachedPublish = (meetingId?: string) =>
+  send("publish-requested", { id: nextId(), meetingId });
+export const requestDetachedStop = (meetingId?: string) =>
+  send("stop-requested", { id: nextId(), meetingId });
+export const announceProtectionChanged = (meetingId?: string) => send("protection-changed", { meetingId });
+export const announceCallEnded = (meetingId?: string) => send("call-ended", { meetingId });
+export const announceMeetingAlive = (meetingId?: string) => send("meeting-alive", { meetingId });
+
+/** Calls the listener now if there is a connection to the service, and again for each later one. */
+export function onEachConnection(listener: () => void): () => void {
+  let known: string | undefined;
+  return onSocketChange((socket) => {
+    const current = socket?.connected ? socket.id : undefined;
+    if (current && current !== known) listener();
+    known = current;
+  });
+}
+
+/** Returns the function that ends it. */
+export function keepAnnouncingMeetingAlive(meetingId?: string): () => void {
+  announceMeetingAlive(meetingId);
+  return onEachConnection(() => announceMeetingAlive(meetingId));
+}
+
+/** Handles the messages for this meeting, each once. Returns the function that ends it. */
+export function subscribeHandoff(meetingId: string | undefined, handlers: HandoffHandlers): () => void {
+  const delivered: string[] = [];
+
+  function deliver<Type extends HandoffType>(type: Type, payload: Payload<Type>): void {
+    if (payload.meetingId && meetingId && payload.meetingId !== meetingId) return;
+    const id = "id" in payload ? payload.id : undefined;
+    if (id) {
+      if (delivered.includes(id)) return;
+      delivered.push(id);
+      if (delivered.length > HANDOFF_ID_MEMORY) delivered.shift();
+    }
+    handlers[type]?.(payload);
+  }
+
+  const types = Object.keys(handlers) as HandoffType[];
+  const endChannel = onWindowMessage((message) => {
+    const type = types.find((one) => one === message.type);
+    const result = type && toPage[EVENT_OF[type]].safeParse(message);
+    if (type && result?.success) deliver(type, result.data as Payload<typeof type>);
+  });
+  const byEvent = Object.fromEntries(
+    types.map((type) => [EVENT_OF[type], (payload: Payload<typeof type>) => deliver(type, payload)]),
+  );
+  let endEvents = () => {};
+  const endFollowing = onSocketChange((socket) => {
+    endEvents();
+    endEvents = socket ? onEvents(socket, toPage, byEvent) : () => {};
+  });
+  return () => {
+    endChannel();
+    endFollowing();
+    endEvents();
+  };
+}

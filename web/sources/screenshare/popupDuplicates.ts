@@ -1,0 +1,54 @@
+import { onWindowMessage, postToWindows } from "./handoff";
+import type { PopupParams } from "./popupWindow";
+
+const PONG_WAIT_MS = 500;
+const INSTANCE_ID = Math.random().toString(36).slice(2, 10);
+
+interface Ping {
+  type?: unknown;
+  senderId?: unknown;
+  meetingId?: unknown;
+  drm?: unknown;
+  forensic?: unknown;
+}
+
+/** Resolves with whether another detached window is open and stays. */
+export function findOpenPopup({ meetingId, protection }: PopupParams): Promise<boolean> {
+  if (!("BroadcastChannel" in globalThis)) return Promise.resolve(false);
+  return new Promise((resolve) => {
+    const finish = (isOpen: boolean) => {
+      clearTimeout(limit);
+      end();
+      resolve(isOpen);
+    };
+    const limit = setTimeout(finish, PONG_WAIT_MS, false);
+    const end = onWindowMessage((message: { type?: unknown; from?: unknown; to?: unknown }) => {
+      const isAnswer = message.type === "popup-pong" && message.to === INSTANCE_ID;
+      if (isAnswer && message.from !== INSTANCE_ID) finish(true);
+    });
+    postToWindows({ type: "popup-ping", senderId: INSTANCE_ID, meetingId, ...protection });
+  });
+}
+
+interface PingDeps {
+  isLive: () => boolean;
+  /** The meeting has gone, and this window will follow. */
+  isClosing: () => boolean;
+  close: () => void;
+}
+
+/**
+ * Answers a detached window that has just opened, which then closes itself. One that was opened for another
+ * protection takes over instead, and so does any while this window is about to close.
+ */
+export function answerPings({ meetingId, protection }: PopupParams, deps: PingDeps): () => void {
+  return onWindowMessage((message: Ping) => {
+    if (message.type !== "popup-ping" || message.senderId === INSTANCE_ID) return;
+    if (message.meetingId && meetingId && message.meetingId !== meetingId) return;
+    const isOtherwiseProtected =
+      typeof message.drm === "string" &&
+      (message.drm !== protection.drm || message.forensic !== protection.forensic);
+    if (!deps.isLive() && (isOtherwiseProtected || deps.isClosing())) deps.close();
+    else postToWindows({ type: "popup-pong", from: INSTANCE_ID, to: message.senderId });
+  });
+}

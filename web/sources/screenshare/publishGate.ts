@@ -1,0 +1,50 @@
+import type { SecuritySyncState } from "../../policy/useWorkspaceSecuritySync";
+
+export interface PublishGateDeps {
+  hasCapture: () => boolean;
+  publish: () => Promise<void>;
+  onFailure: (error: unknown) => void;
+  /** Tells the meeting that the share cannot start, as its protection is unknown. */
+  refuse: () => void;
+}
+
+/** Publishes a capture once, and only when it is known how the share must be protected. */
+export function createPublishGate(deps: PublishGateDeps) {
+  let security: SecuritySyncState = "idle";
+  let isWanted = false;
+  let hasStarted = false;
+  let hasRefused = false;
+
+  function proceed(): void {
+    if (!isWanted) return;
+    if (security === "synced" || security === "unscoped") {
+      isWanted = false;
+      if (!deps.hasCapture() || hasStarted) return;
+      hasStarted = true;
+      deps.publish().catch((error: unknown) => {
+        hasStarted = false;
+        deps.onFailure(error);
+      });
+    } else if (security === "failed") {
+      isWanted = false;
+      if (!hasRefused) deps.refuse();
+      hasRefused = true;
+    }
+  }
+
+  return {
+    request(): void {
+      if (!deps.hasCapture() || hasStarted) return;
+      isWanted = true;
+      proceed();
+    },
+    setSecurity(state: SecuritySyncState): void {
+      security = state;
+      proceed();
+    },
+    /** The next request publishes again. */
+    captureChanged(): void {
+      hasStarted = false;
+    },
+  };
+}

@@ -1,0 +1,70 @@
+import { authActions } from "../../account/useAuthActions";
+import { mixpanelService } from "../../analytics/service";
+import { authApi } from "../../api/authApi";
+import { Platform } from "../../platform/platform";
+import { initializeTeams } from "../../platform/teamsSdk";
+import { forensicScreenshareCapableAtom } from "../../policy/bufferState";
+import {
+  drmChoiceAtom,
+  drmEntitledAtom,
+  forensicChoiceAtom,
+  hardwareDrmChoiceAtom,
+} from "../../policy/securityState";
+import { connectWebSocket } from "../../realtime/socket";
+import { sharedStore } from "../../stores/sharedStore";
+import { currentOrganizationIdAtom, currentWorkspaceSlugAtom } from "../../stores/workspaceState";
+import {
+  markScreensharePopup,
+  type PopupParams,
+  readPopupParams,
+  SCREENSHARE_POPUP_HEIGHT,
+  SCREENSHARE_POPUP_WIDTH,
+} from "./popupWindow";
+
+/** Makes this page the meeting's detached window, and takes the meeting's protection over. */
+export function adoptPopupParams(): PopupParams {
+  const url = new URL(window.location.href);
+  const params = readPopupParams(url.searchParams);
+  // The code signs in whoever has it, and the URL stays in the history.
+  url.searchParams.delete("authcode");
+  window.history.replaceState(window.history.state, "", url);
+  markScreensharePopup(true);
+
+  const { workspaceSlug, organizationId, drm, hardwareDrm, forensic } = params;
+  sharedStore.set(currentWorkspaceSlugAtom, workspaceSlug ?? null);
+  sharedStore.set(currentOrganizationIdAtom, organizationId ?? null);
+  sharedStore.set(forensicScreenshareCapableAtom, true);
+  if (workspaceSlug) {
+    // For this window only: saved, they would become the presenter's own choices.
+    if (drm !== undefined) sharedStore.set(drmChoiceAtom, drm);
+    if (hardwareDrm !== undefined) sharedStore.set(hardwareDrmChoiceAtom, hardwareDrm);
+    if (forensic !== undefined) sharedStore.set(forensicChoiceAtom, forensic);
+  } else if (drm) {
+    // No workspace's settings will come to say that DRM may be used.
+    sharedStore.set(drmEntitledAtom, true);
+    sharedStore.set(drmChoiceAtom, true);
+  }
+
+  const isKnownClient = [Platform.ZOOM, Platform.TEAMS, Platform.GOOGLE_MEET].find(
+    (platform) => platform === params.platform,
+  );
+  if (isKnownClient) mixpanelService.setPlatform(isKnownClient);
+  mixpanelService.setPlatformUserId(params.platformUserId ?? null);
+  mixpanelService.setMeetingId(params.meetingId ?? null);
+  return params;
+}
+
+/** Resolves with whether a user is signed in. */
+export async function startPopup({ platform, authCode, at }: PopupParams): Promise<boolean> {
+  // Not awaited: in a browser's window nothing may answer. Only closing needs it.
+  if (platform === Platform.TEAMS) initializeTeams().catch(() => {});
+  if (at.x && at.y) {
+    window.moveTo(at.x - SCREENSHARE_POPUP_WIDTH / 2, at.y - SCREENSHARE_POPUP_HEIGHT / 2);
+  }
+  if (authCode) await authApi.exchangeAuthCode(authCode).catch(() => {});
+  const user = await authApi.getMe().catch(() => null);
+  if (!user?.id) return false;
+  authActions.setUser(user);
+  connectWebSocket(user.id);
+  return true;
+}

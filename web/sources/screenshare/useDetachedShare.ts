@@ -1,0 +1,124 @@
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
+import { endLivePublishes } from "../../analytics/livePublishes";
+import { Platform } from "../../platform/platform";
+import { endPopup } from "../../platform/teamsSdk";
+import { useWorkspaceSecuritySync } from "../../policy/useWorkspaceSecuritySync";
+import { isDismissedPick } from "../../publishing/whip/createScreensharePublisher";
+import { useWhipScreenshare } from "../../publishing/whip/useWhipScreenshare";
+import { getSocket } from "../../realtime/socket";
+import {
+  announceCaptureReady,
+  announceCaptureReleased,
+  onEachConnection,
+  PROTECTION_UNAVAILABLE_REASON,
+  postToWindows,
+  subscribeHandoff,
+} from "./handoff";
+import { answerPings } from "./popupDuplicates";
+import type { PopupParams } from "./popupWindow";
+import { createPublishGate } from "./publishGate";
+
+/** A meeting's page that is reloaded is back by then. */
+export const POPUP_TEARDOWN_GRACE_MS = 10_000;
+
+export function reportScreenshareError(error: unknown): void {
+  if (!isDismissedPick(error)) console.error("[ScreensharePopup] The screenshare failed:", error);
+}
+
+/** Captures and publishes for the meeting that opened this window, as that meeting tells it to. */
+export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
+  const { meetingId } = params;
+  const share = useWhipScreenshare();
+  const { isStreaming, previewStream, captureLabel, hasAudio, prepare, publish, stop } = share;
+  const security = useWorkspaceSecuritySync(isSignedIn);
+  const latest = useRef({ isStreaming, hasCapture: previewStream !== null });
+  latest.current = { isStreaming, hasCapture: previewStream !== null };
+
+  const gate = useMemo(
+    () =>
+      createPublishGate({
+        hasCapture: () => latest.current.hasCapture,
+        publish,
+        onFailure: reportScreenshareError,
+        refuse: () => announceCaptureReleased(meetingId, PROTECTION_UNAVAILABLE_REASON),
+      }),
+    [meetingId, publish],
+  );
+  useEffect(() => gate.setSecurity(security), [gate, security]);
+
+  const closeWindow = useClosing(params, stop);
+  useEffect(() => {
+    let closing: ReturnType<typeof setTimeout> | undefined;
+    const cancelClosing = () => {
+      clearTimeout(closing);
+      closing = undefined;
+    };
+    const isLive = () => latest.current.isStreaming;
+    const ends = [
+      subscribeHandoff(meetingId, {
+        "publish-requested": gate.request,
+        "stop-requested": () => void stop().catch(reportScreenshareError),
+        "protection-changed": () => isLive() || closeWindow(),
+        "call-ended": () => {
+          closing ??= setTimeout(closeWindow, POPUP_TEARDOWN_GRACE_MS);
+        },
+        "meeting-alive": cancelClosing,
+      }),
+      answerPings(params, { isLive, isClosing: () => closing !== undefined, close: closeWindow }),
+      onEachConnection(() => getSocket()?.emit("register-screenshare-popup", { meetingId })),
+      cancelClosing,
+    ];
+    return () => {
+      for (const end of ends) end();
+    };
+  }, [params, meetingId, gate, stop, closeWindow]);
+
+  const announce = useEffectEvent((restore?: true) => {
+    if (latest.current.hasCapture) {
+      announceCaptureReady({ label: captureLabel, hasAudio, ...(restore && { restore }) }, meetingId);
+    }
+  });
+  useEffect(() => onEachConnection(() => announce(true)), []);
+  const hadCapture = useRef(false);
+  useEffect(() => {
+    if (previewStream) announce();
+    else if (hadCapture.current && !isStreaming) announceCaptureReleased(meetingId);
+    hadCapture.current = previewStream !== null;
+  }, [previewStream, isStreaming, meetingId]);
+  useEffect(() => postToWindows({ type: isStreaming ? "started" : "stopped" }), [isStreaming]);
+  useEffect(() => {
+    const leave = () => {
+      if (latest.current.isStreaming) postToWindows({ type: "stopped" });
+      else if (latest.current.hasCapture) announceCaptureReleased(meetingId);
+    };
+    window.addEventListener("pagehide", leave);
+    return () => window.removeEventListener("pagehide", leave);
+  }, [meetingId]);
+
+  return {
+    ...share,
+    isProtectionUnknown: security === "failed",
+    pick: () => prepare().then(gate.captureChanged, reportScreenshareError),
+  };
+}
+
+/** Returns the function that ends the share and closes the window, once. */
+function useClosing({ platform }: PopupParams, stop: () => Promise<unknown>): () => void {
+  const [closeWindow] = useState(() => {
+    let isClosed = false;
+    return async () => {
+      if (isClosed) return;
+      isClosed = true;
+      endLivePublishes({ kinds: ["screenshare"], endReason: "unload", unloading: true });
+      await stop().catch(reportScreenshareError);
+      try {
+        // Teams opened the window for a sign-in, and waits for its outcome.
+        if (platform === Platform.TEAMS) endPopup({});
+      } catch (error) {
+        console.warn("[ScreensharePopup] Teams was not told that the window closes:", error);
+      }
+      window.close();
+    };
+  });
+  return closeWindow;
+}
