@@ -1,10 +1,22 @@
 import { type Browser, chromium } from "playwright-core";
 import { findChromium } from "../../local/shell/browser/findChromium";
 
-export function launchBrowser(extraSwitches: string[] = []): Promise<Browser> {
+/** What the browser's own dialog picks for a page that captures the screen. */
+export type Capture =
+  /** The tab with this title, with its sound. */
+  | { tab: string }
+  /** The whole screen of a display, on which the browser opens its windows. */
+  | { display: string };
+
+/** Without `capture` a page that captures gets an error. */
+export function launchBrowser(extraSwitches: string[] = [], capture?: Capture): Promise<Browser> {
+  const { DISPLAY: _unused, ...env } = process.env;
+  const display = capture && "display" in capture ? capture.display : undefined;
   return chromium.launch({
     executablePath: findChromium(),
-    headless: true,
+    headless: display === undefined,
+    // A headless browser that finds a display crashes when it captures a tab.
+    env: { ...env, ...(display && { DISPLAY: display }) } as Record<string, string>,
     // The scenario's end closes the browser; by itself it would end this process in the middle of that.
     handleSIGINT: false,
     handleSIGTERM: false,
@@ -18,8 +30,15 @@ export function launchBrowser(extraSwitches: string[] = []): Promise<Browser> {
       // Peer connections on this machine need real addresses in their candidates.
       "--disable-features=WebRtcHideLocalIpsWithMdns,TranslateUI",
       "--autoplay-policy=no-user-gesture-required",
-      "--use-fake-ui-for-media-stream",
+      ...captureSwitches(capture),
       ...extraSwitches,
     ],
   });
+}
+
+function captureSwitches(capture: Capture | undefined): string[] {
+  if (!capture) return ["--use-fake-ui-for-media-stream"];
+  return "tab" in capture
+    ? [`--auto-select-tab-capture-source-by-title=${capture.tab}`]
+    : ["--auto-select-desktop-capture-source=Entire screen"];
 }

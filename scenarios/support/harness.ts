@@ -6,7 +6,7 @@ import { buildScenarioPages, buildWeb, projectRoot } from "../../local/build/web
 import { type Control, connectControl } from "../../local/service/controls/connectControl";
 import { type LocalService, type ServiceOptions, startService } from "../../local/service/startService";
 import type { launchDesktop } from "../../local/shell/launchDesktop";
-import { launchBrowser } from "./chromium";
+import { type Capture, launchBrowser } from "./chromium";
 import { PATIENCE_MS } from "./expect";
 
 type DesktopOptions = Omit<Parameters<typeof launchDesktop>[0], "startUrl"> & { startUrl?: string };
@@ -18,6 +18,8 @@ export type Screen = {
 export interface PersonOptions extends BrowserContextOptions {
   /** How far this person's wall clock runs ahead. Timers are untouched. */
   clockOffsetMs?: number;
+  /** What this person's browser picks when a page captures the screen. It then has a browser of its own. */
+  capture?: Capture;
 }
 export type Desktop = Awaited<ReturnType<typeof launchDesktop>>;
 
@@ -82,13 +84,10 @@ export class Harness {
   }
 
   /** A person with a browser profile of their own: nothing is shared between two of them. */
-  async person({ clockOffsetMs, ...options }: PersonOptions = {}): Promise<BrowserContext> {
-    if (!this.browser) {
-      this.browser = await launchBrowser();
-      const browser = this.browser;
-      this.atEnd(() => browser.close());
-    }
-    const context = await this.browser.newContext({
+  async person({ clockOffsetMs, capture, ...options }: PersonOptions = {}): Promise<BrowserContext> {
+    const browser = (!capture && this.browser) || (await this.openBrowser(capture));
+    if (!capture) this.browser = browser;
+    const context = await browser.newContext({
       baseURL: this.origin,
       viewport: { width: 1280, height: 800 },
       ...options,
@@ -99,6 +98,12 @@ export class Harness {
     if (clockOffsetMs) await context.addInitScript(shiftClock, clockOffsetMs);
     context.on("page", (page) => this.watch(page));
     return context;
+  }
+
+  private async openBrowser(capture?: Capture): Promise<Browser> {
+    const browser = await launchBrowser([], capture);
+    this.atEnd(() => browser.close());
+    return browser;
   }
 
   /** The desktop application with its window, joined through its debugging port. */

@@ -24,6 +24,7 @@ import { useMeetingIdentity } from "./session/useMeetingIdentity";
 import { useMeetingPermissionsQuery } from "./session/useMeetingPermissionsQuery";
 import { useMeetingRoomAuth } from "./session/useMeetingRoomAuth";
 import { usePresenterPanelAccess } from "./session/usePresenterPanelAccess";
+import { useOnDemand } from "./stage/useOnDemand";
 import { permissionSetters } from "./state/permissionSetters";
 import { useViewerStreamReporter } from "./streams/useViewerStreamReporter";
 
@@ -65,6 +66,8 @@ function useAnalyticsMeetingId(meetingId: string | undefined): void {
   }, [meetingId]);
 }
 
+const loadPresenterEngine = () => import("../sources/popover/MeetingPresenterEngine");
+
 /** Everybody in a meeting sees this page, wherever they opened it. */
 export default function MeetingRoomPage() {
   const { id: meetingId } = useParams();
@@ -90,11 +93,20 @@ export default function MeetingRoomPage() {
   useViewerStreamReporter(meetingId);
   useSignInAgain(permissions.isAuthError);
 
+  // At the same place in both trees: it outlives a moment in which the page has to load again.
+  const PresenterEngine = useOnDemand(loadPresenterEngine, canShowPanel)?.MeetingPresenterEngine;
+  const presenterEngine = PresenterEngine && <PresenterEngine />;
   if (!meetingId || isArriving || !isAuthenticated || permissions.isLoading || permissions.isAuthError) {
-    return <LoadingView />;
+    return (
+      <>
+        {presenterEngine}
+        <LoadingView />
+      </>
+    );
   }
   return (
     <>
+      {presenterEngine}
       <MeetingRoom key={meetingId} meetingId={meetingId} />
       <SupportConnectingOverlay />
       <WorkspaceSwitchingOverlay />

@@ -44,6 +44,7 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
   let settled: Promise<unknown> = Promise.resolve();
   let toggles = 0;
   let stops = 0;
+  let replacements = 0;
   let pendingLimit: ReturnType<typeof setTimeout> | undefined;
 
   /** Completes quietly when a stop came in between. */
@@ -73,7 +74,7 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
     return start.done;
   }
 
-  function stopStreaming(reason?: LivePublishEndReason): Promise<void> {
+  function stopStreaming(reason?: LivePublishEndReason): Promise<unknown> {
     stops += 1;
     starting?.abort.abort();
     starting = undefined;
@@ -97,6 +98,21 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
     } catch (error) {
       if (isWorthShowing(error)) deps.showError(`Failed to switch source: ${errorMessage(error)}`);
       throw error;
+    }
+  }
+
+  /** Ends what is live, if anything is, and lets `next` present in its place. Another stop meanwhile is final. */
+  async function replacePresentation(next: () => Promise<unknown>): Promise<void> {
+    replacements += 1;
+    const replacement = replacements;
+    streamingStoreActions.setIsLoading(true, "switching");
+    const stopped = stopStreaming("switch");
+    const number = stops;
+    try {
+      await stopped.catch((error) => console.warn("[useStreamingActions] The switch left a trace:", error));
+      if (number === stops) await next();
+    } finally {
+      if (replacement === replacements) endWaiting("switching", false);
     }
   }
 
@@ -171,6 +187,7 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
     startStreaming,
     stopStreaming,
     restartStreaming,
+    replacePresentation,
     endWaiting,
     readEngineStatus,
     toggleStreaming,

@@ -16,8 +16,10 @@ import { awaitingTotalAtom, viewerTotalAtom } from "../participants/participants
 import { PlaybackBar, type PlaybackBarProps } from "../playbackBar/PlaybackBar";
 import { usePlaybackControlVisibility } from "../playbackBar/playbackClientKind";
 import { useMeetingRole } from "../session/meetingRole";
+import { usePresenterPanelAccess } from "../session/usePresenterPanelAccess";
 import type { RoomClient } from "../stage/stageSource";
 import { DrawingToolsMenu } from "./DrawingToolsMenu";
+import { FileBufferButton } from "./FileBufferButton";
 import { ToolbarButton } from "./ToolbarButton";
 import { UserDropdown } from "./UserDropdown";
 import { ViewerLine } from "./ViewerLine";
@@ -25,7 +27,15 @@ import { VolumeControl } from "./VolumeControl";
 
 const GROUP = "flex rounded-lg bg-neutral-1";
 
-export type RoomPanel = "participants";
+export type RoomPanel = "participants" | "files";
+
+const PANEL_EVENTS = {
+  participants: [
+    MixpanelEvent.MeetingRoomOpenParticipantsSidebar,
+    MixpanelEvent.MeetingRoomCloseParticipantsSidebar,
+  ],
+  files: [MixpanelEvent.MeetingRoomOpenFileUploadSidebar, MixpanelEvent.MeetingRoomCloseFileUploadSidebar],
+} as const;
 
 interface MeetingRoomToolbarProps extends PlaybackBarProps {
   meetingId: string;
@@ -66,6 +76,7 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
     [canAskForPlaybackControl],
   );
   const onRequest = showSeekBar && canAskForPlaybackControl ? onRequestPlaybackControl : undefined;
+  const { canShowPanel } = usePresenterPanelAccess();
   const showDrawing = drawing.canDraw && activeClient !== null;
 
   const unmuteAndResume = () => {
@@ -74,13 +85,9 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
     if (player && !player.isPaused()) player.play();
   };
 
-  const changePanel = (isOpen: boolean) => {
-    mixpanelService.track(
-      isOpen
-        ? MixpanelEvent.MeetingRoomOpenParticipantsSidebar
-        : MixpanelEvent.MeetingRoomCloseParticipantsSidebar,
-    );
-    setActivePanel(isOpen ? "participants" : null);
+  const changePanel = (panel: RoomPanel) => (isOpen: boolean) => {
+    mixpanelService.track(PANEL_EVENTS[panel][isOpen ? 0 : 1]);
+    setActivePanel(isOpen ? panel : null);
   };
 
   return (
@@ -104,11 +111,11 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
       <div className={GROUP}>
         <ParticipantsPanel
           open={activePanel === "participants"}
-          onOpenChange={changePanel}
+          onOpenChange={changePanel("participants")}
           meetingId={meetingId}
           isAdmin={isAdmin}
           onDecidePlaybackRequest={onDecidePlaybackRequest}
-          rightButtonCount={1 + (onRequest ? 1 : 0) + (showDrawing ? 1 : 0)}
+          rightButtonCount={1 + (onRequest ? 1 : 0) + (showDrawing ? 1 : 0) + (canShowPanel ? 1 : 0)}
         >
           <ToolbarButton
             title="View participants"
@@ -120,6 +127,9 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
         </ParticipantsPanel>
         {onRequest && <PlaybackRequestButton state={playbackRequestState} onClick={onRequest} />}
         {showDrawing && <DrawingToolsMenu drawing={drawing} />}
+        {canShowPanel && (
+          <FileBufferButton open={activePanel === "files"} onOpenChange={changePanel("files")} />
+        )}
         <UserDropdown
           meetingId={meetingId}
           isAdmin={isAdmin}

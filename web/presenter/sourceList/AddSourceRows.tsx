@@ -4,12 +4,12 @@ import { mixpanelService } from "../../analytics/service";
 import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
 import { isDuplicateLocalFile } from "../../sources/files/localFileRows";
 import { useLocalFileSelect } from "../../sources/files/useLocalFileSelect";
+import { SourceOptionRow } from "../../sources/rows/SourceOptionRow";
 import { isPublishingAtom } from "../../stores/activityState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { useTheme } from "../../stores/themeState";
 import { selectedSourceTypeAtom } from "../../streaming/store/selectedSource";
 import { pickScreenshare } from "../screenshare/pickScreenshare";
-import { SourceOptionRow } from "./SourceOptionRow";
 import { useSourceOptions } from "./useSourceOptions";
 
 export interface AddSourceActions {

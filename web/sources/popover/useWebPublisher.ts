@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useSyncExternalStore } from "react";
+import { useEffect, useMemo } from "react";
 import { isPositiveNumber } from "../../lib/numbers";
 import { isWebKitNotChrome } from "../../platform/platform";
 import {
@@ -13,30 +13,34 @@ import { PLAYBACK_STATE_EVENT, playbackStateMessage } from "../../playback/sync/
 import { useServerTimeSync } from "../../playback/sync/serverClock";
 import type { WebFilePlayer } from "../../publishing/filePlayer/webFilePlayer";
 import type { PtsStampingHandle } from "../../publishing/realTime/attachPtsStamping";
+import { isWebPublishInFlight } from "../../publishing/realTime/createWebPublisherController";
 import {
-  isWebPublishInFlight,
-  type WebPublisherSnapshot,
-} from "../../publishing/realTime/createWebPublisherController";
-import { webPublisherController as controller } from "../../publishing/realTime/webPublisherController";
+  webPublisherController as controller,
+  webPublisherAtom,
+} from "../../publishing/realTime/webPublisherController";
 import { usePublisherHeartbeat } from "../../realtime/publisherHeartbeat";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
-import { extraPresentingFlagAtom } from "../../stores/activityState";
-import { sharedStore } from "../../stores/sharedStore";
+import { browserFileList } from "../../stores/browserFileList";
+import { useAtomValue } from "../../stores/sharedStore";
 import { usePublisherReadyFailedHandler } from "../../streaming/seat/publisherReadyFailed";
+import { toast } from "../../ui/toast";
 
 /** Keeps the browser publisher tied to the room: heartbeat, seat loss and a file's playback. Mount exactly one. */
-export function useWebPublisher(): WebPublisherSnapshot {
-  const snapshot = useSyncExternalStore(controller.subscribe, controller.getSnapshot);
-  const { lifecycle } = snapshot;
+export function useWebPublisher(): void {
+  const { lifecycle, error } = useAtomValue(webPublisherAtom);
   const isInFlight = isWebPublishInFlight(lifecycle);
+  const isFileInFlight = isInFlight && lifecycle.status !== "idle" && lifecycle.kind === "file";
   const roomId = lifecycle.status === "publishing" ? lifecycle.roomId : null;
 
   useEffect(() => controller.registerConsumer(), []);
   useEffect(() => {
-    if (!isInFlight) return;
-    sharedStore.set(extraPresentingFlagAtom, true);
-    return () => sharedStore.set(extraPresentingFlagAtom, false);
-  }, [isInFlight]);
+    if (!isFileInFlight) return;
+    browserFileList.presentSelected();
+    return () => browserFileList.setPresenting(null);
+  }, [isFileInFlight]);
+  useEffect(() => {
+    if (error) toast.warning("Could not present", error.message, { group: "web-publish" });
+  }, [error]);
   usePublisherHeartbeat({ isStreaming: roomId !== null });
   usePublisherReadyFailedHandler({
     enabled: isInFlight,
@@ -45,7 +49,6 @@ export function useWebPublisher(): WebPublisherSnapshot {
   });
   useServerTimeSync();
   usePublishedFileSync(roomId, roomId ? controller.getFilePlayer() : null);
-  return snapshot;
 }
 
 function usePublishedFileSync(roomId: string | null, filePlayer: WebFilePlayer | null): void {

@@ -2,6 +2,7 @@ import type { SelectWindowResult } from "../../../src/shared/desktopApi";
 import type { LivePublishEndReason } from "../../analytics/livePublishes";
 import { type Atom, sharedStore } from "../../stores/sharedStore";
 import type { SourceType } from "../../stores/vocabulary";
+import { type OwnPresentation, ownPresentationsAtom } from "../store/liveState";
 import type { SelectedSource } from "../store/selectedSource";
 
 export interface SelectionResult {
@@ -44,5 +45,7 @@ export type Pipelines = readonly [Pipeline, ...Pipeline[]];
 export const pipelineFor = (pipelines: Pipelines, source: SelectedSource | null): Pipeline =>
   pipelines.find(({ sourceTypes }) => source && sourceTypes.includes(source.type)) ?? pipelines[0];
 
-export const livePipeline = (pipelines: Pipelines): Pipeline | undefined =>
-  pipelines.find(({ isLiveAtom }) => sharedStore.get(isLiveAtom));
+export const livePipeline = (pipelines: Pipelines): OwnPresentation | undefined =>
+  [...pipelines, ...sharedStore.get(ownPresentationsAtom)].find(({ isLiveAtom }) =>
+    sharedStore.get(isLiveAtom),
+  );

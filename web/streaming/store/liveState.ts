@@ -1,3 +1,4 @@
+import type { LivePublishEndReason } from "../../analytics/livePublishes";
 import {
   activeDamAssetIdAtom,
   isMirisStreamingAtom,
@@ -5,7 +6,7 @@ import {
   screenshareRoomIdAtom,
   streamingStatusAtom,
 } from "../../stores/activityState";
-import { atom } from "../../stores/sharedStore";
+import { type Atom, atom, sharedStore } from "../../stores/sharedStore";
 import { ConnectionStatus } from "../../stores/vocabulary";
 
 const ENGINE_LIVE: readonly (ConnectionStatus | undefined)[] = [
@@ -18,9 +19,25 @@ const ENGINE_LIVE: readonly (ConnectionStatus | undefined)[] = [
 export const isScreenshareLiveAtom = atom((get) => get(screenshareRoomIdAtom) !== null);
 export const isBufferedLiveAtom = atom((get) => get(activeDamAssetIdAtom) !== null);
 
+/** A presentation that the page starts by its own means. Stop, and whatever else ends a presentation, ends it too. */
+export interface OwnPresentation {
+  /** It presents, is about to, or still has to be taken off the air. */
+  readonly isLiveAtom: Atom<boolean>;
+  stop(endReason: LivePublishEndReason): Promise<unknown>;
+}
+
+export const ownPresentationsAtom = atom<readonly OwnPresentation[]>([]);
+
+export const addOwnPresentation = (added: OwnPresentation): void =>
+  sharedStore.set(ownPresentationsAtom, (known) => [...known, added]);
+
 /** A pipeline that needs no engine holds the room. */
 const isLiveBesideEngineAtom = atom(
-  (get) => get(isBufferedLiveAtom) || get(isMirisStreamingAtom) || get(isScreenshareLiveAtom),
+  (get) =>
+    get(isBufferedLiveAtom) ||
+    get(isMirisStreamingAtom) ||
+    get(isScreenshareLiveAtom) ||
+    get(ownPresentationsAtom).some(({ isLiveAtom }) => get(isLiveAtom)),
 );
 
 /** The engine's own account: it publishes, or is connecting to the gateway. */

@@ -5,15 +5,25 @@ import { usePublisherPlaybackSync } from "../../playback/publisher/usePublisherP
 import { getPlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { meetingDamAssetIdAtom, publisherRoomIdAtom } from "../../stores/activityState";
+import { graphicsAccelerationPromptAtom } from "../../stores/consoleState";
 import { watchBlockAtom } from "../../stores/meetingRoomState";
 import { useProgressiveSeek } from "../../stores/progressiveSeek";
-import { useAtomValue } from "../../stores/sharedStore";
+import { useAtom, useAtomValue } from "../../stores/sharedStore";
+import { GraphicsAccelerationDialog } from "../../ui/GraphicsAccelerationDialog";
+import { useDrmModeGuard } from "../files/useDrmModeGuard";
+import { useWebPublisher } from "./useWebPublisher";
 
-/** The invisible part of the meeting page that uploads a presenter's files. */
+/**
+ * The invisible part of presenting from the meeting's page. It stays while the page does, whatever the page shows:
+ * a presentation must not end with the panel that it was started in.
+ */
 export function MeetingPresenterEngine() {
   useUploadQueueProcessor();
+  useWebPublisher();
+  useDrmModeGuard();
   useBlockedRoomSegmenterSync();
-  return null;
+  const [isAccelerationMissing, setAccelerationMissing] = useAtom(graphicsAccelerationPromptAtom);
+  return <GraphicsAccelerationDialog open={isAccelerationMissing} onOpenChange={setAccelerationMissing} />;
 }
 
 /** A device without hardware DRM has no player for its own room, and the upload must still follow the seeks. */

@@ -1,0 +1,42 @@
+import type { BrowserContext, Page } from "playwright-core";
+import { readFrameNumber } from "../../local/engine/testPicture";
+
+/** Where `readFrameNumber` looks, in fractions of the picture. */
+const CELLS: [x: number, y: number][] = [];
+readFrameNumber((x, y) => CELLS.push([x, y]));
+
+/** A tab to be captured: it counts up in a form that `readFrameNumber` reads, and sounds a tone. */
+export async function openCountingTab(context: BrowserContext, title: string): Promise<Page> {
+  const page = await context.newPage();
+  await page.goto("/scenarios/kit/index.html");
+  await page.setContent(`<title>${title}</title><body style="margin:0;overflow:hidden"><canvas></canvas>`);
+  await page.evaluate((cells) => {
+    const canvas = document.querySelector("canvas");
+    const context = canvas?.getContext("2d");
+    if (!canvas || !context) throw new Error("no canvas");
+    const width = window.innerWidth;
+    const height = Math.round((width * 9) / 16);
+    Object.assign(canvas, { width, height });
+    const size = width / 32;
+    let number = 0;
+    const draw = () => {
+      number += 1;
+      context.fillStyle = "#555";
+      context.fillRect(0, 0, width, height);
+      cells.forEach(([x, y], bit) => {
+        context.fillStyle = (number >> bit) & 1 ? "#fff" : "#000";
+        context.fillRect(x * width - size / 2, y * height - size / 2, size, size);
+      });
+      context.fillStyle = "#fff";
+      context.font = `${height / 4}px sans-serif`;
+      context.fillText(String(number), width * 0.35, height * 0.6);
+      requestAnimationFrame(draw);
+    };
+    draw();
+    const audio = new AudioContext();
+    const tone = new OscillatorNode(audio, { frequency: 440 });
+    tone.connect(new GainNode(audio, { gain: 0.2 })).connect(audio.destination);
+    tone.start();
+  }, CELLS);
+  return page;
+}

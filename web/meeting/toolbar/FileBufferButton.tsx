@@ -1,0 +1,78 @@
+import { FilePlay } from "lucide-react";
+import { useState } from "react";
+import { isPresentingAtom, meetingDamAssetIdAtom } from "../../stores/activityState";
+import { atom, useAtomValue } from "../../stores/sharedStore";
+import { activeUploadsAtom } from "../../stores/uploadQueueState";
+import { StatusDot } from "../../ui/StatusDot";
+import { useOnDemand } from "../stage/useOnDemand";
+import { ToolbarButton } from "./ToolbarButton";
+
+interface FileBufferButtonProps {
+  open: boolean;
+  onOpenChange: (isOpen: boolean) => void;
+}
+
+const loadSidebar = () => import("../../sources/popover/FileUploadSidebar");
+
+/** Opens the panel for presenting, which is loaded when it is first asked for. */
+export function FileBufferButton({ open, onOpenChange }: FileBufferButtonProps) {
+  const [isWanted, setWanted] = useState(false);
+  const Sidebar = useOnDemand(loadSidebar, isWanted || open)?.FileUploadSidebar;
+  const isPresenting = useAtomValue(isPresentingHereAtom);
+  const button = (
+    <ToolbarButton
+      title="File buffer"
+      aria-label={isPresenting ? "File buffer, presenting" : "File buffer"}
+      onPointerEnter={() => setWanted(true)}
+      onFocus={() => setWanted(true)}
+      onClick={Sidebar ? undefined : () => onOpenChange(true)}
+    >
+      <FileBufferButtonIcon isPresenting={isPresenting} />
+    </ToolbarButton>
+  );
+  if (!Sidebar) return button;
+  return (
+    <Sidebar open={open} onOpenChange={onOpenChange}>
+      {button}
+    </Sidebar>
+  );
+}
+
+const isPresentingHereAtom = atom((get) => get(isPresentingAtom) || get(meetingDamAssetIdAtom) !== null);
+
+const uploadPercentAtom = atom((get) => {
+  const uploads = get(activeUploadsAtom);
+  if (uploads.length === 0) return null;
+  return Math.round(uploads.reduce((sum, { progress }) => sum + progress, 0) / uploads.length);
+});
+
+const RING_RADIUS = 12.5;
+const RING_LENGTH = 2 * Math.PI * RING_RADIUS;
+
+function FileBufferButtonIcon({ isPresenting }: { isPresenting: boolean }) {
+  const percent = useAtomValue(uploadPercentAtom);
+  return (
+    <>
+      {percent === null ? (
+        <FilePlay size={20} strokeWidth={1.75} aria-hidden />
+      ) : (
+        <span className="relative grid size-7 place-items-center">
+          <svg viewBox="0 0 28 28" className="absolute inset-0 -rotate-90" fill="none" aria-hidden>
+            <circle cx="14" cy="14" r={RING_RADIUS} strokeWidth="2" className="stroke-track" />
+            <circle
+              cx="14"
+              cy="14"
+              r={RING_RADIUS}
+              strokeWidth="2"
+              strokeDasharray={RING_LENGTH}
+              strokeDashoffset={RING_LENGTH * (1 - percent / 100)}
+              className="stroke-ink"
+            />
+          </svg>
+          <FilePlay size={16} aria-hidden />
+        </span>
+      )}
+      {isPresenting && <StatusDot tone="success" />}
+    </>
+  );
+}

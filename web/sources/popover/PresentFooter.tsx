@@ -1,0 +1,39 @@
+import type { RefObject } from "react";
+import { streamingLoadingAtom } from "../../stores/activityState";
+import { atom, useAtomValue } from "../../stores/sharedStore";
+import { ConnectionStatus } from "../../stores/vocabulary";
+import { PresentButton } from "../../ui/PresentButton";
+import { combinePipePhases } from "../controls/combinePipePhases";
+import {
+  isPresentingHereAtom,
+  PRESENT_ENGINES,
+  readyEngineAtom,
+  togglePresenting,
+} from "../presenting/presenting";
+
+const busyPhaseAtom = atom((get) =>
+  combinePipePhases([
+    { pipe: "store", phase: get(streamingLoadingAtom).direction },
+    ...PRESENT_ENGINES.map(({ busyAtom }, index) => ({
+      pipe: `engine ${index}`,
+      phase: busyAtom ? get(busyAtom) : null,
+    })),
+  ]),
+);
+
+export function PresentFooter({ videoRef }: { videoRef: RefObject<HTMLVideoElement | null> }) {
+  const isPresenting = useAtomValue(isPresentingHereAtom);
+  const hasSource = useAtomValue(readyEngineAtom) !== undefined || isPresenting;
+  const phase = useAtomValue(busyPhaseAtom);
+  return (
+    <PresentButton
+      janusState={isPresenting ? ConnectionStatus.Publishing : ConnectionStatus.Disconnected}
+      isStreaming={isPresenting}
+      isLoading={phase !== null}
+      loadingDirection={phase}
+      hasSource={hasSource || phase !== null}
+      disabled={!hasSource}
+      onClick={() => togglePresenting(videoRef.current?.currentTime ?? 0)}
+    />
+  );
+}

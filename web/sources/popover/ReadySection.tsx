@@ -1,0 +1,64 @@
+import { useId } from "react";
+import { useAtomValue } from "../../stores/sharedStore";
+import { StatusDot } from "../../ui/StatusDot";
+import { browserEngine } from "../presenting/browserEngine";
+import { removeBrowserFile, selectBrowserFile } from "../presenting/browserFiles";
+import { isPresentingHereAtom, readyCaptureAtom } from "../presenting/presenting";
+import type { useReadyToPresentItems } from "../ready/useReadyToPresentItems";
+import { ReadyToPresentRow } from "../rows/ReadyToPresentRow";
+import type { ReadyItem } from "../rows/readyItem";
+import { AddScreenshare } from "./add/AddScreenshare";
+import { AddVideoFile } from "./add/AddVideoFile";
+import type { AddEntry } from "./add/addEntry";
+import { closeSidePanel } from "./panels/sidePanel";
+
+const ADD_ENTRIES: readonly AddEntry[] = [AddVideoFile, AddScreenshare];
+
+/** What can be presented next, and the ways to add more. */
+export function ReadySection({ items }: { items: ReturnType<typeof useReadyToPresentItems> }) {
+  const id = useId();
+  const capture = useAtomValue(readyCaptureAtom);
+  const isPresenting = useAtomValue(isPresentingHereAtom);
+  const hasContent = isPresenting || capture !== null || items.ready.length > 0;
+
+  const select = (item: ReadyItem) => {
+    closeSidePanel();
+    if (!items.canPick(item)) return;
+    if (item.source === "webrtc") return selectBrowserFile(item.id);
+    browserEngine.release();
+    void items.select(item);
+  };
+
+  return (
+    <section aria-labelledby={id} className="-mx-1.5">
+      <header className="flex h-7 items-center gap-2 px-1.5">
+        <StatusDot tone={hasContent ? "success" : "off"} />
+        <h3 id={id} className="text-body-sm font-semibold">
+          {hasContent ? "Ready to present" : "Present"}
+        </h3>
+      </header>
+      {capture && (
+        <ReadyToPresentRow
+          item={capture.row}
+          active
+          onSelect={() => {}}
+          onRemove={() => capture.engine.release()}
+        />
+      )}
+      {items.ready.map((item) => (
+        <ReadyToPresentRow
+          key={item.id}
+          item={item}
+          active={!capture && item.id === items.selectedId}
+          onSelect={select}
+          onRemove={() => (item.source === "webrtc" ? removeBrowserFile(item.id) : void items.remove(item))}
+          onRetry={items.retry}
+        />
+      ))}
+      {ADD_ENTRIES.map((Entry, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
+        <Entry key={index} hasContent={hasContent} />
+      ))}
+    </section>
+  );
+}

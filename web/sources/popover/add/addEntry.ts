@@ -1,0 +1,9 @@
+import type { ComponentType } from "react";
+
+export interface AddEntryProps {
+  /** Something is listed or presented already: the entry adds to it. */
+  hasContent: boolean;
+}
+
+/** A way to add something to present; renders a `SourceOptionRow`, or nothing where it is not offered. */
+export type AddEntry = ComponentType<AddEntryProps>;

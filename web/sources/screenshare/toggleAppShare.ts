@@ -1,0 +1,15 @@
+import { webPublisherController } from "../../publishing/realTime/webPublisherController";
+import { sharedStore } from "../../stores/sharedStore";
+import { isLiveAtom } from "../../streaming/store/liveState";
+import { browserEngine } from "../presenting/browserEngine";
+import { presentInstead, releaseOthers } from "../presenting/presenting";
+
+/** Captures a window, screen or tab in real time; the second press ends that. */
+export async function toggleAppShare(): Promise<void> {
+  const { lifecycle } = webPublisherController.getSnapshot();
+  if (lifecycle.status !== "idle" && lifecycle.kind === "screen") return webPublisherController.stop();
+  const isLive = sharedStore.get(isLiveAtom);
+  if (!(await webPublisherController.prepareScreen())) return;
+  releaseOthers(browserEngine);
+  if (isLive) await presentInstead(webPublisherController.startPresenting);
+}
