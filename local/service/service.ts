@@ -4,6 +4,7 @@ import type { MediaServer } from "../mediaServer/openMediaServer";
 import type { LocalOrigins } from "../origins";
 import type { EventChannel } from "./channel/eventChannel";
 import type { Channels } from "./channels/channels";
+import type { Cloud } from "./cloud/cloudArea";
 import type { StorageConnections } from "./cloud/storageConnections";
 import type { Faults } from "./core/faults";
 import type { Table } from "./core/jsonTables";
@@ -48,6 +49,7 @@ export interface Service {
   ownBuckets: OwnBuckets;
   bufferPreferences: Table<BufferPreferences>;
   storage: StorageConnections;
+  cloud: Cloud;
   mediaTokens: MediaTokens;
   localFiles: LocalFiles;
   contentKeys: ContentKeys;

@@ -8,6 +8,10 @@ import { LocalOrigins } from "../origins";
 import { openEventChannel } from "./channel/eventChannel";
 import { channelRoutes } from "./channels/channelRoutes";
 import { openChannels } from "./channels/channels";
+import { browseRoutes } from "./cloud/browseRoutes";
+import { openCloud } from "./cloud/cloudArea";
+import { credentialPages } from "./cloud/credentialPages";
+import { preparationRoutes } from "./cloud/preparationRoutes";
 import { openStorageConnections } from "./cloud/storageConnections";
 import { storageRoutes } from "./cloud/storageRoutes";
 import { controlRoutes } from "./controls/controlRoutes";
@@ -128,6 +132,15 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
     localFiles,
     contentKeys,
   });
+  const mediaTokens = openMediaTokens(tables);
+  const uploads = openUploads({ tables, bucket, localFiles, channel, contentKeys });
+  const channels = openChannels({
+    tables,
+    bucket,
+    contentKeys,
+    folder: join(options.dataDir, "channels"),
+    origin: () => origin,
+  });
   const service: Service = {
     origin: () => origin,
     origins,
@@ -145,20 +158,23 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
     channel,
     bufferPreferences: tables.table("buffer-preferences"),
     storage: openStorageConnections(tables),
-    mediaTokens: openMediaTokens(tables),
+    cloud: openCloud({
+      tables,
+      folder: join(options.dataDir, "cloud"),
+      origin: () => origin,
+      mediaTokens,
+      uploads,
+      channels,
+      channel,
+    }),
+    mediaTokens,
     localFiles,
     contentKeys,
     bucket,
-    uploads: openUploads({ tables, bucket, localFiles, channel, contentKeys }),
+    uploads,
     gateway,
     mediaServer: openMediaServer(gateway.get),
-    channels: openChannels({
-      tables,
-      bucket,
-      contentKeys,
-      folder: join(options.dataDir, "channels"),
-      origin: () => origin,
-    }),
+    channels,
     gatewayTokens: { lifeSeconds: 3600 },
     meetings,
     playback: openPlayback({ channel, meetings, workspaces, localFiles }),
@@ -184,11 +200,18 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   storageRoutes(app, service);
   mediaRoutes(app, service);
   channelRoutes(app, service);
-  uploadRoutes(app, {
+  const customerBucketOf = (workspaceId: string) => {
+    const own = service.ownBuckets.of(workspaces.byId(workspaceId));
+    return own && { workspaceId, folder: own.folder };
+  };
+  uploadRoutes(app, { ...service, customerBucketOf });
+  browseRoutes(app, service);
+  credentialPages(app, service);
+  preparationRoutes(app, {
     ...service,
-    customerBucketOf(workspaceId) {
-      const own = service.ownBuckets.of(workspaces.byId(workspaceId));
-      return own && { workspaceId, folder: own.folder };
+    customerBucketOf(userId, organizationId) {
+      const workspace = workspaces.byId(organizationId);
+      return workspace && workspaces.membershipOf(workspace, userId) && customerBucketOf(organizationId);
     },
   });
   service.playback.faults.interceptMedia(app, sessions);
@@ -216,9 +239,11 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
     headScript: keySystemScript,
   });
 
+  const resumePreparations = await service.cloud.preparations.recover();
   await app.listen({ port: options.port, host: "127.0.0.1" });
   origin = `http://localhost:${(app.server.address() as AddressInfo).port}`;
   origins.add(origin, { isApplication: true });
+  resumePreparations();
 
   return {
     origin,
@@ -228,6 +253,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
     async stop() {
       service.livePresenters.stop();
       await service.presenters.stop();
+      await service.cloud.preparations.stop();
       service.meetings.stop();
       service.mediaServer.stop();
       app.server.close();

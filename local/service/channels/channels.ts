@@ -20,6 +20,8 @@ export interface Channel {
   ownerId: string;
   status: "ingesting" | "ready";
   segmentSeconds: number;
+  /** "cloud" when the service itself fills it; absent when the owner's page does. */
+  source?: string;
   /** When the endpoint was made or last resized. */
   configuredAt: number;
   fileId?: string;
@@ -92,7 +94,10 @@ export function openChannels({ tables, bucket, contentKeys, folder, origin }: Ch
 
     claim(
       ownerId: string,
-      wish: { fileName?: string; thumbnailUrl?: string; isDrmEnabled?: boolean; segmentSeconds?: number },
+      wish: Pick<Channel, "fileName" | "thumbnailUrl" | "source"> & {
+        isDrmEnabled?: boolean;
+        segmentSeconds?: number;
+      },
     ): Channel {
       if (listOf(ownerId).length >= CHANNELS_PER_PERSON) {
         throw new Refusal(409, "channel_limit", "All of your channels are in use.");
@@ -170,7 +175,7 @@ export function openChannels({ tables, bucket, contentKeys, folder, origin }: Ch
         channelId,
         fileId,
         fileName,
-        source: "local",
+        source: channel.source ?? "local",
         status,
         thumbnailUrl,
         metadataDuration,

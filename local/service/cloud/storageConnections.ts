@@ -15,6 +15,14 @@ export interface StorageConnection {
   account_id: string;
   /** When the provider's token ends; refreshing gives a new one. */
   expiresAt: number;
+  /** The provider gives no new token: only connecting again helps. */
+  isRevoked?: boolean;
+}
+
+/** An application key that a provider gave out on its own page. */
+interface Credentials {
+  damType: DamType;
+  secretFingerprint: string;
 }
 
 interface OneTime {
@@ -26,6 +34,7 @@ interface OneTime {
 /** Who has connected which cloud storage, and the hand-offs on the way there. */
 export function openStorageConnections(tables: JsonTables, now: () => number = Date.now) {
   const connections = tables.table<StorageConnection>("storage-connections");
+  const credentials = tables.table<Credentials>("storage-credentials");
   const tickets = new Map<string, OneTime>();
   const sessions = new Map<string, OneTime>();
   const keyOf = (userId: string, damType: string) => `${userId} ${damType}`;
@@ -76,7 +85,12 @@ export function openStorageConnections(tables: JsonTables, now: () => number = D
       return connection;
     },
 
-    connected,
+    /** The connection that a request to the provider uses. */
+    use(userId: string, damType: string): StorageConnection {
+      const connection = connected(userId, damType);
+      if (connection.expiresAt > now()) return connection;
+      throw new Refusal(401, "dam_token_expired", "The session with this storage service has expired.");
+    },
     statusOf(userId: string, damType: string) {
       const connection = connections.get(keyOf(userId, damType));
       return {
@@ -86,10 +100,31 @@ export function openStorageConnections(tables: JsonTables, now: () => number = D
       };
     },
     refresh(userId: string, damType: string): StorageConnection {
-      const connection = { ...connected(userId, damType), expiresAt: now() + PROVIDER_TOKEN_LIFE_MS };
+      const former = connected(userId, damType);
+      if (former.isRevoked) {
+        throw new Refusal(401, "dam_token_revoked", "The storage service asks you to connect again.");
+      }
+      const connection = { ...former, expiresAt: now() + PROVIDER_TOKEN_LIFE_MS };
       connections.set(keyOf(userId, damType), connection);
       return connection;
     },
+    /** Lets the provider's token end after `lifeMs`, and with `isRevoked` for good. */
+    endToken(userId: string, damType: string, { lifeMs = 0, isRevoked = false } = {}) {
+      const connection = connected(userId, damType);
+      connections.set(keyOf(userId, damType), { ...connection, expiresAt: now() + lifeMs, isRevoked });
+    },
+
+    /** A new application key. The secret is shown once and not kept. */
+    newCredentials(damType: DamType, name: string): { id: string; secret: string } {
+      const secret = newToken();
+      credentials.set(name, { damType, secretFingerprint: fingerprint(secret) });
+      return { id: name, secret };
+    },
+    accepts(damType: DamType, id: string, secret: string): boolean {
+      const known = credentials.get(id);
+      return known?.damType === damType && known.secretFingerprint === fingerprint(secret);
+    },
+
     disconnect: (userId: string, damType: string) => connections.delete(keyOf(userId, damType)),
   };
 }

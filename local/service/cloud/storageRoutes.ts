@@ -1,20 +1,12 @@
 import type { FastifyInstance, FastifyReply, FastifyRequest } from "fastify";
 import { z } from "zod";
-import { DamType } from "../../../web/stores/vocabulary";
 import { callerOf, requireUser } from "../core/callerOf";
 import { html, sendPage } from "../core/htmlPage";
 import { readInput } from "../core/readInput";
-import { notFound, Refusal } from "../core/refusal";
+import { Refusal } from "../core/refusal";
 import type { Service } from "../service";
+import { PROVIDER_NAMES, type Provider, ProviderInput } from "./providers";
 
-const CONNECTABLE = new Map<string, string>([
-  [DamType.FRAMEIO, "Frame.io"],
-  [DamType.BOX, "Box"],
-  [DamType.ICONIK, "Iconik"],
-  [DamType.FLOWPT, "Flow Production Tracking"],
-]);
-
-const damTypeInput = z.enum([DamType.FRAMEIO, DamType.BOX, DamType.ICONIK, DamType.FLOWPT]);
 const StartInput = z.object({
   ticket: z.string().optional(),
   from: z.string().default("web"),
@@ -30,11 +22,13 @@ const ConsentInput = z.object({
 
 type ProviderRoute = { Params: { provider: string } };
 
+/** The provider that a request names. Images can't send a header, so their URL says it. */
+export function providerOf(request: FastifyRequest): Provider {
+  const { damType } = request.query as { damType?: string };
+  return readInput(ProviderInput, request.headers["x-dam-type"] ?? damType);
+}
+
 export function storageRoutes(app: FastifyInstance, { sessions, people, storage, origin }: Service) {
-  const damTypeOf = (request: FastifyRequest) => {
-    const fromQuery = (request.query as { damType?: string }).damType;
-    return readInput(damTypeInput, request.headers["x-dam-type"] ?? fromQuery);
-  };
   const refusedPage = (reply: FastifyReply, text: string) =>
     sendPage(reply.code(403), "Not connected", html`<h1>Couldn't connect</h1><p>${text}</p>`, {
       isNarrow: true,
@@ -52,15 +46,14 @@ export function storageRoutes(app: FastifyInstance, { sessions, people, storage,
   // ---- the provider's side, in the system browser
 
   app.post<ProviderRoute>("/api/v1/auth/dam/:provider/connect-start", async (request, reply) => {
-    const name = CONNECTABLE.get(request.params.provider);
-    if (!name) throw notFound("There is no such provider.");
+    const damType = readInput(ProviderInput, request.params.provider);
+    const name = PROVIDER_NAMES[damType];
     const { ticket, from } = readInput(StartInput, request.body);
     // The system browser may be signed in as somebody else: the ticket alone counts when there is one.
     const caller = callerOf(sessions, request);
     const userId = ticket ? storage.redeemTicket(ticket) : caller?.kind === "user" ? caller.id : undefined;
     const person = userId && people.get(userId);
     if (!person) return refusedPage(reply, "This link has expired. Connect again from the application.");
-    const damType = readInput(damTypeInput, request.params.provider);
     return sendPage(
       reply,
       name,
@@ -73,7 +66,7 @@ export function storageRoutes(app: FastifyInstance, { sessions, people, storage,
   });
 
   app.post<ProviderRoute>("/api/v1/auth/dam/:provider/consent", async (request, reply) => {
-    const damType = readInput(damTypeInput, request.params.provider);
+    const damType = readInput(ProviderInput, request.params.provider);
     const { consent, from, decision } = readInput(ConsentInput, request.body);
     const userId = storage.redeemTicket(consent);
     if (!userId) return refusedPage(reply, "This page was used already. Connect again from the application.");
@@ -101,21 +94,21 @@ export function storageRoutes(app: FastifyInstance, { sessions, people, storage,
   });
 
   app.get("/api/v1/auth/dam/status", async (request) =>
-    storage.statusOf(requireUser(sessions, request).id, damTypeOf(request)),
+    storage.statusOf(requireUser(sessions, request).id, providerOf(request)),
   );
 
   app.post("/api/v1/auth/dam/refresh", async (request) => {
-    const { expiresAt } = storage.refresh(requireUser(sessions, request).id, damTypeOf(request));
+    const { expiresAt } = storage.refresh(requireUser(sessions, request).id, providerOf(request));
     return { success: true, expiresAt };
   });
 
   app.post("/api/v1/auth/dam/disconnect", async (request) => {
-    storage.disconnect(requireUser(sessions, request).id, damTypeOf(request));
+    storage.disconnect(requireUser(sessions, request).id, providerOf(request));
     return { success: true };
   });
 
   app.get("/api/v1/dam/me", async (request) => {
-    const { email, account_id } = storage.connected(requireUser(sessions, request).id, damTypeOf(request));
+    const { email, account_id } = storage.use(requireUser(sessions, request).id, providerOf(request));
     return { email, account_id };
   });
 }

@@ -1,5 +1,6 @@
 import type { PageEvents } from "../channel/pageEvents";
 import type { ChannelFaults } from "../channels/channels";
+import { cloudControls } from "../cloud/cloudControls";
 import type { Fault } from "../core/faults";
 import type { RecordedEvent, RecordedRequest } from "../core/recorder";
 import { notFound } from "../core/refusal";
@@ -19,7 +20,7 @@ import { uploadControls } from "../uploads/uploadControls";
  * A `who` is a person's e-mail address, or the id of a person or guest.
  */
 export function controlActions(service: Service) {
-  const { recorder, faults, people, sessions, mail, channel, storage, telemetry } = service;
+  const { recorder, faults, people, sessions, mail, channel, telemetry } = service;
   const { seats, participants, book, watching, forensicWatermarks } = service.meetings;
   const idOf = (who: string) => people.byEmail(who)?.id ?? who;
 
@@ -113,8 +114,7 @@ export function controlActions(service: Service) {
       };
       return service.ownBuckets.of(service.workspaces.save({ ...workspace, ownBucket }))?.folder;
     },
-    /** Every storage connect ticket that is on its way has run out. */
-    expireStorageTickets: () => storage.expireTickets(),
+    ...cloudControls(service, idOf),
 
     // ---- meetings and presentations
 

@@ -2,6 +2,7 @@ import { mkdir, rm, writeFile } from "node:fs/promises";
 import { dirname, join, normalize, sep } from "node:path";
 import type { LocalFileRecord } from "../../../web/api/types";
 import { streamNameFromFile } from "../../../web/lib/fileNames";
+import { DamType } from "../../../web/stores/vocabulary";
 import type { JsonTables } from "../core/jsonTables";
 import { notifyAll } from "../core/listeners";
 import { notFound } from "../core/refusal";
@@ -14,6 +15,8 @@ export interface CustomerBucket {
 }
 
 export interface LocalFile extends LocalFileRecord {
+  /** The provider that the file was prepared from; absent for one that its owner uploaded. */
+  damType?: DamType;
   /** While the file is uploaded: the second up to which it plays without a gap, from the latest seek on. */
   availableUntil?: number;
 }
@@ -23,7 +26,7 @@ interface StoredFile extends LocalFile {
   bucket?: CustomerBucket;
 }
 
-/** The files people uploaded, and where their renditions lie. */
+/** The files people uploaded or had prepared from cloud storage, and where their renditions lie. */
 export function openLocalFiles(tables: JsonTables, mediaRoot: string) {
   const table = tables.table<StoredFile>("local-files");
   const listeners: ((ownerId: string, file: LocalFile) => void)[] = [];
@@ -60,8 +63,14 @@ export function openLocalFiles(tables: JsonTables, mediaRoot: string) {
       const file = table.get(keyOf(ownerId, assetId));
       return file && publicPart(file);
     },
+    /** The file that a page names by its type and id; undefined when it came from elsewhere. */
+    findOf(ownerId: string, { damType, assetId }: { damType: string; assetId: string }) {
+      const file = table.get(keyOf(ownerId, assetId));
+      return file && (file.damType ?? DamType.LOCAL) === damType ? publicPart(file) : undefined;
+    },
+    /** Those that their owner uploaded. */
     listOf: (ownerId: string): LocalFile[] =>
-      table.values().flatMap((file) => (file.ownerId === ownerId ? [publicPart(file)] : [])),
+      table.values().flatMap((file) => (file.ownerId === ownerId && !file.damType ? [publicPart(file)] : [])),
 
     /** Adds or replaces a file's record. */
     put,

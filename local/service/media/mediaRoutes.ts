@@ -39,7 +39,7 @@ export function mediaRoutes(app: FastifyInstance, service: Service) {
   };
 
   const ownAsset = (ownerId: string, damType: string, assetId: string) => {
-    if (damType !== "local" || !localFiles.find(ownerId, assetId)) throw notFound("There is no such file.");
+    if (!localFiles.findOf(ownerId, { damType, assetId })) throw notFound("There is no such file.");
     return localFiles.pathOf(ownerId, assetId);
   };
 

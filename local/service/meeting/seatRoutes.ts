@@ -45,8 +45,8 @@ const PresentCheckInput = z.object({
 export function seatRoutes(app: FastifyInstance, { sessions, workspaces, meetings, localFiles }: Service) {
   const { seats, consoles } = meetings;
 
-  const isPlainFile = (ownerId: string, { damType, assetId }: { damType: string; assetId: string }) => {
-    const file = damType === DamType.LOCAL ? localFiles.find(ownerId, assetId) : undefined;
+  const isPlainFile = (ownerId: string, wish: { damType: string; assetId: string }) => {
+    const file = localFiles.findOf(ownerId, wish);
     return file !== undefined && !file.drmProtected;
   };
 

@@ -1,6 +1,6 @@
 import type { DamMetadata } from "../../../web/realtime/events/files";
 import type { PlaybackRecord } from "../../../web/realtime/events/playback";
-import { DamType, PlaybackMode } from "../../../web/stores/vocabulary";
+import { PlaybackMode } from "../../../web/stores/vocabulary";
 import { drmConfigOf } from "../drm/contentKeys";
 import type { LocalFiles } from "../media/localFiles";
 import type { Seat } from "../meeting/seats";
@@ -28,7 +28,7 @@ export type FindFile = (
 export const findLocalFile =
   (localFiles: LocalFiles): FindFile =>
   ({ userId: ownerId, drmEnabled, drmHardware = false }, { damType, assetId }) => {
-    const file = damType === DamType.LOCAL ? localFiles.find(ownerId, assetId) : undefined;
+    const file = localFiles.findOf(ownerId, { damType, assetId });
     if (!file) return undefined;
     const folder = `${localFiles.urlOf(ownerId, assetId)}hls/`;
     const manifestUrl = `${folder}${drmEnabled ? "enc" : "clear"}/master.m3u8`;

@@ -12,6 +12,7 @@ import type {
   PresignedUrls,
 } from "../../../web/api/types";
 import { decodeIndexRanges, encodeIndexRanges } from "../../../web/lib/indexRanges";
+import { DamType } from "../../../web/stores/vocabulary";
 import type { Bucket } from "../../bucket/startBucket";
 import { hlsKeyTag, withKeyTag } from "../../media/commonEncryption";
 import type { EventChannel } from "../channel/eventChannel";
@@ -38,6 +39,8 @@ export interface Asset {
 }
 
 interface Upload extends Asset {
+  /** The provider that the service itself prepares the file from; absent for a page's upload. */
+  damType?: DamType;
   /** Fixed by the first request: an upload never moves between buckets. */
   bucket?: CustomerBucket;
   fileName?: string;
@@ -144,7 +147,7 @@ export function openUploads({ tables, bucket, localFiles, channel, contentKeys }
   }
 
   /** Deletes an upload, or a file that was added without one, with all its objects. */
-  async function remove(asset: Asset): Promise<void> {
+  async function discard(asset: Asset): Promise<void> {
     const { ownerId, assetId } = asset;
     const upload = table.get(keyOf(asset));
     table.delete(keyOf(asset));
@@ -154,18 +157,30 @@ export function openUploads({ tables, bucket, localFiles, channel, contentKeys }
     } else {
       await localFiles.remove(ownerId, assetId);
     }
-    channel.sendTo(ownerId, "dam-file-removed", { assetId, damType: "local" });
+  }
+
+  /** The same, and tells its owner. */
+  async function remove(asset: Asset): Promise<void> {
+    const { damType = DamType.LOCAL } = table.get(keyOf(asset)) ?? {};
+    await discard(asset);
+    channel.sendTo(asset.ownerId, "dam-file-removed", { assetId: asset.assetId, damType });
   }
 
   return {
     settings,
+    discard,
     remove,
     fileOf: (asset: Asset, name: string) => fileOf(get(asset), name),
 
-    list: (ownerId: string): Upload[] => table.values().filter((upload) => upload.ownerId === ownerId),
+    has: (asset: Asset) => table.get(keyOf(asset)) !== undefined,
+    /** Settles once every confirmed segment can be played from the encrypted copy. */
+    encryptConfirmed: (asset: Asset) => encryptRest(get(asset)),
+    /** A person's own uploads. */
+    list: (ownerId: string): Upload[] =>
+      table.values().filter((upload) => upload.ownerId === ownerId && !upload.damType),
 
     /** Registers an upload unless it exists. */
-    begin(asset: Asset, customerBucket: CustomerBucket | undefined): void {
+    begin(asset: Asset, customerBucket?: CustomerBucket, damType?: DamType): void {
       if (table.get(keyOf(asset))) return;
       if (localFiles.find(asset.ownerId, asset.assetId)) {
         throw new Refusal(409, "asset_exists", "A file with this id exists.");
@@ -173,6 +188,7 @@ export function openUploads({ tables, bucket, localFiles, channel, contentKeys }
       table.set(keyOf(asset), {
         ...asset,
         bucket: customerBucket,
+        damType,
         confirmed: "",
         encrypted: "",
         anchor: 0,
@@ -248,6 +264,7 @@ export function openUploads({ tables, bucket, localFiles, channel, contentKeys }
         ownerId,
         {
           s3Key: assetId,
+          damType: upload.damType,
           name: facts.fileName,
           size: facts.fileSize,
           duration,
@@ -262,7 +279,8 @@ export function openUploads({ tables, bucket, localFiles, channel, contentKeys }
         },
         upload.bucket,
       );
-      const file = { assetId, damType: "local", duration, drmProtected: upload.isProtected };
+      const { damType = DamType.LOCAL, isProtected: drmProtected } = upload;
+      const file = { assetId, damType, duration, drmProtected };
       if (!former) channel.sendTo(ownerId, "dam-playback-ready", file);
       if (upload.isSealed && !wasSealed) {
         channel.sendTo(ownerId, "dam-prepare-complete", { ...file, isCustomerBucket, mode: "remux" });

@@ -1,0 +1,37 @@
+import { join } from "node:path";
+import type { JsonTables } from "../core/jsonTables";
+import type { Service } from "../service";
+import { openPreparations } from "./preparations";
+import { fileSitePath, type Provider } from "./providers";
+import { openProviderTrees } from "./providerTrees";
+
+type CloudDeps = Pick<Service, "origin" | "mediaTokens" | "uploads" | "channels" | "channel"> & {
+  tables: JsonTables;
+  /** Where people put files of their own, and where samples and downloads lie. */
+  folder: string;
+};
+
+/** The cloud storage providers, and what the service makes of their files. */
+export function openCloud({ tables, folder, origin, mediaTokens, ...deps }: CloudDeps) {
+  const trees = openProviderTrees(folder);
+
+  /** Opens one file for a quarter of an hour. */
+  const downloadUrlOf = (userId: string, provider: Provider, fileId: string) => {
+    const path = `${fileSitePath(provider, fileId)}/content`;
+    return `${origin()}${path}?token=${mediaTokens.mint(path, userId).token}`;
+  };
+
+  return {
+    trees,
+    downloadUrlOf,
+    preparations: openPreparations({
+      ...deps,
+      tables,
+      folder: join(folder, "downloads"),
+      trees,
+      downloadUrlOf,
+    }),
+  };
+}
+
+export type Cloud = ReturnType<typeof openCloud>;

@@ -1,0 +1,463 @@
+import { randomUUID } from "node:crypto";
+import { createWriteStream, mkdirSync, rmSync } from "node:fs";
+import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { Readable } from "node:stream";
+import { pipeline } from "node:stream/promises";
+import type { DamItem, PreparedDamFile, PreparedFilesMode } from "../../../web/api/types";
+import { buildMasterPlaylist, buildThumbnailsPlaylist } from "../../../web/ingest/upload/engine/playlists";
+import type { DamPrepareRequest } from "../../../web/realtime/events/files";
+import { PlaybackMode, PrepareStatus } from "../../../web/stores/vocabulary";
+import { words } from "../../media/runFfmpeg";
+import type { EventChannel } from "../channel/eventChannel";
+import type { Channels } from "../channels/channels";
+import type { JsonTables } from "../core/jsonTables";
+import { Refusal } from "../core/refusal";
+import { drmConfigOf } from "../drm/contentKeys";
+import type { CustomerBucket } from "../media/localFiles";
+import type { Uploads } from "../uploads/uploads";
+import { conversionArgs, type FilmPlan, planConversion, runConversion } from "./convertFilm";
+import { PROVIDER_NAMES, type Provider } from "./providers";
+import type { ProviderTrees } from "./providerTrees";
+
+const COPY_LIFE_MS = 30 * 24 * 60 * 60 * 1000;
+/** With fewer, a player would stop again at once. */
+const PLAYABLE_SEGMENTS = 3;
+
+/** A copy of a provider's file that viewers can play, or that is on its way. */
+interface Preparation {
+  ownerId: string;
+  provider: Provider;
+  assetId: string;
+  name: string;
+  createdAt: string;
+  mode: PreparedFilesMode;
+  useDrm: boolean;
+  bucket?: CustomerBucket;
+  /** In mode "mediapackage". */
+  channelId?: string;
+  thumbnailUrl?: string;
+  duration?: number;
+  fileSize?: number;
+  isPlayable: boolean;
+  isComplete: boolean;
+  startedAt: number;
+}
+
+export interface PreparationFault {
+  /** Why the next preparation fails. */
+  error?: string;
+  /** Preparations take as long as their film. */
+  isSlow?: boolean;
+}
+
+interface PreparationDeps {
+  tables: JsonTables;
+  /** For downloads. */
+  folder: string;
+  trees: ProviderTrees;
+  uploads: Uploads;
+  channels: Channels;
+  channel: EventChannel;
+  /** Where the service itself fetches a file for its owner. */
+  downloadUrlOf(ownerId: string, provider: Provider, fileId: string): string;
+}
+
+interface Job {
+  controller: AbortController;
+  settled: Promise<void>;
+}
+
+/** Turns files of cloud storage into what viewers play: segments in storage, or a MediaPackage channel. */
+export function openPreparations(deps: PreparationDeps) {
+  const { tables, folder, trees, uploads, channels, channel, downloadUrlOf } = deps;
+  const table = tables.table<Preparation>("prepared-files");
+  const jobs = new Map<string, Job>();
+  const faults = new Map<string, PreparationFault>();
+  rmSync(folder, { recursive: true, force: true });
+  mkdirSync(folder, { recursive: true });
+
+  const keyOf = ({ ownerId, assetId, mode }: Pick<Preparation, "ownerId" | "assetId" | "mode">) =>
+    `${ownerId} ${assetId} ${mode}`;
+  const update = (entry: Preparation, patch: Partial<Preparation>) => {
+    const key = keyOf(entry);
+    const changed = { ...(table.get(key) ?? entry), ...patch };
+    table.set(key, changed);
+    return changed;
+  };
+  const channelOf = ({ ownerId, channelId = "" }: Preparation) => channels.owned(ownerId, channelId);
+  const factsOf = ({ assetId, provider, duration, channelId, useDrm }: Preparation) => ({
+    assetId,
+    damType: provider,
+    duration,
+    drmProtected: useDrm,
+    ...(channelId && { mediaPackageChannelId: channelId }),
+  });
+
+  /** Its owner can also remove a copy as a channel. */
+  const exists = ({ channelId, ownerId, assetId }: Preparation) =>
+    channelId ? channels.find(channelId) !== undefined : uploads.has({ ownerId, assetId });
+
+  // ---- one preparation
+
+  async function download(url: string, target: string, signal: AbortSignal): Promise<void> {
+    // A redirect could lead anywhere.
+    const response = await fetch(url, { signal, redirect: "error" });
+    if (!response.ok || !response.body) throw new Error(`The download failed with ${response.status}.`);
+    await pipeline(Readable.fromWeb(response.body as never), createWriteStream(target), { signal });
+  }
+
+  async function prepare(entry: Preparation, url: string, signal: AbortSignal): Promise<void> {
+    const source = join(folder, randomUUID());
+    const { error, isSlow } = faults.get(entry.ownerId) ?? {};
+    try {
+      await download(url, source, signal).catch((cause) => {
+        throw new Refusal(
+          502,
+          "download_failed",
+          `${PROVIDER_NAMES[entry.provider]} didn't deliver the file.`,
+          {
+            cause,
+          },
+        );
+      });
+      if (error) {
+        faults.set(entry.ownerId, { isSlow });
+        throw new Refusal(500, "preparation_failed", error);
+      }
+      const plan = await planConversion(source).catch(() => {
+        throw new Refusal(422, "unreadable_file", "The file is damaged, or holds no video.");
+      });
+      const known = update(entry, { duration: plan.duration, fileSize: (await stat(source)).size });
+      const convert = known.mode === "s3" ? convertToStorage : convertToChannel;
+      await convert(known, plan, source, { signal, isSlow });
+    } finally {
+      await rm(source, { force: true });
+    }
+  }
+
+  function reportProgress({ ownerId, assetId, provider }: Preparation, frame: number, plan: FilmPlan): void {
+    const percentage = Math.min(99, Math.floor((100 * frame) / plan.frameCount));
+    channel.sendTo(ownerId, "dam-transcode-progress", {
+      assetId,
+      damType: provider,
+      percentage,
+      phase: "transcode",
+    });
+  }
+
+  async function convertToStorage(
+    entry: Preparation,
+    plan: FilmPlan,
+    source: string,
+    options: { signal: AbortSignal; isSlow?: boolean },
+  ): Promise<void> {
+    const { ownerId, assetId, name, useDrm, duration = 0, fileSize = 0 } = entry;
+    const asset = { ownerId, assetId };
+    const file = (path: string) => uploads.fileOf(asset, path);
+    const { segmentDurations, framesPerSegment, fps, thumbnailSize } = plan;
+    uploads.plan(asset, {
+      fileName: name,
+      segmentDurations,
+      firstStartTime: 0,
+      pdtAnchorEpochMs: entry.startedAt,
+    });
+    if (useDrm) uploads.mintKey(asset);
+    for (const part of ["clear", "enc", "thumbnails"]) await mkdir(file(part), { recursive: true });
+    const master = buildMasterPlaylist(useDrm ? undefined : thumbnailSize, fps);
+    for (const part of ["clear", "enc"]) await writeFile(file(`${part}/master.m3u8`), master);
+
+    let done = 0;
+    const takeFinished = async () => {
+      const finished = segmentsIn(await readText(file("clear/stream.m3u8"))).slice(done);
+      if (finished.length === 0) return;
+      const segments = await Promise.all(
+        finished.map(async (segment, position) => {
+          const index = done + position;
+          const durationSec = segmentDurations[index] ?? 0;
+          return { index, durationSec, bytes: (await stat(file(`clear/${segment}`))).size };
+        }),
+      );
+      const { rejected } = uploads.confirm(asset, { segments });
+      if (rejected[0]) throw new Error(`Segment ${rejected[0].index}: ${rejected[0].reason}`);
+      done += segments.length;
+      if (useDrm) await uploads.encryptConfirmed(asset);
+      if (done < Math.min(PLAYABLE_SEGMENTS, segmentDurations.length)) return;
+      const isWhole = done === segmentDurations.length;
+      if (isWhole && !useDrm) await writeThumbnails();
+      // The first call makes the file playable, the one with every segment completes it.
+      if (isWhole || !table.get(keyOf(entry))?.isPlayable) {
+        update(entry, { isPlayable: true, isComplete: isWhole });
+        await uploads.complete(asset, { duration, fileName: name, fileSize });
+      }
+    };
+    const writeThumbnails = async () => {
+      const segments = segmentDurations.map((seconds, index) => ({
+        index,
+        startTime: (index * framesPerSegment) / fps,
+        duration: seconds,
+      }));
+      const names = new Set(await readdir(file("thumbnails")));
+      const shown = segments.filter(({ index }) => names.has(`thumb${index}.jpg`));
+      await writeFile(file("thumbnails.m3u8"), buildThumbnailsPlaylist(shown, true));
+    };
+
+    const segments = words("-hls_segment_type fmp4 -hls_flags temp_file -hls_segment_filename");
+    const output = [...segments, file("clear/segment_%d.m4s"), file("clear/stream.m3u8")];
+    if (!useDrm) output.push(...thumbnailArgs(plan), file("thumbnails/thumb%d.jpg"));
+    await runConversion(conversionArgs(source, plan, output), {
+      ...options,
+      async onProgress(frame) {
+        reportProgress(entry, frame, plan);
+        await takeFinished();
+      },
+    });
+    await takeFinished();
+    if (done < segmentDurations.length) throw new Error("The film ended too early.");
+  }
+
+  async function convertToChannel(
+    entry: Preparation,
+    plan: FilmPlan,
+    source: string,
+    options: { signal: AbortSignal; isSlow?: boolean },
+  ): Promise<void> {
+    const target = channelOf(entry);
+    const file = (name: string) => channels.fileOf(target, name);
+    await mkdir(file(""), { recursive: true });
+    channels.update(target, { hasMaster: true, metadataDuration: plan.duration });
+
+    let pushed = "";
+    const push = async () => {
+      const playlist = await readText(file("stream.m3u8"));
+      if (playlist === pushed) return;
+      // Its owner may have released it meanwhile.
+      channels.ingestPlaylist(channelOf(entry), playlist);
+      pushed = playlist;
+      const isEnough =
+        segmentsIn(playlist).length >= Math.min(PLAYABLE_SEGMENTS, plan.segmentDurations.length);
+      if (!isEnough || table.get(keyOf(entry))?.isPlayable) return;
+      channel.sendTo(entry.ownerId, "dam-playback-ready", factsOf(update(entry, { isPlayable: true })));
+    };
+
+    const segments = words(
+      "-hls_segment_type mpegts -hls_flags temp_file+program_date_time -hls_segment_filename",
+    );
+    const output = [...segments, file("segment_%05d.ts"), file("stream.m3u8")];
+    await runConversion(conversionArgs(source, plan, output), {
+      ...options,
+      async onProgress(frame) {
+        reportProgress(entry, frame, plan);
+        await push();
+      },
+    });
+    await push();
+    channels.update(target, { status: "ready" });
+    update(entry, { isComplete: true });
+    channel.sendTo(entry.ownerId, "mp-channels-changed", {});
+    announceComplete(entry);
+  }
+
+  function announceComplete(entry: Preparation): void {
+    const isCustomerBucket = !entry.channelId && entry.bucket !== undefined;
+    channel.sendTo(entry.ownerId, "dam-prepare-complete", {
+      ...factsOf(entry),
+      mode: PlaybackMode.REMUX,
+      isCustomerBucket,
+    });
+  }
+
+  // ---- all of them
+
+  async function discard(entry: Preparation): Promise<void> {
+    const { ownerId, assetId, channelId } = entry;
+    table.delete(keyOf(entry));
+    if (!exists(entry)) return;
+    if (channelId) await channels.release(channelOf(entry));
+    else await uploads.discard({ ownerId, assetId });
+  }
+
+  function announceRemoval({ ownerId, assetId, provider }: Preparation): void {
+    channel.sendTo(ownerId, "dam-file-removed", { assetId, damType: provider });
+  }
+
+  function run(entry: Preparation, url: string): void {
+    const key = keyOf(entry);
+    const controller = new AbortController();
+    const work = async () => {
+      try {
+        await prepare(entry, url, controller.signal);
+      } catch (error) {
+        if (controller.signal.aborted) return;
+        const { ownerId, assetId, provider } = entry;
+        const reason = error instanceof Refusal ? error.message : "The file can't be converted.";
+        console.warn(`${entry.name} was not prepared: ${(error as Error).message}`);
+        // First, so that the page can say why before it hears that nothing is left.
+        channel.sendTo(ownerId, "dam-prepare-error", { assetId, damType: provider, error: reason });
+        await discard(entry);
+        announceRemoval(entry);
+      }
+    };
+    const settled = work().finally(() => jobs.delete(key));
+    jobs.set(key, { controller, settled });
+  }
+
+  /** No process and no file is left of it. */
+  async function remove(entry: Preparation): Promise<void> {
+    const job = jobs.get(keyOf(entry));
+    job?.controller.abort();
+    await job?.settled;
+    if (table.get(keyOf(entry))) await discard(entry);
+  }
+
+  /** Takes the place that the copy will fill. */
+  function reserve(entry: Preparation): Preparation {
+    const { ownerId, assetId, provider, name, useDrm, thumbnailUrl, bucket } = entry;
+    if (entry.mode === "s3") {
+      uploads.begin({ ownerId, assetId }, bucket, provider);
+      return entry;
+    }
+    const claim = { fileName: name, isDrmEnabled: useDrm, segmentSeconds: 2, source: "cloud" };
+    const { channelId } = channels.claim(ownerId, {
+      ...claim,
+      thumbnailUrl: useDrm ? undefined : thumbnailUrl,
+    });
+    return { ...entry, channelId };
+  }
+
+  const entriesOf = (ownerId: string, provider: Provider) =>
+    table
+      .values()
+      .filter((entry) => entry.ownerId === ownerId && entry.provider === provider && exists(entry));
+
+  return {
+    faults,
+
+    async start(ownerId: string, provider: Provider, request: DamPrepareRequest, bucket?: CustomerBucket) {
+      const { assetId, originalUrl, useDrm, useMediaPackage } = request;
+      const mode = useMediaPackage ? "mediapackage" : "s3";
+      const former = table.get(keyOf({ ownerId, assetId, mode }));
+      try {
+        const { name, createdAt } = trees.file(provider, assetId);
+        const expected = new URL(downloadUrlOf(ownerId, provider, assetId));
+        const given = new URL(originalUrl);
+        if (given.origin !== expected.origin || given.pathname !== expected.pathname) {
+          throw new Refusal(400, "foreign_url", `${PROVIDER_NAMES[provider]} doesn't serve this URL.`);
+        }
+        if (former && exists(former) && former.useDrm === useDrm) {
+          // While it still runs, whoever asked again hears of it as well.
+          return former.isComplete ? announceComplete(former) : undefined;
+        }
+        if (former) await remove(former);
+        const entry = reserve({
+          ownerId,
+          provider,
+          assetId,
+          name,
+          createdAt,
+          mode,
+          useDrm,
+          bucket,
+          thumbnailUrl: request.thumbnailUrl ?? undefined,
+          isPlayable: false,
+          isComplete: false,
+          startedAt: Date.now(),
+        });
+        table.set(keyOf(entry), entry);
+        run(entry, given.href);
+      } catch (error) {
+        const reason = error instanceof Refusal ? error.message : "The file can't be prepared.";
+        channel.sendTo(ownerId, "dam-prepare-error", { assetId, damType: provider, error: reason });
+      }
+    },
+
+    /** Cancels what still runs or, with a mode, removes that copy. */
+    async drop(
+      ownerId: string,
+      provider: Provider,
+      assetId: string,
+      mode?: PreparedFilesMode,
+    ): Promise<void> {
+      const entries = entriesOf(ownerId, provider).filter((entry) => entry.assetId === assetId);
+      const chosen = entries.filter((entry) => (mode ? entry.mode === mode : jobs.has(keyOf(entry))));
+      await Promise.all(chosen.map(remove));
+      for (const entry of chosen) announceRemoval(entry);
+    },
+
+    list(ownerId: string, provider: Provider, mode: PreparedFilesMode): PreparedDamFile[] {
+      const playable = entriesOf(ownerId, provider).filter(
+        (entry) => entry.mode === mode && entry.isPlayable,
+      );
+      return playable.map((entry) => {
+        const { assetId, name, thumbnailUrl, duration, fileSize, createdAt, channelId, useDrm } = entry;
+        return {
+          assetId,
+          name,
+          damType: provider,
+          thumbnailUrl,
+          duration,
+          fileSize,
+          createdAt,
+          expiresAt: entry.startedAt + COPY_LIFE_MS,
+          playbackMode: PlaybackMode.REMUX,
+          drmProtected: useDrm,
+          ...(channelId
+            ? { mediaPackageChannelId: channelId, ...(useDrm && { drmConfig: drmConfigOf(false) }) }
+            : { isCustomerBucket: entry.bucket !== undefined }),
+        };
+      });
+    },
+
+    /** What a listing says about a file beside its name. */
+    describe(ownerId: string, provider: Provider, fileId: string): Partial<DamItem> {
+      const entries = entriesOf(ownerId, provider).filter((entry) => entry.assetId === fileId);
+      const playable = entries.find((entry) => entry.isPlayable);
+      if (!playable) return { status: entries[0] ? PrepareStatus.PREPARING : PrepareStatus.NOT_PREPARED };
+      const { duration, startedAt } = playable;
+      return { status: PrepareStatus.PREPARED, duration, expiresAt: startedAt + COPY_LIFE_MS };
+    },
+
+    /**
+     * Removes what has expired or was interrupted by the end of the last service. Returns the function that
+     * begins the interrupted ones anew, which is possible once this service listens.
+     */
+    async recover(): Promise<() => void> {
+      const interrupted: Preparation[] = [];
+      for (const entry of table.values()) {
+        const isExpired = entry.startedAt + COPY_LIFE_MS < Date.now();
+        if (entry.isComplete && !isExpired) continue;
+        const isWanted = !isExpired && exists(entry);
+        await discard(entry);
+        if (!isWanted) continue;
+        const again = reserve({ ...entry, isPlayable: false, startedAt: Date.now() });
+        table.set(keyOf(again), again);
+        interrupted.push(again);
+      }
+      return () => {
+        for (const entry of interrupted) {
+          run(entry, downloadUrlOf(entry.ownerId, entry.provider, entry.assetId));
+        }
+      };
+    },
+
+    /** Ends every process. What was interrupted goes on with the next service. */
+    async stop(): Promise<void> {
+      for (const { controller } of jobs.values()) controller.abort();
+      await Promise.all([...jobs.values()].map((job) => job.settled));
+    },
+  };
+}
+
+const readText = (path: string) => readFile(path, "utf8").catch(() => "");
+const segmentsIn = (playlist: string) => playlist.split("\n").filter((line) => /^[^#\s]/.test(line));
+
+/** One picture from the middle of each segment. */
+function thumbnailArgs({ rate, framesPerSegment, thumbnailSize }: FilmPlan): string[] {
+  const middle = `eq(mod(n,${framesPerSegment}),${Math.floor(framesPerSegment / 2)})`;
+  const scale = `scale=${thumbnailSize.width}:${thumbnailSize.height}`;
+  return words(
+    `-map 0:v:0 -an -vf fps=${rate}:start_time=0,select='${middle}',${scale} -vsync vfr -q:v 4 -start_number 0`,
+  );
+}
+
+export type Preparations = ReturnType<typeof openPreparations>;

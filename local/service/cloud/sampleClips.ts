@@ -1,0 +1,65 @@
+import { existsSync } from "node:fs";
+import { mkdir, rename, stat, truncate } from "node:fs/promises";
+import { dirname, extname } from "node:path";
+import { drawTestPicture } from "../../engine/testPicture";
+import { runFfmpeg, words } from "../../media/runFfmpeg";
+import { BEEP_EACH_SECOND } from "../../media/testFilm";
+
+const SIZE = { width: 640, height: 360 };
+export const SAMPLE_FPS = 25;
+
+export interface SampleClip {
+  seconds: number;
+  /** The number on its first frame, so that the pictures tell clips apart. */
+  firstNumber: number;
+  isDamaged?: boolean;
+}
+
+function numberedFrame({ firstNumber }: SampleClip, frame: number): Buffer {
+  const luma = SIZE.width * SIZE.height;
+  const { data } = drawTestPicture(SIZE, firstNumber + frame);
+  // A colour of its own for each clip.
+  const angle = firstNumber / 700;
+  const chroma = [Math.sin(angle), Math.cos(angle)].map((share) => Math.round(128 + 26 * share));
+  return Buffer.from(data.fill(chroma[0] ?? 128, luma, luma * 1.25).fill(chroma[1] ?? 128, luma * 1.25));
+}
+
+const INPUT = words(`-f rawvideo -pix_fmt yuv420p -s ${SIZE.width}x${SIZE.height} -r ${SAMPLE_FPS} -i -`);
+
+const making = new Map<string, Promise<void>>();
+
+/** Makes the clip unless it exists. The extension chooses the container. */
+export function makeClip(path: string, clip: SampleClip): Promise<void> {
+  if (existsSync(path)) return Promise.resolve();
+  const job = making.get(path) ?? encodeClip(path, clip).finally(() => making.delete(path));
+  making.set(path, job);
+  return job;
+}
+
+async function encodeClip(path: string, clip: SampleClip): Promise<void> {
+  const { seconds, isDamaged } = clip;
+  function* frames() {
+    for (let frame = 0; frame < seconds * SAMPLE_FPS; frame++) yield numberedFrame(clip, frame);
+  }
+  const isMxf = extname(path).toLowerCase() === ".mxf";
+  const codecs = isMxf
+    ? "-c:v mpeg2video -q:v 3 -g 12 -c:a pcm_s16le"
+    : "-c:v libx264 -preset ultrafast -g 50 -pix_fmt yuv420p -c:a aac -ac 2";
+  await mkdir(dirname(path), { recursive: true });
+  const unfinished = `${path}.part${extname(path)}`;
+  const audio = `-f lavfi -i ${BEEP_EACH_SECOND}:s=48000:d=${seconds}`;
+  await runFfmpeg([...INPUT, ...words(audio), ...words(codecs), unfinished], { input: frames() });
+  // The index of such a file stands at its end.
+  if (isDamaged) await truncate(unfinished, Math.floor((await stat(unfinished)).size / 2));
+  await rename(unfinished, path);
+}
+
+const THUMBNAIL_ARGS = words("-frames:v 1 -vf scale=240:-2 -q:v 4 -f mjpeg -");
+
+/** The middle frame of a clip that need not exist yet. */
+export const sampleThumbnail = (clip: SampleClip): Promise<Buffer> =>
+  runFfmpeg([...INPUT, ...THUMBNAIL_ARGS], {
+    input: [numberedFrame(clip, Math.floor((clip.seconds * SAMPLE_FPS) / 2))],
+  });
+
+export const thumbnailOfFilm = (path: string): Promise<Buffer> => runFfmpeg(["-i", path, ...THUMBNAIL_ARGS]);
