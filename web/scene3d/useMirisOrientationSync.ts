@@ -101,11 +101,14 @@ export function useMirisOrientationSync(
     initialCameraDistance: sync.initialCameraDistance,
     /** The last perspective that was shared. */
     readLastPerspective: () => sync.lastPerspective,
-    onModelOrientationLocalStart: sync.beginGesture,
-    onModelOrientationLocalEnd: sync.endTurn,
-    onModelOrientationEnd: sync.turned,
-    onCameraZoomLocalStart: sync.beginGesture,
-    onCameraZoomEnd: sync.zoomed,
+    /** For the scene viewer. */
+    gestures: {
+      onModelOrientationLocalStart: sync.beginGesture,
+      onModelOrientationLocalEnd: sync.endTurn,
+      onModelOrientationEnd: sync.turned,
+      onCameraZoomLocalStart: sync.beginGesture,
+      onCameraZoomEnd: sync.zoomed,
+    },
     resetPerspective: sync.resetPerspective,
   };
 }

@@ -3,6 +3,7 @@ import { DAMClient } from "../../playback/sync/damClient";
 import type { RoomWatermark, StreamEntry } from "../../realtime/events/streams";
 import { mutedAtom, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { StreamMode } from "../../stores/vocabulary";
 import { useFrameInterval } from "../../webrtc/frames/useFrameInterval";
 import { DrawingOverlay } from "../annotations/DrawingOverlay";
 import type { DrawingTool } from "../annotations/useDrawingControls";
@@ -16,6 +17,7 @@ import { useLiveSource } from "./live/useLiveSource";
 import type { PausedFrameControls } from "./live/useRealTimeFile";
 import { MarkedPicture } from "./MarkedPicture";
 import { StageCover } from "./StageCover";
+import { useSceneSource } from "./scene/useSceneSource";
 import type { RoomClient } from "./stageSource";
 import { decideStageState } from "./stageState";
 import { TapToPlayCover } from "./TapToPlayCover";
@@ -69,17 +71,19 @@ export const MainVideo = memo(function MainVideo({
   const isFile = client
     ? client instanceof DAMClient
     : activeStream !== undefined && isBufferedStream(activeStream);
+  const isScene = !isFile && activeStream?.streamType === StreamMode.Miris;
   const live = useLiveSource({
     ...input,
     client: client instanceof DAMClient ? null : client,
-    stream: isFile ? undefined : activeStream,
+    stream: isFile || isScene ? undefined : activeStream,
   });
   const file = useFileSource({
     ...input,
     client: client instanceof DAMClient ? client : null,
     stream: isFile ? activeStream : undefined,
   });
-  const source = isFile ? file : live.source;
+  const scene = useSceneSource(room.meetingId, isScene ? activeStream : undefined);
+  const source = isScene ? scene : isFile ? file : live.source;
   const { hasPicture, hasFailed, buffering, sourceKey, coverDelayMs, playhead } = source;
 
   const watchBlock = useAtomValue(watchBlockAtom);
@@ -124,9 +128,13 @@ export const MainVideo = memo(function MainVideo({
   return (
     <>
       {source.view && (
-        <MarkedPicture videoRef={videoRef} watermark={watermark} hasPicture={hasPicture}>
+        <MarkedPicture
+          videoRef={source.hasVideo === false ? null : videoRef}
+          watermark={watermark}
+          hasPicture={hasPicture}
+        >
           {source.view}
-          {hasPicture && (
+          {hasPicture && source.hasVideo !== false && (
             <DrawingOverlay
               key={`${roomId} ${sourceKey}`}
               videoRef={videoRef}

@@ -4,7 +4,8 @@ import type { RoomWatermark } from "../../realtime/events/streams";
 import { useWatermarkTamperGuard } from "./useWatermarkTamperGuard";
 
 interface MarkedPictureProps {
-  videoRef: RefObject<HTMLVideoElement | null>;
+  /** Null when the children draw the picture without a video element. */
+  videoRef: RefObject<HTMLVideoElement | null> | null;
   watermark: RoomWatermark | undefined;
   hasPicture: boolean;
   /** Holds the element of `videoRef`. */
@@ -16,13 +17,13 @@ interface MarkedPictureProps {
  * frames, all offered in the video's context menu, would show the video without it.
  */
 function useKeptInPage(
-  videoRef: RefObject<HTMLVideoElement | null>,
+  videoRef: RefObject<HTMLVideoElement | null> | null,
   isNeeded: boolean,
   hasPicture: boolean,
 ): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another video can be another element in the same ref
   useEffect(() => {
-    const video = videoRef.current;
+    const video = videoRef?.current;
     if (!video || !isNeeded) return;
     const refuse = (event: Event) => event.preventDefault();
     video.disablePictureInPicture = true;

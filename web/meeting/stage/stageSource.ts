@@ -31,6 +31,8 @@ export interface Buffering {
 export interface StageSource {
   /** Holds the element of `videoRef`. Null until there is something to play. */
   view: ReactNode;
+  /** False for a view that draws the picture itself, over the whole stage, and can't be drawn on. */
+  hasVideo?: boolean;
   /** Stands in place of the view, for a reason that waiting won't change. */
   notice?: ReactNode;
   /** Changes when the element gets another source. */

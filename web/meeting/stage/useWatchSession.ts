@@ -31,7 +31,7 @@ export function useWatchSession(picture: WatchedPicture | null, isShown: boolean
     cachedKey.current = null;
     session.start(
       latest.current,
-      isBack ? { startReason: "bfcache-restore" } : { timeToFirstFrameMs: Date.now() - keySince.current },
+      isBack ? { startReason: "bfcache-restore" } : { waitedMs: Date.now() - keySince.current },
     );
   }, [session, key, isShown, returns]);
 

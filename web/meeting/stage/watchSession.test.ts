@@ -40,7 +40,7 @@ const picture = (streamId: string, roomId = "1"): WatchedPicture => ({
   wsUrl: undefined,
   analytics: {},
 });
-const shown = { timeToFirstFrameMs: 5 };
+const shown = { waitedMs: 5 };
 
 test("a video that comes back in time is one visit; its stop says how often that was", () => {
   session.start(picture("a"), shown);

@@ -18,6 +18,8 @@ export interface WatchedPicture {
   analytics: EventProperties;
   /** Returns the key system of a protected stream, which may be known only after its first frame. */
   getDrmSystem?(): string | undefined;
+  /** False for a picture that arrives as a whole: the time until it is ready is reported, not its first frame's. */
+  hasFrames?: boolean;
 }
 
 interface Visit extends WatchedPicture {
@@ -56,7 +58,7 @@ export class WatchSession {
   constructor(private readonly deps: WatchSessionDeps = pageDeps) {}
 
   /** The key's video is on the stage. */
-  start(picture: WatchedPicture, timing: { startReason: string } | { timeToFirstFrameMs: number }): void {
+  start(picture: WatchedPicture, timing: { startReason: string } | { waitedMs: number }): void {
     if (this.visit?.key === picture.key) return;
     const waiting = this.waitingStop;
     if (waiting?.visit.key === picture.key && waiting.visit.roomId === picture.roomId) {
@@ -75,7 +77,9 @@ export class WatchSession {
         meetingRoomId: picture.meetingId,
         streamId: picture.streamId,
         region: regionOf(picture),
-        ...timing,
+        ...("startReason" in timing
+          ? timing
+          : { [picture.hasFrames === false ? "timeToReadyMs" : "timeToFirstFrameMs"]: timing.waitedMs }),
       }),
       { unloading: false },
     );

@@ -18,8 +18,11 @@ export const WATERMARK_TEXT_STYLE = {
 interface VisibleWatermarkOverlayProps {
   text?: string | null;
   position: WatermarkPosition;
-  /** The video lies in this element, which shares its container with the overlay and comes before it. */
-  videoRef: RefObject<HTMLVideoElement | null>;
+  /**
+   * The video lies in this element, which shares its container with the overlay and comes before it. Null for a
+   * picture that fills the container.
+   */
+  videoRef: RefObject<HTMLVideoElement | null> | null;
   /** Another word than the three sizes counts as "small". */
   size?: string;
   /** For small frames. */

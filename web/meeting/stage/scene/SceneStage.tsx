@@ -1,0 +1,62 @@
+import { useRef, useState } from "react";
+import type { StreamEntry } from "../../../realtime/events/streams";
+import { MirisPreviewControls } from "../../../scene3d/MirisPreviewControls";
+import { type CaptureScene, MirisSceneViewer } from "../../../scene3d/MirisSceneViewer";
+import { ScenePaused } from "../../../scene3d/ScenePaused";
+import { useMirisOrientationSync } from "../../../scene3d/useMirisOrientationSync";
+import { useMirisThumbnailCapture } from "./useMirisThumbnailCapture";
+
+export interface SceneStageProps {
+  stream: StreamEntry;
+  viewerKey: string;
+  assetId: string;
+}
+
+/** A 3D scene on the stage. One for each presentation: another room needs another `key`. */
+export function SceneStage({ stream: { roomId, mirisMetadata }, viewerKey, assetId }: SceneStageProps) {
+  const [isRendering, setRendering] = useState(true);
+  const ownDistance = useRef<number | null>(null);
+  const captureRef = useRef<CaptureScene>(null);
+  const sync = useMirisOrientationSync(roomId, mirisMetadata);
+  const { hostShared, canControl, followShared } = sync;
+  useMirisThumbnailCapture(captureRef, roomId, isRendering, assetId);
+
+  return (
+    <>
+      {isRendering ? (
+        <MirisSceneViewer
+          viewerKey={viewerKey}
+          uuid={assetId}
+          captureRef={captureRef}
+          enableRotate={sync.enableRotate}
+          enableZoom={sync.enableZoom}
+          initialOrientation={sync.initialOrientation}
+          initialCameraDistance={() => sync.initialCameraDistance() ?? ownDistance.current}
+          onCameraDistanceChange={(distance) => {
+            ownDistance.current = distance;
+          }}
+          {...sync.gestures}
+        />
+      ) : (
+        <ScenePaused title="Preview paused" text="Show preview to view the 3D scene again." />
+      )}
+      <MirisPreviewControls
+        className="right-6 bottom-[85px]"
+        renderEnabled={isRendering}
+        onToggleRender={() => setRendering(!isRendering)}
+        sync={
+          hostShared && canControl
+            ? {
+                checked: followShared,
+                onChange: sync.setFollowShared,
+                hint: "Follow the shared model rotation and 2D zoom. Turn off for a free local camera.",
+              }
+            : undefined
+        }
+        onReset={
+          isRendering && (!hostShared || canControl || !followShared) ? sync.resetPerspective : undefined
+        }
+      />
+    </>
+  );
+}

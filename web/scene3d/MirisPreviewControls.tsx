@@ -1,0 +1,88 @@
+import { Eye, Pause } from "lucide-react";
+import { Button } from "../ui/Button";
+import { Checkbox } from "../ui/Checkbox";
+import { mergeClassNames } from "../ui/mergeClassNames";
+import { Tooltip, TooltipContent, TooltipTrigger } from "../ui/Tooltip";
+
+interface MirisPreviewControlsProps {
+  renderEnabled: boolean;
+  onToggleRender: () => void;
+  /** Which preview it is, where the page could have two. */
+  previewName?: string;
+  /** Left out for those who can't choose. */
+  sync?: { checked: boolean; onChange: (checked: boolean) => void; hint: string };
+  onReset?: () => void;
+  isResetDisabled?: boolean;
+  className?: string;
+}
+
+/** A column of controls over a 3D scene. */
+export function MirisPreviewControls({
+  renderEnabled,
+  onToggleRender,
+  previewName = "preview",
+  sync,
+  onReset,
+  isResetDisabled,
+  className,
+}: MirisPreviewControlsProps) {
+  const toggleName = `${renderEnabled ? "Pause" : "Show"} ${previewName}`;
+  return (
+    <div
+      data-theme="dark"
+      className={mergeClassNames(
+        "absolute z-20 flex flex-col items-stretch rounded-md bg-glass p-0.5 text-ink",
+        className,
+      )}
+    >
+      <Hint text={toggleName}>
+        <Button
+          variant="ghost"
+          size="xs"
+          className="justify-start font-normal aria-pressed:bg-transparent aria-pressed:hover:bg-hover"
+          aria-label={toggleName}
+          aria-pressed={renderEnabled}
+          onClick={onToggleRender}
+        >
+          {renderEnabled ? <Pause size={12} fill="currentColor" /> : <Eye size={12} />}
+          {renderEnabled ? "Pause preview" : "Show preview"}
+        </Button>
+      </Hint>
+      {sync && (
+        <Hint text={sync.hint}>
+          <div className="flex h-6 items-center px-2">
+            <Checkbox
+              className="gap-1.5 text-body-xs"
+              label="Sync perspective mode"
+              checked={sync.checked}
+              onChange={sync.onChange}
+            />
+          </div>
+        </Hint>
+      )}
+      {onReset && (
+        <Hint text="Reset model orientation and 2D zoom to the default framed view">
+          <Button
+            variant="ghost"
+            size="xs"
+            className="justify-start font-normal"
+            aria-label="Reset perspective"
+            disabled={isResetDisabled}
+            onClick={onReset}
+          >
+            Reset
+          </Button>
+        </Hint>
+      )}
+    </div>
+  );
+}
+
+function Hint({ text, children }: { text: string; children: React.ReactNode }) {
+  return (
+    <Tooltip>
+      <TooltipTrigger asChild>{children}</TooltipTrigger>
+      <TooltipContent side="left">{text}</TooltipContent>
+    </Tooltip>
+  );
+}
