@@ -24,7 +24,9 @@ import { EmptyPreview, PreviewFrame } from "./PreviewFrame";
 import { PreviewOverlay } from "./PreviewOverlay";
 import { previewOverlayState } from "./previewRules";
 import type { PreviewTransport } from "./previewSource";
+import { SceneControlBar } from "./SceneControlBar";
 import { usePreviewVolume } from "./usePreviewVolume";
+import { useScenePreview } from "./useScenePreview";
 import { useScreensharePreview } from "./useScreensharePreview";
 
 interface VideoPreviewProps {
@@ -43,12 +45,21 @@ export function VideoPreview({ isOverlayHidden = false, onFileDrop }: VideoPrevi
   // A switch between two pipelines passes through a moment in which neither is live.
   const isLive = isScreensharing || isPublishing || isSwitching;
   const isLoading = useAtomValue(isStreamingLoadingAtom);
-  const isOn = useAtomValue(previewEnabledAtom) && !isLive;
+  const isScene = sourceType === "miris";
+  const isOn = (useAtomValue(previewEnabledAtom) && !isLive) || isScene;
   const volume = usePreviewVolume({ videoRef, previewEnabled: isOn });
+  const volumeControls = {
+    isMuted: volume.effectiveMuted,
+    volume: volume.effectiveMuted ? 0 : volume.volume,
+    onMuteToggle: volume.handleMuteToggle,
+    onVolumeChange: volume.handleVolumeChange,
+    onVolumeChangeEnd: volume.handleVolumeChangeEnd,
+  };
 
   const source = [
     useBufferedPreview(videoRef),
     useScreensharePreview(videoRef),
+    useScenePreview(),
     useEnginePreview(videoRef, isOn),
   ].find(Boolean);
 
@@ -79,18 +90,18 @@ export function VideoPreview({ isOverlayHidden = false, onFileDrop }: VideoPrevi
             </>
           ))}
       </PreviewFrame>
-      <Playbar
-        className="mt-1.5 mb-2"
-        transport={source?.transport}
-        sourceType={sourceType}
-        previewEnabled={isOn}
-        disabled={isLive || source?.isDisabled}
-        isMuted={volume.effectiveMuted}
-        volume={volume.effectiveMuted ? 0 : volume.volume}
-        onMuteToggle={volume.handleMuteToggle}
-        onVolumeChange={volume.handleVolumeChange}
-        onVolumeChangeEnd={volume.handleVolumeChangeEnd}
-      />
+      {isScene ? (
+        <SceneControlBar className="mt-1.5 mb-2" {...volumeControls} />
+      ) : (
+        <Playbar
+          className="mt-1.5 mb-2"
+          transport={source?.transport}
+          sourceType={sourceType}
+          previewEnabled={isOn}
+          disabled={isLive || source?.isDisabled}
+          {...volumeControls}
+        />
+      )}
     </div>
   );
 }

@@ -1,0 +1,46 @@
+import { Box } from "lucide-react";
+import { LazyScene } from "../../scene3d/LazyScene";
+import { useMirisViewerKey } from "../../scene3d/useMirisViewerKey";
+import { isMirisStreamingAtom, publisherRoomIdAtom } from "../../stores/activityState";
+import { useAtomValue } from "../../stores/sharedStore";
+import { selectedSourceTypeAtom } from "../../streaming/store/selectedSource";
+import { Spinner } from "../../ui/Spinner";
+import { NO_OVERLAY } from "./previewRules";
+import type { PreviewSource } from "./previewSource";
+
+const loadPreview = async () => (await import("../../scene3d/MirisStreamPreview")).MirisStreamPreview;
+
+/** The presented 3D scene, as the viewers see it. Null while another kind of source is selected. */
+export function useScenePreview(): PreviewSource | null {
+  const isSelected = useAtomValue(selectedSourceTypeAtom) === "miris";
+  const isLive = useAtomValue(isMirisStreamingAtom);
+  const publisherRoomId = useAtomValue(publisherRoomIdAtom);
+  const roomId = isSelected && isLive ? publisherRoomId : null;
+  const { viewerKey, assetId } = useMirisViewerKey(roomId, isSelected);
+  if (!isSelected) return null;
+  return {
+    hasVideo: false,
+    isAutoplaying: false,
+    overlay: NO_OVERLAY,
+    isDisabled: true,
+    replacement: !roomId ? (
+      <ReadyScene />
+    ) : viewerKey && assetId ? (
+      <LazyScene key={roomId} load={loadPreview} props={{ viewerKey, assetId, roomId }} />
+    ) : (
+      <div className="grid size-full place-items-center">
+        <Spinner size={48} />
+      </div>
+    ),
+  };
+}
+
+function ReadyScene() {
+  return (
+    <div className="flex size-full flex-col items-center justify-center gap-1 px-6 text-center text-body-sm text-ink-muted">
+      <Box size={32} strokeWidth={1.25} aria-hidden />
+      <h2 className="text-body-md font-semibold text-ink">Ready to present</h2>
+      <p>Click Start presenting to stream this 3D scene to the meeting room.</p>
+    </div>
+  );
+}

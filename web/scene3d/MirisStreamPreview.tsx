@@ -1,0 +1,129 @@
+import { useEffect, useRef, useState } from "react";
+import { sceneEvents } from "../realtime/events/scenes";
+import { onEvents } from "../realtime/onEvents";
+import { getSocket } from "../realtime/socket";
+import { useCurrentSocket } from "../realtime/useCurrentSocket";
+import { sharedStore, useAtomValue } from "../stores/sharedStore";
+import { SourceType } from "../stores/vocabulary";
+import { selectedSourceAtom } from "../streaming/store/selectedSource";
+import { streamingStoreActions } from "../streaming/store/streamingStoreActions";
+import { toast } from "../ui/toast";
+import { MirisPreviewControls } from "./MirisPreviewControls";
+import { MirisSceneViewer } from "./MirisSceneViewer";
+import { isDistance } from "./orientationRegistry";
+import { ScenePaused } from "./ScenePaused";
+import { SYNC_FAILURE, useMirisOrientationSync } from "./useMirisOrientationSync";
+
+/** After that, a switch of the shared perspective stands without the service's word. */
+const SHARED_CONTROL_CONFIRM_TIMEOUT_MS = 5000;
+const SWITCH_CONTEXT = "shared-orientation-control";
+
+export interface MirisStreamPreviewProps {
+  viewerKey: string;
+  assetId: string;
+  /** The room of the presentation; another one needs another `key`. */
+  roomId: string;
+}
+
+function setSharedControl(isShared: boolean): void {
+  const source = sharedStore.get(selectedSourceAtom);
+  if (source?.type !== SourceType.Miris) return;
+  streamingStoreActions.setSelectedSource({ ...source, mirisSharedOrientationControl: isShared });
+}
+
+/** The presenter's own view of the scene that they present. It is always in control. */
+export function MirisStreamPreview({ viewerKey, assetId, roomId }: MirisStreamPreviewProps) {
+  const source = useAtomValue(selectedSourceAtom);
+  const isShared = source?.mirisSharedOrientationControl === true;
+  const [isRendering, setRendering] = useState(true);
+  const ownDistance = useRef<number | null>(null);
+  const pending = useRef<{ isShared: boolean; timer: ReturnType<typeof setTimeout> } | null>(null);
+  const settle = () => {
+    clearTimeout(pending.current?.timer);
+    pending.current = null;
+  };
+
+  const sync = useMirisOrientationSync(
+    roomId,
+    { assetId, sharedOrientationControl: isShared },
+    {
+      allowControl: true,
+      onError(_message, context) {
+        const refused = pending.current;
+        if (context !== SWITCH_CONTEXT || !refused) return;
+        settle();
+        setSharedControl(!refused.isShared);
+      },
+    },
+  );
+
+  const socket = useCurrentSocket();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `settle` only uses a ref
+  useEffect(() => {
+    if (!socket) return;
+    return onEvents(socket, sceneEvents.toPage, {
+      "miris-shared-orientation-control": (change) => {
+        const isAwaited = change.sharedOrientationControl === pending.current?.isShared;
+        if (change.roomId === roomId && isAwaited) settle();
+      },
+    });
+  }, [socket, roomId]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
+  useEffect(() => settle, []);
+
+  function switchShared(next: boolean): void {
+    const connection = getSocket();
+    if (!connection) {
+      toast.error(SYNC_FAILURE.title, "Not connected to the meeting", { group: SYNC_FAILURE.group });
+      return;
+    }
+    settle();
+    pending.current = { isShared: next, timer: setTimeout(settle, SHARED_CONTROL_CONFIRM_TIMEOUT_MS) };
+    // At once: the box and the view don't wait for the service.
+    setSharedControl(next);
+    const { orientation, distance = ownDistance.current } = sync.readLastPerspective();
+    connection.emit("miris-shared-orientation-control", {
+      roomId,
+      sharedOrientationControl: next,
+      ...(next && orientation && { orientation }),
+      ...(next && isDistance(distance) && { cameraDistance: distance }),
+    });
+  }
+
+  return (
+    <>
+      {isRendering ? (
+        <MirisSceneViewer
+          viewerKey={viewerKey}
+          uuid={assetId}
+          enableRotate={sync.enableRotate}
+          enableZoom={sync.enableZoom}
+          initialOrientation={sync.initialOrientation}
+          initialCameraDistance={() => sync.initialCameraDistance() ?? ownDistance.current}
+          onCameraDistanceChange={(distance) => {
+            ownDistance.current = distance;
+          }}
+          {...sync.gestures}
+        />
+      ) : (
+        <ScenePaused
+          title="Asset loaded"
+          text="Desktop preview paused. Return to Zoom, Teams, or Meet to view the 3D scene."
+        />
+      )}
+      <MirisPreviewControls
+        className="top-2 right-2"
+        previewName="desktop preview"
+        renderEnabled={isRendering}
+        onToggleRender={() => setRendering(!isRendering)}
+        sync={{
+          checked: isShared,
+          onChange: switchShared,
+          hint: "When enabled, presenters share model rotation and 2D zoom for everyone watching this stream.",
+        }}
+        onReset={sync.resetPerspective}
+        isResetDisabled={!isRendering}
+      />
+    </>
+  );
+}

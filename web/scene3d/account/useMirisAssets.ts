@@ -1,0 +1,76 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+import { apiErrorMessage, isUnauthorizedError } from "../../api/errors";
+import { mirisApi } from "../../api/mirisApi";
+import type { MirisAsset } from "../../api/types";
+import { errorMessage } from "../../lib/errorMessage";
+
+const SEARCH_SETTLE_MS = 300;
+
+interface AssetList {
+  assets: MirisAsset[];
+  nextCursor: string | null;
+  /** The page that is under way. */
+  loading: "first" | "next" | null;
+  error: string | null;
+  /** The account's session has ended. */
+  authFailed: boolean;
+}
+
+const EMPTY: AssetList = { assets: [], nextCursor: null, loading: null, error: null, authFailed: false };
+
+/** The assets of the connected account, page by page. */
+export function useMirisAssets({ enabled = true }: { enabled?: boolean } = {}) {
+  const [list, setList] = useState(EMPTY);
+  const [searchQuery, setSearchQuery] = useState("");
+  /** A newer request makes the responses of older ones worthless. */
+  const latest = useRef(0);
+
+  const load = useCallback(async (query: string, cursor?: string) => {
+    latest.current += 1;
+    const request = latest.current;
+    const loading = cursor ? "next" : "first";
+    setList((held) => ({ ...held, loading, error: null, authFailed: false }));
+    const search = query.trim() || undefined;
+    try {
+      const { items = [], next_cursor } = await mirisApi.listAssets({ cursor, search });
+      if (request !== latest.current) return;
+      setList((held) => ({
+        ...EMPTY,
+        assets: cursor ? [...held.assets, ...items] : items,
+        nextCursor: next_cursor || null,
+      }));
+    } catch (failure) {
+      if (request !== latest.current) return;
+      const error = apiErrorMessage(failure) ?? errorMessage(failure, "Failed to load Miris assets");
+      const authFailed = isUnauthorizedError(failure);
+      setList((held) => ({ ...(cursor ? held : EMPTY), loading: null, error, authFailed }));
+    }
+  }, []);
+
+  useEffect(() => {
+    if (!enabled) return;
+    const timer = setTimeout(() => void load(searchQuery), SEARCH_SETTLE_MS);
+    return () => {
+      clearTimeout(timer);
+      latest.current += 1;
+    };
+  }, [enabled, searchQuery, load]);
+
+  const { assets, nextCursor, loading, error, authFailed } = list;
+  return {
+    assets,
+    loading: loading === "first",
+    paginationLoading: loading === "next",
+    error,
+    authFailed,
+    hasMore: nextCursor !== null,
+    searchQuery,
+    setSearchQuery,
+    loadMore() {
+      if (enabled && nextCursor && !loading) void load(searchQuery, nextCursor);
+    },
+    refresh() {
+      if (enabled) void load(searchQuery);
+    },
+  };
+}
