@@ -1,4 +1,4 @@
-import type { ComponentType } from "react";
+import { type ComponentType, lazy } from "react";
 import type { AppIntegration } from "../../sources/cloud/integrations/useOfferedIntegrations";
 
 export interface IntegrationPanelProps {
@@ -7,4 +7,6 @@ export interface IntegrationPanelProps {
 }
 
 /** What each integration shows in the console's right column. Loaded when it is opened. */
-export const INTEGRATION_PANELS: Partial<Record<AppIntegration, ComponentType<IntegrationPanelProps>>> = {};
+export const INTEGRATION_PANELS: Partial<Record<AppIntegration, ComponentType<IntegrationPanelProps>>> = {
+  miris: lazy(() => import("./MirisIntegrationPanel")),
+};

@@ -21,6 +21,7 @@ import {
   SelectedWindowRow,
 } from "./SelectedCaptureRow";
 import { SelectedFileRow } from "./SelectedFileRow";
+import { SelectedSceneRow } from "./SelectedSceneRow";
 import { useSourceOptions } from "./useSourceOptions";
 
 /** How each kind of source shows that it is selected. Premiere marks its own entry instead. */
@@ -30,6 +31,7 @@ const SELECTED_ROWS: Partial<Record<SourceType, ComponentType<SelectedRowProps>>
   screen: SelectedScreenRow,
   file: SelectedFileRow,
   dam: SelectedFileRow,
+  miris: SelectedSceneRow,
 };
 
 const hasLocalFilesAtom = atom((get) => get(localFileRowsAtom).length > 0);

@@ -4,6 +4,7 @@ import { ProviderIcon } from "../../../ui/ProviderIcon";
 import { providerStatusSubtitle, useProviderStatus } from "../connection/providerStatus";
 import { PROVIDER_LABELS, type StorageProvider } from "../providers";
 import { IntegrationRow } from "./IntegrationRow";
+import { MirisRow } from "./MirisRow";
 import type { AppIntegration } from "./useOfferedIntegrations";
 
 export interface AppIntegrationRowProps {
@@ -43,4 +44,4 @@ export function StorageRow({ damType, onOpen }: AppIntegrationRowProps & { damTy
 /** How the integrations beside cloud storage stand in the list; `useOfferedIntegrations` says which do. */
 export const INTEGRATION_ROWS: Partial<
   Record<Exclude<AppIntegration, StorageProvider>, ComponentType<AppIntegrationRowProps>>
-> = { tessavonstudio: StudioRow };
+> = { tessavonstudio: StudioRow, miris: MirisRow };

@@ -27,7 +27,8 @@ export function useOfferedIntegrations(): OfferedIntegrations {
   const { data: defaults } = useEffectiveFeatureDefaults(slug);
   const enabled = useEnabledDamTypes();
   const { mode } = useFileBufferMode();
-  const cloud = cloudStorageOptionState(useSourceAvailability(), mode);
+  const options = useSourceAvailability();
+  const cloud = cloudStorageOptionState(options, mode);
   const isDrmEnforced = useAtomValue(drmEnforcedAtom);
   const isWorkspaceLoaded = workspace !== undefined;
 
@@ -35,16 +36,18 @@ export function useOfferedIntegrations(): OfferedIntegrations {
   // The studio streams in real time, which carries no DRM.
   const hasStudio =
     isWorkspaceLoaded && defaults !== undefined && defaults.studioEnabled !== false && !isDrmEnforced;
+  const hasMiris = isWorkspaceLoaded && options.miris.status !== "hidden";
   return {
     isLoading,
     offered: [
       ...(hasStudio ? [IntegrationPanel.TessavonStudio] : []),
       ...(cloud.status === "hidden" ? [] : providers),
+      ...(hasMiris ? [IntegrationPanel.Miris] : []),
     ],
     state: appIntegrationsState(cloud, {
       isWorkspaceLoaded,
       hasAnyCloudProvider: providers.length > 0,
-      hasOthers: hasStudio,
+      hasOthers: hasStudio || hasMiris,
     }),
   };
 }

@@ -1,0 +1,25 @@
+import { X } from "lucide-react";
+import { MirisLogo } from "../../scene3d/account/MirisLogo";
+import { IconButton } from "../../ui/IconButton";
+import { ListRow, ListTile } from "../../ui/ListRow";
+import type { SelectedRowProps } from "./SelectedCaptureRow";
+
+export function SelectedSceneRow({ source, onRemove }: SelectedRowProps) {
+  return (
+    <ListRow
+      current
+      tile={
+        <ListTile>
+          <MirisLogo />
+        </ListTile>
+      }
+      name={source.mirisAssetName?.trim() || source.mirisAssetUuid || "3D asset"}
+      more="Streamable"
+      actions={
+        <IconButton label="Remove 3D asset" onClick={onRemove}>
+          <X size={16} />
+        </IconButton>
+      }
+    />
+  );
+}
