@@ -41,11 +41,13 @@ export function relayPerspectives({ channel, meetings, faults }: PerspectiveDeps
     });
     return permissionRole === "admin" || canPresent;
   };
+  /** Counts only what is relayed: a page that repeats refused updates gets through. */
   const isTooFast = (connection: Connection) => {
     const now = Date.now();
     const recent = (sentAt.get(connection) ?? []).filter((at) => now - at < 1000);
+    if (recent.length >= UPDATES_PER_SECOND) return true;
     sentAt.set(connection, [...recent, now]);
-    return recent.length >= UPDATES_PER_SECOND;
+    return false;
   };
   const stampAfter = (last: number | null | undefined) => Math.max(Date.now(), (last ?? 0) + 1);
 
