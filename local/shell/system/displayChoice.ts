@@ -27,6 +27,10 @@ function markWindow(windowId: string): void {
   restoreTitle();
   const title = run("xdotool", ["getwindowname", windowId]).trimEnd();
   setTitle(windowId, CHOSEN_TITLE);
+  // A window manager sets this; the browser offers no window without it, and would wait for this one forever.
+  if (!run("xprop", ["-id", windowId, "WM_STATE"]).includes("window state")) {
+    run("xprop", ["-id", windowId, "-f", "WM_STATE", "32c", "-set", "WM_STATE", "1"]);
+  }
   const limit = setTimeout(() => restoreTitle(), RESTORE_WITHIN_MS);
   restoreTitle = () => {
     clearTimeout(limit);

@@ -91,7 +91,7 @@ export function UserMenu({ onLogout }: { onLogout?: () => void }) {
         open={isInSettings}
         onOpenChange={setInSettings}
         bufferOptions={workspace ? ["s3"] : []}
-        appWindowBufferOptions={[]}
+        appWindowBufferOptions={workspace ? ["buffer", "never"] : []}
         drmBufferedScreenshare={workspace !== undefined}
         forensicScreenshare={workspace !== undefined}
         hideBufferSettings={workspace?.type !== "personal"}

@@ -37,7 +37,7 @@ export function useSourceOptions(): SourceOptions {
 
   const choice = screenshareOptionState(states, {
     webrtcAvailable: true,
-    bufferedAvailable: false,
+    bufferedAvailable: true,
     preferred,
   });
   const screenshare = choice?.state ?? HIDDEN;
