@@ -16,6 +16,14 @@ export async function openConsole(harness: Harness, page: Page, email: string) {
   /** A file's row; a long name is shown in two pieces. */
   const fileRow = (path: string, within: Page | Locator = page) =>
     within.getByRole("button").filter({ hasText: basename(path) });
+  async function chooseSetting(name: RegExp, choice: RegExp) {
+    await button("Account").click();
+    await page.getByRole("menuitem", { name: "Settings" }).click();
+    await button(name).click();
+    await page.getByRole("menuitemradio", { name: choice }).click();
+    await page.getByRole("menu").waitFor({ state: "detached" });
+    await button("Save").click();
+  }
   return {
     page,
     button,
@@ -48,14 +56,11 @@ export async function openConsole(harness: Harness, page: Page, email: string) {
       await session.detach();
     },
     /** Chooses how new files are delivered, in the personal workspace's settings. */
-    async setBuffering(isBuffered: boolean) {
-      await button("Account").click();
-      await page.getByRole("menuitem", { name: "Settings" }).click();
-      await button(/^Buffer files/).click();
-      await page.getByRole("menuitemradio", { name: isBuffered ? /Buffer with S3/ : /Never buffer/ }).click();
-      await page.getByRole("menu").waitFor({ state: "detached" });
-      await button("Save").click();
-    },
+    setBuffering: (isBuffered: boolean) =>
+      chooseSetting(/^Buffer files/, isBuffered ? /Buffer with S3/ : /Never buffer/),
+    /** Chooses how windows and screens are delivered. */
+    setScreenshareBuffering: (isBuffered: boolean) =>
+      chooseSetting(/^App window buffering/, isBuffered ? /Default with buffer/ : /Never buffer/),
     /** Steps the preview of the selected file; backward for a negative count. */
     async stepPreview(frames: number) {
       const step = button(frames < 0 ? "Step backward one frame" : "Step forward one frame");
