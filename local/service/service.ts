@@ -12,6 +12,7 @@ import type { Recorder } from "./core/recorder";
 import type { ContentKeys } from "./drm/contentKeys";
 import type { LocalFiles } from "./media/localFiles";
 import type { MediaTokens } from "./media/mediaTokens";
+import type { PresentableFiles } from "./media/presentableFiles";
 import type { GatewayAccess } from "./meeting/gatewayAccess";
 import type { Meetings } from "./meeting/meetingArea";
 import type { StartPage } from "./pages/startPage";
@@ -52,6 +53,8 @@ export interface Service {
   cloud: Cloud;
   mediaTokens: MediaTokens;
   localFiles: LocalFiles;
+  /** Of every kind of storage. */
+  files: PresentableFiles;
   contentKeys: ContentKeys;
   bucket: Bucket;
   uploads: Uploads;

@@ -29,6 +29,7 @@ import { protectedPage } from "./drm/protectedPage";
 import { openLocalFiles } from "./media/localFiles";
 import { mediaRoutes } from "./media/mediaRoutes";
 import { openMediaTokens } from "./media/mediaTokens";
+import { findLocalFile, openPresentableFiles } from "./media/presentableFiles";
 import { openGatewayAccess } from "./meeting/gatewayAccess";
 import { gatewayRoutes } from "./meeting/gatewayRoutes";
 import { openMeetings } from "./meeting/meetingArea";
@@ -112,7 +113,10 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   const gateway = openGatewayAccess(options.gateway);
   const localFiles = openLocalFiles(tables, join(options.dataDir, "media"));
   const contentKeys = openContentKeys(tables);
-  const meetings = openMeetings({ tables, channel, people, workspaces, localFiles, gateway });
+  const files = openPresentableFiles();
+  files.addKind(findLocalFile(localFiles));
+  localFiles.onChange(files.noteChange);
+  const meetings = openMeetings({ tables, channel, people, workspaces, files, gateway });
   let origin = "";
   const bucketAccess = tables.table<{ secret: string; port?: number }>("bucket");
   const { secret, port: preferredPort } = bucketAccess.get("current") ?? { secret: newToken() };
@@ -138,6 +142,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
     tables,
     bucket,
     contentKeys,
+    files,
     folder: join(options.dataDir, "channels"),
     origin: () => origin,
   });
@@ -169,6 +174,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
     }),
     mediaTokens,
     localFiles,
+    files,
     contentKeys,
     bucket,
     uploads,
@@ -177,7 +183,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
     channels,
     gatewayTokens: { lifeSeconds: 3600 },
     meetings,
-    playback: openPlayback({ channel, meetings, workspaces, localFiles }),
+    playback: openPlayback({ channel, meetings, workspaces, files }),
     presenters,
     livePresenters: openLivePresenters({ presenters, gateway, seats: meetings.seats }),
     scenes: openScenes({ tables, channel, meetings, dataDir: options.dataDir }),

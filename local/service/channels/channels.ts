@@ -4,10 +4,12 @@ import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { isDrmMediaPackageAsset } from "../../../web/analytics/drmAssets";
 import type { ChannelProbe, MediaPackageChannel } from "../../../web/api/mediaPackageApi";
+import { DamType, PlaybackMode } from "../../../web/stores/vocabulary";
 import type { Bucket } from "../../bucket/startBucket";
 import type { JsonTables } from "../core/jsonTables";
 import { notFound, Refusal } from "../core/refusal";
-import type { ContentKeys } from "../drm/contentKeys";
+import { type ContentKeys, drmConfigOf } from "../drm/contentKeys";
+import type { PresentableFiles } from "../media/presentableFiles";
 import { type PushedPlaylist, parsePushedPlaylist, totalSeconds } from "./egress";
 
 const CHANNELS_PER_PERSON = 5;
@@ -43,6 +45,7 @@ interface ChannelsDeps {
   tables: JsonTables;
   bucket: Bucket;
   contentKeys: ContentKeys;
+  files: PresentableFiles;
   /** Below the bucket's root. */
   folder: string;
   origin(): string;
@@ -53,7 +56,7 @@ export type Channels = ReturnType<typeof openChannels>;
 export const egressPathOf = (channelId: string) => `/out/v1/${channelId}/`;
 
 /** Stands in for the packager: each channel serves the segments and the playlist that were pushed into it. */
-export function openChannels({ tables, bucket, contentKeys, folder, origin }: ChannelsDeps) {
+export function openChannels({ tables, bucket, contentKeys, files, folder, origin }: ChannelsDeps) {
   const table = tables.table<Channel>("channels");
   const faults = new Map<string, ChannelFaults>();
   const fileOf = ({ channelId }: Channel, name = "") => join(folder, channelId, name);
@@ -63,7 +66,9 @@ export function openChannels({ tables, bucket, contentKeys, folder, origin }: Ch
   function update(channel: Channel, patch: Partial<Channel>): void {
     // It may have been released while the request's body was read.
     const current = table.get(channel.channelId);
-    if (current) table.set(channel.channelId, { ...current, ...patch });
+    if (!current) return;
+    table.set(channel.channelId, { ...current, ...patch });
+    files.noteChange(channel.ownerId);
   }
 
   function isArmed({ channelId, ownerId, configuredAt }: Channel): boolean {
@@ -75,12 +80,59 @@ export function openChannels({ tables, bucket, contentKeys, folder, origin }: Ch
 
   const served = (channel: Channel) => (channel.hasMaster && isArmed(channel) ? channel.playlist : undefined);
 
+  function describe(channel: Channel): MediaPackageChannel {
+    const { channelId, fileId, fileName, status, thumbnailUrl, metadataDuration, playlist } = channel;
+    const url = new URL(`${egressPathOf(channelId)}index.m3u8`, origin());
+    if (playlist) {
+      const endMs = playlist.startMs + totalSeconds(playlist.segments) * 1000;
+      url.searchParams.set("start", new Date(playlist.startMs).toISOString());
+      if (status === "ready") url.searchParams.set("end", new Date(endMs).toISOString());
+    }
+    return {
+      channelId,
+      fileId,
+      fileName,
+      source: channel.source ?? "local",
+      status,
+      thumbnailUrl,
+      metadataDuration,
+      segmentDurationSeconds: channel.segmentSeconds,
+      directPlaybackUrl: url.href,
+      cloudfrontPlaybackUrl: url.href,
+      directPreviewUrl: url.href,
+    };
+  }
+
+  files.addKind(({ userId, drmHardware = false }, { damType, assetId }) => {
+    const channel = damType === DamType.MEDIAPACKAGE ? table.get(assetId) : undefined;
+    if (channel?.ownerId !== userId) return undefined;
+    const { directPlaybackUrl: url = "" } = describe(channel);
+    const servedSeconds = totalSeconds(served(channel)?.segments ?? []);
+    const sealed = channel.status === "ready";
+    const isProtected = isDrmMediaPackageAsset(assetId);
+    return {
+      media: {
+        assetId,
+        damType,
+        manifestUrls: { high: url, low: url },
+        mode: PlaybackMode.REMUX,
+        duration: sealed ? servedSeconds : channel.metadataDuration,
+        drmProtected: isProtected,
+        ...(isProtected && { drmConfig: drmConfigOf(drmHardware) }),
+      },
+      mediaPath: egressPathOf(assetId),
+      sealed,
+      availableUntil: sealed ? undefined : servedSeconds,
+    };
+  });
+
   return {
     faults,
     fileOf,
     listOf,
     update,
     served,
+    describe,
     find: (channelId: string) => table.get(channelId),
     /** Undefined for a clear channel. */
     keyOf: (channel: Channel) => contentKeys.find(assetOf(channel)),
@@ -160,29 +212,6 @@ export function openChannels({ tables, bucket, contentKeys, folder, origin }: Ch
         segmentCount,
         hasEndList: isClosed,
         outOfSpec: false,
-      };
-    },
-
-    describe(channel: Channel): MediaPackageChannel {
-      const { channelId, fileId, fileName, status, thumbnailUrl, metadataDuration, playlist } = channel;
-      const url = new URL(`${egressPathOf(channelId)}index.m3u8`, origin());
-      if (playlist) {
-        const endMs = playlist.startMs + totalSeconds(playlist.segments) * 1000;
-        url.searchParams.set("start", new Date(playlist.startMs).toISOString());
-        if (status === "ready") url.searchParams.set("end", new Date(endMs).toISOString());
-      }
-      return {
-        channelId,
-        fileId,
-        fileName,
-        source: channel.source ?? "local",
-        status,
-        thumbnailUrl,
-        metadataDuration,
-        segmentDurationSeconds: channel.segmentSeconds,
-        directPlaybackUrl: url.href,
-        cloudfrontPlaybackUrl: url.href,
-        directPreviewUrl: url.href,
       };
     },
   };

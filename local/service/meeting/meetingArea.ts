@@ -1,7 +1,7 @@
 import type { EventChannel } from "../channel/eventChannel";
 import type { JsonTables } from "../core/jsonTables";
 import { notFound, Refusal } from "../core/refusal";
-import type { LocalFiles } from "../media/localFiles";
+import type { PresentableFiles } from "../media/presentableFiles";
 import type { People } from "../people/people";
 import type { Caller } from "../people/sessions";
 import { ingestPathOf, screensharePathOf } from "../screenshares/sharePaths";
@@ -24,11 +24,11 @@ interface MeetingDeps {
   channel: EventChannel;
   people: People;
   workspaces: Workspaces;
-  localFiles: LocalFiles;
+  files: PresentableFiles;
   gateway: GatewayAccess;
 }
 
-export function openMeetings({ tables, channel, people, workspaces, localFiles, gateway }: MeetingDeps) {
+export function openMeetings({ tables, channel, people, workspaces, files, gateway }: MeetingDeps) {
   const book = openMeetingBook(tables);
   const attendance = openAttendance(channel);
   // Before anybody asks what the newcomer may do: the first one becomes the admin.
@@ -79,9 +79,9 @@ export function openMeetings({ tables, channel, people, workspaces, localFiles, 
     mediaPathFor(caller: Caller, id: string): string {
       const seat = watchableSeat(caller, id);
       if (seat.ingest) return screensharePathOf(seat);
-      if (!seat.damOptions) throw notFound("Stream not found");
-      // The clear copy and the thumbnails of a protected file lie in the same folder.
-      return `${localFiles.pathOf(seat.userId, seat.damOptions.assetId)}${seat.drmEnabled ? "hls/enc/" : ""}`;
+      const file = seat.damOptions && files.find(seat, seat.damOptions);
+      if (!file) throw notFound("Stream not found");
+      return file.mediaPath;
     },
     /** Where this caller sends their own buffered screenshare. */
     ingestPathFor(caller: Caller, streamId: string): string {

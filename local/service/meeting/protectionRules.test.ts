@@ -16,6 +16,12 @@ it.each<[string, RequestedProtection, FeatureDefaults, string | undefined]>([
     drmAlways,
     undefined,
   ],
+  [
+    "a file prepared without protection",
+    { streamType: "dam", damType: "mediapackage", isPlainFile: true },
+    drmAlways,
+    "drm_required",
+  ],
   ["a window with DRM", { drmEnabled: true }, {}, "drm_unsupported_for_source"],
   ["both protections", { drmEnabled: true, forensicWatermarkEnabled: true }, {}, "drm_forensic_exclusive"],
   [

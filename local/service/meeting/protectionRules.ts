@@ -24,7 +24,7 @@ export function protectionRefusal(wish: RequestedProtection, defaults: FeatureDe
   if (isDrm && wish.isPlainFile) return "drm_unavailable_for_file";
   if (isForensic && !isRealTime && !isBufferedScreen) return "forensic_unsupported_for_source";
   if (defaults.drmDefault === "always" || defaults.drmDefault === "hardware_always") {
-    return isDrm || (isFile && isPreparedElsewhere) ? undefined : "drm_required";
+    return isDrm || (isFile && isPreparedElsewhere && !wish.isPlainFile) ? undefined : "drm_required";
   }
   if (defaults.forensicWatermarkDefault === "always" && !isForensic) return "forensic_required";
   return undefined;

@@ -5,6 +5,7 @@ import { DamType, StreamMode } from "../../../web/stores/vocabulary";
 import { callerOf, requireUser } from "../core/callerOf";
 import { readInput } from "../core/readInput";
 import { notFound, Refusal } from "../core/refusal";
+import type { FileRef } from "../media/presentableFiles";
 import type { Service } from "../service";
 import { PERSONAL_SLUG } from "../workspaces/workspaces";
 import { protectionRefusal } from "./protectionRules";
@@ -42,12 +43,12 @@ const PresentCheckInput = z.object({
   workspaceSlug: z.string().nullish(),
 });
 
-export function seatRoutes(app: FastifyInstance, { sessions, workspaces, meetings, localFiles }: Service) {
+export function seatRoutes(app: FastifyInstance, { sessions, workspaces, meetings, files }: Service) {
   const { seats, consoles } = meetings;
 
-  const isPlainFile = (ownerId: string, wish: { damType: string; assetId: string }) => {
-    const file = localFiles.findOf(ownerId, wish);
-    return file !== undefined && !file.drmProtected;
+  const isPlainFile = (userId: string, ref: FileRef) => {
+    const file = files.find({ userId }, ref);
+    return file !== undefined && !file.media.drmProtected;
   };
 
   /** The workspace a presentation belongs to; undefined for the personal one. */
@@ -79,13 +80,16 @@ export function seatRoutes(app: FastifyInstance, { sessions, workspaces, meeting
     const streamType = wish.streamType ?? StreamMode.WebRTC;
     const workspace = workspaceFor(id, wish);
     const workspaceSlug = workspace?.slug ?? PERSONAL_SLUG;
-    const drmEnabled = wish.drmEnabled ?? false;
+    const file = wish.damOptions ?? undefined;
+    const isPlain = file !== undefined && isPlainFile(id, file);
+    // A channel's protection was settled when it was claimed, and the request says nothing about it.
+    const drmEnabled = file?.damType === DamType.MEDIAPACKAGE ? !isPlain : (wish.drmEnabled ?? false);
 
     const code = protectionRefusal(
       {
         streamType,
-        damType: wish.damOptions?.damType,
-        isPlainFile: wish.damOptions ? isPlainFile(id, wish.damOptions) : false,
+        damType: file?.damType,
+        isPlainFile: isPlain,
         drmEnabled,
         forensicWatermarkEnabled: wish.forensicWatermarkEnabled,
       },
@@ -108,7 +112,7 @@ export function seatRoutes(app: FastifyInstance, { sessions, workspaces, meeting
       drmEnabled,
       drmHardware: wish.drmHardware === true || workspace?.defaults.drmDefault === "hardware_always",
       forensicWatermarkEnabled: wish.forensicWatermarkEnabled,
-      damOptions: wish.damOptions ?? undefined,
+      damOptions: file,
       mirisOptions: wish.mirisOptions ?? undefined,
     });
     return {

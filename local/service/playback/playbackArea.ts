@@ -9,7 +9,7 @@ import {
 import { streamEvents, type WebrtcPlaybackState } from "../../../web/realtime/events/streams";
 import { SourceType, StreamMode } from "../../../web/stores/vocabulary";
 import type { Connection, EventChannel } from "../channel/eventChannel";
-import type { LocalFiles } from "../media/localFiles";
+import type { FileRef, PresentableFile, PresentableFiles } from "../media/presentableFiles";
 import type { Meetings } from "../meeting/meetingArea";
 import { protectionRefusal } from "../meeting/protectionRules";
 import type { Seat } from "../meeting/seats";
@@ -17,21 +17,20 @@ import type { Workspaces } from "../workspaces/workspaces";
 import { openControlGrants } from "./controlGrants";
 import { PlaybackFaults } from "./playbackFaults";
 import { openPlaybackRecords } from "./playbackRecords";
-import { describeFile, type FileRef, findLocalFile, type PresentedFile } from "./presentedFile";
+import { describeFile } from "./presentedFile";
 import { changeOfCommand, resumeAtEdge } from "./recordRules";
 
 interface PlaybackDeps {
   channel: EventChannel;
   meetings: Meetings;
   workspaces: Workspaces;
-  localFiles: LocalFiles;
+  files: PresentableFiles;
 }
 
 /** Keeps a playback record for each room that shows a file, and takes the commands that change it. */
-export function openPlayback({ channel, meetings, workspaces, localFiles }: PlaybackDeps) {
+export function openPlayback({ channel, meetings, workspaces, files }: PlaybackDeps) {
   const { seats, streams } = meetings;
   const grants = openControlGrants(channel, meetings);
-  const findFile = findLocalFile(localFiles);
   const faults = new PlaybackFaults();
   /** Per room, the connections that were given a record: they hear of its removal. */
   const holders = new Map<string, Set<Connection>>();
@@ -59,8 +58,8 @@ export function openPlayback({ channel, meetings, workspaces, localFiles }: Play
 
   // ---- buffered files
 
-  const fileOf = (seat: Seat) => seat.damOptions && findFile(seat, seat.damOptions);
-  const sourceOf = (assetId: string, file?: PresentedFile) => ({
+  const fileOf = (seat: Seat) => seat.damOptions && files.find(seat, seat.damOptions);
+  const sourceOf = (assetId: string, file?: PresentableFile) => ({
     pipe: "hls" as const,
     assetId: streamNameFromFile(assetId),
     duration: file?.media.duration,
@@ -99,11 +98,11 @@ export function openPlayback({ channel, meetings, workspaces, localFiles }: Play
     const update = { roomId, assetId: file.media.assetId, duration, durationFinal: sealed };
     streams.tellMeetings(seat, "dam-duration-updated", update);
   }
-  localFiles.onChange(refreshFile);
+  files.onChange(refreshFile);
 
   function switchFile(seat: Seat, target: FileRef): PlaybackRecordReply {
     const { roomId, userId, streamType, drmEnabled } = seat;
-    const file = streamType === StreamMode.DAM ? findFile(seat, target) : undefined;
+    const file = streamType === StreamMode.DAM ? files.find(seat, target) : undefined;
     const defaults = workspaces.bySlug(seat.workspaceSlug)?.defaults ?? {};
     const isPlainFile = file && !file.media.drmProtected;
     const code = protectionRefusal(
