@@ -5,7 +5,6 @@ import { useServerTimeSync } from "../../playback/sync/serverClock";
 import { useApplyWorkspaceSecurityDefaults } from "../../policy/useApplyWorkspaceSecurityDefaults";
 import { useBufferPreferencesSync } from "../../policy/useBufferPreferencesSync";
 import { useLockModesWhileLive } from "../../policy/useLockModesWhileLive";
-import { isDuplicateLocalFile } from "../../sources/files/localFileRows";
 import { useDrmModeGuard } from "../../sources/files/useDrmModeGuard";
 import { addLocalFiles } from "../../sources/files/useLocalFileSelect";
 import { usePreparedLocalFilesSeed } from "../../sources/files/usePreparedLocalFilesSeed";
@@ -25,6 +24,7 @@ import { ScreenShareDialog } from "../picker/ScreenShareDialog";
 import { mayCapture, selectWindow } from "../picker/selectCapture";
 import { VideoPreview } from "../preview/VideoPreview";
 import { useAutoQualitySettings } from "../quality/useAutoQualitySettings";
+import { useFileAddOptions } from "../sourceList/useFileAddOptions";
 import { DesktopHeader } from "./DesktopHeader";
 import { DesktopLeftPanel } from "./DesktopLeftPanel";
 import { DesktopRightPanel } from "./DesktopRightPanel";
@@ -65,6 +65,7 @@ export function DesktopContent() {
   const isCollapsed = useCollapsibleWindow();
   const isLive = useAtomValue(isLiveAtom);
   const isSwitching = useAtomValue(isSwitchingAtom);
+  const fileAddOptions = useFileAddOptions();
 
   useBufferPreferencesSync();
   useApplyWorkspaceSecurityDefaults();
@@ -110,7 +111,7 @@ export function DesktopContent() {
           </header>
           <VideoPreview
             isOverlayHidden={isPicking}
-            onFileDrop={(file) => void addLocalFiles([file], { isDuplicateFile: isDuplicateLocalFile })}
+            onFileDrop={(file) => void addLocalFiles([file], fileAddOptions)}
           />
           <DesktopLeftPanel
             onPickWindow={async () => {

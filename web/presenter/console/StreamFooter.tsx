@@ -9,11 +9,17 @@ import {
   isReplacingCaptureAtom,
   isScreenshareStoppingAtom,
 } from "../../publishing/whip/screenshareState";
+import { isIngestPlayableAtom } from "../../sources/channels/channelFiles";
 import { combinePipePhases } from "../../sources/controls/combinePipePhases";
 import { isJanusPublishingAtom, streamingLoadingAtom, streamingStatusAtom } from "../../stores/activityState";
 import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
-import { activeUploadsAtom, uploadHistoryAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
-import { ConnectionStatus, StreamMode } from "../../stores/vocabulary";
+import {
+  activeUploadsAtom,
+  mediaPackageQueueAtom,
+  uploadHistoryAtom,
+  uploadQueueAtom,
+} from "../../stores/uploadQueueState";
+import { ConnectionStatus, DamType, StreamMode } from "../../stores/vocabulary";
 import { recoverFromOutage, stopForOutage } from "../../streaming/desktop/consoleLifetime";
 import { isLiveAtom } from "../../streaming/store/liveState";
 import { fileNameOf, selectedSourceAtom } from "../../streaming/store/selectedSource";
@@ -27,10 +33,15 @@ import { useStartPresenting } from "./useStartPresenting";
 /** A longer timer would fire at once. */
 const MAX_TIMER_MS = 2 ** 31 - 1;
 
-/** Something is selected, and enough of it is uploaded if it is to be buffered. */
+/** Something is selected, and enough of it is stored if it is to be buffered. */
 const isSelectionPresentableAtom = atom((get) => {
   const source = get(selectedSourceAtom);
   const queue = get(uploadQueueAtom);
+  if (source?.damFile?.damType === DamType.MEDIAPACKAGE) {
+    const { assetId } = source.damFile;
+    const item = get(mediaPackageQueueAtom).find(({ channelId }) => channelId === assetId);
+    return !item || item.status === "ready" || (item.status === "ingesting" && get(isIngestPlayableAtom));
+  }
   if (source?.damFile) {
     const upload = queue.find((item) => isSameStorageKey(source.damFile?.assetId, assetIdOf(item)));
     return !upload || upload.status === "processing" || upload.status === "completed";

@@ -90,7 +90,7 @@ export function UserMenu({ onLogout }: { onLogout?: () => void }) {
       <PresenterSettingsDialog
         open={isInSettings}
         onOpenChange={setInSettings}
-        bufferOptions={workspace ? ["s3"] : []}
+        bufferOptions={workspace ? ["s3", "mediapackage"] : []}
         appWindowBufferOptions={workspace ? ["buffer", "never"] : []}
         drmBufferedScreenshare={workspace !== undefined}
         forensicScreenshare={workspace !== undefined}

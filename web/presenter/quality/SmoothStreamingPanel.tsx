@@ -4,7 +4,7 @@ import { useFileBufferMode } from "../../policy/useBufferModes";
 import { SecuritySection } from "../../sources/security/SecuritySection";
 import { streamingStatusAtom } from "../../stores/activityState";
 import { atom, useAtomValue } from "../../stores/sharedStore";
-import { uploadQueueAtom } from "../../stores/uploadQueueState";
+import { mediaPackageQueueAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { isNativePublishActiveAtom } from "../../streaming/store/liveState";
 import { autoDetectSettingsAtom } from "../../streaming/store/streamingState";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
@@ -48,11 +48,13 @@ const BUFFERING_NOTES: Record<Buffering["phase"], string> = {
   failed: "Buffering failed — remove the file and try again from the panel",
 };
 
-const isBufferingBusyAtom = atom((get) =>
-  get(uploadQueueAtom).some(
-    ({ status, uploadDeferred }) =>
-      status === "uploading" || status === "processing" || (status === "queued" && !uploadDeferred),
-  ),
+const isBufferingBusyAtom = atom(
+  (get) =>
+    get(uploadQueueAtom).some(
+      ({ status, uploadDeferred }) =>
+        status === "uploading" || status === "processing" || (status === "queued" && !uploadDeferred),
+    ) ||
+    get(mediaPackageQueueAtom).some(({ status }) => ["claiming", "queued", "ingesting"].includes(status)),
 );
 
 /** How the presentation's delivery is doing, and the two switches that decide it. */

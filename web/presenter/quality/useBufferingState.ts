@@ -1,6 +1,7 @@
-import { useAtomValue } from "../../stores/sharedStore";
-import { type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
-import { StreamMode } from "../../stores/vocabulary";
+import { ingestPercentAtom, isIngestPlayableAtom } from "../../sources/channels/channelFiles";
+import { atom, useAtomValue } from "../../stores/sharedStore";
+import { mediaPackageQueueAtom, type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
+import { DamType, StreamMode } from "../../stores/vocabulary";
 import { fileNameOf, selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { perFileStreamModesAtom, streamModeAtomRead } from "../../streaming/store/streamingState";
 
@@ -20,9 +21,23 @@ export function useBufferingState(): { activeFileMode: StreamMode; buffering?: B
   const upload = useAtomValue(uploadQueueAtom).find(
     ({ fileName }) => fileName.toLowerCase() === name?.toLowerCase(),
   );
+  const channel = useAtomValue(channelBufferingAtom);
   const sourceMode = isBuffered ? StreamMode.DAM : StreamMode.WebRTC;
-  return { activeFileMode: source ? sourceMode : streamMode, buffering: upload && bufferingOfUpload(upload) };
+  const isChannel = source?.damFile?.damType === DamType.MEDIAPACKAGE;
+  return {
+    activeFileMode: source ? sourceMode : streamMode,
+    buffering: isChannel ? channel : upload && bufferingOfUpload(upload),
+  };
 }
+
+const channelBufferingAtom = atom((get): Buffering | undefined => {
+  const assetId = get(selectedSourceAtom)?.damFile?.assetId;
+  const status = get(mediaPackageQueueAtom).find(({ channelId }) => channelId === assetId)?.status;
+  if (!status || status === "ready") return undefined;
+  if (status === "error") return { phase: "failed" };
+  const isPlayable = status === "ingesting" && get(isIngestPlayableAtom);
+  return { phase: isPlayable ? "processing" : "uploading", percent: get(ingestPercentAtom) };
+});
 
 function bufferingOfUpload({ status, progress, uploadDeferred }: UploadQueueItem): Buffering | undefined {
   if (uploadDeferred || status === "completed") return undefined;

@@ -2,7 +2,7 @@ import { FileVideo, MonitorUp } from "lucide-react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
-import { isDuplicateLocalFile } from "../../sources/files/localFileRows";
+import { isAtChannelLimitAtom, isChannelModeAtom } from "../../sources/channels/channelFiles";
 import { useLocalFileSelect } from "../../sources/files/useLocalFileSelect";
 import { SourceOptionRow } from "../../sources/rows/SourceOptionRow";
 import { isPublishingAtom } from "../../stores/activityState";
@@ -10,6 +10,7 @@ import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { useTheme } from "../../stores/themeState";
 import { selectedSourceTypeAtom } from "../../streaming/store/selectedSource";
 import { pickScreenshare } from "../screenshare/pickScreenshare";
+import { useFileAddOptions } from "./useFileAddOptions";
 import { useSourceOptions } from "./useSourceOptions";
 
 export interface AddSourceActions {
@@ -27,10 +28,12 @@ export function AddSourceRows({
   const sourceType = useAtomValue(selectedSourceTypeAtom);
   const isPresentingFile = useAtomValue(isPublishingAtom) && (sourceType === "file" || sourceType === "dam");
   const { theme } = useTheme();
-  const { openFilePicker } = useLocalFileSelect({
-    source: "present_panel_inline",
-    isDuplicateFile: isDuplicateLocalFile,
-  });
+  const { openFilePicker } = useLocalFileSelect(useFileAddOptions());
+  const isChannelMode = useAtomValue(isChannelModeAtom);
+  const isAtLimit = useAtomValue(isAtChannelLimitAtom);
+  const addEvent = isPresentingFile
+    ? MixpanelEvent.DesktopLocalUploadAddFiles
+    : MixpanelEvent.DesktopOpenFileSelection;
 
   return (
     <>
@@ -39,12 +42,9 @@ export function AddSourceRows({
         icon={<FileVideo size={16} aria-hidden />}
         title={hasContent ? "Add video file" : "Present video file"}
         subtitle="Select any .mp4 or WebM"
+        isAtLimit={isAtLimit}
         onClick={() => {
-          mixpanelService.track(
-            isPresentingFile
-              ? MixpanelEvent.DesktopLocalUploadAddFiles
-              : MixpanelEvent.DesktopOpenFileSelection,
-          );
+          mixpanelService.track(isChannelMode ? MixpanelEvent.DesktopMediaPackageAddFiles : addEvent);
           void openFilePicker();
         }}
       />
@@ -53,6 +53,7 @@ export function AddSourceRows({
         icon={<MonitorUp size={16} aria-hidden />}
         title={hasContent ? "Add screenshare" : "Present your screen"}
         subtitle="Select any window or tab"
+        isAtLimit={isAtLimit}
         onClick={() => {
           if (isScreenshareBuffered) {
             // One picker at a time; the browser can't close the first.

@@ -1,10 +1,12 @@
 import { type ComponentType, type ReactNode, useEffect, useId } from "react";
 import { forensicActiveAtom } from "../../policy/securityState";
+import { isChannelModeAtom } from "../../sources/channels/channelFiles";
+import { useMediaPackageChannelRefresh } from "../../sources/channels/useMediaPackageChannelRefresh";
 import { InlineLocalFileList } from "../../sources/files/InlineLocalFileList";
 import { localFileRowsAtom } from "../../sources/files/localFileRows";
 import { selectedLocalAssetIdAtom } from "../../sources/files/storedLocalFiles";
+import { LIMIT_NOTE } from "../../sources/rows/SourceLimitRow";
 import { atom, useAtomValue } from "../../stores/sharedStore";
-import { MEDIA_PACKAGE_FILE_LIMIT } from "../../stores/uploadQueueState";
 import type { SourceType } from "../../stores/vocabulary";
 import { isLiveAtom } from "../../streaming/store/liveState";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
@@ -14,6 +16,8 @@ import { streaming } from "../../streaming/streaming";
 import { InfoTooltip } from "../../ui/InfoTooltip";
 import { StatusDot } from "../../ui/StatusDot";
 import { type AddSourceActions, AddSourceRows } from "./AddSourceRows";
+import { channelFileRowsAtom, hasChannelFilesAtom } from "./channelFileRows";
+import { MediaPackageFileList } from "./MediaPackageFileList";
 import {
   type SelectedRowProps,
   SelectedScreenRow,
@@ -34,35 +38,40 @@ const SELECTED_ROWS: Partial<Record<SourceType, ComponentType<SelectedRowProps>>
   miris: SelectedSceneRow,
 };
 
-const hasLocalFilesAtom = atom((get) => get(localFileRowsAtom).length > 0);
-const isSelectionListedAtom = atom((get) => get(localFileRowsAtom).some(({ isCurrent }) => isCurrent));
+const hasFilesAtom = atom((get) =>
+  get(isChannelModeAtom) ? get(hasChannelFilesAtom) : get(localFileRowsAtom).length > 0,
+);
+const isSelectionListedAtom = atom((get) =>
+  get(get(isChannelModeAtom) ? channelFileRowsAtom : localFileRowsAtom).some(({ isCurrent }) => isCurrent),
+);
 
 /** What is presented, what is ready, and the ways to add more. */
 export function PresentSourcePanel(actions: AddSourceActions) {
   const selected = useAtomValue(selectedSourceAtom);
   const isSwitching = useAtomValue(isSwitchingAtom);
   const isPresenting = useAtomValue(isLiveAtom) || isSwitching;
-  const hasLocalFiles = useAtomValue(hasLocalFilesAtom);
+  const isChannelMode = useAtomValue(isChannelModeAtom);
+  const FileList = isChannelMode ? MediaPackageFileList : InlineLocalFileList;
+  const hasFiles = useAtomValue(hasFilesAtom);
   const isListed = useAtomValue(isSelectionListedAtom);
   const { screenshare } = useSourceOptions();
+  useMediaPackageChannelRefresh(isChannelMode);
   useWithdrawBufferedFileUnderForensic(isPresenting);
 
   const Row = selected && !isListed ? SELECTED_ROWS[selected.type] : undefined;
   const selectedRow = selected && Row && (
     <Row source={selected} onRemove={() => void streaming.clearSource()} />
   );
-  const hasContent = hasLocalFiles || Boolean(selectedRow);
+  const hasContent = hasFiles || Boolean(selectedRow);
   const addRows = <AddSourceRows hasContent={hasContent} {...actions} />;
 
   if (isPresenting && (isListed || selectedRow)) {
     return (
       <>
-        <SourceSection title="Now playing">
-          {selectedRow || <InlineLocalFileList show="current" />}
-        </SourceSection>
-        {hasLocalFiles ? (
+        <SourceSection title="Now playing">{selectedRow || <FileList show="current" />}</SourceSection>
+        {hasFiles ? (
           <SourceSection title="Ready to present" isReady className="mt-2">
-            <InlineLocalFileList show="others" />
+            <FileList show="others" />
             {addRows}
           </SourceSection>
         ) : (
@@ -73,14 +82,14 @@ export function PresentSourcePanel(actions: AddSourceActions) {
   }
   // A protection that was switched on since keeps the chosen window from being presented.
   const isReady =
-    hasLocalFiles || (hasContent && (selected?.type !== "window" || screenshare.status === "available"));
+    hasFiles || (hasContent && (selected?.type !== "window" || screenshare.status === "available"));
   return (
     <SourceSection
       title={isPresenting ? "Presenting" : isReady ? "Ready to present" : "Present"}
       isReady={isPresenting || isReady}
     >
       {selectedRow}
-      <InlineLocalFileList />
+      {(hasFiles || !isChannelMode) && <FileList />}
       {addRows}
     </SourceSection>
   );
@@ -103,12 +112,7 @@ function SourceSection({ title, isReady, className = "", children }: SourceSecti
         <h2 id={id} className="text-body-sm font-semibold">
           {title}
         </h2>
-        {isReady !== undefined && (
-          <InfoTooltip
-            title={`Load up to ${MEDIA_PACKAGE_FILE_LIMIT} items to present`}
-            description="Add files or app windows to preview and present"
-          />
-        )}
+        {isReady !== undefined && <InfoTooltip {...LIMIT_NOTE} />}
       </header>
       {children}
     </section>

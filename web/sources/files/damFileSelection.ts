@@ -1,12 +1,10 @@
 import { storageOwner } from "../../analytics/damPublishProps";
-import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
-import { isWebglUnavailable } from "../../platform/platform";
 import { getPlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
 import { getSocket } from "../../realtime/socket";
 import { activeDamAssetIdAtom, publisherRoomIdAtom } from "../../stores/activityState";
-import { graphicsAccelerationPromptAtom } from "../../stores/consoleState";
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType, type PlaybackMode } from "../../stores/vocabulary";
+import { promptForGraphicsAcceleration } from "../../streaming/promptForGraphicsAcceleration";
 import { isBufferedLiveAtom } from "../../streaming/store/liveState";
 import { type SelectedDamFile, selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
@@ -67,13 +65,6 @@ export function damSourceOf(
     vttUrl,
     fileSize,
   };
-}
-
-/** A protected channel plays only with graphics acceleration. Opens the dialog that says so, and returns true. */
-export function promptForGraphicsAcceleration(assetId: string): boolean {
-  const isNeeded = isDrmMediaPackageAsset(assetId) && isWebglUnavailable();
-  if (isNeeded) sharedStore.set(graphicsAccelerationPromptAtom, true);
-  return isNeeded;
 }
 
 function currentChannel() {

@@ -1,10 +1,13 @@
 import { useEffect, useRef, useState } from "react";
+import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
 import { useDrmMode } from "../../policy/useProtection";
 import { isPresentingAtom } from "../../stores/activityState";
 import { browserFileList } from "../../stores/browserFileList";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { DamType } from "../../stores/vocabulary";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streaming } from "../../streaming/streaming";
+import { removeUnprotectedChannelWork } from "../channels/channelFiles";
 
 /** When DRM is switched on, withdraws what cannot carry it. A running presentation keeps its source until it ends. */
 export function useDrmModeGuard(): void {
@@ -17,13 +20,18 @@ export function useDrmModeGuard(): void {
   useEffect(() => {
     const former = wasEnabled.current;
     wasEnabled.current = isProtectionSynced ? isDrmEnabled : null;
-    if (isProtectionSynced && former !== null && former !== isDrmEnabled) setCleanupPending(isDrmEnabled);
+    if (!isProtectionSynced || former === null || former === isDrmEnabled) return;
+    setCleanupPending(isDrmEnabled);
+    if (isDrmEnabled) removeUnprotectedChannelWork();
   }, [isDrmEnabled, isProtectionSynced]);
 
   useEffect(() => {
     if (!isCleanupPending || isPresenting) return;
     setCleanupPending(false);
-    if (sharedStore.get(selectedSourceAtom)?.type === "file") void streaming.clearSelection();
+    const { type, damFile } = sharedStore.get(selectedSourceAtom) ?? {};
+    const isPlainChannel =
+      damFile?.damType === DamType.MEDIAPACKAGE && !isDrmMediaPackageAsset(damFile.assetId);
+    if (type === "file" || isPlainChannel) void streaming.clearSelection();
     browserFileList.select(null);
   }, [isCleanupPending, isPresenting]);
 }

@@ -3,12 +3,13 @@ import { drmActiveAtom, drmEnforcedAtom, forensicActiveAtom } from "../../policy
 import { activeDamAssetIdAtom, meetingDamAssetIdAtom } from "../../stores/activityState";
 import { localFileListAtom } from "../../stores/browserFileList";
 import { useAtomValue } from "../../stores/sharedStore";
+import { promptForGraphicsAcceleration } from "../../streaming/promptForGraphicsAcceleration";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streaming } from "../../streaming/streaming";
-import { promptForGraphicsAcceleration } from "../files/damFileSelection";
 import type { ReadyItem } from "../rows/readyItem";
 import { browserFileToReadyItem, isReadyItemId, readyItemDamRef } from "../rows/readyItems";
 import { mergeReadyItems, type ReadyList } from "./readyList";
+import { useChannelReadyList } from "./useChannelReadyList";
 import { useUploadReadyList } from "./useUploadReadyList";
 
 /**
@@ -16,7 +17,8 @@ import { useUploadReadyList } from "./useUploadReadyList";
  * browser's own files are listed here, but presented and removed by the caller.
  */
 export function useReadyToPresentItems() {
-  const lists: ReadyList[] = [useUploadReadyList()];
+  const channels = useChannelReadyList();
+  const lists: ReadyList[] = [useUploadReadyList(), channels];
   const browserFiles = useAtomValue(localFileListAtom);
   const selected = useAtomValue(selectedSourceAtom);
   const activeAssetId = useAtomValue(activeDamAssetIdAtom);
@@ -38,6 +40,8 @@ export function useReadyToPresentItems() {
 
   return {
     ...rows,
+    inFlightDrmChannelId: channels.inFlightDrmChannelId,
+    inFlightDrmProbe: channels.inFlightDrmProbe,
     selectedId,
     isLoading: lists.some(({ isLoading }) => isLoading),
     /** Whether a click may present the row now. May open the dialog that says why not. */

@@ -3,6 +3,7 @@ import type { OptionState } from "../../policy/deliveryOptions";
 import { NOT_AVAILABLE_TEXT } from "../../policy/securityTexts";
 import { ListRow, ListTile } from "../../ui/ListRow";
 import { Tooltip, TooltipContent, TooltipDescription, TooltipTitle, TooltipTrigger } from "../../ui/Tooltip";
+import { SourceLimitRow } from "./SourceLimitRow";
 
 interface SourceOptionRowProps {
   state: OptionState;
@@ -10,6 +11,8 @@ interface SourceOptionRowProps {
   title: string;
   subtitle: string;
   isCurrent?: boolean;
+  /** Every channel is taken: nothing more can be added. */
+  isAtLimit?: boolean;
   onClick: () => void;
 }
 
@@ -20,9 +23,11 @@ export function SourceOptionRow({
   title,
   subtitle,
   isCurrent = false,
+  isAtLimit = false,
   onClick,
 }: SourceOptionRowProps) {
   if (state.status === "hidden") return null;
+  if (isAtLimit) return <SourceLimitRow icon={icon} title={title} subtitle={subtitle} />;
   const reason = state.status === "disabled" ? state.reason : undefined;
   const row = (
     <ListRow

@@ -1,7 +1,14 @@
+import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
+import type { Progress } from "../../ingest/channel/queue/mediaPackageState";
 import { assetIdOf } from "../../ingest/upload/queue/uploadQueue";
 import { formatBytes, formatDurationOrEmpty } from "../../lib/formatters";
 import type { BrowserFile } from "../../stores/browserFileList";
-import type { FileUploadEntry, UploadQueueItem } from "../../stores/uploadQueueState";
+import type {
+  FileUploadEntry,
+  MediaPackageItem,
+  MediaPackageStatus,
+  UploadQueueItem,
+} from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
 import type { DamReference, ReadyItem, ReadySource, ReadyStatus } from "./readyItem";
 
@@ -16,6 +23,16 @@ export function readyItemLabels({
     durationLabel: duration ? formatDurationOrEmpty(duration) : undefined,
     sizeLabel: fileSize ? formatBytes(fileSize) : undefined,
   };
+}
+
+/** How far the one file has come that is being ingested. */
+export interface MediaPackageRowContext {
+  /** 0 to 100 */
+  bufferingPercent: number;
+  pipelinePhase: "idle" | "converting" | "buffering";
+  convertProgress: Progress;
+  convertStageLabel: string;
+  hasEnoughSegments: boolean;
 }
 
 /** A buffered screenshare's recording has no row of its own. */
@@ -66,6 +83,50 @@ export function preparedFileToReadyItem(entry: FileUploadEntry): ReadyItem {
     selectable: true,
     isDrm: entry.useDrm,
     drmProtected: entry.drmProtected ?? entry.useDrm,
+  };
+}
+
+const STATUS_OF_CHANNEL: Record<MediaPackageStatus, ReadyStatus> = {
+  claiming: "claiming",
+  queued: "queued",
+  ingesting: "buffering",
+  ready: "ready",
+  error: "failed",
+  removing: "removing",
+};
+
+export function mediaPackageToReadyItem(
+  item: MediaPackageItem,
+  { pipelinePhase, convertProgress, ...context }: MediaPackageRowContext,
+): ReadyItem {
+  const { id, channelId, status, useDrm } = item;
+  const { done, total } = convertProgress;
+  const isIngesting = status === "ingesting";
+  const hasEnoughSegments = isIngesting && context.hasEnoughSegments;
+  const stepPhase = isIngesting && !hasEnoughSegments && pipelinePhase !== "idle" ? pipelinePhase : undefined;
+  const isStarting = isIngesting && !stepPhase && context.bufferingPercent === 0 && total === 0;
+  const rowStatus = isStarting ? "starting" : STATUS_OF_CHANNEL[status];
+  return {
+    id: channelId ?? id,
+    name: item.name,
+    thumbnailUrl: item.thumbnailUrl,
+    durationLabel: readyItemLabels(item).durationLabel,
+    status: rowStatus,
+    drmWarming: item.drmWarming,
+    bufferingPercent: rowStatus === "buffering" ? context.bufferingPercent : undefined,
+    source: "mediapackage",
+    selectable: item.directPlaybackUrl !== undefined && (status === "ready" || hasEnoughSegments),
+    hasEnoughSegments,
+    ...(stepPhase && { stepPhase }),
+    ...(stepPhase === "converting" && {
+      convertPercent: total > 0 ? Math.min(100, Math.round((done / total) * 100)) : 0,
+      convertStageLabel: context.convertStageLabel,
+    }),
+    isDrm: channelId ? isDrmMediaPackageAsset(channelId) : useDrm,
+    error: status === "error" ? item.error : undefined,
+    warning: item.warning,
+    sourceDamType: DamType.LOCAL,
+    sourceAssetId: item.fileId,
   };
 }
 

@@ -8,6 +8,7 @@ import { drmActiveAtom } from "../../policy/securityState";
 import { publisherRoomIdAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { SourceType, StreamingError, StreamingErrorCode, StreamMode } from "../../stores/vocabulary";
+import { promptForGraphicsAcceleration } from "../promptForGraphicsAcceleration";
 import { type Seat, seatSource } from "../seat/publisherSeat";
 import { isBufferedLiveAtom } from "../store/liveState";
 import type { SelectedDamFile } from "../store/selectedSource";
@@ -53,6 +54,7 @@ export function createBufferedPipeline(deps: BufferedDeps, seat: Seat): Pipeline
       const file = source?.damFile;
       if (!file) throw new StreamingError("No streaming source selected", StreamingErrorCode.INVALID_STATE);
       const { damType, assetId, metadataDuration } = file;
+      if (promptForGraphicsAcceleration(assetId)) return;
       if (sharedStore.get(playbackStateAtom)?.isPlaying) window.dispatchEvent(new Event(PAUSE_PREVIEW_EVENT));
       const preview = sharedStore.get(playbackStateAtom);
       const playbackState = preview ? { action: "pause", videoTime: preview.currentTime ?? 0 } : undefined;

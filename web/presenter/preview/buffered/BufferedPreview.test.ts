@@ -27,6 +27,7 @@ function open(context: Partial<PreviewContext> = {}, loadedSeconds = 120) {
     player: {
       adapter: createDesktopHlsPreviewAdapter(video, () => null),
       isRecreating: false,
+      replaceUrl: () => {},
       async recreateHls(start) {
         await new Promise((resolve) => setTimeout(resolve, 100));
         recreatedAt.push(start);

@@ -44,7 +44,7 @@ export interface PreviewContext {
 
 export interface BufferedPreviewDeps {
   video: HTMLVideoElement;
-  player: Pick<HlsPreviewPlayer, "adapter" | "isRecreating" | "recreateHls">;
+  player: Pick<HlsPreviewPlayer, "adapter" | "isRecreating" | "recreateHls" | "replaceUrl">;
   assetId: string;
   context(): PreviewContext;
   /** Seconds. */
@@ -202,6 +202,13 @@ export class BufferedPreview {
   restart(): void {
     const { isPresenting, segmenter } = this.context;
     void this.seek(0, true, isPresenting && segmenter ? this.onRestart : undefined);
+  }
+
+  /** The file is complete, and plays from another URL. */
+  replaceUrl(url: string): void {
+    this.deps.player.replaceUrl(url);
+    if (this.transition) this.isFullStreamDue = true;
+    else this.switchToFullStream();
   }
 
   /** Back to the start, paused: after a presentation, and at the end of a file that is not presented. */

@@ -77,6 +77,11 @@ export class HlsPreviewPlayer {
     });
   }
 
+  /** From the next start on. */
+  replaceUrl(url: string): void {
+    this.url = url;
+  }
+
   dispose(): void {
     this.destroy();
     this.adapter.dispose();

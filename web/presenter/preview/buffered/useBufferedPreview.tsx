@@ -8,9 +8,11 @@ import { drmActiveAtom } from "../../../policy/securityState";
 import { activeDamAssetIdAtom } from "../../../stores/activityState";
 import { progressiveSeekHandlerAtom } from "../../../stores/progressiveSeek";
 import { atom, sharedStore, useAtomValue } from "../../../stores/sharedStore";
-import { uploadQueueAtom } from "../../../stores/uploadQueueState";
+import { mediaPackageQueueAtom, uploadQueueAtom } from "../../../stores/uploadQueueState";
+import { DamType } from "../../../stores/vocabulary";
 import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { isModeSwitchInProgress, setModeSwitchInProgress } from "../../../streaming/store/streamingGuards";
+import { playbackStateAtom } from "../../../streaming/store/streamingState";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { DrmBadge } from "../../../ui/DrmBadge";
 import { useFrameInterval } from "../../../webrtc/frames/useFrameInterval";
@@ -19,6 +21,7 @@ import type { PreviewSource, PreviewTransport } from "../previewSource";
 import { BufferedPreview, type PreviewContext, type PreviewFlags } from "./BufferedPreview";
 import { useBufferedPreviewPlaybackSync } from "./useBufferedPreviewPlaybackSync";
 import { type PreviewStream, usePreviewUrl } from "./usePreviewUrl";
+import { useSealedChannelPreviewRefresh } from "./useSealedChannelPreviewRefresh";
 
 const IDLE: PreviewFlags = {
   hasPlayableContent: false,
@@ -34,28 +37,44 @@ const selectedUploadAtom = atom((get) => {
 });
 // Apart, so that the upload's progress does not render the preview.
 const uploadStatusAtom = atom((get) => get(selectedUploadAtom)?.status);
-const uploadDurationAtom = atom((get) => get(selectedUploadAtom)?.duration);
 const segmenterAtom = atom((get) => {
   const upload = get(selectedUploadAtom);
   const isRunning = upload?.status === "processing" && upload.id === get(currentProgressiveSessionIdAtom);
   return isRunning ? get(progressiveSeekHandlerAtom) : null;
 });
 
+const selectedChannelAtom = atom((get) => {
+  const assetId = get(selectedSourceAtom)?.damFile?.assetId;
+  return get(mediaPackageQueueAtom).find(({ channelId }) => channelId === assetId);
+});
+const channelStatusAtom = atom((get) => get(selectedChannelAtom)?.status);
+const knownDurationAtom = atom(
+  (get) => get(selectedUploadAtom)?.duration ?? get(selectedChannelAtom)?.duration,
+);
+/** A channel without an item was filled elsewhere. */
+const hasChannelMediaAtom = atom((get) => {
+  const { status, ingestStart } = get(selectedChannelAtom) ?? { status: "ready" };
+  return status === "ready" || ingestStart !== undefined;
+});
+const isPreviewPlayingAtom = atom((get) => get(playbackStateAtom)?.isPlaying === true);
+
 /** A buffered file, played from the same HLS stream as the viewers get. */
 export function useBufferedPreview(videoRef: RefObject<HTMLVideoElement | null>): PreviewSource | null {
   const file = useAtomValue(selectedSourceAtom)?.damFile;
   const uploadStatus = useAtomValue(uploadStatusAtom);
-  const totalDuration = useAtomValue(uploadDurationAtom) ?? file?.metadataDuration;
+  const knownDuration = useAtomValue(knownDurationAtom);
   const segmenter = useAtomValue(segmenterAtom);
   const isDrm = isDrmAsset(file?.assetId, useAtomValue(drmActiveAtom));
   const isPresenting = useAtomValue(activeDamAssetIdAtom) === file?.assetId;
-  const isPlayable = uploadStatus !== "queued" && uploadStatus !== "uploading";
+  const hasChannelMedia = useAtomValue(hasChannelMediaAtom);
+  const isPlayable = uploadStatus !== "queued" && uploadStatus !== "uploading" && hasChannelMedia;
 
   const stream = usePreviewUrl({
     assetId: isPlayable && !isDrm ? file?.assetId : undefined,
     damType: file?.damType,
     isFreshUpload: uploadStatus === "processing" || uploadStatus === "completed",
   });
+  const totalDuration = knownDuration || file?.metadataDuration || stream?.duration;
   const { preview, flags, hasFailed } = useHlsPreviewPlayer(videoRef, file?.assetId, stream, {
     totalDuration,
     segmenter,
@@ -65,6 +84,18 @@ export function useBufferedPreview(videoRef: RefObject<HTMLVideoElement | null>)
     assetId: isPresenting ? (file?.assetId ?? null) : null,
     preview,
     segmenter,
+  });
+  const [closedUrl, setClosedUrl] = useState<{ stream: PreviewStream; url: string }>();
+  useSealedChannelPreviewRefresh({
+    assetId: file?.damType === DamType.MEDIAPACKAGE && preview ? file.assetId : undefined,
+    isSealed: useAtomValue(channelStatusAtom) === "ready",
+    previewUrl: closedUrl && closedUrl.stream === stream ? closedUrl.url : stream?.url,
+    isPlaying: useAtomValue(isPreviewPlayingAtom),
+    onRefresh(url) {
+      if (!stream) return;
+      setClosedUrl({ stream, url });
+      preview?.replaceUrl(url);
+    },
   });
   usePlaybackCookieRefresher(preview !== null);
   usePositionHandover(file?.assetId, isDrm || stream === null || hasFailed);

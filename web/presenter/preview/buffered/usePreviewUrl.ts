@@ -1,15 +1,21 @@
 import { useEffect, useState } from "react";
+import { isDrmMediaPackageAsset } from "../../../analytics/drmAssets";
 import { damApi } from "../../../api/damApi";
-import { playbackAuthHeaders } from "../../../api/playbackAuth";
+import { type MediaPackageChannel, mediaPackageApi } from "../../../api/mediaPackageApi";
+import { playbackAuthHeaders, setActivePlaybackScope } from "../../../api/playbackAuth";
 import { delay } from "../../../lib/delay";
-import type { DamType, PlaybackMode } from "../../../stores/vocabulary";
+import { DamType, PlaybackMode } from "../../../stores/vocabulary";
 
+const CHANNEL_PROBES = 10;
+const CHANNEL_PROBE_INTERVAL_MS = 3000;
 const HEAD_RETRIES = 5;
 const HEAD_RETRY_MS = 1500;
 
 export interface PreviewStream {
   url: string;
   mode: PlaybackMode;
+  /** Seconds, where the service knows it. */
+  duration?: number;
 }
 
 interface PreviewTarget {
@@ -30,7 +36,11 @@ export function usePreviewUrl({
   useEffect(() => {
     if (!assetId || !damType) return;
     const lookup = new AbortController();
-    findPreviewStream(damType, assetId, isFreshUpload, lookup.signal).then(
+    const finding =
+      damType === DamType.MEDIAPACKAGE
+        ? findChannelStream(assetId, lookup.signal)
+        : findPreviewStream(damType, assetId, isFreshUpload, lookup.signal);
+    finding.then(
       (stream) => lookup.signal.aborted || setFound({ assetId, stream }),
       (error: unknown) => {
         if (lookup.signal.aborted) return;
@@ -59,6 +69,28 @@ async function findPreviewStream(
     await delay(HEAD_RETRY_MS);
     signal.throwIfAborted();
   }
+}
+
+/** None for a protected channel. */
+export const mediaPackagePreviewUrl = (channel: MediaPackageChannel): string | undefined =>
+  isDrmMediaPackageAsset(channel.channelId)
+    ? undefined
+    : channel.directPreviewUrl || channel.cloudfrontPlaybackUrl || channel.directPlaybackUrl;
+
+/** A channel that is just being filled serves its first segment a moment after it was pushed. */
+async function findChannelStream(channelId: string, signal: AbortSignal): Promise<PreviewStream | null> {
+  setActivePlaybackScope({ kind: "preview", damType: DamType.MEDIAPACKAGE, assetId: channelId });
+  for (let attempt = 0; attempt < CHANNEL_PROBES; attempt++) {
+    const probe = await mediaPackageApi.probePlayback(channelId).catch(() => undefined);
+    signal.throwIfAborted();
+    if (probe?.ready && probe.duration) break;
+    await delay(CHANNEL_PROBE_INTERVAL_MS, signal);
+  }
+  // Read last: its URL names the first segment's time.
+  const channel = await mediaPackageApi.getChannel(channelId);
+  signal.throwIfAborted();
+  const url = mediaPackagePreviewUrl(channel);
+  return url ? { url, mode: PlaybackMode.REMUX, duration: channel.metadataDuration } : null;
 }
 
 const isServed = (url: string, signal: AbortSignal) =>

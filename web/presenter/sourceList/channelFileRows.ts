@@ -1,0 +1,61 @@
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { mediaPackageChannelCountAtom } from "../../ingest/channel/queue/mediaPackageState";
+import { drmActiveAtom, drmEnforcedAtom } from "../../policy/securityState";
+import { TURN_OFF_DRM_TEXT } from "../../policy/securityTexts";
+import {
+  isChannelModeAtom,
+  mediaPackageRowContextAtom,
+  removeChannelFile,
+  retryChannelFile,
+  selectChannelFile,
+} from "../../sources/channels/channelFiles";
+import type { ReadyItem } from "../../sources/rows/readyItem";
+import { mediaPackageToReadyItem } from "../../sources/rows/readyItems";
+import { activeDamAssetIdAtom } from "../../stores/activityState";
+import { atom } from "../../stores/sharedStore";
+import { mediaPackageQueueAtom } from "../../stores/uploadQueueState";
+import { selectedSourceAtom } from "../../streaming/store/selectedSource";
+
+export interface ChannelFileRow {
+  item: ReadyItem;
+  /** It is selected, or presented. */
+  isCurrent: boolean;
+  select(): void;
+  remove(): void;
+  retry(): void;
+}
+
+/** Empty in the other buffer modes. With DRM on, a channel without it can't be chosen; enforced, it is not listed. */
+export const channelFileRowsAtom = atom((get): ChannelFileRow[] => {
+  if (!get(isChannelModeAtom)) return [];
+  const shown = [get(selectedSourceAtom)?.damFile?.assetId, get(activeDamAssetIdAtom)];
+  const context = get(mediaPackageRowContextAtom);
+  const isDrmOn = get(drmActiveAtom);
+  return get(mediaPackageQueueAtom).flatMap((entry) => {
+    const item = mediaPackageToReadyItem(entry, context);
+    const isCurrent = shown.includes(item.id);
+    const isMismatched = isDrmOn && !isCurrent && !item.isDrm;
+    if (isMismatched && get(drmEnforcedAtom)) return [];
+    const blocked = isMismatched && { selectable: false, disabledReason: TURN_OFF_DRM_TEXT };
+    return {
+      item: { ...item, ...blocked },
+      isCurrent,
+      select() {
+        if (isCurrent) return;
+        const { id: channelId, name: fileName } = item;
+        mixpanelService.track(MixpanelEvent.DesktopMediaPackageSelectFile, { channelId, fileName });
+        void selectChannelFile(item);
+      },
+      remove: () => void removeChannelFile(item),
+      retry: () => void retryChannelFile(item),
+    };
+  });
+});
+
+/** Also when the service holds channels that this page has not listed yet. */
+export const hasChannelFilesAtom = atom(
+  (get) =>
+    get(isChannelModeAtom) &&
+    ((get(mediaPackageChannelCountAtom) ?? 0) > 0 || get(mediaPackageQueueAtom).length > 0),
+);

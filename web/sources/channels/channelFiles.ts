@@ -1,0 +1,122 @@
+import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import {
+  addMediaPackageFiles,
+  markMediaPackageItemRemoving,
+  removeMediaPackageItem,
+} from "../../ingest/channel/queue/mediaPackageQueue";
+import {
+  countUsedMediaPackageSlots,
+  getMediaPackageQueue,
+  ingestProgressPercent,
+  isPlayableWhileIngesting,
+  mediaPackageChannelCountAtom,
+  mediaPackageConversionKindAtom,
+  mediaPackageConversionProgressAtom,
+  mediaPackageIngestPhaseAtom,
+  mediaPackageIngestProgressAtom,
+  mediaPackageLargeFileProgressAtom,
+} from "../../ingest/channel/queue/mediaPackageState";
+import { normalizeName } from "../../lib/fileNames";
+import { FileBufferMode } from "../../policy/bufferModes";
+import { fileBufferModeAtom } from "../../policy/bufferState";
+import { activeDamAssetIdAtom } from "../../stores/activityState";
+import { atom, sharedStore } from "../../stores/sharedStore";
+import {
+  MEDIA_PACKAGE_FILE_LIMIT,
+  type MediaPackageItem,
+  mediaPackageQueueAtom,
+} from "../../stores/uploadQueueState";
+import { DamType } from "../../stores/vocabulary";
+import { selectedSourceAtom } from "../../streaming/store/selectedSource";
+import { streaming } from "../../streaming/streaming";
+import { toast } from "../../ui/toast";
+import { selectDamFile } from "../files/damFileSelection";
+import type { ReadyItem } from "../rows/readyItem";
+import type { MediaPackageRowContext } from "../rows/readyItems";
+
+/** Files are buffered into channels, and listed from there. */
+export const isChannelModeAtom = atom((get) => get(fileBufferModeAtom) === FileBufferMode.MEDIAPACKAGE);
+
+export const usedChannelSlotsAtom = atom((get) =>
+  countUsedMediaPackageSlots(get(mediaPackageQueueAtom), get(mediaPackageChannelCountAtom)),
+);
+
+/** No further file fits. */
+export const isAtChannelLimitAtom = atom(
+  (get) => get(isChannelModeAtom) && get(usedChannelSlotsAtom) >= MEDIA_PACKAGE_FILE_LIMIT,
+);
+
+/** Enough segments of the file that is being buffered are pushed to start with. */
+export const isIngestPlayableAtom = atom((get) =>
+  isPlayableWhileIngesting(get(mediaPackageIngestProgressAtom), get(mediaPackageLargeFileProgressAtom)),
+);
+
+export const ingestPercentAtom = atom((get) =>
+  ingestProgressPercent(get(mediaPackageIngestProgressAtom), get(mediaPackageLargeFileProgressAtom)),
+);
+
+/** How far the one file has come that is being buffered. */
+export const mediaPackageRowContextAtom = atom(
+  (get): MediaPackageRowContext => ({
+    bufferingPercent: get(ingestPercentAtom),
+    pipelinePhase: get(mediaPackageIngestPhaseAtom),
+    convertProgress: get(mediaPackageConversionProgressAtom),
+    convertStageLabel: get(mediaPackageConversionKindAtom),
+    hasEnoughSegments: get(isIngestPlayableAtom),
+  }),
+);
+
+const holdsRow = ({ id, channelId }: MediaPackageItem, rowId: string) => (channelId ?? id) === rowId;
+
+export const findChannelItem = (rowId: string) =>
+  getMediaPackageQueue().find((item) => holdsRow(item, rowId));
+
+/** Selects the file; a live presentation moves to it. */
+export async function selectChannelFile(row: ReadyItem): Promise<void> {
+  const { id, name, thumbnailUrl, sourceDamType, sourceAssetId } = row;
+  const { duration } = findChannelItem(id) ?? {};
+  await selectDamFile(
+    DamType.MEDIAPACKAGE,
+    { id, name, thumbnailUrl, duration },
+    sourceDamType && { sourceDamType, sourceAssetId },
+  );
+}
+
+/** Takes the file from the room, if it is shown, and gives its channel back. */
+export async function removeChannelFile(row: ReadyItem): Promise<void> {
+  const item = findChannelItem(row.id);
+  if (!item || markMediaPackageItemRemoving(item.id) === null) return;
+  mixpanelService.track(MixpanelEvent.DesktopMediaPackageRemoveFile, {
+    channelId: item.channelId,
+    fileName: item.name,
+  });
+  const shown = [
+    sharedStore.get(selectedSourceAtom)?.damFile?.assetId,
+    sharedStore.get(activeDamAssetIdAtom),
+  ];
+  // First, so that viewers hear of the end before their segments vanish.
+  if (item.channelId && shown.includes(item.channelId)) await streaming.clearSelection();
+  if (!(await removeMediaPackageItem(item.id))) toast.error("Failed to remove file");
+}
+
+/** Buffers a failed file again. Its old entry goes first: it would make the file a duplicate. */
+export async function retryChannelFile(row: ReadyItem): Promise<void> {
+  const item =
+    findChannelItem(row.id) ??
+    getMediaPackageQueue().find(({ name }) => normalizeName(name) === normalizeName(row.name));
+  if (!item?.file) {
+    toast.info(`Re-add "${row.name}" to try again.`, { group: "retry-upload" });
+    return;
+  }
+  if (await removeMediaPackageItem(item.id)) await addMediaPackageFiles([item.file]);
+}
+
+/** Withdraws what was to be buffered without protection, once that is asked for. */
+export function removeUnprotectedChannelWork(): void {
+  const isUnprotected = ({ status, channelId }: MediaPackageItem) =>
+    (status === "claiming" || status === "queued" || status === "ingesting") &&
+    !(channelId && isDrmMediaPackageAsset(channelId));
+  for (const { id } of getMediaPackageQueue().filter(isUnprotected)) void removeMediaPackageItem(id);
+}

@@ -1,0 +1,25 @@
+import { useEffect } from "react";
+import { syncMediaPackageChannels } from "../../ingest/channel/queue/mediaPackageQueue";
+import { fileEvents } from "../../realtime/events/files";
+import { onEvents } from "../../realtime/onEvents";
+import { useCurrentSocket } from "../../realtime/useCurrentSocket";
+import { useAtomValue } from "../../stores/sharedStore";
+import { currentOrganizationIdAtom } from "../../stores/workspaceState";
+
+/** Keeps the list of channels in step with the service. */
+export function useMediaPackageChannelRefresh(enabled: boolean): void {
+  const socket = useCurrentSocket();
+  const organizationId = useAtomValue(currentOrganizationIdAtom);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another organisation has other channels.
+  useEffect(() => {
+    if (enabled) void syncMediaPackageChannels({ force: true });
+  }, [enabled, organizationId]);
+
+  useEffect(() => {
+    if (!enabled || !socket) return;
+    return onEvents(socket, fileEvents.toPage, {
+      "mp-channels-changed": () => void syncMediaPackageChannels({ force: true }),
+    });
+  }, [enabled, socket]);
+}
