@@ -82,7 +82,7 @@ export default scenario("present-file", async (harness) => {
   for (const [index, { name, isBuffered, frameAt }] of DELIVERIES.entries()) {
     harness.step(`${name}: the room starts on the frame at which the preview stood`);
     const path = films[index] ?? "";
-    if (isBuffered) await console.setBuffering(true);
+    if (isBuffered) await console.setBuffering("Buffer with S3");
     await console.addFiles(path);
     if (isBuffered) await console.fileRow(path).filter({ hasText: "Ready" }).click();
     const previewShows = (frame: number) =>

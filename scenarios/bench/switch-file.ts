@@ -31,7 +31,7 @@ const bench: Bench = {
         openMeeting(harness, PRESENTER, MEETING),
       ]);
       const console = await openConsole(harness, await desktop.page(), PRESENTER);
-      await console.setBuffering(true);
+      await console.setBuffering("Buffer with S3");
       await console.addFiles(...films);
       await until("both are uploaded", async () => {
         const files = await harness.control.listLocalFiles(PRESENTER);

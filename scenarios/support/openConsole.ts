@@ -16,7 +16,7 @@ export async function openConsole(harness: Harness, page: Page, email: string) {
   /** A file's row; a long name is shown in two pieces. */
   const fileRow = (path: string, within: Page | Locator = page) =>
     within.getByRole("button").filter({ hasText: basename(path) });
-  async function chooseSetting(name: RegExp, choice: RegExp) {
+  async function chooseSetting(name: RegExp, choice: RegExp | string) {
     await button("Account").click();
     await page.getByRole("menuitem", { name: "Settings" }).click();
     await button(name).click();
@@ -56,8 +56,8 @@ export async function openConsole(harness: Harness, page: Page, email: string) {
       await session.detach();
     },
     /** Chooses how new files are delivered, in the personal workspace's settings. */
-    setBuffering: (isBuffered: boolean) =>
-      chooseSetting(/^Buffer files/, isBuffered ? /Buffer with S3/ : /Never buffer/),
+    setBuffering: (mode: "Never buffer" | "Buffer with S3" | "Buffer without caching") =>
+      chooseSetting(/^Buffer files/, mode),
     /** Chooses how windows and screens are delivered. */
     setScreenshareBuffering: (isBuffered: boolean) =>
       chooseSetting(/^App window buffering/, isBuffered ? /Default with buffer/ : /Never buffer/),

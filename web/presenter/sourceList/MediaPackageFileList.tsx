@@ -10,7 +10,11 @@ export function MediaPackageFileList({ show = "all" }: { show?: "all" | "current
     ({ isCurrent }) => show === "all" || isCurrent === (show === "current"),
   );
   if (rows.length === 0) {
-    const text = isSyncing ? "Loading videos..." : "No videos yet";
+    const text = isSyncing
+      ? "Loading videos..."
+      : show === "others"
+        ? "No other videos yet"
+        : "No videos yet";
     return <p className="px-1.5 py-2 text-body-sm text-ink-muted">{text}</p>;
   }
   return rows.map(({ item, isCurrent, select, remove, retry }) => (
