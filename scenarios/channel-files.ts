@@ -1,4 +1,4 @@
-import { basename, join } from "node:path";
+import { join } from "node:path";
 import { writeTestFilm } from "../local/media/testFilm";
 import { assert, until } from "./support/expect";
 import { openMeeting } from "./support/meetingPeople";
@@ -13,6 +13,7 @@ const ADMIN = "noel@example.com";
 const VIEWER = "iris@example.com";
 const MEETING = "dailies";
 const FPS = 25;
+const REEL_SECONDS = 24;
 
 export default scenario("channel-files", async (harness) => {
   const { control } = harness;
@@ -20,7 +21,7 @@ export default scenario("channel-files", async (harness) => {
   const display = await openVirtualDisplay(harness);
   const film = (name: string, seconds: number) => writeTestFilm(join(folder, name), { seconds });
   const [reel, desktop, admin, viewer] = await Promise.all([
-    film("reel.mp4", 40),
+    film("reel.mp4", REEL_SECONDS),
     harness.desktop({ headless: true, env: { DISPLAY: display.name } }),
     openMeeting(harness, ADMIN, MEETING),
     openMeeting(harness, VIEWER, MEETING),
@@ -30,28 +31,39 @@ export default scenario("channel-files", async (harness) => {
   await openMeeting(harness, PRESENTER, MEETING);
   const page = await desktop.page();
   const console = await openConsole(harness, page, PRESENTER);
-  const { button, fileRow, hears } = console;
+  const { fileRow } = console;
   const bar = playbackBar(admin);
   const viewers = { admin, viewer };
   const listChannels = () => control.listChannels(PRESENTER);
 
-  harness.step("a film is presented while its later segments are held back");
+  harness.step("a film is presented while its later segments are held back; all pause on the same frame");
   await console.setBuffering("Buffer without caching");
   await control.failBucket({ key: "stream([6-9]|\\d\\d)\\.ts", action: "hold", times: "always" });
   await console.addFiles(reel);
   await fileRow(reel).filter({ hasText: "Ready" }).waitFor();
-  await harness.screenshot(page, "buffering");
+  await console.stepPreview(3);
   await console.start();
-  await expectRestingFrame(viewers, 0);
+  await expectRestingFrame(viewers, 3);
+  await Promise.all(
+    Object.values(viewers).map((one) => one.evaluate(() => Object.assign(window, { wasNotReloaded: true }))),
+  );
   await bar.play();
   await untilPlaying(viewers);
   await bar.pause();
-  await harness.screenshot(page, "presenting");
-  await harness.screenshot(viewer, "viewer");
-  assert.ok(await listChannels());
-  await control.stopFailingBucket();
-  await until("sealed", async () => (await listChannels())[0]?.status === "ready");
+  const roomId = (await control.listSeats())[0]?.roomId ?? "";
+  const { anchorPos } = await until("the room is paused", async () => {
+    const record = (await control.listPlaybackRecords(roomId)).at(-1);
+    return record?.state === "paused" && record.anchorPos > 0.2 && record;
+  });
+  await expectRestingFrame(viewers, Math.floor(anchorPos * FPS + 0.01));
+
+  harness.step("the channel is sealed while they play, and they reach the last frame without a reload");
+  await bar.seek(9);
   await bar.play();
-  await untilPlaying(viewers);
-  await expectRestingFrame(viewers, 40 * FPS - 1);
+  await untilPlaying(viewers, (frame) => frame > 9 * FPS);
+  await control.stopFailingBucket();
+  await until("the channel is complete", async () => (await listChannels())[0]?.status === "ready");
+  await expectRestingFrame(viewers, REEL_SECONDS * FPS - 1);
+  for (const one of Object.values(viewers)) assert.ok(await one.evaluate(() => "wasNotReloaded" in window));
+  await console.stop();
 });
