@@ -15,6 +15,10 @@ export const settings = {
   /** Where 3D scenes are loaded from. */
   sceneServiceUrl: (env.VITE_SCENE_SERVICE_URL ?? "") as string,
   drmHelpUrl: (env.VITE_DRM_HELP_URL || "/support/digital-rights-management") as string,
+  /** Where an administrator makes the credentials of a cloud storage service. Empty: the service redirects there. */
+  iconikTokensUrl: (env.VITE_ICONIK_TOKENS_URL ?? "") as string,
+  flowPtSiteUrl: (env.VITE_FLOWPT_SITE_URL ?? "") as string,
+  flowPtExampleUrl: (env.VITE_FLOWPT_EXAMPLE_URL || "https://studio.example.com") as string,
   /** The Google Cloud project of the Meet add-on; Meet refuses a session with any other number. */
   meetCloudProjectNumber: (env.VITE_MEET_CLOUD_PROJECT_NUMBER ?? "") as string,
   /** Unlocks the bitrate of screenshares for testers. */

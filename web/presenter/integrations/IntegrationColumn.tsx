@@ -16,7 +16,8 @@ import { INTEGRATION_PANELS } from "./integrationPanels";
 export function IntegrationColumn({ panel }: { panel: AppIntegration | "appintegrations" }) {
   const setPanel = useSetAtom(integrationPanelAtom);
   const setCollapsed = useSetAtom(mainWindowCollapsedAtom);
-  const Panel = panel === IntegrationPanel.AppIntegrations ? undefined : INTEGRATION_PANELS[panel];
+  const integration = panel === IntegrationPanel.AppIntegrations ? null : panel;
+  const Panel = integration && INTEGRATION_PANELS[integration];
   const backToList = () => setPanel(IntegrationPanel.AppIntegrations);
 
   function collapse() {
@@ -42,7 +43,7 @@ export function IntegrationColumn({ panel }: { panel: AppIntegration | "appinteg
       </header>
       {Panel ? (
         <Suspense fallback={<Spinner size={24} className="mx-auto my-6 text-ink-muted" />}>
-          <Panel key={panel} onClose={backToList} />
+          <Panel key={integration} panel={integration} onClose={backToList} />
         </Suspense>
       ) : (
         <AppIntegrationsList />

@@ -1,13 +1,16 @@
-import { FileVideo, MonitorUp } from "lucide-react";
+import { Blocks, FileVideo, MonitorUp } from "lucide-react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
 import { isAtChannelLimitAtom, isChannelModeAtom } from "../../sources/channels/channelFiles";
+import { useOfferedIntegrations } from "../../sources/cloud/integrations/useOfferedIntegrations";
 import { useLocalFileSelect } from "../../sources/files/useLocalFileSelect";
 import { SourceOptionRow } from "../../sources/rows/SourceOptionRow";
 import { isPublishingAtom } from "../../stores/activityState";
+import { integrationPanelAtom } from "../../stores/consoleState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { useTheme } from "../../stores/themeState";
+import { IntegrationPanel } from "../../stores/vocabulary";
 import { selectedSourceTypeAtom } from "../../streaming/store/selectedSource";
 import { pickScreenshare } from "../screenshare/pickScreenshare";
 import { useFileAddOptions } from "./useFileAddOptions";
@@ -25,6 +28,7 @@ export function AddSourceRows({
   onPickPremiere,
 }: AddSourceActions & { hasContent: boolean }) {
   const { file, screenshare, isScreenshareBuffered, premiere } = useSourceOptions();
+  const { state: integrations } = useOfferedIntegrations();
   const sourceType = useAtomValue(selectedSourceTypeAtom);
   const isPresentingFile = useAtomValue(isPublishingAtom) && (sourceType === "file" || sourceType === "dam");
   const { theme } = useTheme();
@@ -64,6 +68,17 @@ export function AddSourceRows({
           }
           mixpanelService.track(MixpanelEvent.DesktopOpenScreenShareSelection);
           onPickWindow();
+        }}
+      />
+      <SourceOptionRow
+        state={integrations}
+        icon={<Blocks size={16} aria-hidden />}
+        title="App integrations"
+        subtitle="Share media directly from other apps"
+        isAtLimit={isAtLimit}
+        onClick={() => {
+          mixpanelService.track(MixpanelEvent.DesktopOpenDAMPanel);
+          sharedStore.set(integrationPanelAtom, IntegrationPanel.AppIntegrations);
         }}
       />
       <SourceOptionRow

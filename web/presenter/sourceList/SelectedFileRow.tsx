@@ -1,7 +1,10 @@
 import { X, Zap } from "lucide-react";
 import type { ReactNode } from "react";
 import { assetIdOf } from "../../ingest/upload/queue/uploadQueue";
+import { formatDateSlashed, formatDurationOrEmpty } from "../../lib/formatters";
+import { cloudProviderOf } from "../../sources/cloud/providers";
 import { FileThumbnail } from "../../sources/rows/FileThumbnail";
+import { ProviderSourceIcon } from "../../sources/rows/ProviderSourceIcon";
 import { readyItemLabels } from "../../sources/rows/readyItems";
 import { useAtomValue } from "../../stores/sharedStore";
 import { spriteUrlsAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
@@ -35,7 +38,7 @@ export function SelectedFileRow({ source, onRemove }: SelectedRowProps) {
         />
       }
       name={<FileName name={name} />}
-      more={readyItemLabels(source).sizeLabel}
+      more={fileFacts(source)}
       actions={
         <IconButton label={`Remove ${name}`} onClick={onRemove}>
           <X size={16} />
@@ -45,8 +48,23 @@ export function SelectedFileRow({ source, onRemove }: SelectedRowProps) {
   );
 }
 
+/** A cloud file is told by its length and date, any other file by its size. */
+function fileFacts(source: SelectedSource): ReactNode {
+  if (!cloudProviderOf(source.damFile)) return readyItemLabels(source).sizeLabel;
+  const { metadataDuration, createdAt } = source.damFile ?? {};
+  return (
+    <span className="flex gap-2">
+      {[formatDurationOrEmpty(metadataDuration), formatDateSlashed(createdAt)].map(
+        (fact) => fact && <span key={fact}>{fact}</span>,
+      )}
+    </span>
+  );
+}
+
 /** A value and not a component: without a badge the tile has no corner at all. */
 function sourceStateBadge({ damFile }: SelectedSource, activeFileMode: StreamMode): ReactNode {
+  const provider = cloudProviderOf(damFile);
+  if (provider) return <ProviderSourceIcon source={provider} />;
   if (damFile && damFile.damType !== DamType.LOCAL) return null;
   return activeFileMode === StreamMode.WebRTC ? <Zap size={10} aria-hidden /> : <StatusDot tone="success" />;
 }

@@ -10,6 +10,7 @@ import { watchBlockAtom } from "../../stores/meetingRoomState";
 import { useProgressiveSeek } from "../../stores/progressiveSeek";
 import { useAtom, useAtomValue } from "../../stores/sharedStore";
 import { GraphicsAccelerationDialog } from "../../ui/GraphicsAccelerationDialog";
+import { useCloudFileEvents } from "../cloud/preparation/useCloudFileEvents";
 import { useDrmModeGuard } from "../files/useDrmModeGuard";
 import { useWebPublisher } from "./useWebPublisher";
 
@@ -19,6 +20,7 @@ import { useWebPublisher } from "./useWebPublisher";
  */
 export function MeetingPresenterEngine() {
   useUploadQueueProcessor();
+  useCloudFileEvents();
   useWebPublisher();
   useDrmModeGuard();
   useBlockedRoomSegmenterSync();

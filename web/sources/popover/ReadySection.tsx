@@ -7,12 +7,13 @@ import { isPresentingHereAtom, readyCaptureAtom } from "../presenting/presenting
 import type { useReadyToPresentItems } from "../ready/useReadyToPresentItems";
 import { ReadyToPresentRow } from "../rows/ReadyToPresentRow";
 import type { ReadyItem } from "../rows/readyItem";
+import { AddAppIntegrations } from "./add/AddAppIntegrations";
 import { AddScreenshare } from "./add/AddScreenshare";
 import { AddVideoFile } from "./add/AddVideoFile";
 import type { AddEntry } from "./add/addEntry";
 import { closeSidePanel } from "./panels/sidePanel";
 
-const ADD_ENTRIES: readonly AddEntry[] = [AddVideoFile, AddScreenshare];
+const ADD_ENTRIES: readonly AddEntry[] = [AddVideoFile, AddScreenshare, AddAppIntegrations];
 
 /** What can be presented next, and the ways to add more. */
 export function ReadySection({ items }: { items: ReturnType<typeof useReadyToPresentItems> }) {

@@ -6,6 +6,7 @@ import { useAtomValue } from "../../stores/sharedStore";
 import { promptForGraphicsAcceleration } from "../../streaming/promptForGraphicsAcceleration";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streaming } from "../../streaming/streaming";
+import { useCloudReadyList } from "../cloud/preparation/useCloudReadyList";
 import type { ReadyItem } from "../rows/readyItem";
 import { browserFileToReadyItem, isReadyItemId, readyItemDamRef } from "../rows/readyItems";
 import { mergeReadyItems, type ReadyList } from "./readyList";
@@ -18,7 +19,7 @@ import { useUploadReadyList } from "./useUploadReadyList";
  */
 export function useReadyToPresentItems() {
   const channels = useChannelReadyList();
-  const lists: ReadyList[] = [useUploadReadyList(), channels];
+  const lists: ReadyList[] = [useUploadReadyList(), channels, useCloudReadyList()];
   const browserFiles = useAtomValue(localFileListAtom);
   const selected = useAtomValue(selectedSourceAtom);
   const activeAssetId = useAtomValue(activeDamAssetIdAtom);

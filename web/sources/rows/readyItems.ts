@@ -1,4 +1,5 @@
 import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
+import type { PreparedDamFile } from "../../api/types";
 import type { Progress } from "../../ingest/channel/queue/mediaPackageState";
 import { assetIdOf } from "../../ingest/upload/queue/uploadQueue";
 import { formatBytes, formatDurationOrEmpty } from "../../lib/formatters";
@@ -127,6 +128,25 @@ export function mediaPackageToReadyItem(
     warning: item.warning,
     sourceDamType: DamType.LOCAL,
     sourceAssetId: item.fileId,
+  };
+}
+
+/** A prepared cloud file; for one in a channel, the row's id is the channel's. */
+export function preparedAssetToReadyItem(file: PreparedDamFile): ReadyItem {
+  const { assetId, name, mediaPackageChannelId, expiresAt, isCustomerBucket, drmConfig } = file;
+  return {
+    id: mediaPackageChannelId || assetId,
+    name,
+    thumbnailUrl: file.thumbnailUrl ?? undefined,
+    ...readyItemLabels(file),
+    status: "ready",
+    source: readySourceOf(file.damType),
+    selectable: true,
+    ...{ assetId, mediaPackageChannelId, expiresAt, isCustomerBucket },
+    playbackMode: file.playbackMode || undefined,
+    addedAt: expiresAt,
+    isDrm: Boolean(drmConfig),
+    drmProtected: mediaPackageChannelId ? undefined : file.drmProtected,
   };
 }
 

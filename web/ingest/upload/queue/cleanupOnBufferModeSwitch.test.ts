@@ -26,3 +26,13 @@ it.each([
   expect(sharedStore.get(uploadQueueAtom)).toHaveLength(1 - deleted.length);
   expect(sharedStore.get(selectedSourceAtom)?.damFile?.assetId).toBe(selected);
 });
+
+it("cancels the preparation of cloud files, in the storage that they were meant for", () => {
+  const deleteCopy = vi.spyOn(damApi, "deleteDamCache").mockResolvedValue({});
+  const item = { source: "box", status: "uploading", frameioAssetId: "77", useMediaPackage: true } as const;
+  sharedStore.set(uploadQueueAtom, [{ ...item, id: "77" } as UploadQueueItem]);
+  streamingStoreActions.setPresentedFile(null);
+  cleanupOnBufferModeSwitch("mediapackage", "s3");
+  expect(deleteCopy).toHaveBeenCalledWith("box", "77", "mediapackage");
+  expect(sharedStore.get(uploadQueueAtom)).toEqual([]);
+});

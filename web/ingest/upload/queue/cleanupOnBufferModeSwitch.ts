@@ -1,12 +1,14 @@
+import { damApi } from "../../../api/damApi";
 import type { FileBufferMode } from "../../../policy/bufferModes";
 import { fileBufferModeAtom } from "../../../policy/bufferState";
 import { activeDamAssetIdAtom } from "../../../stores/activityState";
 import { sharedStore } from "../../../stores/sharedStore";
-import { activeUploadsAtom } from "../../../stores/uploadQueueState";
+import { activeUploadsAtom, type UploadQueueItem } from "../../../stores/uploadQueueState";
 import { DamType } from "../../../stores/vocabulary";
 import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { removeUnfinishedChannels } from "../../channel/queue/mediaPackageQueue";
+import { adjustMediaPackageChannelCount } from "../../channel/queue/mediaPackageState";
 import { assetIdOf, isSameStorageKey, uploadQueue } from "./uploadQueue";
 
 /** Cleans up at every change of the file buffer mode. Returns the unsubscribe function. */
@@ -23,9 +25,14 @@ export function followBufferMode(): () => void {
 export function cleanupOnBufferModeSwitch(from: FileBufferMode, to: FileBufferMode): void {
   // After a reload the saved mode can arrive later than the presentation that is resumed.
   const presented = sharedStore.get(activeDamAssetIdAtom);
-  const uploads = sharedStore
-    .get(activeUploadsAtom)
-    .filter((item) => item.source === DamType.LOCAL && !isSameStorageKey(presented, assetIdOf(item)));
+  const selectedFile = sharedStore.get(selectedSourceAtom)?.damFile;
+  // A cloud file in a channel is presented by the channel's id.
+  const presentedOrigin = selectedFile?.assetId === presented ? selectedFile?.sourceAssetId : undefined;
+  const isPresented = (item: UploadQueueItem) =>
+    [presented, presentedOrigin].some((id) => isSameStorageKey(id, assetIdOf(item)));
+  const dropped = sharedStore.get(activeUploadsAtom).filter((item) => !isPresented(item));
+  const uploads = dropped.filter(({ source }) => source === DamType.LOCAL);
+  for (const item of dropped) if (item.source !== DamType.LOCAL) cancelPreparation(item);
   for (const item of uploads) {
     streamingStoreActions.removePerFileStreamMode(item.fileName);
     streamingStoreActions.removeFilePath(item.fileName);
@@ -33,10 +40,20 @@ export function cleanupOnBufferModeSwitch(from: FileBufferMode, to: FileBufferMo
   }
   removeUnfinishedChannels(presented);
 
-  const selected = sharedStore.get(selectedSourceAtom)?.damFile?.assetId;
+  const selected = selectedFile?.assetId;
   const changesStorage = (from === "mediapackage") !== (to === "mediapackage");
-  const isDropped = uploads.some((item) => isSameStorageKey(selected, assetIdOf(item)));
+  const isDropped = dropped.some((item) => isSameStorageKey(selected, assetIdOf(item)));
   if (selected && selected !== presented && (changesStorage || isDropped)) {
     streamingStoreActions.setSelectedSource(null);
   }
+}
+
+/** A cloud file that the service is preparing for the former mode. */
+function cancelPreparation({ id, source, frameioAssetId = id, useMediaPackage }: UploadQueueItem): void {
+  uploadQueue.removeFromQueue(id);
+  uploadQueue.removeFileUploadFile(id);
+  if (useMediaPackage) adjustMediaPackageChannelCount(-1);
+  damApi
+    .deleteDamCache(source, frameioAssetId, useMediaPackage ? "mediapackage" : "s3")
+    .catch((error: unknown) => console.warn("[UploadQueue] deleteDamCache failed:", error));
 }

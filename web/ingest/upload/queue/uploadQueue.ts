@@ -32,8 +32,7 @@ const HISTORY_FIELDS = [
 type ItemPatch = Partial<UploadQueueItem>;
 type EntryPatch = Partial<FileUploadEntry>;
 type Match<Row> = (row: Row) => boolean;
-type NewItem = Pick<UploadQueueItem, "source" | "fileName"> &
-  Pick<ItemPatch, "file" | "status" | "frameioAssetId" | "useMediaPackage" | "useDrm">;
+type NewItem = Pick<UploadQueueItem, "source" | "fileName"> & ItemPatch;
 
 /** Storage keys are compared by their stream names. A missing key equals nothing. */
 export function isSameStorageKey(s3Key: string | null | undefined, key: string): boolean {
@@ -66,7 +65,7 @@ function patchItems(items: Match<UploadQueueItem>, entries: Match<FileUploadEntr
   sharedStore.set(uploadQueueAtom, (queue) => patched(queue, items, patch));
 }
 
-function append(given: NewItem & ItemPatch): string {
+function append(given: NewItem): string {
   const id = given.frameioAssetId ?? crypto.randomUUID();
   const status = given.status ?? "queued";
   sharedStore.set(upsertUploadItemAtom, {

@@ -4,15 +4,15 @@ import { beforeEach, expect, it, vi } from "vitest";
 import { damApi } from "../../../api/damApi";
 import { activeDamAssetIdAtom, publisherRoomIdAtom } from "../../../stores/activityState";
 import { sharedStore } from "../../../stores/sharedStore";
-import { type UploadStatus, uploadHistoryAtom } from "../../../stores/uploadQueueState";
+import { uploadHistoryAtom } from "../../../stores/uploadQueueState";
 import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { streaming } from "../../../streaming/streaming";
 import { uploadQueue } from "./uploadQueue";
 import { followUploadEvents } from "./useUploadQueueSocketEvents";
 
 let socket: EventEmitter;
-const addCloudFile = (status: UploadStatus) =>
-  uploadQueue.addToQueue({ source: "box", fileName: "b.mp4", frameioAssetId: "77", status });
+const addCloudFile = () =>
+  uploadQueue.addToQueue({ source: "box", fileName: "b.mp4", frameioAssetId: "77", status: "processing" });
 const selectedAsset = () => sharedStore.get(selectedSourceAtom)?.damFile?.assetId;
 
 beforeEach(() => {
@@ -24,22 +24,13 @@ beforeEach(() => {
 });
 
 it("passes progress on in steps of five, and at a new phase and the end", () => {
-  addCloudFile("uploading");
+  addCloudFile();
   const shown = [10, 14, 15, [16, "drm-warming"], 97, 100].map((step) => {
     const [percentage, phase] = [step].flat();
     socket.emit("dam-transcode-progress", { assetId: "77", percentage, phase });
     return uploadQueue.getItemById("77")?.progress;
   });
   expect(shown).toEqual([10, 10, 15, 16, 97, 100]);
-});
-
-it.each<[UploadStatus, UploadStatus | undefined]>([
-  ["uploading", undefined],
-  ["processing", "completed"],
-])("selects a prepared cloud file that was %s, and leaves it %s", (before, after) => {
-  addCloudFile(before);
-  socket.emit("dam-prepare-complete", { assetId: "77", damType: "box" });
-  expect([uploadQueue.getItemById("77")?.status, selectedAsset()]).toEqual([after, "77"]);
 });
 
 it("leaves a local file to its own upload until that has completed", async () => {
@@ -63,7 +54,7 @@ it.each<[string, object, string | null, number]>([
   ["stream-stopped", { reason: "seat-released", roomId: "2" }, null, 0],
 ])("%s %j while presenting %s resets streaming %i times", (event, payload, presented, resets) => {
   const reset = vi.spyOn(streaming, "resetStreaming").mockResolvedValue();
-  addCloudFile("processing");
+  addCloudFile();
   sharedStore.set(publisherRoomIdAtom, "1");
   sharedStore.set(activeDamAssetIdAtom, presented);
   socket.emit(event, payload);

@@ -6,7 +6,6 @@ import { endCauseProps, endLivePublishes } from "../../../analytics/livePublishe
 import { mixpanelService } from "../../../analytics/service";
 import { damApi } from "../../../api/damApi";
 import { baseFileName } from "../../../lib/fileNames";
-import { fileBufferModeAtom } from "../../../policy/bufferState";
 import { fileEvents } from "../../../realtime/events/files";
 import { streamEvents } from "../../../realtime/events/streams";
 import { type EventSource, onEvents } from "../../../realtime/onEvents";
@@ -53,10 +52,11 @@ export function followUploadEvents(socket: EventSource): () => void {
       }),
     "dam-prepare-complete": (event) => {
       lastProgress.delete(event.assetId);
-      onPrepareComplete(event);
+      if (!isCloudFile(event.damType)) onPrepareComplete(event);
     },
-    "dam-prepare-error": ({ assetId, error }) => {
+    "dam-prepare-error": ({ assetId, damType, error }) => {
       lastProgress.delete(assetId);
+      if (isCloudFile(damType)) return;
       console.error("[UploadQueueProcessor] Transcode error:", error);
       removeItem(assetId);
       toast.error("Processing failed", error ?? undefined, { group: "dam-prepare-error" });
@@ -86,6 +86,9 @@ export function followUploadEvents(socket: EventSource): () => void {
     stopStreamEvents();
   };
 }
+
+/** A provider's files have a handler of their own, which knows where their copies lie. */
+const isCloudFile = (damType: string | null | undefined) => Boolean(damType) && damType !== DamType.LOCAL;
 
 const drmFlag = (drmProtected: unknown) =>
   typeof drmProtected === "boolean" ? { useDrm: drmProtected } : {};
@@ -151,15 +154,7 @@ function onPrepareComplete(event: Payload<"dam-prepare-complete">): void {
     adoptLocalFile(assetId, item).catch((error) =>
       console.error("[UploadQueueProcessor] Failed to resolve local file for auto-select:", error),
     );
-    return;
   }
-  const isChannelMode = sharedStore.get(fileBufferModeAtom) === "mediapackage";
-  if (!damType || !item || Boolean(event.mediaPackageChannelId) !== isChannelMode) return;
-  if (sharedStore.get(selectedSourceAtom)) return;
-  streamingStoreActions.setSelectedSource({
-    type: SourceType.DAM,
-    damFile: { assetId, name: item.fileName || assetId, damType: damType as DamType },
-  });
 }
 
 /** Lists a local file that the service has finished, and selects it if this page had it in its queue. */

@@ -1,0 +1,112 @@
+import { useEffect, useMemo } from "react";
+import { syncMediaPackageChannels } from "../../ingest/channel/queue/mediaPackageQueue";
+import { mediaPackageChannelCountAtom } from "../../ingest/channel/queue/mediaPackageState";
+import { useAtomValue } from "../../stores/sharedStore";
+import { MEDIA_PACKAGE_FILE_LIMIT } from "../../stores/uploadQueueState";
+import { Button } from "../../ui/Button";
+import { ProviderIcon } from "../../ui/ProviderIcon";
+import { Spinner } from "../../ui/Spinner";
+import { DAMBrowser, EmptyNote } from "./browser/DAMBrowser";
+import type { ProviderAuth } from "./connection/useDAMProviderAuth";
+import { preparationModeAtom, usePreparedFiles } from "./preparation/preparedFiles";
+import { ReadyToPresent } from "./preparation/ReadyToPresent";
+import { PROVIDER_LABELS, type StorageProvider } from "./providers";
+
+interface DamProviderViewProps {
+  damType: StorageProvider;
+  auth: ProviderAuth;
+  /** Opens the provider's consent page; providers with credentials have none. */
+  onConnect?: () => void;
+  onReconnect?: () => void;
+  onCancel: () => void;
+  /** The meeting's Present panel lists the prepared files itself. */
+  isInMeeting?: boolean;
+}
+
+/** One provider's panel: the account, what is prepared, and the files. */
+export function DamProviderView(props: DamProviderViewProps) {
+  const { damType, auth } = props;
+  const { connection } = auth;
+  const isConnected = connection.phase === "connected";
+  return (
+    <div className="flex min-h-0 flex-1 flex-col gap-2">
+      <header className="flex h-8 shrink-0 items-center gap-2">
+        <ProviderIcon provider={damType} size={20} />
+        <span className="min-w-0 flex-1 truncate text-overline text-ink-muted uppercase">
+          {(isConnected && connection.email) || PROVIDER_LABELS[damType]}
+        </span>
+        {isConnected && (
+          <Button
+            variant="ghost"
+            size="xs"
+            loading={auth.isDisconnecting}
+            className="text-ink-muted hover:text-ink"
+            onClick={() => void auth.disconnect()}
+          >
+            Sign out
+          </Button>
+        )}
+      </header>
+      {isConnected ? <ConnectedProvider {...props} /> : <ConnectionNote {...props} />}
+    </div>
+  );
+}
+
+function ConnectedProvider({ damType, isInMeeting }: DamProviderViewProps) {
+  const { data: files = [] } = usePreparedFiles(damType);
+  const preparedFileIds = useMemo(() => new Set(files.map(({ assetId }) => assetId)), [files]);
+  const isInChannels = useAtomValue(preparationModeAtom) === "mediapackage";
+  const channelCount = useAtomValue(mediaPackageChannelCountAtom) ?? 0;
+  useEffect(() => {
+    if (isInChannels) void syncMediaPackageChannels();
+  }, [isInChannels]);
+  return (
+    <>
+      {!isInMeeting && <ReadyToPresent files={files} />}
+      <DAMBrowser
+        damType={damType}
+        preparedFileIds={preparedFileIds}
+        isQueueFull={isInChannels && channelCount >= MEDIA_PACKAGE_FILE_LIMIT}
+      />
+    </>
+  );
+}
+
+function ConnectionNote({ damType, auth, onConnect, onReconnect, onCancel }: DamProviderViewProps) {
+  const label = PROVIDER_LABELS[damType];
+  switch (auth.connection.phase) {
+    case "expired":
+      return (
+        <EmptyNote title={`Your ${label} session expired.`}>
+          <Button size="sm" onClick={onReconnect ?? auth.reconnect}>
+            Reconnect
+          </Button>
+        </EmptyNote>
+      );
+    case "blocked":
+      return (
+        <EmptyNote title={`Connect your ${label} account to continue.`}>
+          <Button variant="outline" size="sm" onClick={onCancel}>
+            Cancel
+          </Button>
+          {onConnect && (
+            <Button size="sm" onClick={onConnect}>
+              Connect
+            </Button>
+          )}
+        </EmptyNote>
+      );
+    default:
+      return (
+        <div className="flex flex-col items-center gap-4 py-8 text-ink-muted">
+          <Spinner size={40} aria-hidden />
+          <p role="status" className="text-body-sm">
+            Connecting to {label}...
+          </p>
+          <Button variant="outline" size="sm" onClick={onCancel}>
+            Cancel
+          </Button>
+        </div>
+      );
+  }
+}

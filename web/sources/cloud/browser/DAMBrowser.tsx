@@ -1,0 +1,194 @@
+import { type ReactNode, useEffect, useRef, useState } from "react";
+import type { DamItem } from "../../../api/types";
+import { isVideoFileName } from "../../../lib/fileNames";
+import { useAtomValue } from "../../../stores/sharedStore";
+import { DamItemType } from "../../../stores/vocabulary";
+import { Button } from "../../../ui/Button";
+import { Spinner } from "../../../ui/Spinner";
+import { cancelPreparation, prepareCloudFile } from "../preparation/cloudPreparation";
+import type { StorageProvider } from "../providers";
+import { DamBrowserToolbar, DamDisplayMode } from "./DamBrowserToolbar";
+import { DamFileActions } from "./DamFileActions";
+import { DamFileRow, DamFileTile, DamFolderRow, DamFolderTile } from "./DamItemViews";
+import { DamNavigation } from "./DamNavigation";
+import { type DamFileState, preparingFilesAtom, selectedCloudFileAtom } from "./damFileState";
+import { DamNavLevel } from "./damPlace";
+import { useDamSearch } from "./useDamSearch";
+
+interface DAMBrowserProps {
+  damType: StorageProvider;
+  /** The provider's ids of the files that are ready to present. */
+  preparedFileIds: ReadonlySet<string>;
+  isQueueFull: boolean;
+}
+
+const isFile = ({ type }: DamItem) => type === DamItemType.FILE;
+
+/** A connected provider's files. It opens where the presenter left it. */
+export function DAMBrowser({ damType, preparedFileIds, isQueueFull }: DAMBrowserProps) {
+  const [navigation] = useState(() => new DamNavigation(damType));
+  const [displayMode, setDisplayMode] = useState<DamDisplayMode>(DamDisplayMode.LIST);
+  const { place, items, phase, next, isLoadingMore } = useAtomValue(navigation.listing);
+  const search = useDamSearch(() => navigation.loadAllPages());
+  const scrollArea = useRef<HTMLDivElement>(null);
+
+  useEffect(() => {
+    void navigation.start();
+    return () => navigation.close();
+  }, [navigation]);
+
+  const isInFolder = place.currentLevel === DamNavLevel.CHILDREN;
+  const visible = isInFolder ? items.filter((item) => !isFile(item) || isVideoFileName(item.name)) : items;
+  const found = search.filterItems(visible);
+  const shown = found ?? visible;
+
+  function open(item: DamItem) {
+    search.close();
+    void navigation.open(item);
+  }
+
+  return (
+    <section aria-label="Files" className="flex min-h-60 flex-1 flex-col gap-1">
+      <DamBrowserToolbar
+        breadcrumbs={place.breadcrumbs}
+        onJump={(index) => void navigation.jumpTo(index)}
+        search={search}
+        displayMode={displayMode}
+        onDisplayMode={setDisplayMode}
+      />
+      <div ref={scrollArea} className="-mx-1.5 min-h-0 flex-1 overflow-y-auto overscroll-contain">
+        {phase === "loading" && <LoadingNote text="Loading..." />}
+        {phase === "failed" && (
+          <EmptyNote title="Failed to load data" text="The files here could not be listed.">
+            <Button variant="secondary" size="sm" onClick={() => void navigation.reload()}>
+              Try again
+            </Button>
+          </EmptyNote>
+        )}
+        {phase === "ready" && shown.length === 0 && !next && !search.isLoading && (
+          <EmptyNote
+            title={found ? "No results found" : "No items found"}
+            text={
+              found
+                ? "Check the spelling, or search in another folder."
+                : "There are no folders or videos here."
+            }
+          />
+        )}
+        <DamItemList
+          items={shown}
+          {...{ damType, displayMode, isInFolder, preparedFileIds, isQueueFull }}
+          accountId={place.selectedAccountId}
+          onOpen={open}
+        />
+        {search.isLoading && <LoadingNote text="Searching all files here..." />}
+        {next && !search.isLoading && (
+          <LoadMoreSentinel
+            scrollArea={scrollArea}
+            isLoading={isLoadingMore}
+            onReached={() => void navigation.loadMore()}
+          />
+        )}
+      </div>
+    </section>
+  );
+}
+
+interface DamItemListProps extends DAMBrowserProps {
+  items: readonly DamItem[];
+  displayMode: DamDisplayMode;
+  isInFolder: boolean;
+  accountId: string | null;
+  onOpen: (item: DamItem) => void;
+}
+
+function DamItemList(props: DamItemListProps) {
+  const { damType, items, displayMode, isInFolder, accountId, preparedFileIds, isQueueFull, onOpen } = props;
+  const preparing = useAtomValue(preparingFilesAtom);
+  const selected = useAtomValue(selectedCloudFileAtom);
+  const isGrid = displayMode === DamDisplayMode.GRID;
+  const [FolderView, FileView] = isGrid ? [DamFolderTile, DamFileTile] : [DamFolderRow, DamFileRow];
+
+  function stateOf(id: string): DamFileState {
+    if (selected?.isLive && selected.id === id) return { kind: "live" };
+    if (preparedFileIds.has(id)) return { kind: "prepared" };
+    const percent = preparing.get(id);
+    return percent === undefined ? { kind: "available" } : { kind: "preparing", percent };
+  }
+
+  return (
+    <div className={isGrid ? "grid grid-cols-2 gap-x-1 gap-y-2" : undefined}>
+      {items.map((item) => {
+        if (!isInFolder || !isFile(item)) return <FolderView key={item.id} item={item} onOpen={onOpen} />;
+        const state = stateOf(item.id);
+        return (
+          <FileView
+            key={item.id}
+            item={item}
+            state={state}
+            isSelected={selected?.id === item.id}
+            actions={
+              <DamFileActions
+                name={item.name}
+                state={state}
+                isQueueFull={isQueueFull}
+                onPrepare={() => void prepareCloudFile(damType, item, accountId)}
+                onCancel={() => cancelPreparation(damType, item.id)}
+              />
+            }
+          />
+        );
+      })}
+    </div>
+  );
+}
+
+/** Appears late: a quick answer must not flicker. */
+function LoadingNote({ text }: { text: string }) {
+  return (
+    <p
+      role="status"
+      className="flex animate-fade-in items-center justify-center gap-2 py-8 text-body-sm text-ink-muted [animation-delay:300ms] [animation-fill-mode:both]"
+    >
+      <Spinner size={16} aria-hidden />
+      {text}
+    </p>
+  );
+}
+
+export function EmptyNote({ title, text, children }: { title: string; text?: string; children?: ReactNode }) {
+  return (
+    <div className="flex flex-col items-center px-4 py-8 text-center text-balance">
+      <h3 className="text-h3">{title}</h3>
+      {text && <p className="mt-1 text-body-sm text-ink-muted">{text}</p>}
+      {children && <div className="mt-4 flex gap-2">{children}</div>}
+    </div>
+  );
+}
+
+interface LoadMoreSentinelProps {
+  scrollArea: { readonly current: HTMLElement | null };
+  isLoading: boolean;
+  onReached: () => void;
+}
+
+/** Asks for the next page shortly before the list's end is scrolled into view. */
+function LoadMoreSentinel({ scrollArea, isLoading, onReached }: LoadMoreSentinelProps) {
+  const sentinel = useRef<HTMLDivElement>(null);
+  const latest = useRef(onReached);
+  latest.current = onReached;
+  useEffect(() => {
+    if (isLoading || !sentinel.current) return;
+    const observer = new IntersectionObserver(
+      (entries) => entries.some(({ isIntersecting }) => isIntersecting) && latest.current(),
+      { root: scrollArea.current, rootMargin: "0px 0px 200px 0px" },
+    );
+    observer.observe(sentinel.current);
+    return () => observer.disconnect();
+  }, [isLoading, scrollArea]);
+  return (
+    <div ref={sentinel} className="grid h-10 place-items-center text-ink-muted">
+      {isLoading && <Spinner size={16} />}
+    </div>
+  );
+}

@@ -1,0 +1,144 @@
+import { Folder } from "lucide-react";
+import { memo, type ReactNode } from "react";
+import type { DamItem } from "../../../api/types";
+import { formatBytes, formatDateSlashed, formatDurationOrEmpty } from "../../../lib/formatters";
+import { FileName } from "../../../ui/FileName";
+import { ListRow, ListTile } from "../../../ui/ListRow";
+import { mergeClassNames } from "../../../ui/mergeClassNames";
+import { Spinner } from "../../../ui/Spinner";
+import type { DamFileState } from "./damFileState";
+import { useDamThumbnailUrl } from "./useDamThumbnailUrl";
+
+/** A folder may hold thousands of files: the browser lays out and paints only those in view. */
+const ROW = "[content-visibility:auto] [contain-intrinsic-height:auto_48px]";
+const TILE = "[content-visibility:auto] [contain-intrinsic-height:auto_134px]";
+
+const counted = (count: number | undefined, noun: string) =>
+  count === undefined ? [] : [`${count} ${noun}${count === 1 ? "" : "s"}`];
+
+const folderCounts = ({ childFileCount, childFolderCount }: DamItem) =>
+  [...counted(childFileCount, "File"), ...counted(childFolderCount, "Folder")].join(", ");
+
+interface FolderProps {
+  item: DamItem;
+  onOpen: (item: DamItem) => void;
+}
+
+export const DamFolderRow = memo(function DamFolderRow({ item, onOpen }: FolderProps) {
+  return (
+    <ListRow
+      tile={
+        <ListTile>
+          <Folder size={16} aria-hidden />
+        </ListTile>
+      }
+      name={<span title={item.name}>{item.name}</span>}
+      more={folderCounts(item)}
+      onSelect={() => onOpen(item)}
+      className={ROW}
+    />
+  );
+});
+
+export const DamFolderTile = memo(function DamFolderTile({ item, onOpen }: FolderProps) {
+  return (
+    <button
+      type="button"
+      onClick={() => onOpen(item)}
+      className={mergeClassNames(
+        "flex min-w-0 flex-col gap-1.5 rounded-md p-1.5 text-left hover:bg-hover",
+        TILE,
+      )}
+    >
+      <span className="grid aspect-video w-full place-items-center rounded-sm bg-control text-ink-muted">
+        <Folder size={24} strokeWidth={1.5} aria-hidden />
+      </span>
+      <span className="w-full">
+        <span className="block truncate text-body-sm font-medium" title={item.name}>
+          {item.name}
+        </span>
+        <span className="block truncate text-body-xs text-ink-muted">{folderCounts(item)}</span>
+      </span>
+    </button>
+  );
+});
+
+interface FileProps {
+  item: DamItem;
+  state: DamFileState;
+  isSelected: boolean;
+  actions: ReactNode;
+}
+
+/** What tells two files with similar names apart. */
+function fileFacts({ duration, fileSize, createdAt }: DamItem, state: DamFileState): string[] {
+  if (state.kind === "preparing") {
+    return [state.percent > 0 ? `Preparing: ${Math.round(state.percent)}%` : "Preparing..."];
+  }
+  const length = state.kind === "available" ? "" : formatDurationOrEmpty(duration);
+  return [length || formatBytes(fileSize), formatDateSlashed(createdAt)].filter(Boolean);
+}
+
+function FileFacts({ item, state }: Pick<FileProps, "item" | "state">) {
+  return (
+    <span className="flex min-w-0 gap-2 tabular-nums">
+      {fileFacts(item, state).map((fact) => (
+        <span key={fact} className="truncate">
+          {fact}
+        </span>
+      ))}
+    </span>
+  );
+}
+
+function Thumbnail({ url, className }: { url: string | null | undefined; className: string }) {
+  const imageUrl = useDamThumbnailUrl(url);
+  if (!url) return <span className="text-[10px] font-medium">MP4</span>;
+  return imageUrl ? (
+    <img src={imageUrl} alt="" loading="lazy" decoding="async" className={className} />
+  ) : null;
+}
+
+export function DamFileRow({ item, state, isSelected, actions }: FileProps) {
+  return (
+    <ListRow
+      current={isSelected}
+      tile={
+        <ListTile veil={state.kind === "preparing" && <Spinner size={16} aria-hidden />}>
+          <Thumbnail url={item.thumbnailUrl} className="size-9 rounded-sm object-cover" />
+        </ListTile>
+      }
+      name={<FileName name={item.name} />}
+      more={<FileFacts item={item} state={state} />}
+      actions={actions}
+      className={ROW}
+    />
+  );
+}
+
+export function DamFileTile({ item, state, isSelected, actions }: FileProps) {
+  return (
+    <div
+      data-current={isSelected || undefined}
+      className={mergeClassNames(
+        "flex min-w-0 flex-col gap-1.5 rounded-md p-1.5",
+        TILE,
+        isSelected && "bg-selected",
+      )}
+    >
+      <span className="relative grid aspect-video w-full place-items-center overflow-hidden rounded-sm bg-stage text-white/70">
+        <Thumbnail url={item.thumbnailUrl} className="size-full object-contain" />
+        {state.kind === "preparing" && (
+          <span className="absolute inset-0 grid place-items-center bg-black/60 text-white">
+            <Spinner size={24} aria-hidden />
+          </span>
+        )}
+      </span>
+      <FileName name={item.name} className="text-body-sm font-medium" />
+      <span className="-mt-1.5 flex h-6 items-center justify-between gap-1 text-body-xs text-ink-muted [&_button]:size-6">
+        <FileFacts item={item} state={state} />
+        {actions}
+      </span>
+    </div>
+  );
+}

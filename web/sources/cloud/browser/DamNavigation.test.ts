@@ -1,0 +1,98 @@
+// @vitest-environment jsdom
+import { beforeEach, expect, it, vi } from "vitest";
+import { damApi } from "../../../api/damApi";
+import type { DamItem, DamPage } from "../../../api/types";
+import { sharedStore } from "../../../stores/sharedStore";
+import { damAuthFailedAtomFamily, damSessionActions } from "../../../streaming/store/damSessions";
+import { DamNavigation } from "./DamNavigation";
+
+const folder = (id: string): DamItem => ({ id, name: `The ${id}`, type: "folder" });
+const page = (ids: string, next: string | null = null): DamPage => ({
+  data: ids.split(" ").map(folder),
+  next,
+});
+const refusal = (status: number) =>
+  Object.assign(new Error(`${status}`), { isAxiosError: true, response: { status } });
+
+let browser: DamNavigation;
+const shown = () => {
+  const { place, items, phase } = sharedStore.get(browser.listing);
+  return [
+    phase,
+    place.breadcrumbs.map(({ label }) => label).join(" > "),
+    items.map(({ id }) => id).join(" "),
+  ];
+};
+/** Holds back the next listing of a folder; resolves once it was asked for. */
+const holdFolder = () =>
+  new Promise<(answer: DamPage) => void>((asked) => {
+    vi.spyOn(damApi, "listFolderChildren").mockImplementationOnce(() => new Promise(asked));
+  });
+
+beforeEach(async () => {
+  localStorage.clear();
+  damSessionActions.setAuthFailed("box", false);
+  vi.spyOn(console, "error").mockReturnValue();
+  vi.spyOn(damApi, "listAccounts").mockResolvedValue(page("account"));
+  vi.spyOn(damApi, "listWorkspaces").mockResolvedValue(page("workspace"));
+  vi.spyOn(damApi, "listProjects").mockResolvedValue({
+    data: [{ id: "project", name: "Film", rootFolderId: "root" }],
+    next: null,
+  });
+  vi.spyOn(damApi, "listFolderChildren").mockImplementation(async (_damType, _account, id, after) =>
+    after ? page(`${id}-${after}`, after === "2" ? "3" : null) : page(`${id}-1`, "2"),
+  );
+  browser = new DamNavigation("box");
+  await browser.start();
+  for (const item of [folder("account"), folder("workspace")]) await browser.open(item);
+  await browser.open({ id: "project", name: "Film", rootFolderId: "root" });
+});
+
+it("drops the listing of a folder that was left, also for the pages of a search", async () => {
+  const slow = holdFolder();
+  const left = browser.open(folder("slow"));
+  const answer = await slow;
+  await browser.open(folder("next"));
+  answer(page("wrong"));
+  await left;
+  expect(shown()).toEqual([
+    "ready",
+    "Files > The account > The workspace > Film > The slow > The next",
+    "next-1",
+  ]);
+
+  const slowPage = holdFolder();
+  const search = browser.loadAllPages();
+  const answerPage = await slowPage;
+  await browser.jumpTo(3);
+  answerPage(page("wrong"));
+  await search;
+  expect(shown()).toEqual(["ready", "Files > The account > The workspace > Film", "root-1"]);
+});
+
+it("lists every page once, though scrolling asked for the next one already", async () => {
+  await Promise.all([browser.loadMore(), browser.loadMore(), browser.loadAllPages()]);
+  expect(shown()[2]).toBe("root-1 root-2 root-3");
+});
+
+it("finds its place again, and starts anew where that is gone", async () => {
+  await browser.open(folder("shots"));
+  browser = new DamNavigation("box");
+  await browser.start();
+  expect(shown()[2]).toBe("shots-1");
+
+  vi.spyOn(damApi, "listFolderChildren").mockRejectedValue(refusal(404));
+  browser = new DamNavigation("box");
+  await browser.start();
+  expect(shown()).toEqual(["ready", "Files", "account"]);
+  expect(localStorage.length).toBe(0);
+});
+
+it("tells an expired session from a failure", async () => {
+  vi.spyOn(damApi, "listFolderChildren").mockRejectedValueOnce(refusal(500));
+  await browser.open(folder("shots"));
+  expect([shown()[0], sharedStore.get(damAuthFailedAtomFamily("box"))]).toEqual(["failed", false]);
+  vi.spyOn(damApi, "listFolderChildren").mockRejectedValueOnce(refusal(401));
+  await browser.reload();
+  expect(sharedStore.get(damAuthFailedAtomFamily("box"))).toBe(true);
+});

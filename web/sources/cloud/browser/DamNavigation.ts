@@ -1,0 +1,181 @@
+import { isUnauthorizedError } from "../../../api/errors";
+import type { DamItem, DamPage } from "../../../api/types";
+import { atom, sharedStore } from "../../../stores/sharedStore";
+import { damSessionActions } from "../../../streaming/store/damSessions";
+import { toast } from "../../../ui/toast";
+import type { StorageProvider } from "../providers";
+import { jumpedEvent, loadedMoreEvent, openedEvent, trackDamBrowseEvent } from "./damBrowseEvents";
+import {
+  DamNavLevel,
+  type DamNavState,
+  listPlace,
+  placeOf,
+  placeOfCrumb,
+  ROOT,
+  readDamNavState,
+  storeDamNavState,
+} from "./damPlace";
+
+export interface DamListing {
+  place: DamNavState;
+  items: readonly DamItem[];
+  phase: "idle" | "loading" | "ready" | "failed";
+  /** The cursor of the next page; null when everything is listed. */
+  next: string | null;
+  isLoadingMore: boolean;
+}
+
+interface Failure {
+  log: string;
+  /** Without it the failure is not shown as a notice. */
+  toastGroup?: string;
+}
+
+/**
+ * Walks one provider's tree. Every change of place gets a number of its own, and a response that arrives
+ * after the next change is dropped: it must never fill another folder.
+ */
+export class DamNavigation {
+  readonly listing = atom<DamListing>({
+    place: ROOT,
+    items: [],
+    phase: "idle",
+    next: null,
+    isLoadingMore: false,
+  });
+  private visit = 0;
+  /** The request for a page that is under way. Never rejects. */
+  private request: Promise<unknown> = Promise.resolve();
+
+  constructor(private readonly damType: StorageProvider) {
+    this.change({ place: readDamNavState(damType) });
+  }
+
+  /** Lists the place that the presenter left last time. One that is gone gives way to the list of accounts. */
+  async start(): Promise<void> {
+    const { phase, place } = this.current;
+    if (phase !== "idle") return;
+    const failure = { log: "Error fetching initial data:" };
+    const isListed = await this.visitPlace(place, failure);
+    if (isListed === false && place.currentLevel !== DamNavLevel.ACCOUNTS) {
+      await this.visitPlace(ROOT, failure);
+    }
+  }
+
+  /** Opens an account, workspace, project or folder. */
+  async open(item: DamItem): Promise<void> {
+    const { place } = this.current;
+    const next = placeOf(item, place);
+    if (!next) return;
+    trackDamBrowseEvent(this.damType, ...openedEvent(place.currentLevel, item));
+    await this.visitPlace(next, { log: "Error navigating:", toastGroup: "dam-folder-load-error" });
+  }
+
+  async jumpTo(crumbIndex: number): Promise<void> {
+    const place = placeOfCrumb(this.current.place, crumbIndex);
+    if (!place) return;
+    trackDamBrowseEvent(this.damType, ...jumpedEvent(place));
+    await this.visitPlace(place, {
+      log: "Error fetching data during breadcrumb navigation:",
+      toastGroup: "dam-breadcrumb-load-error",
+    });
+  }
+
+  async reload(): Promise<void> {
+    await this.visitPlace(this.current.place, { log: "Error loading again:" });
+  }
+
+  loadMore(): Promise<unknown> {
+    const { next, isLoadingMore } = this.current;
+    if (next && !isLoadingMore) this.request = this.loadPages({ isAll: false });
+    return this.request;
+  }
+
+  /** Lists everything that the place holds, for a search. Never fails: the list then keeps what it had. */
+  async loadAllPages(): Promise<void> {
+    const visit = this.visit;
+    await this.request;
+    if (visit !== this.visit || !this.current.next) return;
+    this.request = this.loadPages({ isAll: true });
+    await this.request;
+  }
+
+  /** Drops whatever is still on its way. */
+  close(): void {
+    this.visit += 1;
+  }
+
+  private get current(): DamListing {
+    return sharedStore.get(this.listing);
+  }
+
+  private change(patch: Partial<DamListing>): void {
+    sharedStore.set(this.listing, (listing) => ({ ...listing, ...patch }));
+  }
+
+  private async list(place: DamNavState, after?: string): Promise<DamPage> {
+    const page = listPlace(this.damType, place, after);
+    if (!page) throw new Error(`The ${place.currentLevel} can't be listed without an id`);
+    return page;
+  }
+
+  /** Resolves with whether the place could be listed; with nothing when that does not matter any more. */
+  private visitPlace(place: DamNavState, failure: Failure): Promise<boolean | undefined> {
+    this.visit += 1;
+    storeDamNavState(this.damType, place === ROOT ? null : place);
+    this.change({ place, items: [], next: null, phase: "loading", isLoadingMore: false });
+    const request = this.loadFirstPage(place, failure);
+    this.request = request;
+    return request;
+  }
+
+  private async loadFirstPage(place: DamNavState, failure: Failure): Promise<boolean | undefined> {
+    const visit = this.visit;
+    try {
+      const page = await this.list(place);
+      if (visit !== this.visit) return undefined;
+      this.change({ items: page.data, next: page.next || null, phase: "ready" });
+      return true;
+    } catch (error) {
+      if (visit !== this.visit) return undefined;
+      this.change({ phase: "failed" });
+      return this.handle(error, failure) ? undefined : false;
+    }
+  }
+
+  private async loadPages({ isAll }: { isAll: boolean }): Promise<void> {
+    const visit = this.visit;
+    const { place, items } = this.current;
+    let { next } = this.current;
+    const loaded: DamItem[] = [];
+    this.change({ isLoadingMore: true });
+    try {
+      do {
+        const page: DamPage = await this.list(place, next ?? undefined);
+        if (visit !== this.visit) return;
+        loaded.push(...page.data);
+        next = page.next || null;
+      } while (isAll && next);
+      if (!isAll) {
+        const counts = { currentCount: items.length, loadedCount: loaded.length };
+        trackDamBrowseEvent(this.damType, ...loadedMoreEvent(place, counts));
+      }
+      this.change({ items: [...items, ...loaded], next, isLoadingMore: false });
+    } catch (error) {
+      if (visit !== this.visit) return;
+      this.handle(error, { log: isAll ? "Error loading all pages for search:" : "Error loading more data:" });
+      this.change({ isLoadingMore: false });
+    }
+  }
+
+  /** Returns whether the provider has ended the session, which the panel then shows in place of the list. */
+  private handle(error: unknown, { log, toastGroup }: Failure): boolean {
+    if (isUnauthorizedError(error)) {
+      damSessionActions.setAuthFailed(this.damType, true);
+      return true;
+    }
+    console.error(`[DAMBrowser] ${log}`, error);
+    if (toastGroup) toast.error("Failed to load data", { group: toastGroup });
+    return false;
+  }
+}

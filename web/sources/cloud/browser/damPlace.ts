@@ -1,0 +1,113 @@
+import { z } from "zod";
+import { damApi } from "../../../api/damApi";
+import type { DamItem, DamPage } from "../../../api/types";
+import { browserStorage } from "../../../platform/browserStorage";
+import { DamItemType } from "../../../stores/vocabulary";
+import type { StorageProvider } from "../providers";
+
+/** Every provider's files lie four levels deep; folders nest within the last one. */
+export const DamNavLevel = {
+  ACCOUNTS: "accounts",
+  WORKSPACES: "workspaces",
+  PROJECTS: "projects",
+  CHILDREN: "children",
+} as const;
+export type DamNavLevel = (typeof DamNavLevel)[keyof typeof DamNavLevel];
+
+const DamBreadcrumb = z.object({
+  label: z.string(),
+  /** The level that it leads to. */
+  level: z.enum(DamNavLevel),
+  /** Of what was opened: an account, a workspace, a project's root folder or a folder. */
+  id: z.string().optional(),
+});
+export type DamBreadcrumb = z.infer<typeof DamBreadcrumb>;
+
+/** Where the presenter is in a provider's tree. It is stored in this form. */
+const DamNavState = z.object({
+  breadcrumbs: z.array(DamBreadcrumb).min(1),
+  currentLevel: z.enum(DamNavLevel),
+  selectedAccountId: z.string().nullable().catch(null),
+  selectedWorkspaceId: z.string().nullable().catch(null),
+});
+export type DamNavState = z.infer<typeof DamNavState>;
+
+export const ROOT: DamNavState = {
+  breadcrumbs: [{ label: "Files", level: DamNavLevel.ACCOUNTS }],
+  currentLevel: DamNavLevel.ACCOUNTS,
+  selectedAccountId: null,
+  selectedWorkspaceId: null,
+};
+
+const storageKey = (damType: StorageProvider) => `dam-nav-state-${damType}`;
+
+/** The place that the presenter left last time, or the root. */
+export function readDamNavState(damType: StorageProvider): DamNavState {
+  const stored = browserStorage.read(storageKey(damType));
+  if (!stored) return ROOT;
+  try {
+    return DamNavState.parse(JSON.parse(stored));
+  } catch {
+    storeDamNavState(damType, null);
+    return ROOT;
+  }
+}
+
+export function storeDamNavState(damType: StorageProvider, state: DamNavState | null): void {
+  browserStorage.write(storageKey(damType), state && JSON.stringify(state));
+}
+
+/** The place that an account, workspace, project or folder leads to; null for a file. */
+export function placeOf(item: DamItem, from: DamNavState): DamNavState | null {
+  const { id, name: label } = item;
+  const enter = (level: DamNavLevel, crumbId = id, changes: Partial<DamNavState> = {}): DamNavState => ({
+    ...from,
+    ...changes,
+    currentLevel: level,
+    breadcrumbs: [...from.breadcrumbs, { label, level, id: crumbId }],
+  });
+  switch (from.currentLevel) {
+    case DamNavLevel.ACCOUNTS:
+      return enter(DamNavLevel.WORKSPACES, id, { selectedAccountId: id, selectedWorkspaceId: null });
+    case DamNavLevel.WORKSPACES:
+      return enter(DamNavLevel.PROJECTS, id, { selectedWorkspaceId: id });
+    case DamNavLevel.PROJECTS:
+      return enter(DamNavLevel.CHILDREN, item.rootFolderId);
+    case DamNavLevel.CHILDREN:
+      return item.type === DamItemType.FOLDER ? enter(DamNavLevel.CHILDREN) : null;
+  }
+}
+
+/** The place of one of the breadcrumbs; null when there is no such crumb. */
+export function placeOfCrumb(from: DamNavState, index: number): DamNavState | null {
+  const crumb = from.breadcrumbs[index];
+  if (!crumb) return null;
+  const isAbove = (...levels: DamNavLevel[]) => levels.includes(crumb.level);
+  return {
+    breadcrumbs: from.breadcrumbs.slice(0, index + 1),
+    currentLevel: crumb.level,
+    selectedAccountId: isAbove(DamNavLevel.ACCOUNTS) ? null : from.selectedAccountId,
+    selectedWorkspaceId: isAbove(DamNavLevel.ACCOUNTS, DamNavLevel.WORKSPACES)
+      ? null
+      : from.selectedWorkspaceId,
+  };
+}
+
+/** Asks for one page of what a place holds; null when the place lacks an id, so that nothing can be listed. */
+export function listPlace(
+  damType: StorageProvider,
+  { currentLevel, selectedAccountId, selectedWorkspaceId, breadcrumbs }: DamNavState,
+  after?: string | null,
+): Promise<DamPage> | null {
+  if (currentLevel === DamNavLevel.ACCOUNTS) return damApi.listAccounts(damType, after);
+  if (!selectedAccountId) return null;
+  if (currentLevel === DamNavLevel.WORKSPACES)
+    return damApi.listWorkspaces(damType, selectedAccountId, after);
+  if (currentLevel === DamNavLevel.PROJECTS) {
+    return selectedWorkspaceId
+      ? damApi.listProjects(damType, selectedAccountId, selectedWorkspaceId, after)
+      : null;
+  }
+  const folderId = breadcrumbs.at(-1)?.id;
+  return folderId ? damApi.listFolderChildren(damType, selectedAccountId, folderId, after) : null;
+}

@@ -1,0 +1,45 @@
+import { useEffect, useRef, useState } from "react";
+import type { DamItem } from "../../../api/types";
+import { useIsMounted } from "../connection/useIsMounted";
+
+const FILTER_DELAY_MS = 300;
+
+/** Filters a place by name. A search covers everything that the place holds, so its other pages are loaded first. */
+export function useDamSearch(loadAllPages: () => Promise<void>) {
+  const [isSearching, setSearching] = useState(false);
+  const [query, setQuery] = useState("");
+  const [filter, setFilter] = useState("");
+  const [isLoading, setLoading] = useState(false);
+  const opened = useRef(0);
+  const isMounted = useIsMounted();
+
+  useEffect(() => {
+    const timer = setTimeout(() => setFilter(query.trim().toLowerCase()), query ? FILTER_DELAY_MS : 0);
+    return () => clearTimeout(timer);
+  }, [query]);
+
+  return {
+    isSearching,
+    query,
+    setQuery,
+    isLoading: isSearching && isLoading,
+    async open() {
+      opened.current += 1;
+      const number = opened.current;
+      setSearching(true);
+      setLoading(true);
+      await loadAllPages();
+      if (isMounted.current && number === opened.current) setLoading(false);
+    },
+    close() {
+      setSearching(false);
+      setQuery("");
+      setFilter("");
+    },
+    /** The matching items; null when nothing is being searched for. */
+    filterItems: (items: readonly DamItem[]): readonly DamItem[] | null =>
+      isSearching && filter ? items.filter(({ name }) => name.toLowerCase().includes(filter)) : null,
+  };
+}
+
+export type DamSearch = ReturnType<typeof useDamSearch>;

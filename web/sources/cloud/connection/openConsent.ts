@@ -1,0 +1,87 @@
+import { MixpanelEvent } from "../../../analytics/events";
+import { mixpanelService } from "../../../analytics/service";
+import { authApi } from "../../../api/authApi";
+import { damApi } from "../../../api/damApi";
+import { desktopBridge } from "../../../platform/desktopBridge";
+import { openPlatformUrl, preopenWindow } from "../../../platform/openExternally";
+import { detectPlatform, Platform } from "../../../platform/platform";
+import { sharedStore } from "../../../stores/sharedStore";
+import { currentOrganizationIdAtom } from "../../../stores/workspaceState";
+import { PROVIDER_LABELS, type StorageProvider } from "../providers";
+
+const CONNECT_PATH = "/auth/dam/connect";
+
+export type ConsentResult =
+  /** The window came back with this one-time session. */
+  | { kind: "session"; sessionId: string }
+  /** The result arrives later, by another way. The window is known in a browser only. */
+  | { kind: "opened"; window?: Window }
+  | { kind: "blocked" };
+
+/** The service compares it with the account that consents, as the browser may be signed in as somebody else. */
+async function readZoomUserId(): Promise<string | undefined> {
+  try {
+    const { getZoomAppContext } = await import("../../../platform/zoomSdk");
+    const { context } = await getZoomAppContext();
+    const userId = context ? (await authApi.getZoomMeetingInfo(context)).userId : undefined;
+    console.info("[DAMPanel] Zoom userId for mismatch detection:", userId);
+    return userId ?? undefined;
+  } catch (error) {
+    console.warn("[DAMPanel] Failed to get Zoom userId:", error);
+    return undefined;
+  }
+}
+
+/** The fragment of the page that starts the connection: no server sees or logs it. */
+async function createHandoff(damType: StorageProvider, platform: Platform): Promise<string> {
+  const [ticket, zoomUserId] = await Promise.all([
+    damApi.createConnectTicket(),
+    platform === Platform.ZOOM ? readZoomUserId() : undefined,
+  ]);
+  const organizationId = sharedStore.get(currentOrganizationIdAtom);
+  return new URLSearchParams({
+    provider: damType,
+    from: platform,
+    nonce: crypto.randomUUID(),
+    ...(organizationId && { organizationId }),
+    ...(ticket && { t: ticket }),
+    ...(zoomUserId && { zoomUserId }),
+  }).toString();
+}
+
+async function consentInTeams(damType: StorageProvider, path: string): Promise<ConsentResult> {
+  const { authenticateInPopup } = await import("../../../platform/teamsSdk");
+  const sessionId = await authenticateInPopup(path);
+  if (sessionId) return { kind: "session", sessionId };
+  const error =
+    damType === "frameio"
+      ? "Failed to connect frameIO in Teams"
+      : `Failed to connect ${PROVIDER_LABELS[damType]} in Teams`;
+  mixpanelService.track(MixpanelEvent.MeetingRoomLoginFailure, { platform: "teams", error });
+  throw new Error("Failed to login in Teams");
+}
+
+/**
+ * Opens the provider's consent page wherever this host lets it open. To be called while a click is being
+ * handled, or the browser may refuse the window.
+ */
+export async function openConsent(damType: StorageProvider): Promise<ConsentResult> {
+  const bridge = desktopBridge();
+  if (bridge?.startDamOAuth) {
+    const ticket = await damApi.createConnectTicket();
+    bridge.startDamOAuth(damType, sharedStore.get(currentOrganizationIdAtom), ticket);
+    return { kind: "opened" };
+  }
+  const platform = detectPlatform();
+  const preopened = preopenWindow(platform);
+  try {
+    const path = `${CONNECT_PATH}#${await createHandoff(damType, platform)}`;
+    console.info("[DAMPanel] Opening DAM connect bounce page:", window.location.origin + CONNECT_PATH);
+    if (platform === Platform.TEAMS) return await consentInTeams(damType, path);
+    const used = await openPlatformUrl(window.location.origin + path, platform, preopened);
+    return used === null || used?.closed ? { kind: "blocked" } : { kind: "opened", window: used };
+  } catch (error) {
+    preopened?.close();
+    throw error;
+  }
+}

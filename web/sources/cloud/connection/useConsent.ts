@@ -1,0 +1,100 @@
+import { useCallback, useEffect, useState } from "react";
+import { authApi } from "../../../api/authApi";
+import type { DamAuthSuccessMessage } from "../../../platform/damAuthMessage";
+import { desktopBridge } from "../../../platform/desktopBridge";
+import { detectPlatform, Platform } from "../../../platform/platform";
+import { useAtomValue } from "../../../stores/sharedStore";
+import { isWorkspaceKnownAtom } from "../../../stores/workspaceState";
+import { damSessionActions } from "../../../streaming/store/damSessions";
+import { toast } from "../../../ui/toast";
+import { PROVIDER_LABELS, type StorageProvider } from "../providers";
+import { openConsent } from "./openConsent";
+import { completeConnection, connectionError, trackConnection } from "./providerConnection";
+import type { ProviderAuth } from "./useDAMProviderAuth";
+import { useIsMounted } from "./useIsMounted";
+
+/** How soon the panel notices that the presenter has closed the consent page. */
+const CLOSED_CHECK_MS = 1000;
+
+/** Connects a provider by its consent page, which opens by itself. Returns the function that opens it again. */
+export function useConsent(damType: StorageProvider, auth: ProviderAuth) {
+  const { connection, follow, check, begin, block } = auth;
+  const [consentWindow, setConsentWindow] = useState<Window>();
+  const isMounted = useIsMounted();
+
+  const connect = useCallback(async () => {
+    begin();
+    trackConnection(damType, "Start", { damType });
+    try {
+      const result = await openConsent(damType);
+      if (!isMounted.current) return;
+      if (result.kind === "session") await follow(completeConnection(damType, result.sessionId));
+      if (result.kind === "blocked") block();
+      if (result.kind === "opened") setConsentWindow(result.window);
+    } catch (error) {
+      console.error("[DAMPanel] Error during login:", error);
+      trackConnection(damType, "Failure", { ...connectionError(error), errorCode: "login_error" });
+      if (!isMounted.current) return;
+      block();
+      toast.error(`Failed to authenticate with ${PROVIDER_LABELS[damType]}`, { group: "dam-auth-error" });
+    }
+  }, [damType, follow, begin, block, isMounted]);
+
+  // Once each time it becomes true, never again and again while it stays so.
+  const isDue = useAtomValue(isWorkspaceKnownAtom) && connection.phase === "disconnected";
+  useEffect(() => {
+    if (isDue) void connect();
+  }, [isDue, connect]);
+
+  useEffect(() => {
+    const onMessage = ({ origin, data }: MessageEvent<Partial<DamAuthSuccessMessage> | null>) => {
+      if (origin !== window.location.origin || data?.type !== "DAM_AUTH_SUCCESS") return;
+      if (data.damSession && data.damType === damType) {
+        void follow(completeConnection(damType, data.damSession));
+      }
+    };
+    window.addEventListener("message", onMessage);
+    const unsubscribe = desktopBridge()?.onDamOAuthSuccess((connected) => {
+      if (connected.damType !== damType) return;
+      damSessionActions.setAuthFailed(damType, false);
+      void check();
+    });
+    return () => {
+      window.removeEventListener("message", onMessage);
+      unsubscribe?.();
+    };
+  }, [damType, follow, check]);
+
+  useEffect(() => {
+    if (!consentWindow) return;
+    const timer = setInterval(() => {
+      if (!consentWindow.closed) return;
+      clearInterval(timer);
+      block();
+    }, CLOSED_CHECK_MS);
+    return () => clearInterval(timer);
+  }, [consentWindow, block]);
+
+  useZoomReturn(connection.phase === "connecting", check);
+  return connect;
+}
+
+/** Nothing tells Zoom's embedded page that the browser is done. It looks when the person comes back to it. */
+function useZoomReturn(isWaiting: boolean, check: () => Promise<void>): void {
+  useEffect(() => {
+    if (!isWaiting || detectPlatform() !== Platform.ZOOM) return;
+    const onFocus = async () => {
+      const { getZoomAppContext } = await import("../../../platform/zoomSdk");
+      const { context } = await getZoomAppContext();
+      if (!(await authApi.getZoomMeetingInfo(context)).hasDamSession) return;
+      await authApi.zoomExchangeCode(context);
+      await check();
+    };
+    const listener = () =>
+      void onFocus().catch((error: unknown) =>
+        console.warn("[DAMPanel] The connection made in the browser was not taken over:", error),
+      );
+    window.addEventListener("focus", listener);
+    return () => window.removeEventListener("focus", listener);
+  }, [isWaiting, check]);
+}

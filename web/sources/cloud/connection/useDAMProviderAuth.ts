@@ -1,0 +1,137 @@
+import { useCallback, useEffect, useRef, useState } from "react";
+import { MixpanelEvent } from "../../../analytics/events";
+import { mixpanelService } from "../../../analytics/service";
+import { damApi } from "../../../api/damApi";
+import { clearDamSessionToken } from "../../../api/damSession";
+import { sharedStore, useAtomValue } from "../../../stores/sharedStore";
+import { damAuthFailedAtomFamily, damSessionActions } from "../../../streaming/store/damSessions";
+import { isLiveAtom } from "../../../streaming/store/liveState";
+import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
+import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
+import { streaming } from "../../../streaming/streaming";
+import { toast } from "../../../ui/toast";
+import { storeDamNavState } from "../browser/damPlace";
+import { cloudProviderOf, PROVIDER_EVENT_KEYS, type StorageProvider } from "../providers";
+import { type ConnectionResult, checkConnection } from "./providerConnection";
+import { useDamTokenRefresh } from "./useDamTokenRefresh";
+
+/** What a provider's panel knows of the presenter's account. */
+export type PanelConnection =
+  | { phase: "checking" }
+  | { phase: "connected"; email?: string }
+  | { phase: "disconnected" }
+  /** The provider's consent page is open. */
+  | { phase: "connecting" }
+  /** Connecting needs a click: the browser refused the window, or the last attempt failed. */
+  | { phase: "blocked" }
+  | { phase: "expired" };
+
+interface ProviderAuthOptions {
+  toastGroup?: string;
+  disconnectedText?: string;
+  onDisconnected?: () => void;
+  /** False where the connect form reports the success itself. */
+  tracksSuccess?: boolean;
+}
+
+function panelConnectionOf(result: ConnectionResult): PanelConnection {
+  switch (result.kind) {
+    case "connected":
+      return { phase: "connected", email: result.account.email };
+    case "failed":
+      return { phase: "blocked" };
+    case "disconnected":
+    case "expired":
+      return { phase: result.kind };
+  }
+}
+
+const isFileOf = (damType: StorageProvider) =>
+  cloudProviderOf(sharedStore.get(selectedSourceAtom)?.damFile) === damType;
+
+/** Ends the presentation of the provider's file first: its viewers would lose it in the middle. */
+async function disconnectProvider(damType: StorageProvider): Promise<void> {
+  if (isFileOf(damType) && sharedStore.get(isLiveAtom)) {
+    await streaming
+      .stopStreaming()
+      .catch((error: unknown) =>
+        console.error("[useDAMProviderAuth] Failed to stop stream before disconnect:", error),
+      );
+  }
+  await damApi.disconnect(damType);
+  if (isFileOf(damType)) streamingStoreActions.setSelectedSource(null);
+  mixpanelService.track(MixpanelEvent[`DesktopDisconnect${PROVIDER_EVENT_KEYS[damType]}`], { damType });
+  damSessionActions.setAuthFailed(damType, false);
+  storeDamNavState(damType, null);
+}
+
+/** The presenter's account at one provider, checked when the panel opens and kept connected while it is open. */
+export function useDAMProviderAuth(damType: StorageProvider, options: ProviderAuthOptions = {}) {
+  const { toastGroup = "dam-auth-error", disconnectedText = "Disconnected successfully" } = options;
+  const { onDisconnected, tracksSuccess } = options;
+  const isExpired = useAtomValue(damAuthFailedAtomFamily(damType));
+  const [connection, setConnection] = useState<PanelConnection>({ phase: "checking" });
+  const [isDisconnecting, setDisconnecting] = useState(false);
+  const latest = useRef(0);
+  useDamTokenRefresh(damType);
+
+  /** Takes in the result unless a newer one is awaited, or the panel is gone. */
+  const follow = useCallback(
+    async (awaited: Promise<ConnectionResult>) => {
+      latest.current += 1;
+      const number = latest.current;
+      setConnection({ phase: "checking" });
+      const result = await awaited;
+      if (number !== latest.current) return;
+      setConnection(panelConnectionOf(result));
+      if (result.kind === "failed") toast.error(result.message, { group: toastGroup });
+    },
+    [toastGroup],
+  );
+  const check = useCallback(
+    () => follow(checkConnection(damType, tracksSuccess)),
+    [follow, damType, tracksSuccess],
+  );
+
+  useEffect(() => {
+    if (!sharedStore.get(damAuthFailedAtomFamily(damType))) void check();
+    return () => {
+      latest.current += 1;
+    };
+  }, [check, damType]);
+
+  return {
+    connection: isExpired ? ({ phase: "expired" } as const) : connection,
+    follow,
+    check,
+    begin: useCallback(() => setConnection({ phase: "connecting" }), []),
+    /** Ends an attempt to connect; the next one needs a click. */
+    block: useCallback(
+      () => setConnection((current) => (current.phase === "connecting" ? { phase: "blocked" } : current)),
+      [],
+    ),
+    reconnect() {
+      clearDamSessionToken(damType);
+      damSessionActions.setAuthFailed(damType, false);
+      void check();
+    },
+    isDisconnecting,
+    async disconnect() {
+      setDisconnecting(true);
+      try {
+        await disconnectProvider(damType);
+        toast.info(disconnectedText);
+        // Not "disconnected": the panel would at once connect again.
+        setConnection({ phase: "blocked" });
+        onDisconnected?.();
+      } catch (error) {
+        console.error("[useDAMProviderAuth] Error disconnecting:", error);
+        toast.error("Failed to disconnect", { group: toastGroup });
+      } finally {
+        setDisconnecting(false);
+      }
+    },
+  };
+}
+
+export type ProviderAuth = ReturnType<typeof useDAMProviderAuth>;

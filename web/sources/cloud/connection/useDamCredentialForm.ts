@@ -1,0 +1,99 @@
+import { useState } from "react";
+import { damApi } from "../../../api/damApi";
+import type { DamConnectResult } from "../../../api/types";
+import { damSessionActions } from "../../../streaming/store/damSessions";
+import { toast } from "../../../ui/toast";
+import { connectionError, trackConnection } from "./providerConnection";
+import { useIsMounted } from "./useIsMounted";
+
+type Values = Record<string, string>;
+
+interface CredentialConnection<Fields extends Values> {
+  damType: "iconik" | "flowpt";
+  initial: Fields;
+  /** Never stays in the form after it was submitted. */
+  secret: keyof Fields;
+  connect: (values: Fields) => Promise<DamConnectResult>;
+  failureText: string;
+}
+
+const ICONIK: CredentialConnection<{ appId: string; authToken: string }> = {
+  damType: "iconik",
+  initial: { appId: "", authToken: "" },
+  secret: "authToken",
+  connect: damApi.connectIconik,
+  failureText: "Failed to connect to Iconik",
+};
+
+const FLOW_PT: CredentialConnection<{ siteUrl: string; scriptName: string; scriptKey: string }> = {
+  damType: "flowpt",
+  initial: { siteUrl: "", scriptName: "", scriptKey: "" },
+  secret: "scriptKey",
+  connect: damApi.connectFlowPT,
+  failureText: "Failed to connect to Flow PT",
+};
+
+/** Resolves with whether the account is connected; shows why not. */
+async function connectWithCredentials<Fields extends Values>(
+  { damType, connect, failureText }: CredentialConnection<Fields>,
+  values: Fields,
+): Promise<boolean> {
+  trackConnection(damType, "Start", { damType });
+  try {
+    const { success, sessionId } = await connect(values);
+    if (!success) throw new Error(failureText);
+    const session = await damApi.exchangeSession(sessionId);
+    if (!session.success) throw new Error("Failed to exchange session");
+    damSessionActions.setTokenExpiry(damType, session.expiresAt);
+    damSessionActions.setAuthFailed(damType, false);
+    trackConnection(damType, "Success", { damType });
+    return true;
+  } catch (error) {
+    const failure = connectionError(error, "Failed to connect");
+    // Not the error itself: it carries the request, and with it the credentials.
+    console.error(`[useDamCredentialConnect:${damType}] Connect failed:`, failure.error, failure.errorCode);
+    trackConnection(damType, "Failure", { damType, ...failure });
+    toast.error(failure.error, { group: `${damType}-auth-error` });
+    return false;
+  }
+}
+
+function useDamCredentialForm<Fields extends Values>(
+  connection: CredentialConnection<Fields>,
+  onConnected: () => void,
+) {
+  const { initial, secret } = connection;
+  const [values, setValues] = useState(initial);
+  const [isConnecting, setConnecting] = useState(false);
+  const isMounted = useIsMounted();
+  const isComplete = Object.values(values).every((value) => value.trim() !== "");
+
+  return {
+    values,
+    isComplete,
+    isConnecting,
+    setField: (name: keyof Fields, value: string) => setValues((current) => ({ ...current, [name]: value })),
+    reset: () => setValues(initial),
+    async submit() {
+      if (!isComplete || isConnecting) return;
+      const trimmed = Object.fromEntries(
+        Object.entries(values).map(([name, value]) => [name, value.trim()]),
+      ) as Fields;
+      setValues((current) => ({ ...current, [secret]: "" }));
+      setConnecting(true);
+      const isConnected = await connectWithCredentials(connection, trimmed);
+      if (!isMounted.current) return;
+      setConnecting(false);
+      if (!isConnected) return;
+      setValues(initial);
+      onConnected();
+    },
+  };
+}
+
+export const useIconikCredentialForm = (onConnected: () => void) => useDamCredentialForm(ICONIK, onConnected);
+export const useFlowPtCredentialForm = (onConnected: () => void) =>
+  useDamCredentialForm(FLOW_PT, onConnected);
+
+export type IconikForm = ReturnType<typeof useIconikCredentialForm>;
+export type FlowPtForm = ReturnType<typeof useFlowPtCredentialForm>;

@@ -1,0 +1,64 @@
+import { useEffect, useId, useState } from "react";
+import { Button } from "../../../ui/Button";
+import { copyText } from "../../../ui/clipboard";
+import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "../../../ui/Dialog";
+import { Input } from "../../../ui/Input";
+import { toast } from "../../../ui/toast";
+import { resetStudioStreamKey, useStudioStreamKey } from "./useStudioStreamKey";
+
+const COPIED_MS = 2000;
+
+/** Shows the key that connects Tessavon Studio, in a meeting. */
+export function StudioStreamKeyDialog({ onClose }: { onClose: () => void }) {
+  const id = useId();
+  const { streamKey, isLoading } = useStudioStreamKey();
+  const [isResetting, setResetting] = useState(false);
+  const [isCopied, setCopied] = useState(false);
+  const isBusy = isLoading || isResetting;
+  useEffect(() => {
+    if (!isCopied) return;
+    const timer = setTimeout(() => setCopied(false), COPIED_MS);
+    return () => clearTimeout(timer);
+  }, [isCopied]);
+
+  async function reset() {
+    setResetting(true);
+    try {
+      await resetStudioStreamKey();
+    } catch (error) {
+      console.error("[StudioStreamKeyDialog] The stream key was not reset:", error);
+      toast.error("Failed to reset stream key", "Please try again.");
+    } finally {
+      setResetting(false);
+    }
+  }
+
+  return (
+    <Dialog open onOpenChange={(isOpen) => isOpen || onClose()}>
+      <DialogContent className="max-w-md" aria-describedby={`${id}-note`}>
+        <DialogHeader>
+          <DialogTitle>Tessavon Studio stream key</DialogTitle>
+        </DialogHeader>
+        <div>
+          <Input
+            readOnly
+            aria-label="Stream key"
+            value={isBusy ? "Loading..." : streamKey || "----"}
+            onFocus={(event) => event.target.select()}
+          />
+          <p id={`${id}-note`} className="mt-2 text-body-sm text-ink-muted">
+            Paste this key into Tessavon Studio.
+          </p>
+        </div>
+        <DialogFooter>
+          <Button variant="secondary" disabled={isBusy} onClick={() => void reset()}>
+            Reset
+          </Button>
+          <Button disabled={isBusy || !streamKey} onClick={() => void copyText(streamKey).then(setCopied)}>
+            {isCopied ? "Copied!" : "Copy to clipboard"}
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  );
+}

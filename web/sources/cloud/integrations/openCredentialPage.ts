@@ -1,0 +1,17 @@
+import { openExternally } from "../../../platform/openExternally";
+import { detectPlatform, Platform } from "../../../platform/platform";
+import { settings } from "../../../platform/settings";
+
+const PAGES = {
+  iconik: { url: settings.iconikTokensUrl, redirect: "/api/v1/dam/redirect?dest=iconik_tokens" },
+  flowpt: { url: settings.flowPtSiteUrl, redirect: "/api/v1/dam/redirect?dest=flowpt" },
+};
+
+/** Opens the page on which an administrator makes the credentials. */
+export function openCredentialPage(damType: keyof typeof PAGES) {
+  const platform = detectPlatform();
+  const { url, redirect } = PAGES[damType];
+  // These two clients open only addresses of the application's own domain.
+  const opensOwnDomainOnly = platform === Platform.ZOOM || platform === Platform.TEAMS;
+  return openExternally(opensOwnDomainOnly || !url ? redirect : url, platform);
+}

@@ -1,0 +1,25 @@
+import { useQuery } from "@tanstack/react-query";
+import { studioApiKeyApi } from "../../../api/studioApiKeyApi";
+import { queryClient } from "../../../stores/queryClient";
+import { useAtomValue } from "../../../stores/sharedStore";
+import { currentOrganizationIdAtom } from "../../../stores/workspaceState";
+
+const STREAM_KEY = "studio-api-key";
+
+/** The studio's stream key of this person in the current workspace; empty when there is none. */
+export function useStudioStreamKey(isEnabled = true): { streamKey: string; isLoading: boolean } {
+  const organizationId = useAtomValue(currentOrganizationIdAtom);
+  const { data, isLoading } = useQuery({
+    queryKey: [STREAM_KEY, organizationId ?? "personal"],
+    queryFn: studioApiKeyApi.getApiKey,
+    enabled: isEnabled,
+    gcTime: 300_000,
+    refetchOnMount: true,
+  });
+  return { streamKey: data?.apiKey ?? "", isLoading };
+}
+
+export async function resetStudioStreamKey(): Promise<void> {
+  await studioApiKeyApi.resetApiKey();
+  await queryClient.invalidateQueries({ queryKey: [STREAM_KEY] });
+}

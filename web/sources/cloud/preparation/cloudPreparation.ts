@@ -1,0 +1,144 @@
+import { MixpanelEvent } from "../../../analytics/events";
+import { fileExtensionOf } from "../../../analytics/fileExtension";
+import { mixpanelService } from "../../../analytics/service";
+import { damApi } from "../../../api/damApi";
+import type { DamItem } from "../../../api/types";
+import { syncMediaPackageChannels } from "../../../ingest/channel/queue/mediaPackageQueue";
+import { adjustMediaPackageChannelCount } from "../../../ingest/channel/queue/mediaPackageState";
+import { uploadQueue } from "../../../ingest/upload/queue/uploadQueue";
+import { drmActiveAtom } from "../../../policy/securityState";
+import type { DamPrepareRequest } from "../../../realtime/events/files";
+import { getSocket } from "../../../realtime/socket";
+import { activeDamAssetIdAtom } from "../../../stores/activityState";
+import { sharedStore } from "../../../stores/sharedStore";
+import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
+import { currentOrganizationIdAtom } from "../../../stores/workspaceState";
+import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
+import { streaming } from "../../../streaming/streaming";
+import { toast } from "../../../ui/toast";
+import { trackDamBrowseEvent } from "../browser/damBrowseEvents";
+import { PROVIDER_LABELS, type StorageProvider } from "../providers";
+import {
+  hidePreparedFile,
+  type PreparedCopy,
+  preparationModeAtom,
+  presentedIdOf,
+  refreshPreparedFiles,
+} from "./preparedFiles";
+
+export const findPreparation = (assetId: string): UploadQueueItem | undefined =>
+  sharedStore.get(uploadQueueAtom).find(({ frameioAssetId }) => frameioAssetId === assetId);
+
+const isUnderWay = ({ status }: UploadQueueItem) => status === "uploading" || status === "processing";
+
+/** Where the service can fetch the file; null when the provider gives no URL. Shows a failure. */
+async function resolveDownloadUrl(
+  damType: StorageProvider,
+  assetId: string,
+  accountId: string | null,
+): Promise<string | null> {
+  const isBox = damType === "box";
+  const label = PROVIDER_LABELS[damType];
+  try {
+    const { url } = await (isBox
+      ? damApi.getBoxDownloadUrl(assetId)
+      : damApi.getAssetUrl(damType, assetId, accountId));
+    if (!url) console.error("[DAMBrowser] Cannot prepare file: missing URL");
+    return url || null;
+  } catch (error) {
+    console.error(`[DAMBrowser] Failed to resolve ${label} download URL:`, error);
+    toast.error(isBox ? "Failed to start Box file preparation" : `Failed to get file URL from ${label}`, {
+      group: "dam-load-error",
+    });
+    return null;
+  }
+}
+
+/** Has the service turn a cloud file into what viewers play. The outcome arrives on the event channel. */
+export async function prepareCloudFile(
+  damType: StorageProvider,
+  file: DamItem,
+  accountId: string | null,
+): Promise<void> {
+  const { id: assetId, name: fileName, thumbnailUrl, createdAt } = file;
+  if (!getSocket()) return console.error("[DAMBrowser] Cannot prepare file: missing socket");
+  const running = findPreparation(assetId);
+  if (running && isUnderWay(running)) {
+    toast.info("This file is already being prepared.", { group: "dam-already-preparing" });
+    return;
+  }
+  // Taken now: what the presenter changes meanwhile counts for the next file.
+  const pipeline = sharedStore.get(preparationModeAtom);
+  const useMediaPackage = pipeline === "mediapackage";
+  const useDrm = sharedStore.get(drmActiveAtom);
+  const facts = {
+    fileId: assetId,
+    fileName,
+    sourceContainer: fileExtensionOf(fileName),
+    fileSizeBytes: file.fileSize,
+    durationSec: file.duration,
+    ...{ pipeline, useMediaPackage, useDrm },
+  };
+  trackDamBrowseEvent(damType, "PrepareFileStart", facts);
+  const id = uploadQueue.addToQueue({
+    ...{ source: damType, fileName, frameioAssetId: assetId, status: "uploading", useMediaPackage, useDrm },
+    thumbnailUrl: thumbnailUrl ?? undefined,
+    duration: file.duration ?? undefined,
+    fileSize: file.fileSize ?? undefined,
+  });
+  if (useMediaPackage) adjustMediaPackageChannelCount(1);
+
+  const originalUrl = await resolveDownloadUrl(damType, assetId, accountId);
+  // Cancelled while the URL was awaited.
+  if (!uploadQueue.getItemById(id)) return;
+  const socket = getSocket();
+  if (!originalUrl || !socket) return dropPreparation(assetId);
+  const request: DamPrepareRequest = {
+    ...{ damType, assetId, originalUrl, fileName, thumbnailUrl, createdAt, useMediaPackage, useDrm },
+    organizationId: sharedStore.get(currentOrganizationIdAtom) ?? undefined,
+  };
+  socket.emit("dam-file-prepare", request);
+  mixpanelService.track(MixpanelEvent.DesktopFileUploadPrepareFileStart, facts);
+}
+
+/** Takes a preparation off the queue, and gives its channel's place back. */
+export function dropPreparation(assetId: string): void {
+  const item = findPreparation(assetId);
+  if (!item) return;
+  uploadQueue.removeFromQueue(item.id);
+  if (item.useMediaPackage) adjustMediaPackageChannelCount(-1);
+}
+
+export async function cancelPreparation(damType: StorageProvider, assetId: string): Promise<void> {
+  try {
+    await damApi.deleteDamCache(damType, assetId);
+    dropPreparation(assetId);
+  } catch (error) {
+    console.error("[DAMBrowser] Failed to cancel file preparation:", error);
+    toast.error("Failed to cancel", { group: "dam-load-error" });
+  }
+}
+
+/** Removes the prepared copy; the provider keeps its file. Ends its presentation first. */
+export async function removePreparedFile(copy: PreparedCopy): Promise<void> {
+  const { damType, assetId } = copy;
+  const isChannel = Boolean(copy.mediaPackageChannelId);
+  const shown = [
+    sharedStore.get(activeDamAssetIdAtom),
+    sharedStore.get(selectedSourceAtom)?.damFile?.assetId,
+  ];
+  if (shown.includes(presentedIdOf(copy))) await streaming.clearSource();
+  const restore = hidePreparedFile(copy);
+  try {
+    await damApi.deleteDamCache(damType, assetId, isChannel ? "mediapackage" : "s3");
+    const preparation = findPreparation(assetId);
+    if (preparation) uploadQueue.removeFromQueue(preparation.id);
+    if (isChannel) adjustMediaPackageChannelCount(-1);
+  } catch (error) {
+    console.error("[ReadyToPresent] Failed to remove file:", error);
+    toast.error("Failed to remove file");
+    restore();
+    if (isChannel) void syncMediaPackageChannels({ force: true });
+  }
+  await refreshPreparedFiles(damType);
+}

@@ -1,0 +1,63 @@
+import { useQuery } from "@tanstack/react-query";
+import { damApi } from "../../../api/damApi";
+import { isUnauthorizedError } from "../../../api/errors";
+import type { PreparedDamFile, PreparedFilesMode } from "../../../api/types";
+import { FileBufferMode } from "../../../policy/bufferModes";
+import { fileBufferModeAtom } from "../../../policy/bufferState";
+import { queryClient } from "../../../stores/queryClient";
+import { atom, useAtomValue } from "../../../stores/sharedStore";
+import { currentOrganizationIdAtom } from "../../../stores/workspaceState";
+import { damAuthFailedAtomFamily } from "../../../streaming/store/damSessions";
+import type { StorageProvider } from "../providers";
+
+const PREPARED_FILES_KEY = "prepared-files";
+const PREPARED_FILES_STALE_MS = 15_000;
+
+/** How cloud files are prepared now: only a channel is a delivery of its own, everything else plays from storage. */
+export const preparationModeAtom = atom(
+  (get): PreparedFilesMode =>
+    get(fileBufferModeAtom) === FileBufferMode.MEDIAPACKAGE ? "mediapackage" : "s3",
+);
+
+/** The files of one provider that are ready to present. Every list of them shares one cache. */
+export function usePreparedFiles(damType: StorageProvider, isEnabled = true) {
+  const mode = useAtomValue(preparationModeAtom);
+  const organizationId = useAtomValue(currentOrganizationIdAtom);
+  const isExpired = useAtomValue(damAuthFailedAtomFamily(damType));
+  return useQuery({
+    queryKey: [PREPARED_FILES_KEY, damType, mode, organizationId],
+    queryFn: () => damApi.getPreparedFiles(damType, mode),
+    enabled: isEnabled && !isExpired,
+    staleTime: PREPARED_FILES_STALE_MS,
+    gcTime: 300_000,
+    refetchOnMount: true,
+    retry: (failures, error) => failures < 3 && !isUnauthorizedError(error),
+  });
+}
+
+/** Resolves when the lists that are shown have been read anew. */
+export const refreshPreparedFiles = (damType?: StorageProvider) =>
+  queryClient.invalidateQueries({ queryKey: damType ? [PREPARED_FILES_KEY, damType] : [PREPARED_FILES_KEY] });
+
+/** A prepared copy, as the service is asked to remove it. */
+export interface PreparedCopy {
+  damType: StorageProvider;
+  assetId: string;
+  /** The channel that holds the copy, and is presented in the file's place. */
+  mediaPackageChannelId?: string;
+}
+
+export const presentedIdOf = ({ mediaPackageChannelId, assetId }: Omit<PreparedCopy, "damType">) =>
+  mediaPackageChannelId || assetId;
+
+/** Takes a file off every list at once. Returns the function that puts it back. */
+export function hidePreparedFile(copy: PreparedCopy): () => void {
+  const queryKey = [PREPARED_FILES_KEY, copy.damType];
+  const former = queryClient.getQueriesData<PreparedDamFile[]>({ queryKey });
+  queryClient.setQueriesData<PreparedDamFile[]>({ queryKey }, (files) =>
+    files?.filter((file) => presentedIdOf(file) !== presentedIdOf(copy)),
+  );
+  return () => {
+    for (const [key, files] of former) queryClient.setQueryData(key, files);
+  };
+}

@@ -1,0 +1,61 @@
+import { uploadQueue } from "../../../ingest/upload/queue/uploadQueue";
+import { sharedStore } from "../../../stores/sharedStore";
+import type { UploadQueueItem } from "../../../stores/uploadQueueState";
+import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
+import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
+import { damSourceOf } from "../../files/damFileSelection";
+import { type DamMessageHandlers, useDamSocketMessages } from "../../files/useDamSocketMessages";
+import { trackDamBrowseEvent } from "../browser/damBrowseEvents";
+import { isStorageProvider, type StorageProvider } from "../providers";
+import { dropPreparation, findPreparation } from "./cloudPreparation";
+import { preparationModeAtom, refreshPreparedFiles } from "./preparedFiles";
+
+type PreparedEvent = Parameters<NonNullable<DamMessageHandlers["onPrepareComplete"]>>[0];
+
+/** Selects a file that this page had prepared, unless the presenter has chosen something meanwhile. */
+function selectWhenFree(damType: StorageProvider, event: PreparedEvent, item: UploadQueueItem): boolean {
+  const { assetId: id, duration, mediaPackageChannelId, mode: playbackMode, isCustomerBucket } = event;
+  const isOfThisMode =
+    Boolean(mediaPackageChannelId) === (sharedStore.get(preparationModeAtom) === "mediapackage");
+  if (!isOfThisMode || sharedStore.get(selectedSourceAtom)) return false;
+  const { fileName: name, thumbnailUrl, vttUrl, fileSize } = item;
+  const file = { id, name, thumbnailUrl, vttUrl, fileSize, duration: duration ?? undefined };
+  streamingStoreActions.setSelectedSource(
+    damSourceOf(damType, file, { mediaPackageChannelId, playbackMode, isCustomerBucket }),
+  );
+  return true;
+}
+
+export const cloudFileHandlers: DamMessageHandlers = {
+  onPlaybackReady(event) {
+    if (!isStorageProvider(event.damType)) return;
+    void refreshPreparedFiles(event.damType);
+    const item = findPreparation(event.assetId);
+    if (item) selectWhenFree(event.damType, event, item);
+  },
+  async onPrepareComplete(event) {
+    const { damType, assetId } = event;
+    if (!isStorageProvider(damType)) return;
+    const item = findPreparation(assetId);
+    if (item && selectWhenFree(damType, event, item)) {
+      trackDamBrowseEvent(damType, "SelectSource", { sourceType: damType, assetId, fileName: item.fileName });
+    }
+    // First, or the file would for a moment look as if it were not prepared.
+    await refreshPreparedFiles(damType);
+    if (item) uploadQueue.removeFromQueue(item.id);
+  },
+  onPrepareError({ damType, assetId, error }) {
+    if (!isStorageProvider(damType)) return;
+    const { useMediaPackage, useDrm } = findPreparation(assetId) ?? {};
+    trackDamBrowseEvent(damType, "PrepareFileFailure", { assetId, error, useMediaPackage, useDrm });
+    dropPreparation(assetId);
+  },
+  onFileRemoved({ damType }) {
+    void refreshPreparedFiles(isStorageProvider(damType) ? damType : undefined);
+  },
+};
+
+/** Follows the preparation of cloud files, for the whole page: it goes on while no panel is open. */
+export function useCloudFileEvents(): void {
+  useDamSocketMessages(cloudFileHandlers);
+}

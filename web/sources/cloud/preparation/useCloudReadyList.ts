@@ -1,0 +1,88 @@
+import { useMemo } from "react";
+import type { PreparedDamFile } from "../../../api/types";
+import { useAtomValue } from "../../../stores/sharedStore";
+import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
+import type { DamType } from "../../../stores/vocabulary";
+import { toast } from "../../../ui/toast";
+import { selectDamFile } from "../../files/damFileSelection";
+import type { ReadyList } from "../../ready/readyList";
+import type { ReadyItem } from "../../rows/readyItem";
+import { preparedAssetToReadyItem, uploadToReadyItem } from "../../rows/readyItems";
+import { isStorageProvider, STORAGE_PROVIDERS } from "../providers";
+import { cancelPreparation, removePreparedFile } from "./cloudPreparation";
+import { usePreparedFiles } from "./preparedFiles";
+
+/** The rows of cloud files: those being prepared, then those that can be presented. */
+export function cloudReadyItems(
+  files: readonly PreparedDamFile[],
+  queue: readonly UploadQueueItem[],
+): ReadyItem[] {
+  const preparations = queue.filter((item) => isStorageProvider(item.source) && item.status !== "completed");
+  const isPrepared = ({ frameioAssetId }: UploadQueueItem) =>
+    files.some(({ assetId }) => assetId === frameioAssetId);
+  return [
+    ...preparations
+      .filter((item) => !isPrepared(item))
+      .map((item) => ({ ...uploadToReadyItem(item), selectable: false })),
+    ...files.map((file): ReadyItem => {
+      const row = preparedAssetToReadyItem(file);
+      const running = preparations.find(({ frameioAssetId }) => frameioAssetId === file.assetId);
+      return running && running.progress < 100
+        ? { ...row, status: "buffering", bufferingPercent: running.progress, hasEnoughSegments: true }
+        : row;
+    }),
+  ];
+}
+
+/** Makes the file the selected source; a live presentation moves to it. */
+export function selectCloudFile({
+  id,
+  assetId = id,
+  name,
+  thumbnailUrl,
+  ...facts
+}: ReadyItem): Promise<boolean> {
+  const { expiresAt, mediaPackageChannelId, playbackMode, isCustomerBucket } = facts;
+  return selectDamFile(
+    facts.source as DamType,
+    { id: assetId, name, thumbnailUrl },
+    { expiresAt, mediaPackageChannelId, playbackMode, isCustomerBucket },
+  );
+}
+
+export async function removeCloudFile({
+  id,
+  assetId,
+  source,
+  mediaPackageChannelId,
+}: ReadyItem): Promise<void> {
+  if (!isStorageProvider(source)) return;
+  // Only a prepared row knows its asset apart from its id.
+  if (!assetId) await cancelPreparation(source, id);
+  else await removePreparedFile({ damType: source, assetId, mediaPackageChannelId });
+}
+
+export function useCloudReadyList(): ReadyList {
+  const frameio = usePreparedFiles("frameio");
+  const box = usePreparedFiles("box");
+  const iconik = usePreparedFiles("iconik");
+  const flowpt = usePreparedFiles("flowpt");
+  const queue = useAtomValue(uploadQueueAtom);
+  const isLoading = [frameio, box, iconik, flowpt].some((query) => query.isLoading);
+  const files = useMemo(
+    () => [frameio.data, box.data, iconik.data, flowpt.data].flatMap((list) => list ?? []),
+    [frameio.data, box.data, iconik.data, flowpt.data],
+  );
+  return useMemo(
+    () => ({
+      sources: STORAGE_PROVIDERS,
+      items: cloudReadyItems(files, queue),
+      isLoading,
+      select: selectCloudFile,
+      remove: removeCloudFile,
+      retry: ({ name }) =>
+        toast.info(`Re-add "${name}" from cloud storage to try again.`, { group: "retry-upload" }),
+    }),
+    [files, queue, isLoading],
+  );
+}

@@ -1,0 +1,22 @@
+import { Blocks } from "lucide-react";
+import { MixpanelEvent } from "../../../analytics/events";
+import { mixpanelService } from "../../../analytics/service";
+import { CloudStoragePanel } from "../../cloud/integrations/CloudStoragePanel";
+import { useOfferedIntegrations } from "../../cloud/integrations/useOfferedIntegrations";
+import { SourceOptionRow } from "../../rows/SourceOptionRow";
+import { showSidePanel } from "../panels/sidePanel";
+
+export function AddAppIntegrations() {
+  return (
+    <SourceOptionRow
+      state={useOfferedIntegrations().state}
+      icon={<Blocks size={16} aria-hidden />}
+      title="App integrations"
+      subtitle="Share media directly from other apps"
+      onClick={() => {
+        mixpanelService.track(MixpanelEvent.DesktopOpenDAMPanel);
+        showSidePanel(CloudStoragePanel);
+      }}
+    />
+  );
+}
