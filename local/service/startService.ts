@@ -12,8 +12,10 @@ import { browseRoutes } from "./cloud/browseRoutes";
 import { openCloud } from "./cloud/cloudArea";
 import { credentialPages } from "./cloud/credentialPages";
 import { preparationRoutes } from "./cloud/preparationRoutes";
+import { reviewRoutes } from "./cloud/reviewRoutes";
 import { openStorageConnections } from "./cloud/storageConnections";
 import { storageRoutes } from "./cloud/storageRoutes";
+import { streamKeyRoutes } from "./cloud/streamKeys";
 import { controlRoutes } from "./controls/controlRoutes";
 import { claimFolder } from "./core/claimFolder";
 import { Faults } from "./core/faults";
@@ -136,6 +138,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
     localFiles,
     contentKeys,
   });
+  const storage = openStorageConnections(tables);
   const mediaTokens = openMediaTokens(tables);
   const uploads = openUploads({ tables, bucket, localFiles, channel, contentKeys });
   const channels = openChannels({
@@ -162,7 +165,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
     ownBuckets: openOwnBuckets(options.dataDir),
     channel,
     bufferPreferences: tables.table("buffer-preferences"),
-    storage: openStorageConnections(tables),
+    storage,
     cloud: openCloud({
       tables,
       folder: join(options.dataDir, "cloud"),
@@ -171,6 +174,8 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
       uploads,
       channels,
       channel,
+      meetings,
+      storage,
     }),
     mediaTokens,
     localFiles,
@@ -213,6 +218,8 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   uploadRoutes(app, { ...service, customerBucketOf });
   browseRoutes(app, service);
   credentialPages(app, service);
+  reviewRoutes(app, service);
+  streamKeyRoutes(app, tables, service);
   preparationRoutes(app, {
     ...service,
     customerBucketOf(userId, organizationId) {

@@ -60,6 +60,13 @@ export function setUpTestService() {
         });
         return { status: response.status, body: await response.json() };
       },
+      /** Posts a form. */
+      send: (path: string, body: FormData, api = "/api/v1") =>
+        fetch(`${service.origin}${api}${path}`, {
+          method: "POST",
+          headers: { authorization: `Bearer ${token}` },
+          body,
+        }),
       lock(wish: Record<string, unknown> = {}) {
         return this.ask("POST", "/meeting/lock-publisher-seat", {
           source: "desktop",

@@ -1,3 +1,4 @@
+import type { AnnotationProvider } from "../../../web/stores/vocabulary";
 import { notFound } from "../core/refusal";
 import type { Service } from "../service";
 import type { PreparationFault } from "./preparations";
@@ -23,6 +24,13 @@ export function cloudControls(
     /** Replaces what goes wrong with a person's preparations; {} ends it. */
     setPreparationFault: (who: string, fault: PreparationFault) =>
       void cloud.preparations.faults.set(idOf(who), fault),
+    /** The comments that a review tool keeps on a file, in the order of the film. */
+    listNotes: (provider: AnnotationProvider, fileId: string) => cloud.notes.list(provider, fileId),
+    /** Delivers each drawing twice to the page that saves it, or gives viewers an SVG for every image. */
+    setNoteFaults: (faults: Partial<typeof cloud.noteRelay.faults>) =>
+      void Object.assign(cloud.noteRelay.faults, faults),
+    /** Every video file of a provider. */
+    listStorageFiles: (provider: Provider) => cloud.trees.files(provider),
     /** The folder whose files appear in "Your files" of the provider. */
     storageFolder: (provider: Provider) => cloud.trees.folderOf(provider),
   };

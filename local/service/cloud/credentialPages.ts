@@ -18,7 +18,16 @@ const FlowPtInput = z.object({ siteUrl: Field, scriptName: Field, scriptKey: Fie
 const HelpInput = z.object({ dest: z.enum(["flowpt", "iconik_tokens"]) });
 
 /** The administration pages of the providers that are connected with pasted credentials. */
-export function credentialPages(app: FastifyInstance, { sessions, storage, origin }: Service) {
+export function credentialPages(
+  app: FastifyInstance,
+  { sessions, storage, cloud, origin, startPage }: Service,
+) {
+  startPage.add({
+    section: "present",
+    title: "Present from cloud storage",
+    text: html`In the desktop window choose "App integrations" and connect a provider. Prepare a file and present it. Iconik and Flow Production Tracking ask for credentials, which their pages give out. Files of your own go into <code>${cloud.trees.folderOf(DamType.BOX)}</code> or the folders beside it.`,
+    links: { Iconik: ICONIK_TOKENS_PATH, "Flow PT": FLOWPT_SCRIPTS_PATH },
+  });
   const shownOnce = "The secret is shown only now. Another one is made with the button.";
 
   app.get(ICONIK_TOKENS_PATH, (_request, reply) =>
@@ -37,7 +46,6 @@ export function credentialPages(app: FastifyInstance, { sessions, storage, origi
     ]);
   });
 
-  app.get(FLOWPT_SITE_PATH, (_request, reply) => reply.redirect(FLOWPT_SCRIPTS_PATH));
   app.get(FLOWPT_SCRIPTS_PATH, (_request, reply) =>
     sendLocalPage(
       reply,

@@ -408,6 +408,15 @@ export function openPreparations(deps: PreparationDeps) {
       });
     },
 
+    /** The ids of the files that anybody has a copy of. */
+    filesOf: (provider: Provider): Set<string> =>
+      new Set(table.values().flatMap((entry) => (entry.provider === provider ? [entry.assetId] : []))),
+
+    /** The provider's file behind a channel. */
+    sourceOfChannel(channelId: string): { provider: Provider; assetId: string } | undefined {
+      return table.values().find((entry) => entry.channelId === channelId);
+    },
+
     /** What a listing says about a file beside its name. */
     describe(ownerId: string, provider: Provider, fileId: string): Partial<DamItem> {
       const entries = entriesOf(ownerId, provider).filter((entry) => entry.assetId === fileId);

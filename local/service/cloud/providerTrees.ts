@@ -6,8 +6,9 @@ import type { DamItem, DamPage } from "../../../web/api/types";
 import { isVideoFileName } from "../../../web/lib/fileNames";
 import { DamItemType } from "../../../web/stores/vocabulary";
 import { notFound } from "../core/refusal";
+import { THUMBNAIL_WIDTH } from "./convertFilm";
 import { PROVIDERS, type Provider } from "./providers";
-import { makeClip, type SampleClip, sampleThumbnail, thumbnailOfFilm } from "./sampleClips";
+import { frameOfFilm, frameOfSample, makeClip, type SampleClip } from "./sampleClips";
 import { OWN_FILES, SAMPLE_TREE, type SampleNode } from "./sampleTree";
 
 const PAGE_SIZE = 25;
@@ -24,14 +25,7 @@ interface Node {
   clip?: SampleClip;
 }
 
-export interface ProviderFile {
-  id: string;
-  name: string;
-  provider: Provider;
-  createdAt: string;
-  /** Seconds, where they are known without reading the file. */
-  duration?: number;
-}
+export type ProviderFile = Pick<Node, "id" | "name" | "createdAt">;
 
 /** What the providers hold: the same samples, and what somebody put into the provider's folder on disk. */
 export function openProviderTrees(folder: string) {
@@ -120,6 +114,18 @@ export function openProviderTrees(folder: string) {
     };
   };
 
+  const describe = ({ id, name, createdAt }: Node): ProviderFile => ({ id, name, createdAt });
+
+  /** A JPEG of the frame that the film shows at this second. */
+  async function frame(provider: Provider, id: string, seconds: number, width = 1280): Promise<Buffer> {
+    const { path, clip } = findFile(provider, id);
+    try {
+      return await (clip ? frameOfSample(clip, seconds, width) : frameOfFilm(path, seconds, width));
+    } catch {
+      throw notFound("This file has no such picture.");
+    }
+  }
+
   return {
     folderOf,
 
@@ -136,9 +142,14 @@ export function openProviderTrees(folder: string) {
       };
     },
 
-    file(provider: Provider, id: string): ProviderFile {
-      const { name, createdAt, clip } = findFile(provider, id);
-      return { id, name, provider, createdAt, duration: clip?.seconds };
+    file: (provider: Provider, id: string): ProviderFile => describe(findFile(provider, id)),
+    /** Every video file of every account. */
+    files(provider: Provider): ProviderFile[] {
+      const below = (nodes: Node[]): Node[] =>
+        nodes.flatMap((node) => (node.children ? below(node.children) : [node]));
+      return below(treeOf(provider))
+        .filter(({ name }) => isVideoFileName(name))
+        .map(describe);
     },
 
     /** Where the file's bytes lie. A sample is made at the first call. */
@@ -150,16 +161,13 @@ export function openProviderTrees(folder: string) {
     },
 
     thumbnail(provider: Provider, id: string): Promise<Buffer> {
-      const { path, clip, createdAt } = findFile(provider, id);
+      const { clip, createdAt } = findFile(provider, id);
       const key = `${id} ${createdAt}`;
-      const thumbnail =
-        thumbnails.get(key) ??
-        (clip ? sampleThumbnail(clip) : thumbnailOfFilm(path)).catch(() => {
-          throw notFound("This file has no picture.");
-        });
+      const thumbnail = thumbnails.get(key) ?? frame(provider, id, (clip?.seconds ?? 0) / 2, THUMBNAIL_WIDTH);
       thumbnails.set(key, thumbnail);
       return thumbnail;
     },
+    frame,
   };
 }
 

@@ -54,12 +54,13 @@ async function encodeClip(path: string, clip: SampleClip): Promise<void> {
   await rename(unfinished, path);
 }
 
-const THUMBNAIL_ARGS = words("-frames:v 1 -vf scale=240:-2 -q:v 4 -f mjpeg -");
+const pictureArgs = (width: number) => words(`-frames:v 1 -vf scale=${width}:-2 -q:v 4 -f mjpeg -`);
 
-/** The middle frame of a clip that need not exist yet. */
-export const sampleThumbnail = (clip: SampleClip): Promise<Buffer> =>
-  runFfmpeg([...INPUT, ...THUMBNAIL_ARGS], {
-    input: [numberedFrame(clip, Math.floor((clip.seconds * SAMPLE_FPS) / 2))],
+/** A frame of a clip that need not exist yet. */
+export const frameOfSample = (clip: SampleClip, seconds: number, width: number): Promise<Buffer> =>
+  runFfmpeg([...INPUT, ...pictureArgs(width)], {
+    input: [numberedFrame(clip, Math.round(seconds * SAMPLE_FPS))],
   });
 
-export const thumbnailOfFilm = (path: string): Promise<Buffer> => runFfmpeg(["-i", path, ...THUMBNAIL_ARGS]);
+export const frameOfFilm = (path: string, seconds: number, width: number): Promise<Buffer> =>
+  runFfmpeg(["-ss", String(seconds), "-i", path, ...pictureArgs(width)]);

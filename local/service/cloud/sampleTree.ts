@@ -10,6 +10,29 @@ export interface SampleNode {
 /** The project that shows what somebody puts into the provider's folder. */
 export const OWN_FILES = "Your files";
 
+export interface SampleComment {
+  /** Seconds; absent for a comment on the whole file. */
+  at?: number;
+  author: string;
+  text: string;
+  hasFrame?: boolean;
+}
+
+/** What reviewers have said already, by the file's name. */
+export const SAMPLE_COMMENTS: Record<string, SampleComment[] | undefined> = {
+  "Harbour at dawn.mp4": [
+    { author: "Jonas Berg", text: "The colour of this one is right. Keep it." },
+    {
+      at: 4.2,
+      author: "Maya Lind",
+      text: "Hold on the boats a little longer before the cut.",
+      hasFrame: true,
+    },
+    { at: 12.48, author: "Jonas Berg", text: "The horizon drifts here." },
+    { at: 21, author: "Maya Lind", text: "Is this the take with the wind noise?", hasFrame: true },
+  ],
+};
+
 const takes = Array.from({ length: 56 }, (_, index) => ({
   name: `Take ${String(index + 1).padStart(2, "0")}.mov`,
   seconds: 12,

@@ -1,9 +1,8 @@
 import { drawingEvents, type StrokeRecord } from "../../../web/realtime/events/drawing";
 import type { Connection, EventChannel } from "../channel/eventChannel";
 import type { Attendance } from "./attendance";
-import type { MeetingBook } from "./meetingBook";
+import type { RoomRights } from "./roomRights";
 import type { Seat } from "./seats";
-import type { Streams } from "./streams";
 import type { openWatching } from "./watching";
 
 /** As many as a page shows. */
@@ -12,13 +11,12 @@ const MAX_STROKES = 100;
 interface DrawingDeps {
   channel: EventChannel;
   attendance: Attendance;
-  meetings: MeetingBook;
-  streams: Streams;
+  rights: RoomRights;
   watching: ReturnType<typeof openWatching>;
 }
 
 /** Relays the marks drawn on a presentation, and keeps the living ones for latecomers. */
-export function handleDrawingEvents({ channel, attendance, meetings, streams, watching }: DrawingDeps) {
+export function handleDrawingEvents({ channel, attendance, rights, watching }: DrawingDeps) {
   /** By meeting: a presentation can be shown in several, and each has its own marks. */
   const kept = new WeakMap<Seat, Map<string, StrokeRecord[]>>();
   const living = (seat: Seat, meetingId: string) =>
@@ -31,14 +29,12 @@ export function handleDrawingEvents({ channel, attendance, meetings, streams, wa
   /** Undefined unless this connection may draw on that presentation. */
   function authorize(sender: Connection, streamId: string | undefined) {
     const { meetingId = "" } = sender.query;
-    const { id, kind } = sender.caller;
-    const seat = streams.inMeeting(meetingId).find(({ roomId }) => roomId === streamId);
-    if (!seat || watching.refusalFor(sender, seat)) return undefined;
-    if (!meetings.permissions(meetingId, { id, isGuest: kind === "guest" }).canDraw) return undefined;
+    const seat = rights.watchable(sender, streamId);
+    if (!seat || !rights.mayDraw(sender)) return undefined;
     const others = attendance
       .connections(meetingId)
       .filter((other) => other !== sender && !watching.refusalFor(other, seat));
-    return { seat, others, origin: { roomId: meetingId, userId: id, streamId } };
+    return { seat, others, origin: { roomId: meetingId, userId: sender.caller.id, streamId } };
   }
 
   channel.on("draw-stroke", drawingEvents.toService["draw-stroke"], (connection, message) => {

@@ -15,6 +15,7 @@ import { openMeetingBook } from "./meetingBook";
 import { openParticipants } from "./participants";
 import { openPins } from "./pins";
 import { handlePresenterEvents } from "./presenterEvents";
+import { openRoomRights } from "./roomRights";
 import { openSeats, type Seat } from "./seats";
 import { openStreams } from "./streams";
 import { openWatching } from "./watching";
@@ -48,7 +49,8 @@ export function openMeetings({ tables, channel, people, workspaces, files, gatew
     streams,
     gateway,
   });
-  handleDrawingEvents({ channel, attendance, meetings: book, streams, watching });
+  const rights = openRoomRights({ meetings: book, streams, watching });
+  handleDrawingEvents({ channel, attendance, rights, watching });
 
   /** A presentation that is shown where this caller is, and that they may watch. `id` is its room or stream. */
   function watchableSeat(caller: Caller, id: string): Seat {
@@ -70,6 +72,7 @@ export function openMeetings({ tables, channel, people, workspaces, files, gatew
     consoles,
     participants,
     watching,
+    rights,
     pins: openPins({ channel, attendance, meetings: book, streams }),
     forensicWatermarks: openForensicWatermarks(),
 
