@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { copyFile, mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
+import { mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { io, type Socket } from "socket.io-client";
@@ -74,7 +74,6 @@ beforeEach(async () => {
   const own = await control.storageFolder("box");
   // The frames of a real camera: a fraction of a rate, B-frames, and a length that fills no last segment.
   await writeTestFilm(join(own, "Cut.mov"), { seconds: (FRAMES * 1001) / 24000, fps: "24000/1001" });
-  await copyFile(join(own, "Cut.mov"), join(own, "Other cut.mov"));
   await writeFile(join(own, "Broken.mp4"), "no film");
 });
 afterEach(async () => {
@@ -125,11 +124,13 @@ it.each([
 
 it("leaves no process and no file behind when a preparation is cancelled", async () => {
   await control.setPreparationFault(IRIS, { isSlow: true });
-  const assetId = await prepare("Cut.mov");
-  await prepare("Other cut.mov", { useMediaPackage: true });
+  // Longer than the test may take: only the cancel can end it.
+  const long = { seconds: (2 * FILM_TEST_TIMEOUT_MS) / 1000, fps: 1 };
+  await writeTestFilm(join(await control.storageFolder("box"), "Long.mov"), long);
+  const assetId = await prepare("Long.mov");
+  await prepare("Long.mov", { useMediaPackage: true });
   await vi.waitFor(() => expect(conversions()).toHaveLength(2), FILM_TEST_TIMEOUT_MS);
-  const other = await findFile("Other cut.mov");
-  await Promise.all([assetId, other].map((id) => ask(`cache/box/${id}`, "DELETE")));
+  await ask(`cache/box/${assetId}`, "DELETE");
   expect(conversions()).toEqual([]);
   const filesIn = async (name: string) =>
     (await readdir(join(folder, "data", name), { recursive: true, withFileTypes: true })).filter((entry) =>
