@@ -22,10 +22,14 @@ export function shareToStage(url: string): Promise<void> {
   });
 }
 
-/** Resolves with the text that the popup's last page reports. */
-export function authenticateInPopup(path: string): Promise<string> {
-  return authentication.authenticate({ url: window.location.origin + path, ...POPUP_SIZE });
+/** The only kind of window that the client opens. Settles when it closes, with what its last page reports. */
+export function openTeamsWindow(url: string, size: { width: number; height: number }): Promise<string> {
+  return authentication.authenticate({ url, ...size });
 }
+
+/** Resolves with the text that the popup's last page reports. */
+export const authenticateInPopup = (path: string) =>
+  openTeamsWindow(window.location.origin + path, POPUP_SIZE);
 
 export function endPopup(outcome: { result?: string } | { error: string }): void {
   if ("error" in outcome) authentication.notifyFailure(outcome.error);

@@ -75,7 +75,7 @@ function meetingSurface(
 const openRoutes: RouteObject[] = [
   { path: "login", element: page(loadLoginPage) },
   { path: "open-desktop", element: page(() => import("../signin/OpenDesktopPage")) },
-  { path: "screenshare-popup", element: page(() => import("../sources/screenshare/ScreensharePopup")) },
+  { path: "screenshare-popup", element: page(() => import("../sources/detached/ScreensharePopup")) },
   { path: "error", element: page(() => import("./ErrorPage")) },
   { path: "auth/dam/success", element: page(() => import("../signin/DamAuthSuccessPage")) },
   { path: "invitations/accept", element: page(() => import("../signin/AcceptInvitation")) },

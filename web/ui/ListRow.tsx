@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import type { MouseEvent, ReactNode } from "react";
 import { mergeClassNames } from "./mergeClassNames";
 
 interface ListRowProps {
@@ -7,7 +7,7 @@ interface ListRowProps {
   name: ReactNode;
   more?: ReactNode;
   /** Without it the row is no button. */
-  onSelect?: () => void;
+  onSelect?: (event: MouseEvent) => void;
   /** The row that is playing or chosen now. */
   current?: boolean;
   disabled?: boolean;

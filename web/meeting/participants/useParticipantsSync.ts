@@ -4,19 +4,24 @@ import { detectPlatform, Platform } from "../../platform/platform";
 import { participantEvents } from "../../realtime/events/participants";
 import { onEvents } from "../../realtime/onEvents";
 import { useParticipantsMessages } from "../../realtime/useParticipantsMessages";
-import { isPublishingAtom } from "../../stores/activityState";
+import { isPublishingAtom, isScreensharingAtom } from "../../stores/activityState";
 import { hostMeetingUserAtom } from "../../stores/hostMeetingUser";
-import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { ownBufferedScreenshareActiveAtom } from "../../stores/meetingRoomState";
+import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { toast } from "../../ui/toast";
 import { ParticipantType, participantsPanelOpenAtom } from "./participantsState";
 import { createParticipantsSync } from "./participantsSync";
 import { useParticipantsFetch } from "./useParticipantsFetch";
 
+const isPresentingHereAtom = atom(
+  (get) => get(isPublishingAtom) || get(isScreensharingAtom) || get(ownBufferedScreenshareActiveAtom),
+);
+
 const RELOAD_DELAY_MS = 300;
 
 /** Loaded only for presenters. */
 async function stopPresenting(): Promise<void> {
-  if (!sharedStore.get(isPublishingAtom)) return;
+  if (!sharedStore.get(isPresentingHereAtom)) return;
   try {
     const { streaming } = await import("../../streaming/streaming");
     await streaming.stopStreaming();

@@ -1,6 +1,7 @@
 import { FilePlay } from "lucide-react";
 import { useState } from "react";
 import { isPresentingAtom, meetingDamAssetIdAtom } from "../../stores/activityState";
+import { ownBufferedScreenshareActiveAtom } from "../../stores/meetingRoomState";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { activeUploadsAtom } from "../../stores/uploadQueueState";
 import { StatusDot } from "../../ui/StatusDot";
@@ -38,7 +39,10 @@ export function FileBufferButton({ open, onOpenChange }: FileBufferButtonProps) 
   );
 }
 
-const isPresentingHereAtom = atom((get) => get(isPresentingAtom) || get(meetingDamAssetIdAtom) !== null);
+const isPresentingHereAtom = atom(
+  (get) =>
+    get(isPresentingAtom) || get(meetingDamAssetIdAtom) !== null || get(ownBufferedScreenshareActiveAtom),
+);
 
 const uploadPercentAtom = atom((get) => {
   const uploads = get(activeUploadsAtom);

@@ -1,12 +1,12 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { isAbort } from "../../publishing/whip/createScreensharePublisher";
-import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
+import { screensharePublisher, stopScreenshare } from "../../publishing/whip/screensharePublisher";
 import { screenshareCaptureAtom } from "../../publishing/whip/screenshareState";
 import { sharedStore } from "../../stores/sharedStore";
 import { SourceType } from "../../stores/vocabulary";
 import type { Pipeline } from "../../streaming/pipelines/pipeline";
-import { SurfacedStreamingError, webrtcError } from "../../streaming/seat/publisherSeat";
+import { SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
 import { isScreenshareLiveAtom } from "../../streaming/store/liveState";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
@@ -43,9 +43,7 @@ const screensharePipeline: Pipeline = {
 
   async stop(endReason) {
     mixpanelService.track(MixpanelEvent.DesktopBufferedScreenshareStop);
-    if (await screensharePublisher.stop(false, null, endReason)) {
-      throw webrtcError("The picture has stopped, but your seat could not be released");
-    }
+    await stopScreenshare(endReason);
   },
 };
 

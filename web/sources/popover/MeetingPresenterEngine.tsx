@@ -1,4 +1,5 @@
 import { useMemo } from "react";
+import { useParams } from "react-router";
 import { useUploadQueueProcessor } from "../../ingest/upload/queue/useUploadQueueProcessor";
 import { createSegmenterPlayer } from "../../playback/publisher/segmenterPlayer";
 import { usePublisherPlaybackSync } from "../../playback/publisher/usePublisherPlaybackSync";
@@ -12,6 +13,7 @@ import { useAtom, useAtomValue } from "../../stores/sharedStore";
 import { GraphicsAccelerationDialog } from "../../ui/GraphicsAccelerationDialog";
 import { useCloudFileEvents } from "../cloud/preparation/useCloudFileEvents";
 import { useDrmModeGuard } from "../files/useDrmModeGuard";
+import { useDetachedWindow } from "../screenshare/useDetachedWindow";
 import { useWebPublisher } from "./useWebPublisher";
 
 /**
@@ -23,6 +25,7 @@ export function MeetingPresenterEngine() {
   useCloudFileEvents();
   useWebPublisher();
   useDrmModeGuard();
+  useDetachedWindow(useParams().id);
   useBlockedRoomSegmenterSync();
   const [isAccelerationMissing, setAccelerationMissing] = useAtom(graphicsAccelerationPromptAtom);
   return <GraphicsAccelerationDialog open={isAccelerationMissing} onOpenChange={setAccelerationMissing} />;

@@ -1,9 +1,9 @@
 import { useId } from "react";
 import { useAtomValue } from "../../stores/sharedStore";
 import { StatusDot } from "../../ui/StatusDot";
-import { browserEngine } from "../presenting/browserEngine";
 import { removeBrowserFile, selectBrowserFile } from "../presenting/browserFiles";
-import { isPresentingHereAtom, readyCaptureAtom } from "../presenting/presenting";
+import { bufferedEngine } from "../presenting/bufferedEngine";
+import { isPresentingHereAtom, readyCaptureAtom, releaseOthers } from "../presenting/presenting";
 import type { useReadyToPresentItems } from "../ready/useReadyToPresentItems";
 import { ReadyToPresentRow } from "../rows/ReadyToPresentRow";
 import type { ReadyItem } from "../rows/readyItem";
@@ -26,7 +26,7 @@ export function ReadySection({ items }: { items: ReturnType<typeof useReadyToPre
     closeSidePanel();
     if (!items.canPick(item)) return;
     if (item.source === "webrtc") return selectBrowserFile(item.id);
-    browserEngine.release();
+    releaseOthers(bufferedEngine);
     void items.select(item);
   };
 

@@ -6,10 +6,17 @@ import { isSwitchingAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
 import { browserEngine } from "./browserEngine";
 import { bufferedEngine } from "./bufferedEngine";
+import { detachedEngine } from "./detachedEngine";
 import type { PresentEngine } from "./presentEngine";
+import { screenshareEngine } from "./screenshareEngine";
 
 /** Of several sources that wait, Start takes the first one's. */
-export const PRESENT_ENGINES: readonly PresentEngine[] = [browserEngine, bufferedEngine];
+export const PRESENT_ENGINES: readonly PresentEngine[] = [
+  screenshareEngine,
+  detachedEngine,
+  browserEngine,
+  bufferedEngine,
+];
 
 /** The participant presents. A switch passes through a moment in which nothing is live. */
 export const isPresentingHereAtom = atom(

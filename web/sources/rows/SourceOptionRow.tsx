@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import type { MouseEvent, ReactNode } from "react";
 import type { OptionState } from "../../policy/deliveryOptions";
 import { NOT_AVAILABLE_TEXT } from "../../policy/securityTexts";
 import { ListRow, ListTile } from "../../ui/ListRow";
@@ -13,7 +13,7 @@ interface SourceOptionRowProps {
   isCurrent?: boolean;
   /** Every channel is taken: nothing more can be added. */
   isAtLimit?: boolean;
-  onClick: () => void;
+  onClick: (event: MouseEvent) => void;
 }
 
 /** A way to add something to present, or why it is not open now. */

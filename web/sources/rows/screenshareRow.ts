@@ -1,19 +1,8 @@
+import { displaySurfaceLabel, ENTIRE_SCREEN_LABEL } from "../../publishing/whip/screenshareState";
 import type { ReadyItem } from "./readyItem";
 
-export const ENTIRE_SCREEN_LABEL = "Entire screen";
-
-const SURFACE_LABELS: Readonly<Record<string, string | undefined>> = {
-  monitor: ENTIRE_SCREEN_LABEL,
-  window: "Window",
-  browser: "Browser tab",
-};
-
-/** What the presenter has picked in the browser's dialog, as far as the browser tells. */
-export function displaySurfaceLabel(stream: MediaStream): string {
-  return SURFACE_LABELS[stream.getVideoTracks()[0]?.getSettings().displaySurface ?? ""] ?? "";
-}
-
-export function screenshareRow(label: string): ReadyItem {
+/** The row of a capture, which no list has. */
+export function screenshareRow(label: string | null, isDrm = false): ReadyItem {
   const isScreen = label === ENTIRE_SCREEN_LABEL;
   return {
     id: "web-screen",
@@ -22,6 +11,7 @@ export function screenshareRow(label: string): ReadyItem {
     source: "screenshare",
     subtitle: isScreen ? undefined : label || undefined,
     isScreen,
+    isDrm,
     selectable: false,
   };
 }

@@ -4,17 +4,16 @@ import type { PickedDelivery } from "../../policy/deliveryOptions";
 import { screenshareOptionState } from "../../policy/screenshareOption";
 import { useScreenshareBufferMode } from "../../policy/useBufferModes";
 import { useSourceAvailability } from "../../policy/useSourceAvailability";
-
-/** Whether this page can buffer a screenshare. */
-const BUFFERED_SCREENSHARE_SUPPORTED = false;
+import { supportsKeyFrameEncodingOption } from "../../publishing/whip/keyFrames";
 
 /** How a window or screen would be presented from here now; null when there is no way. */
 export function useScreenshareOption(): PickedDelivery | null {
+  const isInMeetingClient = IN_MEETING_PLATFORMS.has(detectPlatform());
   const isLoaded = useCurrentWorkspace().workspace !== undefined;
   return screenshareOptionState(useSourceAvailability(), {
     // The views that meeting clients embed cannot capture the screen for a real-time stream.
-    webrtcAvailable: isLoaded && !IN_MEETING_PLATFORMS.has(detectPlatform()),
-    bufferedAvailable: isLoaded && BUFFERED_SCREENSHARE_SUPPORTED,
+    webrtcAvailable: isLoaded && !isInMeetingClient,
+    bufferedAvailable: isLoaded && (isInMeetingClient || supportsKeyFrameEncodingOption()),
     preferred: useScreenshareBufferMode().mode,
   });
 }

@@ -36,7 +36,6 @@ const isLiveBesideEngineAtom = atom(
   (get) =>
     get(isBufferedLiveAtom) ||
     get(isMirisStreamingAtom) ||
-    get(isScreenshareLiveAtom) ||
     get(ownPresentationsAtom).some(({ isLiveAtom }) => get(isLiveAtom)),
 );
 

@@ -1,26 +1,37 @@
 import { MonitorUp } from "lucide-react";
+import type { MouseEvent } from "react";
+import { detectPlatform, Platform } from "../../../platform/platform";
+import type { OptionState } from "../../../policy/deliveryOptions";
+import { supportsKeyFrameEncodingOption } from "../../../publishing/whip/keyFrames";
 import { useAtomValue } from "../../../stores/sharedStore";
 import { liveCaptureAtom } from "../../presenting/presenting";
 import { SourceOptionRow } from "../../rows/SourceOptionRow";
+import { launchBufferedShare } from "../../screenshare/launchScreenshare";
 import { toggleAppShare } from "../../screenshare/toggleAppShare";
 import { useScreenshareOption } from "../../screenshare/useScreenshareOption";
 import { closeSidePanel } from "../panels/sidePanel";
 import type { AddEntryProps } from "./addEntry";
 
-/** A window, screen or tab, in real time. */
+const UNSUPPORTED: OptionState = { status: "disabled", reason: "Requires Chrome 122+" };
+
+/** A window, screen or tab, in real time or through the buffer. */
 export function AddScreenshare({ hasContent }: AddEntryProps) {
   const choice = useScreenshareOption();
   const isLive = useAtomValue(liveCaptureAtom) !== null;
-  if (choice?.option !== "webrtc") return null;
+  if (!choice) return null;
+  const isBuffered = choice.option === "buffered";
+  // The window that Teams opens has the same browser as this page.
+  const isUnsupported =
+    isBuffered && detectPlatform() === Platform.TEAMS && !supportsKeyFrameEncodingOption();
   return (
     <SourceOptionRow
-      state={choice.state}
+      state={isUnsupported ? UNSUPPORTED : choice.state}
       icon={<MonitorUp size={16} aria-hidden />}
       title={hasContent ? "Add screenshare" : "Present your screen"}
       subtitle={isLive ? "Screenshare active" : "Select any window or tab"}
-      onClick={() => {
+      onClick={({ screenX: x, screenY: y }: MouseEvent) => {
         closeSidePanel();
-        void toggleAppShare();
+        void (isBuffered ? launchBufferedShare({ x, y }) : toggleAppShare());
       }}
     />
   );

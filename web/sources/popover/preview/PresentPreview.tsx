@@ -10,11 +10,13 @@ import { mergeClassNames } from "../../../ui/mergeClassNames";
 import { PreviewPlaybar } from "./PreviewPlaybar";
 import type { PopoverPreview } from "./popoverPreview";
 import { useBrowserFilePreview, useCapturePreview } from "./useBrowserPreview";
+import { useScreensharePreview } from "./useScreensharePreview";
 
 /** What the presenter is about to show, with the playbar under it. */
 export function PresentPreview({ videoRef }: { videoRef: RefObject<HTMLVideoElement | null> }) {
   // The first one that has something to show.
-  const preview = [useCapturePreview(), useBrowserFilePreview()].find(Boolean) ?? null;
+  const preview =
+    [useScreensharePreview(), useCapturePreview(), useBrowserFilePreview()].find(Boolean) ?? null;
   const hasVideo = preview !== null && preview.kind !== "text";
   useMedia(videoRef, preview);
 

@@ -1,0 +1,15 @@
+import { useMemo } from "react";
+import { screensharePreviewStreamAtom } from "../../../publishing/whip/screenshareState";
+import { useAtomValue } from "../../../stores/sharedStore";
+import { detachedEngine } from "../../presenting/detachedEngine";
+import type { PopoverPreview } from "./popoverPreview";
+
+/** A capture for a buffered screenshare. */
+export function useScreensharePreview(): PopoverPreview | null {
+  const stream = useAtomValue(screensharePreviewStreamAtom);
+  const isDetached = useAtomValue(detachedEngine.isReadyAtom);
+  return useMemo(() => {
+    if (stream) return { kind: "capture", stream };
+    return isDetached ? { kind: "text", text: "Preview is in the Quorvane window" } : null;
+  }, [stream, isDetached]);
+}

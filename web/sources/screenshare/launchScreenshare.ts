@@ -1,0 +1,174 @@
+import { mixpanelService } from "../../analytics/service";
+import { authApi } from "../../api/authApi";
+import { detectPlatform, getOperatingSystem, Platform } from "../../platform/platform";
+import { openTeamsWindow } from "../../platform/teamsSdk";
+import { openZoomUrl } from "../../platform/zoomSdk";
+import { isDismissedPick } from "../../publishing/whip/createScreensharePublisher";
+import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
+import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
+import { getSocket } from "../../realtime/socket";
+import { sharedStore } from "../../stores/sharedStore";
+import { isLiveAtom } from "../../streaming/store/liveState";
+import { toast } from "../../ui/toast";
+import { postToWindows } from "../detached/handoff";
+import {
+  buildScreensharePopupUrl,
+  focusScreensharePopup,
+  SCREENSHARE_POPUP_FEATURES,
+  SCREENSHARE_POPUP_HEIGHT,
+  SCREENSHARE_POPUP_NAME,
+  SCREENSHARE_POPUP_WIDTH,
+  type ScreenPoint,
+} from "../detached/popupWindow";
+import { detachedMeetingIdAtom } from "../presenting/detachedEngine";
+import { presentInstead, releaseOthers } from "../presenting/presenting";
+import { screenshareEngine } from "../presenting/screenshareEngine";
+import { focusOpenPopup, isSharingScreen, launched, warnAlreadySharing } from "./launchedWindow";
+
+/** An old window in Teams gets this long to close. */
+const TEAMS_REOPEN_WAIT_MS = 2_000;
+
+/** Starts a buffered screenshare in the way that the client allows. `at` is where the click was. */
+export async function launchBufferedShare(at: ScreenPoint): Promise<void> {
+  switch (detectPlatform()) {
+    case Platform.ZOOM:
+      return launchZoomScreenshare();
+    case Platform.GOOGLE_MEET:
+      return launchMeetScreenshare(at);
+    case Platform.TEAMS:
+      return launchTeamsScreenshare(at);
+    default:
+      return toggleBrowserBufferedShare();
+  }
+}
+
+/** Captures in this page. What is picked in the middle of a presentation goes live at once. */
+async function captureHere(): Promise<void> {
+  const isLive = sharedStore.get(isLiveAtom);
+  await screensharePublisher.prepare();
+  releaseOthers(screenshareEngine);
+  if (isLive) void presentInstead(() => screenshareEngine.start(0));
+}
+
+function noteDismissal(error: unknown): boolean {
+  if (!isDismissedPick(error)) return false;
+  console.info("[screenshare-web] window picker dismissed");
+  return true;
+}
+
+async function toggleBrowserBufferedShare(): Promise<void> {
+  if (sharedStore.get(isPickingCaptureAtom)) return;
+  await captureHere().catch((error: unknown) => {
+    if (noteDismissal(error)) return;
+    console.error("[screenshare-web] The capture failed:", error);
+    toast.warning(
+      "Could not start screenshare",
+      "Screen capture was not available. Try again, or use the desktop app.",
+    );
+  });
+}
+
+/** The service then tells the window when this page is gone. */
+function registerPopup(): void {
+  launched.isOpen = true;
+  getSocket()?.emit("register-popup", {});
+}
+
+async function popupUrl(platform: Platform, at?: ScreenPoint): Promise<string> {
+  const authCode = await authApi.generateAuthCode().then(
+    ({ code }) => code,
+    () => null,
+  );
+  return buildScreensharePopupUrl({
+    platform,
+    meetingId: sharedStore.get(detachedMeetingIdAtom),
+    platformUserId: mixpanelService.getPlatformUserId(),
+    authCode,
+    at,
+  });
+}
+
+async function launchZoomScreenshare(): Promise<void> {
+  registerPopup();
+  try {
+    await captureHere();
+  } catch (error) {
+    if (noteDismissal(error)) return;
+    if (getOperatingSystem() !== "macOS") {
+      toast.warning(
+        "Screen capture unavailable",
+        "Zoom's browser doesn't support screen capture from this context. Use the Tessavon Quorvane desktop app instead.",
+      );
+      return;
+    }
+    toast.warning("Redirecting to browser…");
+    await openZoomUrl({ url: await popupUrl(Platform.ZOOM) });
+  }
+}
+
+/** The last capture worked in the page itself. */
+let capturesInMeet = false;
+
+const canCaptureHere = () => "getDisplayMedia" in navigator.mediaDevices && "RTCPeerConnection" in window;
+
+async function launchMeetScreenshare(at: ScreenPoint): Promise<void> {
+  if (!capturesInMeet && (isSharingScreen() || launched.isOpen) && focusOpenPopup()) return;
+  registerPopup();
+  // Within the click: later the browser would block it.
+  const blank = window.open("", SCREENSHARE_POPUP_NAME, SCREENSHARE_POPUP_FEATURES);
+  launched.handle = blank;
+  const url = popupUrl(Platform.GOOGLE_MEET, at);
+  if (canCaptureHere()) {
+    try {
+      await captureHere();
+      capturesInMeet = true;
+      blank?.close();
+      launched.handle = null;
+      return;
+    } catch (error) {
+      console.info("[screenshare-meet] The page cannot capture, so a window does:", error);
+    }
+  }
+  capturesInMeet = false;
+  if (blank && !blank.closed) blank.location.href = await url;
+  else launched.handle = window.open(await url, SCREENSHARE_POPUP_NAME, SCREENSHARE_POPUP_FEATURES);
+  if (!launched.handle) console.warn("[screenshare-meet] The browser blocked the window");
+}
+
+/** Settles when the window that Teams has opened closes. */
+let teamsWindow: Promise<unknown> | null = null;
+let teamsReopening: symbol | null = null;
+
+async function launchTeamsScreenshare(at: ScreenPoint): Promise<void> {
+  const launch = Symbol("launch");
+  if (isSharingScreen() || launched.isOpen) {
+    if (!(await makeRoomInTeams(launch))) return;
+  }
+  registerPopup();
+  const url = await popupUrl(Platform.TEAMS, at);
+  const size = { width: SCREENSHARE_POPUP_WIDTH, height: SCREENSHARE_POPUP_HEIGHT };
+  const opened = openTeamsWindow(url, size).catch(() => {});
+  teamsWindow = opened;
+  if (teamsReopening === launch) teamsReopening = null;
+  await opened;
+  if (teamsWindow !== opened) return;
+  teamsWindow = null;
+  launched.isOpen = false;
+}
+
+/** Returns whether a new window may open. The desktop client on Windows can't bring the old one forward. */
+async function makeRoomInTeams(launch: symbol): Promise<boolean> {
+  const isOnWindows = /Teams\//.test(navigator.userAgent) && navigator.userAgent.includes("Windows");
+  if (!isOnWindows) return !focusOpenPopup();
+  if (isSharingScreen()) {
+    warnAlreadySharing();
+    return false;
+  }
+  if (teamsReopening) return false;
+  const meetingId = sharedStore.get(detachedMeetingIdAtom);
+  if (!meetingId) return !focusScreensharePopup();
+  teamsReopening = launch;
+  postToWindows({ type: "call-ended", meetingId });
+  await Promise.race([teamsWindow, new Promise((resolve) => setTimeout(resolve, TEAMS_REOPEN_WAIT_MS))]);
+  return true;
+}

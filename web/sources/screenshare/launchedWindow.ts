@@ -1,0 +1,57 @@
+import { sharedStore } from "../../stores/sharedStore";
+import { toast } from "../../ui/toast";
+import { focusScreensharePopup } from "../detached/popupWindow";
+import { isDetachedLiveAtom } from "../presenting/detachedEngine";
+import { screenshareEngine } from "../presenting/screenshareEngine";
+
+/** The detached window, as far as this page has opened one. */
+export const launched = {
+  isOpen: false,
+  /** Missing where the meeting client opened it. */
+  handle: null as Window | null,
+};
+
+/** Returns whether there was one. */
+export function closeLaunchedWindow(): boolean {
+  const wasOpen = launched.isOpen;
+  try {
+    launched.handle?.close();
+  } catch {
+    // Out of reach: it closes by itself when it is told.
+  }
+  launched.isOpen = false;
+  launched.handle = null;
+  return wasOpen;
+}
+
+export const isSharingScreen = () =>
+  sharedStore.get(screenshareEngine.isLiveAtom) || sharedStore.get(isDetachedLiveAtom);
+
+export function warnAlreadySharing(): void {
+  toast.warning(
+    "You are already sharing a screen",
+    "Use Stop in your meeting to end it, then pick again to change the window.",
+  );
+}
+
+function focusHandle(): boolean {
+  const { handle } = launched;
+  try {
+    if (handle && !handle.closed) {
+      handle.focus();
+      return true;
+    }
+  } catch {
+    // It shows another site now.
+  }
+  launched.handle = null;
+  launched.isOpen = false;
+  return false;
+}
+
+/** Brings the detached window forward. Returns whether the click is done with that. */
+export function focusOpenPopup(): boolean {
+  if (launched.handle ? focusHandle() : focusScreensharePopup()) return true;
+  if (isSharingScreen()) warnAlreadySharing();
+  return isSharingScreen();
+}

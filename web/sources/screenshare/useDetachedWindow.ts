@@ -1,0 +1,105 @@
+import { useEffect } from "react";
+import {
+  drmActiveAtom,
+  forensicActiveAtom,
+  hardwareDrmActiveAtom,
+  protectionSyncedAtom,
+} from "../../policy/securityState";
+import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
+import { ownBufferedScreenshareRoomIdAtom } from "../../stores/meetingRoomState";
+import { atom, sharedStore } from "../../stores/sharedStore";
+import { sendWatermarkToNewRoom } from "../../streaming/setWatermark";
+import { isLiveAtom } from "../../streaming/store/liveState";
+import { toast } from "../../ui/toast";
+import {
+  announceCallEnded,
+  announceMeetingAlive,
+  announceProtectionChanged,
+  keepAnnouncingMeetingAlive,
+  PROTECTION_UNAVAILABLE_REASON,
+  subscribeHandoff,
+} from "../detached/handoff";
+import {
+  DETACHED_NOTICE,
+  detachedEngine,
+  detachedMeetingIdAtom,
+  isDetachedLiveAtom,
+  setDetachedCapture,
+} from "../presenting/detachedEngine";
+import { presentInstead, releaseOthers } from "../presenting/presenting";
+import { closeLaunchedWindow } from "./launchedWindow";
+
+/** Null until the workspace's rules are known: the first ones are no change. */
+const protectionAtom = atom((get) =>
+  get(protectionSyncedAtom)
+    ? [get(drmActiveAtom), get(hardwareDrmActiveAtom), get(forensicActiveAtom)].join()
+    : null,
+);
+
+/** Connects the meeting's page with the window that captures for it. Mounted as long as the page. */
+export function useDetachedWindow(meetingId: string | undefined): void {
+  useEffect(() => (meetingId ? followDetachedWindow(meetingId) : undefined), [meetingId]);
+}
+
+function followDetachedWindow(meetingId: string): () => void {
+  const page = new AbortController();
+  const { signal } = page;
+  const leave = () => announceCallEnded(meetingId);
+  window.addEventListener("beforeunload", leave, { signal });
+  window.addEventListener("pagehide", leave, { signal });
+  // From the browser's cache the page comes back as it was, and without a new connection.
+  window.addEventListener("pageshow", ({ persisted }) => persisted && announceMeetingAlive(meetingId), {
+    signal,
+  });
+
+  sharedStore.set(detachedMeetingIdAtom, meetingId);
+  const ends = [
+    keepAnnouncingMeetingAlive(meetingId),
+    subscribeHandoff(meetingId, {
+      "capture-ready": ({ label = null, hasAudio, restore }) => {
+        setDetachedCapture({ label, hasAudio });
+        if (restore) return;
+        const isOtherLive = sharedStore.get(isLiveAtom) && !sharedStore.get(isDetachedLiveAtom);
+        releaseOthers(detachedEngine);
+        if (isOtherLive) void presentInstead(() => detachedEngine.start(0));
+      },
+      "capture-released": ({ reason }) => {
+        setDetachedCapture(null);
+        if (reason !== PROTECTION_UNAVAILABLE_REASON) return;
+        toast.error(
+          "The screen share couldn't start",
+          "Your organization's security settings couldn't be loaded. Close the screen share window and try again.",
+          DETACHED_NOTICE,
+        );
+      },
+    }),
+    sharedStore.sub(isDetachedLiveAtom, () => {
+      if (sharedStore.get(isDetachedLiveAtom)) setDetachedCapture(null);
+    }),
+    sharedStore.sub(ownBufferedScreenshareRoomIdAtom, () => {
+      // The window does not know the text that is typed here.
+      if (sharedStore.get(isDetachedLiveAtom)) sendWatermarkToNewRoom();
+    }),
+    followProtection(() => {
+      if (sharedStore.get(isDetachedLiveAtom) || !closeLaunchedWindow()) return;
+      announceProtectionChanged(meetingId);
+    }),
+  ];
+  return () => {
+    page.abort();
+    for (const end of ends) end();
+    leave();
+    void screensharePublisher.stop();
+  };
+}
+
+function followProtection(onChange: () => void): () => void {
+  let known = sharedStore.get(protectionAtom);
+  return sharedStore.sub(protectionAtom, () => {
+    const protection = sharedStore.get(protectionAtom);
+    if (protection === null || protection === known) return;
+    const isFirst = known === null;
+    known = protection;
+    if (!isFirst) onChange();
+  });
+}
