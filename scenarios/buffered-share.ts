@@ -2,11 +2,14 @@ import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { PNG } from "pngjs";
-import { until } from "./support/expect";
+import { openCountingTab } from "./support/countingTab";
+import { assert, until } from "./support/expect";
+import type { Harness } from "./support/harness";
 import { openMeeting } from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
 import { scenario } from "./support/scenario";
-import { isMagenta, type Spot, shootStage } from "./support/stagePixels";
+import { shownPictures } from "./support/shownFrames";
+import { clickOverlayControl, isMagenta, type Spot, shootStage } from "./support/stagePixels";
 import { openVirtualDisplay } from "./support/virtualDisplay";
 
 const MEETING = "buffered";
@@ -31,6 +34,86 @@ const spotOf = (x: number, y: number): Spot => [
   (x + SQUARE / 2) / DISPLAY.width,
   (y + SQUARE / 2) / DISPLAY.height,
 ];
+
+/** The loudest sample that the page's video plays within half a second. */
+const readLoudness = (page: Page) =>
+  page.evaluate(async () => {
+    const video = document.querySelector<HTMLVideoElement & { captureStream(): MediaStream }>("video");
+    const tracks = video?.captureStream().getAudioTracks() ?? [];
+    if (tracks.length === 0) return 0;
+    const context = new AudioContext();
+    const meter = new AnalyserNode(context, { fftSize: 32_768 });
+    context.createMediaStreamSource(new MediaStream(tracks)).connect(meter);
+    await new Promise((resolve) => setTimeout(resolve, 1_000));
+    const wave = new Float32Array(meter.fftSize);
+    meter.getFloatTimeDomainData(wave);
+    await context.close();
+    return Math.max(...wave);
+  });
+
+const panelOf = (page: Page) => page.getByRole("dialog", { name: "Present" });
+
+async function openPresentPanel(page: Page): Promise<void> {
+  await page.bringToFront();
+  await clickOverlayControl(page, (options) =>
+    page.getByRole("button", { name: /^File buffer/ }).click(options),
+  );
+  await panelOf(page).waitFor();
+}
+
+async function startFromBrowser(page: Page): Promise<void> {
+  await openPresentPanel(page);
+  await panelOf(page)
+    .getByRole("button", { name: /Present your screen|Add screenshare/ })
+    .click();
+  await panelOf(page).getByText("Browser tab").waitFor();
+  await panelOf(page).getByRole("button", { name: "Start presenting" }).click();
+}
+
+async function shareFromBrowsers(harness: Harness, viewer: Page): Promise<void> {
+  const open = async () => {
+    const page = await openMeeting(harness, PRESENTER, MEETING, { capture: { tab: "Counting" } });
+    await openCountingTab(page.context(), "Counting");
+    return page;
+  };
+  const isLive = (page: Page) => panelOf(page).getByRole("button", { name: "Stop presenting" }).waitFor();
+  const seatOf = async () => (await harness.control.listSeats()).find(({ isLive }) => isLive)?.roomId;
+
+  harness.step("a browser shares a tab: it is seen counting, and heard");
+  const first = await open();
+  await startFromBrowser(first);
+  await isLive(first);
+  await harness.screenshot(first, "browser-live");
+  await until("the viewer reads the numbers", async () => (await shownPictures(viewer, 20)).size > 5, {
+    withinMs: 40_000,
+  });
+  await until("the viewer hears the tone", async () => (await readLoudness(viewer)) > 0.05);
+
+  harness.step("another window of the account takes over, and keeps its seat");
+  const second = await open();
+  await startFromBrowser(second);
+  await isLive(second);
+  await panelOf(first).getByRole("button", { name: "Start presenting" }).waitFor();
+  const room = await seatOf();
+  assert.ok(room);
+  await until("the viewer reads the numbers", async () => (await shownPictures(viewer, 20)).size > 5);
+  assert.equal(await seatOf(), room);
+
+  harness.step("its tab is closed: the seat is free");
+  await second.close({ runBeforeUnload: true });
+  await until("the seat is free", async () => (await seatOf()) === undefined);
+
+  harness.step("a refused offer leads to the standard share");
+  await harness.control.fail({ path: "/mediamtx/*", method: "POST", status: 503 });
+  await startFromBrowser(first);
+  await first.getByText("Switching to standard screenshare").waitFor();
+  await panelOf(first).getByText("Browser tab").waitFor();
+  await panelOf(first).getByRole("button", { name: "Start presenting" }).click();
+  await isLive(first);
+  await until("it is a stream of the gateway", async () =>
+    (await harness.control.listSeats()).some(({ isLive }) => isLive),
+  );
+}
 
 export default scenario("buffered-share", async (harness) => {
   const display = await openVirtualDisplay(harness, DISPLAY);
@@ -80,4 +163,7 @@ export default scenario("buffered-share", async (harness) => {
   const stoppedAt = Date.now();
   await console.stop();
   harness.step(`stopped after ${Date.now() - stoppedAt} ms`);
+  await desktop.stop();
+
+  await shareFromBrowsers(harness, latecomer);
 });
