@@ -17,6 +17,7 @@ const SetupQuery = z.object({
   refuse: z.string().optional(),
   consent: flag,
   scopeMissing: flag,
+  noCapture: flag,
 });
 
 export function readSetup({ params, query }: FastifyRequest, people: Service["people"]): HostSetup {
@@ -32,6 +33,7 @@ export function readSetup({ params, query }: FastifyRequest, people: Service["pe
     refusedCall: input.refuse,
     asksConsent: input.consent,
     isScopeMissing: input.scopeMissing,
+    forbidsCapture: input.noCapture,
   };
 }
 
