@@ -7,9 +7,10 @@ import { assert, until } from "./support/expect";
 import type { Harness } from "./support/harness";
 import { openMeeting } from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
+import { presentPanel } from "./support/presentPanel";
 import { scenario } from "./support/scenario";
 import { shownPictures } from "./support/shownFrames";
-import { clickOverlayControl, isMagenta, type Spot, shootStage } from "./support/stagePixels";
+import { isMagenta, type Spot, shootStage } from "./support/stagePixels";
 import { openVirtualDisplay } from "./support/virtualDisplay";
 
 const MEETING = "buffered";
@@ -51,68 +52,52 @@ const readLoudness = (page: Page) =>
     return Math.max(...wave);
   });
 
-const panelOf = (page: Page) => page.getByRole("dialog", { name: "Present" });
-
-async function openPresentPanel(page: Page): Promise<void> {
-  await page.bringToFront();
-  await clickOverlayControl(page, (options) =>
-    page.getByRole("button", { name: /^File buffer/ }).click(options),
-  );
-  await panelOf(page).waitFor();
-}
-
-async function startFromBrowser(page: Page): Promise<void> {
-  await openPresentPanel(page);
-  await panelOf(page)
-    .getByRole("button", { name: /Present your screen|Add screenshare/ })
-    .click();
-  await panelOf(page).getByText("Browser tab").waitFor();
-  await panelOf(page).getByRole("button", { name: "Start presenting" }).click();
-}
-
 async function shareFromBrowsers(harness: Harness, viewer: Page): Promise<void> {
   const open = async () => {
     const page = await openMeeting(harness, PRESENTER, MEETING, { capture: { tab: "Counting" } });
     await openCountingTab(page.context(), "Counting");
-    return page;
+    return { page, ...presentPanel(page) };
   };
-  const isLive = (page: Page) => panelOf(page).getByRole("button", { name: "Stop presenting" }).waitFor();
-  const seatOf = async () => (await harness.control.listSeats()).find(({ isLive }) => isLive)?.roomId;
+  const liveRoom = async () => (await harness.control.listSeats()).find(({ isLive }) => isLive)?.roomId;
+  const seesCounting = () =>
+    until("the viewer reads the numbers", async () => (await shownPictures(viewer, 20)).size > 5, {
+      withinMs: 40_000,
+    });
 
   harness.step("a browser shares a tab: it is seen counting, and heard");
   const first = await open();
-  await startFromBrowser(first);
-  await isLive(first);
-  await harness.screenshot(first, "browser-live");
-  await until("the viewer reads the numbers", async () => (await shownPictures(viewer, 20)).size > 5, {
-    withinMs: 40_000,
-  });
+  await first.open();
+  await first.pickScreen();
+  await first.start();
+  await harness.screenshot(first.page, "browser-live");
+  await seesCounting();
   await until("the viewer hears the tone", async () => (await readLoudness(viewer)) > 0.05);
 
   harness.step("another window of the account takes over, and keeps its seat");
   const second = await open();
-  await startFromBrowser(second);
-  await isLive(second);
-  await panelOf(first).getByRole("button", { name: "Start presenting" }).waitFor();
-  const room = await seatOf();
+  await second.open();
+  await second.pickScreen();
+  await second.start();
+  const room = await liveRoom();
   assert.ok(room);
-  await until("the viewer reads the numbers", async () => (await shownPictures(viewer, 20)).size > 5);
-  assert.equal(await seatOf(), room);
+  await first.isIdle();
+  await seesCounting();
+  assert.equal(await liveRoom(), room);
 
   harness.step("its tab is closed: the seat is free");
-  await second.close({ runBeforeUnload: true });
-  await until("the seat is free", async () => (await seatOf()) === undefined);
+  await second.page.close({ runBeforeUnload: true });
+  await until("the seat is free", async () => (await liveRoom()) === undefined);
 
   harness.step("a refused offer leads to the standard share");
+  await first.page.bringToFront();
+  await first.pickScreen();
   await harness.control.fail({ path: "/mediamtx/*", method: "POST", status: 503 });
-  await startFromBrowser(first);
-  await first.getByText("Switching to standard screenshare").waitFor();
-  await panelOf(first).getByText("Browser tab").waitFor();
-  await panelOf(first).getByRole("button", { name: "Start presenting" }).click();
-  await isLive(first);
-  await until("it is a stream of the gateway", async () =>
-    (await harness.control.listSeats()).some(({ isLive }) => isLive),
-  );
+  await first.press("Start presenting");
+  await first.page.getByText("Switching to standard screenshare").waitFor();
+  await first.panel.getByText("Browser tab").waitFor();
+  await first.start();
+  await seesCounting();
+  await first.stop();
 }
 
 export default scenario("buffered-share", async (harness) => {

@@ -11,13 +11,14 @@ const CAPTURE = { capture: { tab: "Counting" } };
 
 const panelOf = ({ app }: HostPage) => app.getByRole("dialog", { name: "Present" });
 
+/** The toolbar hides while the pointer rests. */
 async function openPresentPanel(host: HostPage): Promise<void> {
-  const button = host.app.getByRole("button", { name: /^File buffer/ });
-  const box = await host.app.locator("body").boundingBox();
+  const stage = await host.app.locator("body").boundingBox();
   await until("the panel opens", async () => {
-    await host.page.mouse.move((box?.x ?? 0) + 50 + Math.random() * 20, (box?.y ?? 0) + 300);
-    await button.click({ timeout: 5_000 }).catch(() => {});
-    return panelOf(host).isVisible();
+    await host.page.mouse.move((stage?.x ?? 0) + 50 + Math.random() * 20, (stage?.y ?? 0) + 300);
+    await host.app.getByRole("button", { name: /^File buffer/ }).click({ timeout: 5_000 });
+    await panelOf(host).waitFor({ timeout: 10_000 });
+    return true;
   });
 }
 

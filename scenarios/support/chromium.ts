@@ -21,6 +21,8 @@ export function launchBrowser(extraSwitches: string[] = [], capture?: Capture): 
     handleSIGINT: false,
     handleSIGTERM: false,
     handleSIGHUP: false,
+    // Muted by default, a browser also captures its tabs without their sound.
+    ignoreDefaultArgs: capture ? ["--mute-audio"] : [],
     args: [
       "--disable-quic",
       "--disable-background-networking",

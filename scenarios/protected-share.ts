@@ -1,0 +1,86 @@
+import type { Page } from "playwright-core";
+import { inspectFilm } from "../local/media/inspectFilm";
+import { openCountingTab } from "./support/countingTab";
+import { assert, until } from "./support/expect";
+import { openMeeting, openMeetingAsGuest } from "./support/meetingPeople";
+import { presentPanel } from "./support/presentPanel";
+import { frameOnScreen } from "./support/restingFrame";
+import { scenario } from "./support/scenario";
+
+const MEETING = "sealed";
+const PRESENTER = "iris@example.com";
+
+/** Protected video can't be read by the page, but is on the screen. */
+async function seesCounting(viewer: Page): Promise<void> {
+  const seen = new Set<number>();
+  const read = async () => seen.add(await frameOnScreen(viewer)).size > 3;
+  await until("the viewer sees the tab counting", read, { withinMs: 60_000, everyMs: 300 });
+}
+
+/** The URLs that the page's player has loaded below this path. */
+const loaded = (page: Page, path: string): Promise<string[]> =>
+  page.evaluate(
+    (path) =>
+      performance
+        .getEntriesByType("resource")
+        .map(({ name }) => name)
+        .filter((name) => name.includes(path)),
+    path,
+  );
+
+export default scenario("protected-share", async (harness) => {
+  const page = await openMeeting(harness, PRESENTER, MEETING, { capture: { tab: "Counting" } });
+  await openCountingTab(page.context(), "Counting");
+  const panel = presentPanel(page);
+  const noel = await openMeeting(harness, "noel@example.com", MEETING);
+  const statusOf = async (viewer: Page, url: string) => (await viewer.request.get(url)).status();
+
+  harness.step("with DRM on, a refused offer ends the start: nothing is shared unprotected");
+  await panel.open();
+  await panel.switchProtection("DRM", true);
+  await panel.pickScreen();
+  await harness.screenshot(page, "ready");
+  await harness.control.fail({ path: "/mediamtx/*", method: "POST", status: 503 });
+  await panel.press("Start presenting");
+  await page.getByText("Buffered screenshare failed").waitFor();
+  await panel.isIdle();
+  assert.deepEqual(await harness.control.listSeats(), []);
+  assert.equal(await panel.panel.getByText("Browser tab").count(), 0, "no other picker has opened");
+
+  harness.step("a viewer sees the protected share");
+  await panel.pickScreen();
+  await panel.start();
+  await seesCounting(noel);
+  await harness.screenshot(page, "live");
+
+  harness.step("what the viewer downloads holds no frame of it, and the clear URLs are refused");
+  const urls = await loaded(noel, "/drm-hls/");
+  const [init, part] = [/init/, /video_\d+_\d+/].map((name) => urls.findLast((url) => name.test(url)));
+  assert.ok(init && part);
+  const parts = await Promise.all([init, part].map(async (url) => (await noel.request.get(url)).body()));
+  await assert.rejects(inspectFilm(parts));
+  assert.notEqual(await statusOf(noel, part.replace("/drm-hls/", "/hls/")), 200);
+  const playlist = new URL("index.m3u8", part).href;
+  const stranger = await harness.person();
+  assert.equal((await stranger.request.get(playlist)).status(), 403);
+  const offer = playlist.replace("/drm-hls/", "/whip/").replace("index.m3u8", "whip?whip_token=guessed");
+  const answer = await stranger.request.post(offer, {
+    headers: { "content-type": "application/sdp" },
+    data: "v=0",
+  });
+  assert.equal(answer.status(), 403);
+  await panel.stop();
+  assert.equal(await statusOf(noel, playlist), 404);
+
+  harness.step("with the forensic watermark each viewer gets their own copy, and a guest none");
+  await panel.switchProtection("DRM", false);
+  await panel.switchProtection("Forensic watermark", true);
+  await panel.pickScreen();
+  await panel.start();
+  const mara = await openMeeting(harness, "mara@example.com", MEETING);
+  const guest = await openMeetingAsGuest(harness, "Robin", MEETING);
+  await Promise.all([noel, mara].map(seesCounting));
+  await guest.getByText("requires signing in").waitFor();
+  await harness.screenshot(noel, "marked-noel");
+  await harness.screenshot(mara, "marked-mara");
+});

@@ -1,0 +1,44 @@
+import type { FrameLocator, Page } from "playwright-core";
+import { until } from "./expect";
+
+/** The Present panel of a meeting's page, which may lie in a frame. */
+export function presentPanel(page: Page, app: Page | FrameLocator = page) {
+  const panel = app.getByRole("dialog", { name: "Present" });
+  const button = (name: string | RegExp) => panel.getByRole("button", { name });
+  return {
+    panel,
+    button,
+    press: (name: string | RegExp) => button(name).click(),
+    /** The toolbar hides while the pointer rests. */
+    async open() {
+      await page.bringToFront();
+      const stage = await app.locator("body").boundingBox();
+      await until("the panel opens", async () => {
+        await page.mouse.move((stage?.x ?? 0) + 50 + Math.random() * 20, (stage?.y ?? 0) + 300);
+        await app.getByRole("button", { name: /^File buffer/ }).click({ timeout: 5_000 });
+        return panel.waitFor({ timeout: 10_000 }).then(() => true);
+      });
+    },
+    async switchProtection(name: "DRM" | "Forensic watermark", isOn: boolean) {
+      await button("Security settings").click();
+      await panel.getByRole("switch", { name }).click();
+      if (isOn) await app.getByRole("button", { name: "Turn on", exact: true }).click();
+      await button("Security settings").click();
+    },
+    /** Picks what the browser's dialog offers: the scenario's browser chooses by itself. */
+    async pickScreen() {
+      await button(/Present your screen|Add screenshare/).click();
+      await panel.getByText("Browser tab").waitFor();
+    },
+    async start() {
+      await button("Start presenting").click();
+      await button("Stop presenting").waitFor();
+    },
+    async stop() {
+      await button("Stop presenting").click();
+      await button("Start presenting").waitFor();
+    },
+    isLive: () => button("Stop presenting").waitFor(),
+    isIdle: () => button("Start presenting").waitFor(),
+  };
+}
