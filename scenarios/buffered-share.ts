@@ -76,11 +76,9 @@ async function shareFromBrowsers(harness: Harness, viewer: Page): Promise<void> 
   harness.step("another window of the account takes over, and keeps its seat");
   const second = await open();
   await second.open();
-  await second.pickScreen();
-  await second.start();
-  const room = await liveRoom();
-  assert.ok(room);
-  await first.isIdle();
+  await second.press(/Add screenshare/);
+  await first.page.getByText("Another stream took over your presenter seat.").waitFor();
+  const room = await until("the second window is live", liveRoom);
   await seesCounting();
   assert.equal(await liveRoom(), room);
 
@@ -100,7 +98,7 @@ async function shareFromBrowsers(harness: Harness, viewer: Page): Promise<void> 
   await first.stop();
 }
 
-export default scenario("buffered-share", async (harness) => {
+async function play(harness: Harness): Promise<void> {
   const display = await openVirtualDisplay(harness, DISPLAY);
   const square = join(await harness.temporaryFolder(), "square.png");
   await writeFile(square, drawSquare());
@@ -151,4 +149,6 @@ export default scenario("buffered-share", async (harness) => {
   await desktop.stop();
 
   await shareFromBrowsers(harness, latecomer);
-});
+}
+
+export default scenario("buffered-share", play, { limitMs: 600_000 });

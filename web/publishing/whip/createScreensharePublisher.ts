@@ -147,10 +147,10 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
   }
 
   /** Returns whether the seat may still be taken. */
-  async function releaseSeat(roomId: string, release?: SeatRelease): Promise<boolean> {
+  async function releaseSeat(roomId: string): Promise<boolean> {
     const number = ++releases;
     let isLate = false;
-    const released = deps.giveBackSeat(roomId, release).then((error) => {
+    const released = deps.giveBackSeat(roomId).then((error) => {
       if (!error) return false;
       console.warn(
         isLate
@@ -190,11 +190,8 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
     return ended;
   }
 
-  /**
-   * Ends the share and the capture. `force` also releases the seat of a share that another window publishes,
-   * in the room `roomIdHint`. Returns whether the seat may still be taken.
-   */
-  async function stop(force = false, roomIdHint?: string | null, reason?: string): Promise<boolean> {
+  /** Ends the share and the capture. Returns whether the seat may still be taken. */
+  async function stop(reason?: string): Promise<boolean> {
     const capture = heldCapture();
     const live = share;
     const endReason = normalizeEndReason(reason, "stop");
@@ -202,8 +199,6 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
     let hasFailed = false;
     if (live) {
       hasFailed = await whileStopping(() => takeOffAir(live, endReason));
-    } else if (force && roomIdHint) {
-      hasFailed = await whileStopping(() => releaseSeat(roomIdHint, { isLeftOver: true }));
     } else {
       await ending;
     }
@@ -311,7 +306,7 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
       // Whoever aborted the share has released its seat.
       if (signal.aborted) throw signal.reason;
       reportFailure(error, "connect", roomId, flags.drmEnabled);
-      await stop(false, null, "error");
+      await stop("error");
       throw error;
     }
   }
@@ -341,7 +336,7 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
       ingestUrl: ingest.url,
       serverAddress: seat.server.ipPublic ?? ingest.serverIp,
       authorize: () => deps.authorize(ingest),
-      onFailed: () => void (share === own && stop(false, null, "connection-lost")),
+      onFailed: () => void (share === own && stop("connection-lost")),
       signal,
     });
     signal.throwIfAborted();
@@ -390,7 +385,7 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
           ? "Another stream took over your presenter seat. Start Presenting again to share."
           : "Your presenter seat was released. Start Presenting again to share.",
       );
-      void stop(false, null, why);
+      void stop(why);
     },
 
     /** The page goes, and nothing can be waited for. */

@@ -61,7 +61,7 @@ export const screensharePublisher = createScreensharePublisher({
 
 /** Rejects when the share has ended and its seat may still be taken. */
 export async function stopScreenshare(reason?: LivePublishEndReason): Promise<void> {
-  if (await screensharePublisher.stop(false, null, reason)) {
+  if (await screensharePublisher.stop(reason)) {
     throw webrtcError("The picture has stopped, but your seat could not be released");
   }
 }
@@ -92,7 +92,7 @@ onSocketChange((socket) => {
       "publisher-ready-failed": (failure, delivery) =>
         void handlePublisherReadyFailed(
           failure,
-          { getOwnRoomId: ownRoomId, onCancel: () => stop(true, null, "seat-released") },
+          { getOwnRoomId: ownRoomId, onCancel: () => stop("seat-released") },
           delivery,
         ),
     }),

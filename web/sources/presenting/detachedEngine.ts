@@ -1,17 +1,21 @@
-import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
+import { delay } from "../../lib/delay";
 import { screenshareRoomIdAtom } from "../../stores/activityState";
 import {
   ownBufferedScreenshareDrmAtom,
   ownBufferedScreenshareRoomIdAtom,
 } from "../../stores/meetingRoomState";
 import { atom, sharedStore } from "../../stores/sharedStore";
+import { webrtcError } from "../../streaming/seat/publisherSeat";
 import { addOwnPresentation } from "../../streaming/store/liveState";
+import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import { requestDetachedPublish, requestDetachedStop } from "../detached/handoff";
 import { screenshareRow } from "../rows/screenshareRow";
 import type { PresentEngine } from "./presentEngine";
 
 const DETACHED_PUBLISH_TIMEOUT_MS = 20_000;
+/** The release goes on by itself. */
+const SEAT_RELEASE_WAIT_MS = 1_500;
 export const DETACHED_NOTICE = { group: "detached-publish" };
 
 /** What the detached window has captured for this meeting. */
@@ -93,11 +97,14 @@ export const detachedEngine: PresentEngine = {
 
 addOwnPresentation({
   isLiveAtom: isDetachedLiveAtom,
-  async stop(endReason) {
+  async stop() {
     const roomId = sharedStore.get(detachedRoomAtom);
+    if (!roomId) return;
     // First the window, or it would take the end for one that nobody asked for.
     requestDetachedStop(sharedStore.get(detachedMeetingIdAtom));
-    const mayBeTaken = await screensharePublisher.stop(true, roomId, endReason);
-    if (!mayBeTaken) sharedStore.set(knownRoomAtom, roomId);
+    const released = streaming.giveBackSeat(roomId, { isLeftOver: true });
+    const error = await Promise.race([released, delay(SEAT_RELEASE_WAIT_MS)]);
+    if (error) throw webrtcError("Your seat could not be released", error);
+    sharedStore.set(knownRoomAtom, roomId);
   },
 });

@@ -20,7 +20,7 @@ import {
   SCREENSHARE_POPUP_WIDTH,
   type ScreenPoint,
 } from "../detached/popupWindow";
-import { detachedMeetingIdAtom } from "../presenting/detachedEngine";
+import { detachedMeetingIdAtom, isDetachedLiveAtom } from "../presenting/detachedEngine";
 import { presentInstead, releaseOthers } from "../presenting/presenting";
 import { screenshareEngine } from "../presenting/screenshareEngine";
 import { focusOpenPopup, isSharingScreen, launched, warnAlreadySharing } from "./launchedWindow";
@@ -45,9 +45,12 @@ export async function launchBufferedShare(at: ScreenPoint): Promise<void> {
 /** Captures in this page. What is picked in the middle of a presentation goes live at once. */
 async function captureHere(): Promise<void> {
   const isLive = sharedStore.get(isLiveAtom);
+  const isElsewhere = sharedStore.get(isDetachedLiveAtom);
   await screensharePublisher.prepare();
   releaseOthers(screenshareEngine);
-  if (isLive) void presentInstead(() => screenshareEngine.start(0));
+  // Another window's share of the same account ends by itself when this one takes the seat.
+  if (isElsewhere) void screenshareEngine.start(0);
+  else if (isLive) void presentInstead(() => screenshareEngine.start(0));
 }
 
 function noteDismissal(error: unknown): boolean {
