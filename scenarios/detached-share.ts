@@ -1,63 +1,138 @@
 import type { Page } from "playwright-core";
 import { openCountingTab } from "./support/countingTab";
-import { assert, pause, until } from "./support/expect";
+import { assert, until } from "./support/expect";
 import type { Harness } from "./support/harness";
-import { type HostPage, openHostPage } from "./support/hostPage";
+import { openHostPage } from "./support/hostPage";
+import { openMeeting } from "./support/meetingPeople";
+import { presentPanel } from "./support/presentPanel";
 import { scenario } from "./support/scenario";
 import { shownPictures } from "./support/shownFrames";
 
 const PRESENTER = "noel@example.com";
-const CAPTURE = { capture: { tab: "Counting" } };
+const PICKS_TAB = { capture: { tab: "Counting" } };
 
-const panelOf = ({ app }: HostPage) => app.getByRole("dialog", { name: "Present" });
+/** Opens the app of a meeting client and signs in. The browser picks the counting tab for it. */
+async function openClient(
+  harness: Harness,
+  client: "zoom" | "teams" | "meet",
+  { query = {}, prepare }: { query?: Record<string, string>; prepare?: string } = {},
+) {
+  const host = await openHostPage(harness, client, { as: PRESENTER, ...query }, PICKS_TAB);
+  if (prepare) await host.page.context().addInitScript(prepare);
+  if (client === "zoom") {
+    await host.press("Open app");
+    await host.button("Get started").click();
+    await host.button("Continue with Zoom").click();
+    await host.press("Allow");
+  } else {
+    await host.press("Open side panel");
+    if (client === "teams") await host.button("Continue with Teams").click();
+    else {
+      const tab = await host.windowOpenedBy(() => host.button("Continue with Google").click());
+      await tab.getByRole("button", { name: "Noel Akers" }).click({ noWaitAfter: true });
+    }
+  }
+  await host.isInMeeting();
+  await openCountingTab(host.page.context(), "Counting");
+  const panel = presentPanel(host.page, host.app);
+  await panel.open();
+  return { host, page: host.page, ...panel };
+}
 
-/** The toolbar hides while the pointer rests. */
-async function openPresentPanel(host: HostPage): Promise<void> {
-  const stage = await host.app.locator("body").boundingBox();
-  await until("the panel opens", async () => {
-    await host.page.mouse.move((stage?.x ?? 0) + 50 + Math.random() * 20, (stage?.y ?? 0) + 300);
-    await host.app.getByRole("button", { name: /^File buffer/ }).click({ timeout: 5_000 });
-    await panelOf(host).waitFor({ timeout: 10_000 });
-    return true;
+type Client = Awaited<ReturnType<typeof openClient>>;
+
+async function seesCounting(viewer: Page): Promise<void> {
+  await until("the room sees the tab", async () => (await shownPictures(viewer, 20)).size > 5, {
+    withinMs: 60_000,
   });
 }
 
-const press = (host: HostPage, name: string | RegExp) => panelOf(host).getByRole("button", { name }).click();
-
-const showsCounting = (page: Page | Awaited<ReturnType<HostPage["frame"]>>, what: string) =>
-  until(what, async () => (await shownPictures(page as Page, 20)).size > 5, { withinMs: 40_000 });
-
-async function openTeams(harness: Harness, email: string, options = {}): Promise<HostPage> {
-  const host = await openHostPage(harness, "teams", { as: email }, options);
-  await host.press("Open side panel");
-  await host.panel.getByText("App shared in main stage.").waitFor();
-  await host.button("Continue with Teams").click();
-  await host.isInMeeting();
-  return host;
+/** Opens the detached window, and picks the tab there. */
+async function pickInWindow({ host, press, panel }: Client): Promise<Page> {
+  const popup = await host.windowOpenedBy(() => press(/Present your screen|Add screenshare/));
+  await popup.getByRole("button", { name: "Select something to share" }).click();
+  await panel.getByText("Preview is in the Quorvane window").waitFor();
+  return popup;
 }
 
-export default scenario("detached-share", async (harness) => {
-  harness.step("Teams opens the window, which keeps no code in its URL");
-  const presenter = await openTeams(harness, PRESENTER, CAPTURE);
-  await openCountingTab(presenter.page.context(), "Counting");
-  await presenter.page.bringToFront();
-  await openPresentPanel(presenter);
-  const popup = await presenter.windowOpenedBy(() => press(presenter, "Present your screen"));
-  await popup.getByRole("button", { name: "Select something to share" }).waitFor();
-  await harness.screenshot(popup, "window");
-  assert.ok(!popup.url().includes("authcode"));
+async function play(harness: Harness): Promise<void> {
+  const { control } = harness;
+  const locks = () => control.listRequests("/api/v1/meeting/lock-publisher-seat");
+  const untilFree = () =>
+    until("the seat is free", async () => (await control.listSeats()).length === 0, { withinMs: 40_000 });
 
-  harness.step("what is picked there goes live with Start in the meeting");
-  await popup.getByRole("button", { name: "Select something to share" }).click();
-  await panelOf(presenter).getByText("Preview is in the Quorvane window").waitFor();
-  await harness.screenshot(popup, "window-ready");
-  await harness.screenshot(presenter.page, "meeting-ready");
-  await press(presenter, "Start presenting");
-  await panelOf(presenter).getByRole("button", { name: "Stop presenting" }).waitFor();
-  await harness.screenshot(popup, "window-live");
-  await showsCounting(await presenter.frame(), "the room sees the tab");
-  await press(presenter, "Stop presenting");
-  await panelOf(presenter).getByRole("button", { name: "Start presenting" }).waitFor();
-  await until("the seat is free", async () => (await harness.control.listSeats()).length === 0);
-  await pause(0);
-});
+  harness.step("Teams opens a window, which keeps no code in its URL");
+  const teams = await openClient(harness, "teams");
+  const viewer = await openMeeting(harness, "iris@example.com", "Demo1");
+  await teams.press("Security settings");
+  await teams.panel.getByRole("switch", { name: "Text watermark" }).click();
+  await teams.panel.getByLabel("Custom text").fill("Property of Northlight");
+  await teams.press("Security settings");
+  const popup = await pickInWindow(teams);
+  assert.ok(!popup.url().includes("authcode"));
+  await harness.screenshot(popup, "window");
+  await harness.screenshot(teams.page, "meeting");
+
+  harness.step("one Start takes one seat; the room sees the tab, and the text typed before");
+  await teams.start();
+  await seesCounting(viewer);
+  await viewer.getByText("Property of Northlight").waitFor();
+  assert.equal((await locks()).length, 1);
+
+  harness.step("a second window closes itself");
+  const duplicate = await popup.context().newPage();
+  await duplicate.goto(popup.url());
+  await duplicate.getByText("Screenshare popup is already open in another tab").waitFor();
+  await harness.screenshot(duplicate, "duplicate");
+  await duplicate.close();
+
+  harness.step("the share survives a reload of the meeting, and ends with it");
+  const frame = await teams.host.frame();
+  await frame.evaluate(() => location.reload());
+  await teams.host.isInMeeting();
+  await seesCounting(viewer);
+  await Promise.all([popup.waitForEvent("close", { timeout: 40_000 }), teams.page.close()]);
+  await untilFree();
+
+  harness.step("without broadcast channels one Start takes one seat too; DRM closes the window");
+  await control.forget();
+  const alone = await openClient(harness, "teams", { prepare: "delete globalThis.BroadcastChannel" });
+  await pickInWindow(alone);
+  await alone.start();
+  await seesCounting(viewer);
+  await alone.stop();
+  await untilFree();
+  assert.equal((await locks()).length, 1);
+  const unprotected = await pickInWindow(alone);
+  await Promise.all([
+    unprotected.waitForEvent("close", { timeout: 40_000 }),
+    alone.switchProtection("DRM", true),
+  ]);
+  await pickInWindow(alone);
+  await alone.start();
+  assert.equal((await locks()).map(({ body }) => (body as { drmEnabled: boolean }).drmEnabled).at(-1), true);
+  await alone.page.context().close();
+  await untilFree();
+
+  harness.step("Zoom captures in its panel");
+  const zoom = await openClient(harness, "zoom");
+  await zoom.pickScreen();
+  await zoom.start();
+  await seesCounting((await zoom.host.frame()) as unknown as Page);
+  await zoom.page.context().close();
+  await untilFree();
+
+  harness.step("Meet captures in its page, and in a window when that is forbidden");
+  const meet = await openClient(harness, "meet");
+  await meet.pickScreen();
+  await meet.start();
+  await seesCounting((await meet.host.frame()) as unknown as Page);
+  await meet.page.context().close();
+  await untilFree();
+  const forbidden = await openClient(harness, "meet", { query: { noCapture: "1" } });
+  await pickInWindow(forbidden);
+  await forbidden.start();
+  await seesCounting((await forbidden.host.frame()) as unknown as Page);
+}
+
+export default scenario("detached-share", play, { limitMs: 600_000 });

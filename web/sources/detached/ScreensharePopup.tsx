@@ -115,7 +115,7 @@ function IdleView({ onPick }: { onPick: () => void }) {
   const isSupported = supportsKeyFrameEncodingOption();
   return (
     <section className="m-auto flex max-w-110 flex-col items-start gap-6">
-      <h1 className="text-h1">Start your 4K secure screenshare in 2 steps</h1>
+      <h1 className="text-h1 text-balance">Start your 4K secure screenshare in 2 steps</h1>
       <ol className="flex flex-col gap-3 text-ink-muted">
         <Step number={1}>Select a tab, app window, or full desktop view to share</Step>
         <Step number={2}>Click {START_PRESENTING}</Step>
