@@ -7,7 +7,7 @@ import { notFound, Refusal } from "../core/refusal";
 import { MEDIA_COOKIE } from "../media/mediaRoutes";
 import type { Service } from "../service";
 import { egressPathOf } from "./channels";
-import { buildEgressPlaylist, EGRESS_MASTER, encryptedNameOf, INIT_NAME, protectSegment } from "./egress";
+import { buildEgressMaster, buildEgressPlaylist, encryptedNameOf, INIT_NAME, protectSegment } from "./egress";
 
 const CHANNELS = "/api/v1/mediapackage/channels";
 
@@ -92,8 +92,12 @@ export function channelRoutes(app: FastifyInstance, deps: ChannelRoutesDeps) {
     const key = channels.keyOf(channel);
     reply.header("cache-control", "no-store");
     if (name === "index.m3u8" || name === "stream.m3u8") {
+      const [first] = playlist.segments;
+      if (!first) throw notFound();
       reply.type("application/vnd.apple.mpegurl");
-      return name === "index.m3u8" ? EGRESS_MASTER : buildEgressPlaylist(playlist, key);
+      return name === "index.m3u8"
+        ? buildEgressMaster(channels.fileOf(channel, first.name))
+        : buildEgressPlaylist(playlist, key);
     }
 
     // Only what the playlist lists is served, and of a protected channel never the pushed bytes.

@@ -6,7 +6,6 @@ import { runFfmpeg, words } from "../../media/runFfmpeg";
 /** The name becomes a file's. */
 export const SEGMENT_NAME = /^[\w-]{1,100}\.ts$/;
 export const INIT_NAME = "init.mp4";
-export const EGRESS_MASTER = "#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=2000000\nstream.m3u8\n";
 
 /** "frag_discont" keeps the segment's own timestamps, although each is repackaged by itself. */
 const REPACKAGE_ARGS = words(
@@ -47,6 +46,15 @@ export function parsePushedPlaylist(text: string): PushedPlaylist | undefined {
   return isValid
     ? { startMs, targetSeconds, segments, isClosed: text.includes("#EXT-X-ENDLIST") }
     : undefined;
+}
+
+/** Declares the frame rate, as a packager does that has read the segments. */
+export async function buildEgressMaster(firstSegment: string): Promise<string> {
+  const probe = words("-select_streams v:0 -show_entries stream=r_frame_rate -of csv=p=0");
+  const rate = String(await runFfmpeg([...probe, firstSegment], { program: "ffprobe" }));
+  const [frames = 0, seconds = 1] = (/^\d+\/\d+/.exec(rate)?.[0] ?? "").split("/").map(Number);
+  const frameRate = frames > 0 ? `,FRAME-RATE=${(frames / seconds).toFixed(3)}` : "";
+  return `#EXTM3U\n#EXT-X-STREAM-INF:BANDWIDTH=2000000${frameRate}\nstream.m3u8\n`;
 }
 
 /** With a key, the playlist lists the encrypted fMP4 form of each segment. */

@@ -3,6 +3,7 @@ import { listen } from "../../../lib/listen";
 import { clamp } from "../../../lib/numbers";
 import { isBufferedAt } from "../../../playback/sync/bufferedRanges";
 import { frameCenterOfIndex, frameIndexFloor } from "../../../playback/sync/frameMath";
+import { assetToElementTime, elementToAssetTime } from "../../../playback/sync/timeMapping";
 import { type ProgressiveSeek, SeekSupersededError } from "../../../stores/progressiveSeek";
 import { sharedStore } from "../../../stores/sharedStore";
 import { PAUSE_PREVIEW_EVENT } from "../../../streaming/pipelines/bufferedPipeline";
@@ -127,9 +128,7 @@ export class BufferedPreview {
 
   /** Where the preview stands, or is going. */
   get displayTime(): number {
-    return (
-      (this.transition ?? this.deferred)?.time ?? anchorLocalToAsset(this.anchor, this.video.currentTime)
-    );
+    return (this.transition ?? this.deferred)?.time ?? anchorLocalToAsset(this.anchor, this.localTime);
   }
 
   get isPlaying(): boolean {
@@ -171,7 +170,7 @@ export class BufferedPreview {
 
   /** Moves within what the player holds, without asking the segmenter. */
   moveElement(time: number, playing: boolean): void {
-    this.video.currentTime = anchorAssetToLocal(this.anchor, time);
+    this.localTime = anchorAssetToLocal(this.anchor, time);
     this.setPlaying(playing);
     this.write({ currentTime: time, isPlaying: playing });
   }
@@ -223,6 +222,15 @@ export class BufferedPreview {
     for (const stop of this.stops) stop();
   }
 
+  /** The position in the playlist: a channel's media start a little after it. */
+  private get localTime(): number {
+    return elementToAssetTime(this.video, this.video.currentTime);
+  }
+
+  private set localTime(time: number) {
+    this.video.currentTime = assetToElementTime(this.video, time);
+  }
+
   private get duration(): number {
     return this.context.totalDuration || this.video.duration || 0;
   }
@@ -234,7 +242,7 @@ export class BufferedPreview {
   private writePosition(): void {
     if (this.isMoving || isModeSwitchInProgress()) return;
     const { video, duration } = this;
-    const { displayTime, clearAnchor } = progressiveDisplayTime(this.anchor, video.currentTime, duration);
+    const { displayTime, clearAnchor } = progressiveDisplayTime(this.anchor, this.localTime, duration);
     if (clearAnchor) this.anchor = null;
     this.write({ currentTime: displayTime, duration, isPlaying: !video.paused, isLooping: video.loop });
   }
@@ -243,7 +251,7 @@ export class BufferedPreview {
     this.deps.onFlags({ hasPlayableContent: true });
     if (!isModeSwitchInProgress()) return;
     // The same file has just come from real-time delivery, and keeps its position.
-    this.video.currentTime = sharedStore.get(playbackStateAtom)?.currentTime ?? 0;
+    this.localTime = sharedStore.get(playbackStateAtom)?.currentTime ?? 0;
     setModeSwitchInProgress(false);
   }
 

@@ -3,8 +3,10 @@ import { ensurePlaybackCookie } from "../../../api/playbackAuth";
 import { listen } from "../../../lib/listen";
 import { bufferedConfig } from "../../../playback/player/hlsConfig";
 import { reloadFilledGaps } from "../../../playback/player/reloadFilledGaps";
+import { trackMediaOffset } from "../../../playback/player/trackMediaOffset";
 import { ReadyState } from "../../../playback/sync/bufferedRanges";
 import { createDesktopHlsPreviewAdapter, type HlsPlayerAdapter } from "../../../playback/sync/playerAdapter";
+import { assetToElementTime, setMediaOffset } from "../../../playback/sync/timeMapping";
 import { PlaybackMode } from "../../../stores/vocabulary";
 
 const BACK_BUFFER_SECONDS = 30;
@@ -25,6 +27,8 @@ export class HlsPreviewPlayer {
   constructor(
     private readonly video: HTMLVideoElement,
     private readonly onGiveUp: () => void,
+    /** The media may start a little after their playlist. */
+    private readonly measureMediaOffset = false,
   ) {
     this.adapter = createDesktopHlsPreviewAdapter(video, () => this.hls);
   }
@@ -48,15 +52,16 @@ export class HlsPreviewPlayer {
   }
 
   /**
-   * Starts over with a fresh playlist at a time of the element, and keeps nothing of the segments before. Resolves
+   * Starts over with a fresh playlist at a time of that playlist, and keeps nothing of the segments before. Resolves
    * with true once it stands there; with false when it fails or is replaced.
    */
   recreateHls(start: number): Promise<boolean> {
     const { url, video } = this;
     if (!url) return Promise.resolve(false);
     const { loop } = video;
+    const elementTime = assetToElementTime(video, start);
     this.destroy();
-    const hls = this.create(start, 0);
+    const hls = this.create(elementTime, 0);
     hls.loadSource(url);
     return new Promise((resolve) => {
       const settle = (isReady: boolean) => {
@@ -65,7 +70,7 @@ export class HlsPreviewPlayer {
         clearTimeout(timeout);
         stopListening();
         // hls.js moves there only after its first fragment, and a time update in between would report 0.
-        if (isReady && video.currentTime !== start) video.currentTime = start;
+        if (isReady && video.currentTime !== elementTime) video.currentTime = elementTime;
         video.loop = loop;
         resolve(isReady);
       };
@@ -87,6 +92,7 @@ export class HlsPreviewPlayer {
     this.adapter.dispose();
     this.video.loop = false;
     delete this.video.dataset.frameRate;
+    setMediaOffset(this.video, null);
     if (!this.video.hasAttribute("src")) return;
     this.video.removeAttribute("src");
     this.video.load();
@@ -102,6 +108,7 @@ export class HlsPreviewPlayer {
       const frameRate = levels.find((level) => level.frameRate > 0)?.frameRate;
       if (frameRate) this.video.dataset.frameRate = String(frameRate);
     });
+    if (this.measureMediaOffset) trackMediaOffset(hls, this.video);
     hls.on(Hls.Events.ERROR, (_, error) => error.fatal && this.hls === hls && this.recover(hls, error));
     hls.attachMedia(this.video);
     return hls;

@@ -143,7 +143,7 @@ function useHlsPreviewPlayer(
     async function open(video: HTMLVideoElement, assetId: string, stream: PreviewStream): Promise<void> {
       const { HlsPreviewPlayer } = await import("./HlsPreviewPlayer");
       if (signal.aborted) return;
-      const player = new HlsPreviewPlayer(video, () => setFailed(true));
+      const player = new HlsPreviewPlayer(video, () => setFailed(true), stream.hasMediaOffset);
       const preview = new BufferedPreview({
         video,
         player,

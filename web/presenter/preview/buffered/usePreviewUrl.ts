@@ -16,6 +16,8 @@ export interface PreviewStream {
   mode: PlaybackMode;
   /** Seconds, where the service knows it. */
   duration?: number;
+  /** Its media start a little after its playlist. */
+  hasMediaOffset?: boolean;
 }
 
 interface PreviewTarget {
@@ -90,7 +92,8 @@ async function findChannelStream(channelId: string, signal: AbortSignal): Promis
   const channel = await mediaPackageApi.getChannel(channelId);
   signal.throwIfAborted();
   const url = mediaPackagePreviewUrl(channel);
-  return url ? { url, mode: PlaybackMode.REMUX, duration: channel.metadataDuration } : null;
+  if (!url) return null;
+  return { url, mode: PlaybackMode.REMUX, duration: channel.metadataDuration, hasMediaOffset: true };
 }
 
 const isServed = (url: string, signal: AbortSignal) =>
