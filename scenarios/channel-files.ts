@@ -1,10 +1,10 @@
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { writeTestFilm } from "../local/media/testFilm";
 import { assert, until } from "./support/expect";
 import { openMeeting } from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
 import { playbackBar } from "./support/playbackBar";
-import { expectRestingFrame, untilPlaying } from "./support/restingFrame";
+import { expectRestingFrame, frameOnScreen, untilPlaying } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
 import { openVirtualDisplay } from "./support/virtualDisplay";
 
@@ -20,8 +20,16 @@ export default scenario("channel-files", async (harness) => {
   const folder = await harness.temporaryFolder();
   const display = await openVirtualDisplay(harness);
   const film = (name: string, seconds: number) => writeTestFilm(join(folder, name), { seconds });
-  const [reel, desktop, admin, viewer] = await Promise.all([
+  const [reel, short, first, second, third, fourth, fifth] = await Promise.all([
     film("reel.mp4", REEL_SECONDS),
+    film("short.mp4", 1),
+    film("take-1.mp4", 10),
+    film("take-2.mp4", 10),
+    film("take-3.mp4", 10),
+    film("take-4.mp4", 10),
+    film("take-5.mp4", 10),
+  ]);
+  const [desktop, admin, viewer] = await Promise.all([
     harness.desktop({ headless: true, env: { DISPLAY: display.name } }),
     openMeeting(harness, ADMIN, MEETING),
     openMeeting(harness, VIEWER, MEETING),
@@ -31,14 +39,27 @@ export default scenario("channel-files", async (harness) => {
   await openMeeting(harness, PRESENTER, MEETING);
   const page = await desktop.page();
   const console = await openConsole(harness, page, PRESENTER);
-  const { fileRow } = console;
+  const { button, fileRow, hears } = console;
   const bar = playbackBar(admin);
   const viewers = { admin, viewer };
   const listChannels = () => control.listChannels(PRESENTER);
+  const hold = (segments: string) =>
+    control.failBucket({ key: `stream(${segments})\\.`, action: "hold", times: "always" });
+  const isReady = (path: string) =>
+    fileRow(path)
+      .filter({ hasText: /^(?!.*Buffering).*Ready/ })
+      .waitFor();
+  const remove = (path: string) => button(`Remove ${basename(path)}`).click();
+  async function screenshot(name: string): Promise<void> {
+    for (const theme of ["light", "dark"]) {
+      await page.evaluate((value) => document.documentElement.setAttribute("data-theme", value), theme);
+      await harness.screenshot(page, `${name}-${theme}`);
+    }
+  }
 
   harness.step("a film is presented while its later segments are held back; all pause on the same frame");
   await console.setBuffering("Buffer without caching");
-  await control.failBucket({ key: "stream([6-9]|\\d\\d)\\.ts", action: "hold", times: "always" });
+  await hold("[6-9]|\\d\\d");
   await console.addFiles(reel);
   await fileRow(reel).filter({ hasText: "Ready" }).waitFor();
   await console.stepPreview(3);
@@ -66,4 +87,87 @@ export default scenario("channel-files", async (harness) => {
   await expectRestingFrame(viewers, REEL_SECONDS * FPS - 1);
   for (const one of Object.values(viewers)) assert.ok(await one.evaluate(() => "wasNotReloaded" in window));
   await console.stop();
+
+  harness.step("five files fit, and the sixth is refused; a duplicate and a clip that is too short too");
+  const isFull = () => page.locator("[aria-disabled]", { hasText: "Add video file" }).waitFor();
+  const holdsChannels = (count: number) =>
+    until(`the service holds ${count} channels`, async () => (await listChannels()).length === count);
+  await hold("[1-9]");
+  await console.addFiles(reel, first, second, third, fourth, fifth);
+  await Promise.all([
+    hears('"reel.mp4" is already in your file list'),
+    hears("Only 4 more files fit (max 5). 1 was not added."),
+  ]);
+  await Promise.all([holdsChannels(5), isFull()]);
+  await screenshot("full");
+
+  harness.step("one is removed in mid-push, one is refused with 413: each gives its slot back");
+  await fileRow(first).filter({ hasText: "Buffering: 20%" }).waitFor();
+  await remove(first);
+  await Promise.all([holdsChannels(4), fileRow(first).waitFor({ state: "detached" })]);
+  await control.stopFailingBucket();
+  for (const take of [second, third, fourth]) await isReady(take);
+  await control.failBucket({ key: "stream1\\.", action: 413 });
+  await console.addFiles(fifth);
+  const failed = fileRow(fifth).filter({ hasText: "larger than MediaPackage's 20 MB" });
+  await Promise.all([failed.waitFor(), holdsChannels(4)]);
+  await screenshot("failed");
+  await failed.click();
+  await Promise.all([isReady(fifth), holdsChannels(5), isFull()]);
+
+  harness.step("a channel that the service won't release stays, and goes at the next try");
+  await control.fail({ path: "/api/v1/mediapackage/channels/*", method: "DELETE", status: 500 });
+  await remove(third);
+  await hears("Failed to remove file");
+  await isReady(third);
+  await remove(third);
+  await holdsChannels(4);
+
+  harness.step("after a reload the finished files are listed; leaving the page ends the unfinished one");
+  await hold("[1-9]");
+  await console.addFiles(first);
+  await fileRow(first).filter({ hasText: "Buffering: 20%" }).waitFor();
+  await page.reload();
+  await Promise.all([isReady(reel), isReady(second), holdsChannels(4)]);
+  assert.equal(await fileRow(first).count(), 0);
+
+  harness.step("a change of the buffer mode leaves no unfinished channel and no worker");
+  await console.addFiles(first);
+  await fileRow(first).filter({ hasText: "Buffering: 20%" }).waitFor();
+  await console.setBuffering("Buffer with S3");
+  await holdsChannels(4);
+  await until(
+    "no FFmpeg worker is left",
+    () => !page.workers().some((one) => one.url().includes("/ffmpeg/")),
+  );
+  await control.stopFailingBucket();
+
+  harness.step("a protected channel that arms late plays with a license");
+  await console.setBuffering("Buffer without caching");
+  await remove(second);
+  await remove(fourth);
+  await control.setChannelFaults(PRESENTER, { armingMs: 5000 });
+  await page.getByRole("switch", { name: "DRM" }).click();
+  await button("Turn on").click();
+  await fileRow(reel).filter({ hasText: "Turn off DRM to use this" }).waitFor();
+  await console.addFiles(short, third);
+  await hears("Can't upload short.mp4");
+  await fileRow(third).filter({ hasText: "Warming DRM..." }).waitFor();
+  await isReady(third);
+  await fileRow(third).click();
+  await hears("Preview is not available for DRM-protected files");
+  await screenshot("protected");
+  await console.start();
+  const showsOnScreen = (frame: number) =>
+    Promise.all(
+      Object.entries(viewers).map(([name, one]) =>
+        until(`${name} shows frame ${frame}`, async () => (await frameOnScreen(one)) === frame),
+      ),
+    );
+  await showsOnScreen(0);
+  await bar.step("forward");
+  await showsOnScreen(1);
+  for (const one of Object.values(viewers)) {
+    assert.ok(await one.evaluate(() => document.querySelector("video")?.mediaKeys));
+  }
 });

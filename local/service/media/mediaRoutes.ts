@@ -65,9 +65,12 @@ export function mediaRoutes(app: FastifyInstance, service: Service) {
       z.object({ damType: z.string(), assetId: z.string() }),
       request.query,
     );
-    const path = ownAsset(id, damType, assetId);
+    const channel = damType === "mediapackage" ? service.channels.owned(id, assetId) : undefined;
+    const path = channel ? egressPathOf(assetId) : ownAsset(id, damType, assetId);
     const { token, expiresAt, resourcePath } = grant(reply, path, id);
-    const url = `${localFiles.urlOf(id, assetId)}hls/clear/master.m3u8`;
+    const url = channel
+      ? service.channels.describe(channel).directPreviewUrl
+      : `${localFiles.urlOf(id, assetId)}hls/clear/master.m3u8`;
     return { url, mode: "remux", cookieExpiresAt: expiresAt, resourcePath, token };
   });
 

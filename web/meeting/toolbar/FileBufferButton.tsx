@@ -2,6 +2,12 @@ import { FilePlay } from "lucide-react";
 import { useState } from "react";
 import { isPresentingAtom, meetingDamAssetIdAtom } from "../../stores/activityState";
 import { ownBufferedScreenshareActiveAtom } from "../../stores/meetingRoomState";
+import {
+  ingestProgressPercent,
+  mediaPackageIngestPhaseAtom,
+  mediaPackageIngestProgressAtom,
+  mediaPackageLargeFileProgressAtom,
+} from "../../stores/mediaPackageProgress";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { activeUploadsAtom } from "../../stores/uploadQueueState";
 import { StatusDot } from "../../ui/StatusDot";
@@ -44,17 +50,23 @@ const isPresentingHereAtom = atom(
     get(isPresentingAtom) || get(meetingDamAssetIdAtom) !== null || get(ownBufferedScreenshareActiveAtom),
 );
 
-const uploadPercentAtom = atom((get) => {
+/** How far the page's uploads have come, or else the file that goes into a channel; null without either. */
+const bufferingPercentAtom = atom((get) => {
   const uploads = get(activeUploadsAtom);
-  if (uploads.length === 0) return null;
-  return Math.round(uploads.reduce((sum, { progress }) => sum + progress, 0) / uploads.length);
+  if (uploads.length > 0)
+    return Math.round(uploads.reduce((sum, { progress }) => sum + progress, 0) / uploads.length);
+  const phase = get(mediaPackageIngestPhaseAtom);
+  if (phase === "idle") return null;
+  return phase === "buffering"
+    ? ingestProgressPercent(get(mediaPackageIngestProgressAtom), get(mediaPackageLargeFileProgressAtom))
+    : 0;
 });
 
 const RING_RADIUS = 12.5;
 const RING_LENGTH = 2 * Math.PI * RING_RADIUS;
 
 function FileBufferButtonIcon({ isPresenting }: { isPresenting: boolean }) {
-  const percent = useAtomValue(uploadPercentAtom);
+  const percent = useAtomValue(bufferingPercentAtom);
   return (
     <>
       {percent === null ? (

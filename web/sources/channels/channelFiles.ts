@@ -9,19 +9,21 @@ import {
 import {
   countUsedMediaPackageSlots,
   getMediaPackageQueue,
-  ingestProgressPercent,
-  isPlayableWhileIngesting,
   mediaPackageChannelCountAtom,
-  mediaPackageConversionKindAtom,
-  mediaPackageConversionProgressAtom,
-  mediaPackageIngestPhaseAtom,
-  mediaPackageIngestProgressAtom,
-  mediaPackageLargeFileProgressAtom,
 } from "../../ingest/channel/queue/mediaPackageState";
 import { normalizeName } from "../../lib/fileNames";
 import { FileBufferMode } from "../../policy/bufferModes";
 import { fileBufferModeAtom } from "../../policy/bufferState";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
+import {
+  ingestProgressPercent,
+  isPlayableWhileIngesting,
+  mediaPackageConversionKindAtom,
+  mediaPackageConversionProgressAtom,
+  mediaPackageIngestPhaseAtom,
+  mediaPackageIngestProgressAtom,
+  mediaPackageLargeFileProgressAtom,
+} from "../../stores/mediaPackageProgress";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import {
   MEDIA_PACKAGE_FILE_LIMIT,

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { mediaPackageApi } from "../../api/mediaPackageApi";
-import { MEDIA_PACKAGE_PLAYABLE_SEGMENTS } from "../../ingest/channel/queue/mediaPackageState";
 import { delay } from "../../lib/delay";
+import { MEDIA_PACKAGE_PLAYABLE_SEGMENTS } from "../../stores/mediaPackageProgress";
 import type { MediaPackageItem } from "../../stores/uploadQueueState";
 
 const CLOUD_PROBE_INTERVAL_MS = 3000;

@@ -1,9 +1,9 @@
 import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
 import type { PreparedDamFile } from "../../api/types";
-import type { Progress } from "../../ingest/channel/queue/mediaPackageState";
 import { assetIdOf } from "../../ingest/upload/queue/uploadQueue";
 import { formatBytes, formatDurationOrEmpty } from "../../lib/formatters";
 import type { BrowserFile } from "../../stores/browserFileList";
+import type { Progress } from "../../stores/mediaPackageProgress";
 import type {
   FileUploadEntry,
   MediaPackageItem,

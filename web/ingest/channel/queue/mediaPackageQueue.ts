@@ -5,6 +5,7 @@ import { errorMessage } from "../../../lib/errorMessage";
 import { probeMp4Duration } from "../../../media/container/describeSourceMedia";
 import { extractPoster } from "../../../media/thumbnails/poster";
 import { drmActiveAtom } from "../../../policy/securityState";
+import { resetMediaPackageProgress } from "../../../stores/mediaPackageProgress";
 import { sharedStore } from "../../../stores/sharedStore";
 import {
   MEDIA_PACKAGE_FILE_LIMIT,
@@ -28,7 +29,6 @@ import {
   mediaPackageReleasingIds,
   mediaPackageSyncingAtom,
   releaseItemChannel,
-  resetMediaPackageProgress,
   updateMediaPackageItem,
   updateMediaPackageQueue,
 } from "./mediaPackageState";

@@ -6,6 +6,14 @@ import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
 import { probeMp4SourceMedia } from "../../../media/container/describeSourceMedia";
 import { captureException } from "../../../platform/crashReports";
 import { serverNow } from "../../../playback/sync/serverClock";
+import {
+  mediaPackageConversionKindAtom,
+  mediaPackageConversionProgressAtom,
+  mediaPackageIngestPhaseAtom,
+  mediaPackageIngestProgressAtom,
+  mediaPackageLargeFileProgressAtom,
+  resetMediaPackageProgress,
+} from "../../../stores/mediaPackageProgress";
 import { sharedStore } from "../../../stores/sharedStore";
 import type { MediaPackageItem } from "../../../stores/uploadQueueState";
 import { toast } from "../../../ui/toast";
@@ -16,13 +24,7 @@ import { ChannelSink } from "./ChannelSink";
 import {
   findMediaPackageItem,
   getMediaPackageQueue,
-  mediaPackageConversionKindAtom,
-  mediaPackageConversionProgressAtom,
-  mediaPackageIngestPhaseAtom,
-  mediaPackageIngestProgressAtom,
-  mediaPackageLargeFileProgressAtom,
   releaseItemChannel,
-  resetMediaPackageProgress,
   updateMediaPackageItem,
 } from "./mediaPackageState";
 
