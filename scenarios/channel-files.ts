@@ -29,12 +29,12 @@ export default scenario("channel-files", async (harness) => {
     film("take-4.mp4", 10),
     film("take-5.mp4", 10),
   ]);
-  const [desktop, admin, viewer] = await Promise.all([
+  const [desktop, admin] = await Promise.all([
     harness.desktop({ headless: true, env: { DISPLAY: display.name } }),
     openMeeting(harness, ADMIN, MEETING),
-    openMeeting(harness, VIEWER, MEETING),
   ]);
-  await control.setPermissions(MEETING, ADMIN, { permissionRole: "admin" });
+  // The first one in the meeting is its admin.
+  const viewer = await openMeeting(harness, VIEWER, MEETING);
   await control.setPermissions(MEETING, PRESENTER, { canPresent: true });
   await openMeeting(harness, PRESENTER, MEETING);
   const page = await desktop.page();

@@ -5,7 +5,8 @@ import { OVER_4_GIB_SECONDS, writeLargeFilm } from "../../local/media/largeFilm"
 import type { Bench, Figure } from "../support/bench";
 import { assert, pause, until } from "../support/expect";
 import { Harness } from "../support/harness";
-import { openUploadsPage, type UploadsPage } from "../support/uploadsPage";
+import { signIn } from "../support/signIn";
+import { openUploadsPage, UPLOADER, type UploadsPage } from "../support/uploadsPage";
 
 const UPLINK = { bitsPerSecond: 20_000_000 };
 const SEEK_FRACTION = 0.8;
@@ -132,30 +133,77 @@ async function* uploadHuge(
   film: Film,
   minutePlayableMs: number,
   withSeek: boolean,
-): AsyncIterable<Figure> {
+): AsyncGenerator<Figure, number> {
   const uploads = await openPage(harness);
   const { id, addedAt, playableMs } = await addUntilPlayable(uploads, film);
   if (withSeek) await uploads.seek(film.seconds * SEEK_FRACTION);
   else yield ratio("4 GiB: until playable, against a minute", playableMs, minutePlayableMs, 2);
 
-  const peaks = [0, 0, 0, 0];
-  await untilCompleted(uploads, id, async (percent) => {
-    const quarter = Math.min(3, Math.floor(percent / 25));
-    peaks[quarter] = Math.max(peaks[quarter] ?? 0, await browserMemoryMib(uploads.page));
-    // Reading the memory maps holds up the processes that are measured.
-    await pause(MEMORY_SAMPLE_PAUSE_MS);
-  });
-  yield {
-    what: `4 GiB${withSeek ? " with a seek to 80 %" : ""}: peak memory of the last quarter against the first`,
-    value: (peaks[3] ?? 0) / (peaks[0] ?? 0),
-    unit: "times",
-    atMost: 1.3,
-    from: `${peaks.map(Math.round).join(", ")} MiB; completed in ${seconds(performance.now() - addedAt)}`,
-  };
+  const memory = trackMemory(uploads.page);
+  await untilCompleted(uploads, id, (percent) => memory.sample(percent / 100));
+  const completedMs = performance.now() - addedAt;
+  yield memory.figure(`4 GiB${withSeek ? " with a seek to 80 %" : ""}`, completedMs);
   await discard(uploads, id);
+  return completedMs;
 }
 
-/** The first three figures take two minutes. For the others, a large film is uploaded whole, twice: 9 GB of disk. */
+/** The highest memory in each quarter of the work. It must not grow with the file. */
+function trackMemory(page: Page) {
+  const peaks = [0, 0, 0, 0];
+  return {
+    async sample(progress: number): Promise<void> {
+      const quarter = Math.min(3, Math.floor(progress * 4));
+      peaks[quarter] = Math.max(peaks[quarter] ?? 0, await browserMemoryMib(page));
+      // Reading the memory maps holds up the processes that are measured.
+      await pause(MEMORY_SAMPLE_PAUSE_MS);
+    },
+    figure: (what: string, completedMs: number): Figure => ({
+      what: `${what}: peak memory of the last quarter against the first`,
+      value: (peaks[3] ?? 0) / (peaks[0] ?? 0),
+      unit: "times",
+      atMost: 1.3,
+      from: `${peaks.map(Math.round).join(", ")} MiB; completed in ${seconds(completedMs)}`,
+    }),
+  };
+}
+
+/** The same file into a MediaPackage channel. */
+async function* bufferIntoChannel(harness: Harness, film: Film, storageMs: number): AsyncIterable<Figure> {
+  const page = await (await harness.person()).newPage();
+  await signIn(harness, page.context(), UPLOADER);
+  await page.goto(`${harness.origin}/scenarios/channel-routes/index.html`);
+  await page.getByLabel("Video file").setInputFiles(film.path);
+  const startedAt = performance.now();
+  const elapsed = () => performance.now() - startedAt;
+  let isRunning = true;
+  const buffering = page
+    .evaluate(() => window.bufferPickedFile({}))
+    .finally(() => {
+      isRunning = false;
+    });
+  const memory = trackMemory(page);
+  let playableMs = 0;
+  while (isRunning) {
+    const [channel] = await harness.control.listChannels(UPLOADER);
+    const served = channel?.playlist?.segments ?? [];
+    if (served.length >= 5) playableMs ||= elapsed();
+    await memory.sample(sum(served.map((segment) => segment.seconds)) / film.seconds);
+  }
+  const { channelId } = await buffering;
+  const completedMs = elapsed();
+  yield memory.figure("4 GiB into a channel", completedMs);
+  yield { what: "4 GiB into a channel: until five segments are served", value: playableMs / 1000, unit: "s" };
+  yield {
+    what: "4 GiB into a channel, against the same file to storage",
+    value: completedMs / storageMs,
+    unit: "times",
+    from: `${seconds(completedMs)} against ${seconds(storageMs)}`,
+  };
+  await page.request.delete(`/api/v1/mediapackage/channels/${channelId}`);
+  await page.context().close();
+}
+
+/** The first three figures take two minutes. For the others, a large film is buffered whole, three times: 9 GB of disk. */
 const bench: Bench = {
   async *measure() {
     const harness = new Harness("buffer-file");
@@ -174,7 +222,8 @@ const bench: Bench = {
       const uploads = await openPage(harness);
       const { id, playableMs } = await addUntilPlayable(uploads, minute);
       await discard(uploads, id);
-      yield* uploadHuge(harness, huge, playableMs, false);
+      const storageMs = yield* uploadHuge(harness, huge, playableMs, false);
+      yield* bufferIntoChannel(harness, huge, storageMs);
       yield* uploadHuge(harness, huge, playableMs, true);
     } finally {
       await harness.close();

@@ -22,10 +22,15 @@ const ClaimInput = z.object({
 const ObjectInput = z.object({ filename: z.string().regex(/^[\w-]{1,100}\.(ts|jpe?g)$/) });
 const SnapshotInput = z.object({ fileId: z.string(), metadataDuration: z.number().nonnegative().optional() });
 
-type ChannelRoutesDeps = Pick<Service, "sessions" | "channels" | "mediaTokens" | "channel">;
+type ChannelRoutesDeps = Pick<Service, "sessions" | "channels" | "mediaTokens" | "channel" | "startPage">;
 
 export function channelRoutes(app: FastifyInstance, deps: ChannelRoutesDeps) {
   const { sessions, channels, mediaTokens } = deps;
+  deps.startPage.add({
+    section: "present",
+    title: "Buffer a file without caching",
+    text: 'In the desktop window\'s settings, set "Buffer files" to "Buffer without caching" and add up to five videos. Nothing of them stays once they are removed.',
+  });
   const idOf = (request: FastifyRequest) => readInput(z.object({ id: z.string() }), request.params).id;
   const own = (request: FastifyRequest) => channels.owned(requireUser(sessions, request).id, idOf(request));
 

@@ -1,13 +1,13 @@
 import { FilePlay } from "lucide-react";
 import { useState } from "react";
 import { isPresentingAtom, meetingDamAssetIdAtom } from "../../stores/activityState";
-import { ownBufferedScreenshareActiveAtom } from "../../stores/meetingRoomState";
 import {
   ingestProgressPercent,
   mediaPackageIngestPhaseAtom,
   mediaPackageIngestProgressAtom,
   mediaPackageLargeFileProgressAtom,
 } from "../../stores/mediaPackageProgress";
+import { ownBufferedScreenshareActiveAtom } from "../../stores/meetingRoomState";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { activeUploadsAtom } from "../../stores/uploadQueueState";
 import { StatusDot } from "../../ui/StatusDot";
