@@ -45,6 +45,8 @@ export default scenario("channel-files", async (harness) => {
   const listChannels = () => control.listChannels(PRESENTER);
   const hold = (segments: string) =>
     control.failBucket({ key: `stream(${segments})\\.`, action: "hold", times: "always" });
+  /** Also one that can't be chosen, and so is no button. */
+  const row = (path: string) => page.locator("[class~='group/row']", { hasText: basename(path) });
   const isReady = (path: string) =>
     fileRow(path)
       .filter({ hasText: /^(?!.*Buffering).*Ready/ })
@@ -102,9 +104,9 @@ export default scenario("channel-files", async (harness) => {
   await screenshot("full");
 
   harness.step("one is removed in mid-push, one is refused with 413: each gives its slot back");
-  await fileRow(first).filter({ hasText: "Buffering: 20%" }).waitFor();
+  await row(first).filter({ hasText: "Buffering: 20%" }).waitFor();
   await remove(first);
-  await Promise.all([holdsChannels(4), fileRow(first).waitFor({ state: "detached" })]);
+  await Promise.all([holdsChannels(4), row(first).waitFor({ state: "detached" })]);
   await control.stopFailingBucket();
   for (const take of [second, third, fourth]) await isReady(take);
   await control.failBucket({ key: "stream1\\.", action: 413 });
@@ -126,14 +128,14 @@ export default scenario("channel-files", async (harness) => {
   harness.step("after a reload the finished files are listed; leaving the page ends the unfinished one");
   await hold("[1-9]");
   await console.addFiles(first);
-  await fileRow(first).filter({ hasText: "Buffering: 20%" }).waitFor();
+  await row(first).filter({ hasText: "Buffering: 20%" }).waitFor();
   await page.reload();
   await Promise.all([isReady(reel), isReady(second), holdsChannels(4)]);
-  assert.equal(await fileRow(first).count(), 0);
+  assert.equal(await row(first).count(), 0);
 
   harness.step("a change of the buffer mode leaves no unfinished channel and no worker");
   await console.addFiles(first);
-  await fileRow(first).filter({ hasText: "Buffering: 20%" }).waitFor();
+  await row(first).filter({ hasText: "Buffering: 20%" }).waitFor();
   await console.setBuffering("Buffer with S3");
   await holdsChannels(4);
   await until(
@@ -149,10 +151,10 @@ export default scenario("channel-files", async (harness) => {
   await control.setChannelFaults(PRESENTER, { armingMs: 5000 });
   await page.getByRole("switch", { name: "DRM" }).click();
   await button("Turn on").click();
-  await fileRow(reel).filter({ hasText: "Turn off DRM to use this" }).waitFor();
+  await row(reel).filter({ hasText: "Turn off DRM to use this" }).waitFor();
   await console.addFiles(short, third);
   await hears("Can't upload short.mp4");
-  await fileRow(third).filter({ hasText: "Warming DRM..." }).waitFor();
+  await row(third).filter({ hasText: "Warming DRM..." }).waitFor();
   await isReady(third);
   await fileRow(third).click();
   await hears("Preview is not available for DRM-protected files");

@@ -1,0 +1,48 @@
+// @vitest-environment jsdom
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type ChannelProbe, mediaPackageApi } from "../../api/mediaPackageApi";
+import { type CloudProbeState, isReadyToPresent, probeCloudPlayback } from "./cloudPlaybackProbe";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const SERVED: ChannelProbe = { ready: true, duration: 6 };
+const EMPTY: ChannelProbe = { ready: true, duration: 0 };
+const OUT_OF_SPEC: ChannelProbe = { ...SERVED, outOfSpec: true };
+
+test.each<[rule: string, answers: (ChannelProbe | null)[], state: CloudProbeState]>([
+  ["ready once something is served", [EMPTY, OUT_OF_SPEC, SERVED], "ready"],
+  ["unavailable after three failures in a row", [null, null, EMPTY, null, null, null], "unavailable"],
+])("a channel is %s", async (_rule, answers, state) => {
+  const probe = vi.spyOn(mediaPackageApi, "probePlayback");
+  for (const answer of answers) {
+    if (answer) probe.mockResolvedValueOnce(answer);
+    else probe.mockRejectedValueOnce(new Error("offline"));
+  }
+  const settled = probeCloudPlayback("mp-1", new AbortController().signal);
+  await vi.advanceTimersByTimeAsync(3000 * answers.length);
+  expect(await settled).toBe(state);
+  expect(probe).toHaveBeenCalledTimes(answers.length);
+  probe.mockRestore();
+});
+
+const INGESTING = { status: "ingesting", masterPushed: true } as const;
+test.each<[rule: string, facts: Partial<Parameters<typeof isReadyToPresent>[0]>, isReady: boolean]>([
+  ["a stored file", { isMediaPackage: false }, true],
+  ["a finished channel", { localItem: { status: "ready" } }, true],
+  ["one that waits for its turn", { localItem: { status: "queued" }, segmentsIngested: 9 }, false],
+  ["four segments", { localItem: INGESTING, segmentsIngested: 4 }, false],
+  ["five segments", { localItem: INGESTING, segmentsIngested: 5 }, true],
+  ["five without a master", { localItem: { status: "ingesting" }, segmentsIngested: 5 }, false],
+  [
+    "five protected ones that are not served yet",
+    { localItem: INGESTING, segmentsIngested: 5, isDrm: true },
+    false,
+  ],
+  ["and served", { localItem: INGESTING, segmentsIngested: 5, isDrm: true, cloudProbe: "ready" }, true],
+  ["a channel from elsewhere", {}, false],
+  ["of which the service can't tell", { cloudProbe: "unavailable" }, true],
+])("%s", (_rule, facts, isReady) => {
+  const unknown = { isMediaPackage: true, segmentsIngested: 0, cloudProbe: "pending", isDrm: false } as const;
+  expect(isReadyToPresent({ ...unknown, ...facts })).toBe(isReady);
+});
