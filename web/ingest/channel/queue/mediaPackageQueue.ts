@@ -19,9 +19,9 @@ import { currentOrganizationIdAtom } from "../../../stores/workspaceState";
 import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { toast } from "../../../ui/toast";
-import { predictEndpointSegmentSeconds } from "../pipeline/segmentSizing";
 import {
   adjustMediaPackageChannelCount,
+  clearVanishedMediaPackageSelection,
   countUsedMediaPackageSlots,
   findMediaPackageItem,
   getMediaPackageQueue,
@@ -48,11 +48,11 @@ export async function addMediaPackageFiles(files: readonly File[]): Promise<void
     sharedStore.get(mediaPackageChannelCountAtom),
   );
   const free = MEDIA_PACKAGE_FILE_LIMIT - used;
-  if (free <= 0) return showLimit();
+  if (free <= 0) return showMediaPackageLimit();
   const fresh = withoutDuplicates(files);
   const surplus = fresh.length - free;
   if (surplus > 0) {
-    showLimit(
+    showMediaPackageLimit(
       `Only ${free} more ${free === 1 ? "file fits" : "files fit"} (max ${MEDIA_PACKAGE_FILE_LIMIT}). ${surplus} ${surplus === 1 ? "was" : "were"} not added.`,
     );
   }
@@ -93,7 +93,6 @@ export async function removeMediaPackageItem(id: string): Promise<MediaPackageIt
   if (!item) return undefined;
   item.abortController?.abort();
   markMediaPackageItemRemoving(id);
-  if (item.channelId) clearVanishedMediaPackageSelection(item.channelId);
   if (await releaseItemChannel(id)) {
     dropItem(id);
     return item;
@@ -152,18 +151,8 @@ export async function syncMediaPackageChannels({ force = false } = {}): Promise<
   }
 }
 
-export function clearVanishedMediaPackageSelection(
-  channelId: string | null,
-  liveIds?: ReadonlySet<string | undefined>,
-): void {
-  const selected = sharedStore.get(selectedSourceAtom)?.damFile;
-  if (selected?.damType !== DamType.MEDIAPACKAGE) return;
-  if (selected.assetId === channelId || liveIds?.has(selected.assetId) === false) {
-    streamingStoreActions.setSelectedSource(null);
-  }
-}
-
-const showLimit = (text = MEDIA_PACKAGE_LIMIT_TEXT) => void toast.error(text, { group: "mp-channel-limit" });
+export const showMediaPackageLimit = (text = MEDIA_PACKAGE_LIMIT_TEXT) =>
+  void toast.error(text, { group: "mp-channel-limit" });
 const dropItem = (id: string) => updateMediaPackageQueue((items) => items.filter((item) => item.id !== id));
 const isMadeInPage = (url = "") => /^(data|blob):/.test(url);
 const isConflict = (error: unknown) => /^409|"statusCode":\s*409/.test(errorMessage(error));
@@ -206,13 +195,12 @@ function withoutDuplicates(files: readonly File[]): File[] {
 
 async function claimFor({ id, file, name, useDrm, abortController }: PickedItem, thumbnailUrl?: string) {
   const { signal } = abortController;
-  const duration = useDrm ? await probeMp4Duration(file) : 0;
   const claim: ChannelClaim = {
     fileName: name,
     thumbnailUrl,
     isDrm: useDrm,
     organizationId: sharedStore.get(currentOrganizationIdAtom),
-    segmentSeconds: duration > 0 ? predictEndpointSegmentSeconds(duration, file.size) : undefined,
+    segmentSeconds: useDrm ? await predictSegmentSeconds(file).catch(() => undefined) : undefined,
   };
   // Without the signal: the service would make the channel all the same, and only its reply says which to release.
   const claimOnce = () => {
@@ -242,8 +230,16 @@ async function claimFor({ id, file, name, useDrm, abortController }: PickedItem,
     if (!isConflict(error))
       return updateMediaPackageItem(id, { status: "error", error: channelErrorMessage(error) });
     if (findMediaPackageItem(id)?.status !== "removing") dropItem(id);
-    showLimit();
+    showMediaPackageLimit();
   }
+}
+
+/** A protected channel can't be resized without arming anew, so it is claimed with the right segment length. */
+async function predictSegmentSeconds(file: File): Promise<number | undefined> {
+  const duration = await probeMp4Duration(file);
+  if (duration <= 0) return undefined;
+  const { predictEndpointSegmentSeconds } = await import("../../mediaProcessingEntry");
+  return predictEndpointSegmentSeconds(duration, file.size);
 }
 
 /** The service's own words, where the refusal carries them. */

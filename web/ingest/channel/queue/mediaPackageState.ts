@@ -2,6 +2,9 @@ import { mediaPackageApi } from "../../../api/mediaPackageApi";
 import { errorMessage } from "../../../lib/errorMessage";
 import { atom, sharedStore } from "../../../stores/sharedStore";
 import { type MediaPackageItem, mediaPackageQueueAtom } from "../../../stores/uploadQueueState";
+import { DamType } from "../../../stores/vocabulary";
+import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
+import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 
 /** How many channels the service holds for this user; null until the first sync. */
 export const mediaPackageChannelCountAtom = atom<number | null>(null);
@@ -44,6 +47,18 @@ export function countUsedMediaPackageSlots(
   );
 }
 
+/** Clears the selection when its channel is gone: the given one, or one that `liveIds` lacks. */
+export function clearVanishedMediaPackageSelection(
+  channelId: string | null,
+  liveIds?: ReadonlySet<string | undefined>,
+): void {
+  const selected = sharedStore.get(selectedSourceAtom)?.damFile;
+  if (selected?.damType !== DamType.MEDIAPACKAGE) return;
+  if (selected.assetId === channelId || liveIds?.has(selected.assetId) === false) {
+    streamingStoreActions.setSelectedSource(null);
+  }
+}
+
 const releases = new Map<string, Promise<boolean>>();
 
 /**
@@ -59,6 +74,7 @@ export async function releaseItemChannel(id: string): Promise<boolean> {
 }
 
 async function release(id: string, channelId: string): Promise<boolean> {
+  clearVanishedMediaPackageSelection(channelId);
   mediaPackageReleasingIds.add(channelId);
   try {
     await mediaPackageApi.releaseChannel(channelId);
