@@ -7,7 +7,7 @@ import {
   listBoxes,
   readFieldAfterTimes,
 } from "../../web/media/container/boxes";
-import { box, uint16, uint32 } from "./writeBoxes";
+import { box, uint16s, uint32s } from "./writeBoxes";
 
 /*
  * Common encryption (ISO 23001-7, scheme "cenc": AES-CTR) of fragmented MP4. Each segment is encrypted on its
@@ -61,9 +61,9 @@ export function hlsKeyTag({ id }: ContentKey): string {
   const data = Buffer.concat([Buffer.from([0x12, id.length]), id]);
   const pssh = box(
     "pssh",
-    uint32(0),
+    uint32s(0),
     Buffer.from(WIDEVINE_SYSTEM_ID.replaceAll("-", ""), "hex"),
-    uint32(data.length),
+    uint32s(data.length),
     data,
   );
   return `#EXT-X-KEY:METHOD=SAMPLE-AES-CTR,URI="data:text/plain;base64,${pssh.toString("base64")}",KEYID=0x${id.toString("hex")},KEYFORMAT="urn:uuid:${WIDEVINE_SYSTEM_ID}",KEYFORMATVERSIONS="1"`;
@@ -81,8 +81,8 @@ export function encryptInit(init: Buffer, key: ContentKey): Buffer {
       return box(entry.type, ...childBoxes(init, entry).map(rewrite));
     if (entry.type !== "stsd") return init.subarray(entry.start, entry.end);
     const protectedEntries = sampleEntries(init, entry).map(({ type, body, end }) => {
-      const scheme = box("schm", uint32(0), Buffer.from("cenc"), uint32(0x10000));
-      const defaults = box("tenc", uint32(0), Buffer.from([0, 0, 1, IV_BYTES]), key.id);
+      const scheme = box("schm", uint32s(0), Buffer.from("cenc"), uint32s(0x10000));
+      const defaults = box("tenc", uint32s(0), Buffer.from([0, 0, 1, IV_BYTES]), key.id);
       const sinf = box("sinf", box("frma", Buffer.from(type)), scheme, box("schi", defaults));
       return box(type in VIDEO_CODECS ? "encv" : "enca", init.subarray(body, end), sinf);
     });
@@ -191,9 +191,9 @@ function encryptSample(sample: Buffer, { isSlice }: Track, key: ContentKey): Buf
   let clearFrom = 0;
   const addSubsample = (encryptedFrom: number, end: number) => {
     for (; encryptedFrom - clearFrom > MAX_CLEAR_BYTES; clearFrom += MAX_CLEAR_BYTES) {
-      subsamples.push(Buffer.concat([uint16(MAX_CLEAR_BYTES), uint32(0)]));
+      subsamples.push(Buffer.concat([uint16s(MAX_CLEAR_BYTES), uint32s(0)]));
     }
-    subsamples.push(Buffer.concat([uint16(encryptedFrom - clearFrom), uint32(end - encryptedFrom)]));
+    subsamples.push(Buffer.concat([uint16s(encryptedFrom - clearFrom), uint32s(end - encryptedFrom)]));
     encrypt(sample.subarray(encryptedFrom, end));
     clearFrom = end;
   };
@@ -205,18 +205,18 @@ function encryptSample(sample: Buffer, { isSlice }: Track, key: ContentKey): Buf
       addSubsample(end - blocks * BLOCK_BYTES, end);
   }
   if (clearFrom < sample.length) addSubsample(sample.length, sample.length);
-  return Buffer.concat([iv, uint16(subsamples.length), ...subsamples]);
+  return Buffer.concat([iv, uint16s(subsamples.length), ...subsamples]);
 }
 
 /** The boxes that tell a player how the samples are encrypted; they will lie `offset` bytes into the "moof" box. */
 function encryptionBoxes(infos: Buffer[], { isSlice }: Track, offset: number): Buffer {
   if (infos.some(({ length }) => length > 0xff)) throw new Error("A frame has too many slices");
   const hasSubsamples = isSlice ? 0x2 : 0;
-  const senc = box("senc", uint32(hasSubsamples), uint32(infos.length), Buffer.concat(infos));
+  const senc = box("senc", uint32s(hasSubsamples), uint32s(infos.length), Buffer.concat(infos));
   const sizes = Buffer.from(infos.map(({ length }) => length));
-  const saiz = box("saiz", uint32(0), Buffer.from([0]), uint32(infos.length), sizes);
+  const saiz = box("saiz", uint32s(0), Buffer.from([0]), uint32s(infos.length), sizes);
   const sencHeaderBytes = 16;
-  return Buffer.concat([senc, saiz, box("saio", uint32(0), uint32(1), uint32(offset + sencHeaderBytes))]);
+  return Buffer.concat([senc, saiz, box("saio", uint32s(0), uint32s(1), uint32s(offset + sencHeaderBytes))]);
 }
 
 const sampleEntries = (bytes: Buffer, stsd: BoxEntry) => listBoxes(bytes, stsd.body + 8, stsd.end);

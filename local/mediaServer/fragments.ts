@@ -1,11 +1,11 @@
-import { box, uint16, uint32 } from "../media/writeBoxes";
+import { box, uint16s, uint32s } from "../media/writeBoxes";
 
 export const VIDEO_CLOCK_RATE = 90_000;
 export const AUDIO_CLOCK_RATE = 48_000;
 /** A part is closed by the first sample after this time, and so gets about 0.2 s long. */
 const PART_SECONDS = 0.18;
 
-const UNITY_MATRIX = uint32(0x10000, 0, 0, 0, 0x10000, 0, 0, 0, 0x40000000);
+const UNITY_MATRIX = uint32s(0x10000, 0, 0, 0, 0x10000, 0, 0, 0, 0x40000000);
 const KEY_SAMPLE = 0x2000000;
 const DEPENDENT_SAMPLE = 0x1010000;
 const zeros = (length: number) => Buffer.alloc(length);
@@ -35,37 +35,37 @@ function initSegment(
 ): Buffer {
   const table = box(
     "stbl",
-    box("stsd", uint32(0, 1), sampleEntry),
+    box("stsd", uint32s(0, 1), sampleEntry),
     box("stts", zeros(8)),
     box("stsc", zeros(8)),
     box("stsz", zeros(12)),
     box("stco", zeros(8)),
   );
-  const dataHere = box("dinf", box("dref", uint32(0, 1), box("url ", uint32(1))));
+  const dataHere = box("dinf", box("dref", uint32s(0, 1), box("url ", uint32s(1))));
   return Buffer.concat([
-    box("ftyp", Buffer.from("iso5"), uint32(0), Buffer.from("iso5iso6mp41")),
+    box("ftyp", Buffer.from("iso5"), uint32s(0), Buffer.from("iso5iso6mp41")),
     box(
       "moov",
       box(
         "mvhd",
-        uint32(0, 0, 0, 1000, 0, 0x10000),
-        uint16(0x100),
+        uint32s(0, 0, 0, 1000, 0, 0x10000),
+        uint16s(0x100),
         zeros(10),
         UNITY_MATRIX,
         zeros(24),
-        uint32(2),
+        uint32s(2),
       ),
       box(
         "trak",
-        box("tkhd", uint32(3, 0, 0, 1, 0, 0), zeros(16), UNITY_MATRIX, uint16(width, 0, height, 0)),
+        box("tkhd", uint32s(3, 0, 0, 1, 0, 0), zeros(16), UNITY_MATRIX, uint16s(width, 0, height, 0)),
         box(
           "mdia",
-          box("mdhd", uint32(0, 0, 0, clockRate, 0), uint16(0x55c4, 0)),
-          box("hdlr", uint32(0, 0), Buffer.from(handler), zeros(13)),
+          box("mdhd", uint32s(0, 0, 0, clockRate, 0), uint16s(0x55c4, 0)),
+          box("hdlr", uint32s(0, 0), Buffer.from(handler), zeros(13)),
           box("minf", mediaHeader, dataHere, table),
         ),
       ),
-      box("mvex", box("trex", uint32(0, 1, 1, 0, 0, 0))),
+      box("mvex", box("trex", uint32s(0, 1, 1, 0, 0, 0))),
     ),
   ]);
 }
@@ -77,36 +77,36 @@ export function h264InitSegment({ sequence, picture }: { sequence: Buffer; pictu
   const configuration = box(
     "avcC",
     Buffer.from([1, ...sequence.subarray(1, 4), 0xff, 0xe1]),
-    uint16(sequence.length),
+    uint16s(sequence.length),
     sequence,
     Buffer.from([1]),
-    uint16(picture.length),
+    uint16s(picture.length),
     picture,
   );
   const sampleEntry = box(
     "avc1",
     zeros(6),
-    uint16(1),
+    uint16s(1),
     zeros(16),
-    uint16(...NOMINAL_SIZE),
-    uint32(0x480000, 0x480000, 0),
-    uint16(1),
+    uint16s(...NOMINAL_SIZE),
+    uint32s(0x480000, 0x480000, 0),
+    uint16s(1),
     zeros(32),
-    uint16(24, 0xffff),
+    uint16s(24, 0xffff),
     configuration,
   );
-  const header = box("vmhd", uint32(1), zeros(8));
+  const header = box("vmhd", uint32s(1), zeros(8));
   return initSegment(VIDEO_CLOCK_RATE, "vide", header, sampleEntry, NOMINAL_SIZE);
 }
 
 export function opusInitSegment(): Buffer {
-  const configuration = box("dOps", Buffer.from([0, 2]), uint16(0), uint32(AUDIO_CLOCK_RATE), zeros(3));
+  const configuration = box("dOps", Buffer.from([0, 2]), uint16s(0), uint32s(AUDIO_CLOCK_RATE), zeros(3));
   const sampleEntry = box(
     "Opus",
     zeros(6),
-    uint16(1),
+    uint16s(1),
     zeros(8),
-    uint16(2, 16, 0, 0, AUDIO_CLOCK_RATE, 0),
+    uint16s(2, 16, 0, 0, AUDIO_CLOCK_RATE, 0),
     configuration,
   );
   return initSegment(AUDIO_CLOCK_RATE, "soun", box("smhd", zeros(8)), sampleEntry);
@@ -148,17 +148,17 @@ export class PartCutter {
 function writeFragment(number: number, samples: Sample[], durations: number[]): Buffer {
   const time = samples[0]?.time ?? 0;
   const runEntries = samples.map(({ data, isKey }, index) =>
-    uint32(durations[index] ?? 0, data.length, isKey ? KEY_SAMPLE : DEPENDENT_SAMPLE),
+    uint32s(durations[index] ?? 0, data.length, isKey ? KEY_SAMPLE : DEPENDENT_SAMPLE),
   );
   const moof = (dataOffset: number) =>
     box(
       "moof",
-      box("mfhd", uint32(0, number)),
+      box("mfhd", uint32s(0, number)),
       box(
         "traf",
-        box("tfhd", uint32(0x20000, 1)),
-        box("tfdt", uint32(0x1000000, Math.floor(time / 2 ** 32), time % 2 ** 32)),
-        box("trun", uint32(0x701, samples.length, dataOffset), ...runEntries),
+        box("tfhd", uint32s(0x20000, 1)),
+        box("tfdt", uint32s(0x1000000, Math.floor(time / 2 ** 32), time % 2 ** 32)),
+        box("trun", uint32s(0x701, samples.length, dataOffset), ...runEntries),
       ),
     );
   const dataOffset = moof(0).length + 8;

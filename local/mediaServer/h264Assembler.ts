@@ -1,4 +1,4 @@
-import { uint32 } from "../media/writeBoxes";
+import { uint32s } from "../media/writeBoxes";
 import type { RtpPacket } from "./rtpTimeline";
 
 const NAL_TYPE = { idrSlice: 5, sequenceParameters: 7, pictureParameters: 8 };
@@ -44,7 +44,7 @@ export class H264Assembler {
       pictureParameters && { sequence: sequenceParameters, picture: pictureParameters };
     if (units.length === 0 || (this.needsKeyFrame && !parameters)) return undefined;
     this.needsKeyFrame = false;
-    const data = Buffer.concat(units.flatMap((unit) => [uint32(unit.length), unit]));
+    const data = Buffer.concat(units.flatMap((unit) => [uint32s(unit.length), unit]));
     return { time, isKey: parameters !== undefined, data, parameters };
   }
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { box, uint32s } from "../../../local/media/testBoxes";
 import { testTrack } from "../../../local/media/testTrack";
+import { box, uint32s } from "../../../local/media/writeBoxes";
 import { readMovie } from "../container/parseMoov";
 import type { MovTrack } from "../container/sampleTable";
 import { buildMiniMov } from "./buildMiniMov";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { hex } from "../../../local/media/testBoxes";
+import { hex } from "../../../local/media/writeBoxes";
 import { firstVideoPts, shiftTsTimestamps } from "./mpegTs";
 
 const packet = (start: string) => new Uint8Array(Buffer.concat([hex(start)], 188));

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { box, hex, uint32s } from "../../../local/media/testBoxes";
+import { box, hex, uint32s } from "../../../local/media/writeBoxes";
 import { parseMoov } from "./parseMoov";
 import { type MovTrack, sampleCount, sampleOffsetsRange } from "./sampleTable";
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { box, uint32s } from "../../../local/media/testBoxes";
+import { box, uint32s } from "../../../local/media/writeBoxes";
 import { scanTopLevelAtoms } from "./scanTopLevelAtoms";
 
 const ftyp = box("ftyp", Buffer.alloc(8));

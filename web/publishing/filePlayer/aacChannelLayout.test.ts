@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { box, hex, uint32s } from "../../../local/media/testBoxes";
+import { box, hex, uint32s } from "../../../local/media/writeBoxes";
 import { normalizeAacChannelLayout } from "./aacChannelLayout";
 
 const bits = (value: number, width: number) => value.toString(2).padStart(width, "0");

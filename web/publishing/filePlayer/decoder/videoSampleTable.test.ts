@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { box, hex, uint32s } from "../../../../local/media/testBoxes";
+import { box, hex, uint32s } from "../../../../local/media/writeBoxes";
 import type { MovTrack } from "../../../media/container/sampleTable";
 import {
   buildVideoSampleTable,
