@@ -49,9 +49,15 @@ export function openMediaServer(gateway: () => Promise<Gateway>) {
           const socket = createSocket({ type: "udp4", recvBufferSize: RECEIVE_BUFFER_BYTES });
           sockets.push(socket);
           const { tracks: into } = share;
-          socket.on("message", (packet) =>
-            type === "video" ? into.addVideo(packet) : into.addAudio(packet),
-          );
+          socket.on("message", (packet) => {
+            try {
+              if (type === "video") into.addVideo(packet);
+              else into.addAudio(packet);
+            } catch (error) {
+              console.error(`A shared screen can't be read and ends: ${(error as Error).message}`);
+              end(id);
+            }
+          });
           socket.bind(0, "127.0.0.1");
           await once(socket, "listening");
           targets.push({ mid, port: (socket.address() as AddressInfo).port });

@@ -133,6 +133,12 @@ export function controlActions(service: Service) {
       if (!seat) throw notFound(`${who} holds no seat.`);
       seats.end(seat, { reason, cause });
     },
+    /** The media server hangs up on a screen that is shared through it. The seat stays. */
+    cutScreenshare(who: string) {
+      const stream = seats.get(idOf(who))?.ingest;
+      if (!stream) throw notFound(`${who} shares no screen through the buffer.`);
+      service.mediaServer.end(stream.streamId);
+    },
     /** Shorter than the usual 30 s, for presenters whose signs of life come as much faster. */
     setSeatLife: (lifeMs: number) => seats.setLife(lifeMs),
     /** The next presentation of an account gets the same room as its last one. */
