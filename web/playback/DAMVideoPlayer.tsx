@@ -17,6 +17,7 @@ import { useProgressiveSeek } from "../stores/progressiveSeek";
 import { DamType } from "../stores/vocabulary";
 import { mergeClassNames } from "../ui/mergeClassNames";
 import { StageNotice } from "../ui/StageNotice";
+import { useScreenshareAudio } from "./audioBridge/useScreenshareAudio";
 import { isSnapCoverArmed, useSnapCover } from "./controls/pause/snapCover";
 import { useDamPlayerResume } from "./controls/pause/useDamPlayerResume";
 import { DAMStreamController } from "./controls/seekBar/DAMStreamController";
@@ -124,6 +125,7 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
     shown,
     roomPlayhead,
   });
+  useScreenshareAudio(videoRef, client, player.port, manifestUrl, state.generation);
   useReceivedMediaReport(client.roomId, state.receivedMedia);
   usePlaybackCookieRefresher();
 

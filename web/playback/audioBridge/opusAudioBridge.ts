@@ -1,0 +1,334 @@
+import { listen } from "../../lib/listen";
+import { isAdvancing } from "../sync/bufferedRanges";
+import {
+  type CompiledOpusModule,
+  createCompiledOpusDecoder,
+  createPlatformOpusDecoder,
+  type DecodedAudio,
+  hasPlatformOpusDecoder,
+  type OpusDecoder,
+} from "./opusDecoders";
+import {
+  classifySegment,
+  extractOpusSamples,
+  type OpusTrackConfig,
+  parseOpusTrackConfig,
+} from "./opusSegments";
+
+export const OPUS_BRIDGE_TUNING = {
+  /** Scheduling starts this far ahead of the audio clock. */
+  leadSeconds: 0.12,
+  /** A larger drift is heard as bad lip sync. */
+  maxDriftSeconds: 0.35,
+  driftCheckMs: 250,
+  maxQueueSeconds: 30,
+} as const;
+
+export interface OpusBridgeOptions {
+  /** "auto" loads a compiled decoder where the browser has none of its own. */
+  decoder?: "auto";
+  /** Returns the media time that the audio follows, or null while it is unknown. By default the element's. */
+  clock?(): number | null;
+  /** The first audio was scheduled. */
+  onAudio?(): void;
+  loadCompiledDecoder?(): Promise<CompiledOpusModule>;
+}
+
+interface QueuedAudio {
+  ptsSeconds: number;
+  buffer: AudioBuffer;
+  node?: AudioBufferSourceNode;
+}
+
+/** A media time, and when it plays on the audio context's clock. */
+interface Anchor {
+  mediaTime: number;
+  audioTime: number;
+}
+
+const GESTURES = ["pointerdown", "keydown", "touchend"];
+
+/** Decodes the Opus of loaded segments itself, and plays it in step with a video element. */
+export class OpusAudioBridge {
+  private readonly output: GainNode;
+  private readonly lifetime = new AbortController();
+  private config: OpusTrackConfig | undefined;
+  private decoder: OpusDecoder | undefined;
+  /** Tells which decoder a late result belongs to. */
+  private decoderNumber = 0;
+  private anchor: Anchor | undefined;
+  /** Where the last scheduled buffer ends on the audio clock. */
+  private tail = 0;
+  private queue: QueuedAudio[] = [];
+  private isPlaying: boolean;
+  private lastCheckedTime: number;
+  private hasStarted = false;
+
+  /** Returns null where the page can't play or decode audio. */
+  static open(video: HTMLVideoElement, options: OpusBridgeOptions = {}): OpusAudioBridge | null {
+    const canDecode = hasPlatformOpusDecoder() || options.decoder === "auto";
+    return canDecode && "AudioContext" in globalThis
+      ? new OpusAudioBridge(video, options, new AudioContext())
+      : null;
+  }
+
+  private constructor(
+    private readonly video: HTMLVideoElement,
+    private readonly options: OpusBridgeOptions,
+    private readonly context: AudioContext,
+  ) {
+    this.output = context.createGain();
+    this.output.connect(context.destination);
+    this.syncGain(video.volume, video.muted);
+    this.isPlaying = isAdvancing(video);
+    this.lastCheckedTime = video.currentTime;
+
+    const { signal } = this.lifetime;
+    const onHalt = () => this.halt();
+    const checkDrift = () => this.checkDrift();
+    const stopListening = [
+      listen(video, {
+        pause: onHalt,
+        waiting: onHalt,
+        seeking: onHalt,
+        playing: () => this.resumePlaying(),
+        timeupdate: checkDrift,
+      }),
+      listen(context, { statechange: () => this.onContextChange() }),
+    ];
+    const timer = setInterval(checkDrift, OPUS_BRIDGE_TUNING.driftCheckMs);
+    signal.addEventListener("abort", () => {
+      clearInterval(timer);
+      for (const stop of stopListening) stop();
+    });
+    this.resumeContext();
+  }
+
+  feedSegment(bytes: ArrayBuffer, url: string): void {
+    if (this.lifetime.signal.aborted) return;
+    try {
+      this.readSegment(new Uint8Array(bytes));
+    } catch (error) {
+      console.warn("[OpusAudioBridge] failed to process segment", url.split("?")[0], error);
+    }
+  }
+
+  syncGain(volume: number, muted: boolean): void {
+    this.output.gain.value = muted ? 0 : volume;
+  }
+
+  destroy(): void {
+    this.lifetime.abort();
+    this.stopNodes();
+    this.queue = [];
+    this.decoderNumber += 1;
+    this.decoder?.close();
+    this.output.disconnect();
+    this.context.close().catch(() => {});
+  }
+
+  private readSegment(bytes: Uint8Array): void {
+    const kind = classifySegment(bytes);
+    const config = kind === "init" ? parseOpusTrackConfig(bytes) : null;
+    if (config) {
+      this.config = config;
+      this.startDecoder(config);
+      this.stopNodes();
+      this.queue = [];
+      this.anchor = undefined;
+    } else if (kind === "media" && this.config && this.decoder) {
+      for (const sample of extractOpusSamples(bytes, this.config)) this.decoder.decode(sample);
+    }
+  }
+
+  private startDecoder(config: OpusTrackConfig): void {
+    this.decoder?.close();
+    this.decoder = undefined;
+    const number = ++this.decoderNumber;
+    const isCurrent = () => number === this.decoderNumber;
+    const output = (audio: DecodedAudio) => {
+      if (!isCurrent()) return;
+      try {
+        this.takeAudio(audio);
+      } catch (error) {
+        console.warn("[OpusAudioBridge] failed to schedule decoded frame", error);
+      }
+    };
+    if (hasPlatformOpusDecoder()) {
+      this.decoder = createPlatformOpusDecoder(config, output, () => {
+        if (!isCurrent()) return;
+        this.anchor = undefined;
+        this.startDecoder(config);
+      });
+      return;
+    }
+    const { loadCompiledDecoder = () => import("opus-decoder") } = this.options;
+    createCompiledOpusDecoder(config, output, loadCompiledDecoder).then(
+      (decoder) => {
+        if (!isCurrent()) return decoder.close();
+        this.decoder = decoder;
+        console.info("[OpusAudioBridge] compiled decoder ready");
+      },
+      (error: unknown) => console.warn("[OpusAudioBridge] no decoder could be loaded: no audio", error),
+    );
+  }
+
+  private takeAudio({ channels, sampleRate, ptsSeconds }: DecodedAudio): void {
+    const [first] = channels;
+    if (!first) return;
+    if (this.context.state !== "running") {
+      this.anchor = undefined;
+      return;
+    }
+    const buffer = this.context.createBuffer(channels.length, first.length, sampleRate);
+    for (const [index, channel] of channels.entries()) buffer.copyToChannel(channel, index);
+    const audio: QueuedAudio = { ptsSeconds, buffer };
+
+    if (this.isPlaying && this.anchor) {
+      if (this.schedule(audio)) this.queue.push(audio);
+      return;
+    }
+    this.queue.push(audio);
+    if (this.isPlaying) {
+      if (this.options.clock) this.anchorToClock();
+      else this.anchorAt(ptsSeconds);
+      if (this.anchor) this.reschedule();
+    }
+    this.trimQueue();
+  }
+
+  // ---- following the element
+
+  private halt(): void {
+    this.isPlaying = false;
+    this.stopNodes();
+    this.anchor = undefined;
+  }
+
+  private resumePlaying(): void {
+    this.isPlaying = true;
+    if (this.context.state === "running") this.synchronize();
+  }
+
+  private checkDrift(): void {
+    const { video, context, options } = this;
+    const hasMoved = video.currentTime !== this.lastCheckedTime;
+    this.lastCheckedTime = video.currentTime;
+    // Some browsers go on after a stall without a "playing" event.
+    if (hasMoved && !this.isPlaying && !video.paused && !video.seeking) this.resumePlaying();
+    if (!this.isPlaying || context.state !== "running") return;
+    if (!this.anchor) {
+      if (options.clock && this.queue.length > 0) this.synchronize();
+      return;
+    }
+    const time = this.readClock();
+    if (time === null) return;
+    const { mediaTime, audioTime } = this.anchor;
+    const drift = mediaTime + (context.currentTime - audioTime) - time;
+    if (Math.abs(drift) > OPUS_BRIDGE_TUNING.maxDriftSeconds) this.synchronize();
+  }
+
+  private readClock(): number | null {
+    return this.options.clock ? this.options.clock() : this.video.currentTime;
+  }
+
+  private synchronize(): void {
+    this.anchorToClock();
+    this.reschedule();
+  }
+
+  private anchorToClock(): void {
+    const time = this.readClock();
+    this.anchor = undefined;
+    if (time !== null) this.anchorAt(this.options.clock ? time + OPUS_BRIDGE_TUNING.leadSeconds : time);
+  }
+
+  private anchorAt(mediaTime: number): void {
+    const audioTime = this.context.currentTime + OPUS_BRIDGE_TUNING.leadSeconds;
+    this.anchor = { mediaTime, audioTime };
+    this.tail = audioTime;
+  }
+
+  // ---- scheduling
+
+  private reschedule(): void {
+    this.stopNodes();
+    if (!this.anchor) return;
+    this.tail = this.anchor.audioTime;
+    this.queue = this.queue.filter((audio) => this.schedule(audio, { dropsLate: true }));
+  }
+
+  /** Returns false when it is too late for this audio. */
+  private schedule(
+    audio: QueuedAudio,
+    { dropsLate }: { dropsLate: boolean } = { dropsLate: this.options.clock !== undefined },
+  ): boolean {
+    const { context, anchor } = this;
+    if (!anchor) return false;
+    const now = context.currentTime;
+    const due = anchor.audioTime + (audio.ptsSeconds - anchor.mediaTime);
+    if (dropsLate && due < now) return false;
+    const start = Math.max(due, this.tail, now);
+    const rate = this.video.playbackRate || 1;
+    const node = context.createBufferSource();
+    node.buffer = audio.buffer;
+    node.playbackRate.value = rate;
+    node.connect(this.output);
+    node.onended = () => {
+      if (audio.node === node) this.queue = this.queue.filter((queued) => queued !== audio);
+    };
+    node.start(start);
+    audio.node = node;
+    this.tail = start + audio.buffer.duration / rate;
+    if (!this.hasStarted) this.options.onAudio?.();
+    this.hasStarted = true;
+    return true;
+  }
+
+  private stopNodes(): void {
+    for (const audio of this.queue) stopNode(audio);
+  }
+
+  private trimQueue(): void {
+    let seconds = this.queue.reduce((sum, { buffer }) => sum + buffer.duration, 0);
+    while (seconds > OPUS_BRIDGE_TUNING.maxQueueSeconds) {
+      const oldest = this.queue.shift();
+      if (!oldest) return;
+      stopNode(oldest);
+      seconds -= oldest.buffer.duration;
+    }
+  }
+
+  // ---- the browser's permission to play
+
+  private onContextChange(): void {
+    const { state } = this.context;
+    if (state === "closed") return;
+    if (state === "running") {
+      if (this.isPlaying) this.synchronize();
+      else this.anchor = undefined;
+      return;
+    }
+    this.stopNodes();
+    this.anchor = undefined;
+    this.resumeContext();
+  }
+
+  /** Browsers may refuse until the viewer does something in the page. */
+  private resumeContext(): void {
+    this.resume();
+    for (const gesture of GESTURES) {
+      window.addEventListener(gesture, this.resume, { once: true, signal: this.lifetime.signal });
+    }
+  }
+
+  private readonly resume = () => void this.context.resume().catch(() => {});
+}
+
+function stopNode(audio: QueuedAudio): void {
+  const { node } = audio;
+  // Before it stops: its "ended" event must not take the audio out of the queue.
+  audio.node = undefined;
+  node?.stop();
+  node?.disconnect();
+}
