@@ -1,18 +1,50 @@
-import { openMeeting } from "./support/meetingPeople";
+import type { Page } from "playwright-core";
+import { assert } from "./support/expect";
+import { median } from "./support/median";
+import { attendMeeting, openMeeting } from "./support/meetingPeople";
 import { scenario } from "./support/scenario";
-import { openBareSharer } from "./support/sharedClock";
+import { installClockReader, openBareSharer, readBeepDelays } from "./support/sharedClock";
 import { seesMovingVideo } from "./support/shownFrames";
 
 const MEETING = "buffered";
+const ADMIN = "noel@example.com";
 const PRESENTER = "iris@example.com";
+const VIEWER = "mara@example.com";
+const MAX_BEEP_DELAY_MS = 500;
+/** Small, because everybody's encoders and decoders share this machine. */
+const SIZE = { width: 640, height: 360 };
+
+async function hearsBeepsInStep(page: Page): Promise<void> {
+  const delays = await readBeepDelays(page, 5);
+  assert.ok(
+    Math.abs(median(delays)) < MAX_BEEP_DELAY_MS,
+    `beeps come ${delays.map(Math.round)} ms after their frames`,
+  );
+}
 
 export default scenario("watch-buffered", async (harness) => {
-  const viewer = await openMeeting(harness, "noel@example.com", MEETING);
-  await harness.control.setPermissions(MEETING, PRESENTER, { canPresent: true });
+  const { control } = harness;
+  await attendMeeting(harness, ADMIN, MEETING);
+  await control.setPermissions(MEETING, PRESENTER, { canPresent: true });
   const sharer = await openBareSharer(harness, PRESENTER, MEETING);
+  const viewer = await openMeeting(harness, VIEWER, MEETING);
+  await viewer.context().addInitScript(installClockReader);
+  await viewer.evaluate(installClockReader);
 
-  harness.step("a screen is shared through the buffer, and the meeting sees it");
-  await sharer.share();
+  harness.step("a screen is shared through the buffer; the meeting sees and hears it");
+  const { seat } = await sharer.share({}, SIZE);
   await seesMovingVideo(viewer, 20_000);
+  await hearsBeepsInStep(viewer);
   await harness.screenshot(viewer, "watching");
+
+  harness.step("both audio bridges play the beep in step with its frame");
+  await attendMeeting(harness, VIEWER, MEETING);
+  const manifest = `/mediamtx/us-east-1/127.0.0.1/hls/${seat.stream_id}/index.m3u8`;
+  for (const bridge of ["segments", "clear"]) {
+    await viewer.goto(
+      `/scenarios/audio-bridges/?${new URLSearchParams({ manifest, bridge, meeting: MEETING })}`,
+    );
+    await seesMovingVideo(viewer, 20_000);
+    await hearsBeepsInStep(viewer);
+  }
 });

@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { BrowserContext, Page } from "playwright-core";
 import { connectScriptedPresenter } from "../../local/service/presenters/scriptedPresenter";
 import type { PublisherSeat, PublisherSeatLock } from "../../web/api/types";
 import type { BareShare } from "../pages/bare-share/main";
@@ -7,6 +7,9 @@ import type { Harness } from "./harness";
 declare global {
   interface Window {
     bareShare: BareShare;
+    /** Milliseconds, as far as 20 bits hold them, on the video's current frame. */
+    readSharedClock(): number;
+    audioOutput?: AnalyserNode;
   }
 }
 
@@ -43,27 +46,106 @@ export async function openBareSharer(harness: Harness, email: string, meetingId:
   };
 }
 
+/** Opens plain hls.js on a share, for somebody who is in its meeting. */
+export async function openBareWatcher(
+  context: BrowserContext,
+  { server, stream_id }: PublisherSeat,
+  meetingId: string,
+) {
+  const page = await context.newPage();
+  await page.goto("/scenarios/bare-share/");
+  const [region, serverIp] = new URL(server.wsUrl ?? "").pathname.split("/").slice(-2);
+  await page.evaluate(
+    async ({ cookie, url }) => {
+      await fetch("/api/v1/dam/playback-cookie", {
+        method: "POST",
+        headers: { "content-type": "application/json" },
+        body: JSON.stringify(cookie),
+      });
+      window.bareShare.watch(url);
+    },
+    {
+      cookie: { roomId: stream_id, region, serverIp, meetingId },
+      url: `/mediamtx/${region}/${serverIp}/hls/${stream_id}/index.m3u8`,
+    },
+  );
+  return page;
+}
+
 /** Milliseconds between a frame's clock and its display, for so many frames. Protected video can't be read. */
 export function readFrameAges(page: Page, count: number): Promise<number[]> {
   return page.evaluate(async (count) => {
-    const context = new OffscreenCanvas(20, 10).getContext("2d", { willReadFrequently: true });
-    if (!context) throw new Error("No canvas");
-    context.imageSmoothingEnabled = false;
     const ages: number[] = [];
     const end = performance.now() + 30_000;
     while (ages.length < count && performance.now() < end) {
-      const video = document.querySelector("video");
       const shownAt = await new Promise<number | undefined>((resolve) => {
+        const video = document.querySelector("video");
         video?.requestVideoFrameCallback((_now, { expectedDisplayTime }) => resolve(expectedDisplayTime));
         setTimeout(resolve, 1000);
       });
-      if (!video || shownAt === undefined) continue;
-      context.drawImage(video, 0, 0, 20, 10);
-      const { data } = context.getImageData(0, 2, 20, 1);
-      let clock = 0;
-      for (let bit = 0; bit < 20; bit++) clock += (data[bit * 4] ?? 0) > 128 ? 2 ** bit : 0;
-      ages.push((performance.timeOrigin + shownAt - clock) % 2 ** 20);
+      if (shownAt !== undefined) {
+        ages.push((performance.timeOrigin + shownAt - window.readSharedClock()) % 2 ** 20);
+      }
     }
     return ages;
   }, count);
+}
+
+/**
+ * How many milliseconds after its frame each beep is heard, for so many beeps; negative when before. Listens to
+ * what the page plays through Web Audio, else to its video element.
+ */
+export function readBeepDelays(page: Page, count: number): Promise<number[]> {
+  return page.evaluate(async (count) => {
+    if (!window.audioOutput) {
+      const context = new AudioContext();
+      // The reader's hook hears what goes to the speakers.
+      context
+        .createMediaElementSource(document.querySelector("video") as HTMLVideoElement)
+        .connect(context.destination);
+    }
+    const meter = window.audioOutput as AnalyserNode;
+    const wave = new Float32Array(meter.fftSize);
+    const delays: number[] = [];
+    const end = performance.now() + 30_000;
+    let lastHeardAt = performance.now();
+    while (delays.length < count && performance.now() < end) {
+      await new Promise((resolve) => setTimeout(resolve, 5));
+      meter.getFloatTimeDomainData(wave);
+      if (Math.max(...wave) < 0.02) continue;
+      const wasSilent = performance.now() - lastHeardAt > 400;
+      lastHeardAt = performance.now();
+      // A beep belongs to a full second of the clock.
+      if (wasSilent) delays.push(((window.readSharedClock() + 500) % 1000) - 500);
+    }
+    return delays;
+  }, count);
+}
+
+/** Runs in every page of a person who reads a shared clock. */
+export function installClockReader(): void {
+  window.readSharedClock = () => {
+    const context = new OffscreenCanvas(20, 10).getContext("2d", { willReadFrequently: true });
+    const video = document.querySelector("video");
+    if (!context || !video) return 0;
+    context.imageSmoothingEnabled = false;
+    context.drawImage(video, 0, 0, 20, 10);
+    const { data } = context.getImageData(0, 2, 20, 1);
+    let clock = 0;
+    for (let bit = 0; bit < 20; bit++) clock += (data[bit * 4] ?? 0) > 128 ? 2 ** bit : 0;
+    return clock;
+  };
+  const { connect } = AudioNode.prototype;
+  // Whatever goes to the speakers goes to a meter too.
+  AudioNode.prototype.connect = function (
+    this: AudioNode,
+    target: AudioNode & AudioParam,
+    ...rest: number[]
+  ) {
+    if (target instanceof AudioDestinationNode) {
+      window.audioOutput = new AnalyserNode(this.context, { fftSize: 256 });
+      (connect as (node: AudioNode) => AudioNode).call(this, window.audioOutput);
+    }
+    return connect.call(this, target, ...rest);
+  } as typeof connect;
 }
