@@ -10,7 +10,11 @@ export function FileName({ name, className }: { name: string; className?: string
   return (
     <span className={mergeClassNames("relative flex min-w-0", className)} title={name}>
       <span className="sr-only">{name}</span>
-      <span aria-hidden data-text={truncatable} className="truncate before:content-[attr(data-text)]" />
+      <span
+        aria-hidden
+        data-text={truncatable}
+        className="overflow-hidden text-ellipsis whitespace-pre before:content-[attr(data-text)]"
+      />
       <span
         aria-hidden
         data-text={suffix}

@@ -56,7 +56,10 @@ export function DAMBrowser({ damType, preparedFileIds, isQueueFull }: DAMBrowser
         displayMode={displayMode}
         onDisplayMode={setDisplayMode}
       />
-      <div ref={scrollArea} className="-mx-1.5 min-h-0 flex-1 overflow-y-auto overscroll-contain">
+      <div
+        ref={scrollArea}
+        className="-mx-1.5 min-h-0 flex-1 overflow-y-auto overscroll-contain [scrollbar-color:var(--line-field)_transparent] [scrollbar-width:thin]"
+      >
         {phase === "loading" && <LoadingNote text="Loading..." />}
         {phase === "failed" && (
           <EmptyNote title="Failed to load data" text="The files here could not be listed.">

@@ -72,14 +72,15 @@ export async function checkConnection(
   try {
     const { authenticated, needsRefresh, expiresAt } = await damApi.checkStatus(damType);
     if (!authenticated) return { kind: "disconnected" };
-    if (!needsRefresh) damSessionActions.setTokenExpiry(damType, expiresAt);
-    else if (
-      !(await refreshProviderToken(damType).then(
-        () => true,
-        () => false,
-      ))
-    )
-      return { kind: "disconnected" };
+    if (needsRefresh) {
+      const failure = await refreshProviderToken(damType).then(
+        () => null,
+        (error: unknown) => ({ error }),
+      );
+      if (failure) return { kind: isUnauthorizedError(failure.error) ? "expired" : "disconnected" };
+    } else {
+      damSessionActions.setTokenExpiry(damType, expiresAt);
+    }
   } catch (error) {
     console.error("[useDAMProviderAuth] Error checking DAM status:", error);
     return { kind: "failed", message: "Failed to check authentication status" };

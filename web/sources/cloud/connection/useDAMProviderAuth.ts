@@ -15,6 +15,17 @@ import { cloudProviderOf, PROVIDER_EVENT_KEYS, type StorageProvider } from "../p
 import { type ConnectionResult, checkConnection } from "./providerConnection";
 import { useDamTokenRefresh } from "./useDamTokenRefresh";
 
+/** A session that is still refused can't be continued: the account has to be connected anew. */
+async function recheckConnection(
+  damType: StorageProvider,
+  tracksSuccess?: boolean,
+): Promise<ConnectionResult> {
+  const result = await checkConnection(damType, tracksSuccess);
+  if (result.kind !== "expired") return result;
+  damSessionActions.setAuthFailed(damType, false);
+  return { kind: "disconnected" };
+}
+
 /** What a provider's panel knows of the presenter's account. */
 export type PanelConnection =
   | { phase: "checking" }
@@ -113,7 +124,7 @@ export function useDAMProviderAuth(damType: StorageProvider, options: ProviderAu
     reconnect() {
       clearDamSessionToken(damType);
       damSessionActions.setAuthFailed(damType, false);
-      void check();
+      void follow(recheckConnection(damType, tracksSuccess));
     },
     isDisconnecting,
     async disconnect() {

@@ -1,0 +1,64 @@
+// @vitest-environment jsdom
+import { beforeEach, expect, it, vi } from "vitest";
+import { mediaPackageChannelCountAtom } from "../../../ingest/channel/queue/mediaPackageState";
+import { uploadQueue } from "../../../ingest/upload/queue/uploadQueue";
+import { fileBufferModeOverrideAtom } from "../../../policy/bufferState";
+import { sharedStore } from "../../../stores/sharedStore";
+import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
+import { cloudFileHandlers } from "./useCloudFileEvents";
+
+const COMPLETE = { assetId: "77", damType: "box", duration: 9, isCustomerBucket: true, mode: "remux" };
+const IN_CHANNEL = { ...COMPLETE, mediaPackageChannelId: "mp-1" };
+
+function prepare(useMediaPackage = false): void {
+  uploadQueue.addToQueue({
+    ...{ source: "box", fileName: "b.mp4", frameioAssetId: "77", status: "uploading", useMediaPackage },
+  });
+}
+const selected = () => sharedStore.get(selectedSourceAtom)?.damFile;
+
+beforeEach(() => {
+  uploadQueue.clearQueue();
+  sharedStore.set(selectedSourceAtom, null);
+  sharedStore.set(fileBufferModeOverrideAtom, "s3");
+});
+
+it("selects a prepared file, or the channel that holds it, and ends its preparation", async () => {
+  prepare();
+  cloudFileHandlers.onPrepareComplete?.(COMPLETE);
+  expect(selected()).toMatchObject({ assetId: "77", damType: "box", name: "b.mp4", storage: "customer" });
+  await vi.waitFor(() => expect(uploadQueue.getItemById("77")).toBeNull());
+
+  sharedStore.set(selectedSourceAtom, null);
+  sharedStore.set(fileBufferModeOverrideAtom, "mediapackage");
+  prepare(true);
+  cloudFileHandlers.onPlaybackReady?.(IN_CHANNEL);
+  const channel = { assetId: "mp-1", damType: "mediapackage", sourceDamType: "box", sourceAssetId: "77" };
+  expect(selected()).toMatchObject(channel);
+  expect(uploadQueue.getItemById("77")).not.toBeNull();
+});
+
+it.each([
+  ["another window had prepared", () => {}, COMPLETE, undefined],
+  ["was prepared for the other mode", prepare, IN_CHANNEL, undefined],
+  [
+    "is ready after something was chosen",
+    () => {
+      prepare();
+      sharedStore.set(selectedSourceAtom, { type: "window", windowId: 7 });
+    },
+    COMPLETE,
+    7,
+  ],
+])("does not select a file that %s", (_rule, given, event, windowId) => {
+  given();
+  cloudFileHandlers.onPrepareComplete?.(event);
+  expect([selected(), sharedStore.get(selectedSourceAtom)?.windowId]).toEqual([undefined, windowId]);
+});
+
+it("gives the channel of a failed preparation back, also after a change of mode", () => {
+  sharedStore.set(mediaPackageChannelCountAtom, 5);
+  prepare(true);
+  cloudFileHandlers.onPrepareError?.({ assetId: "77", damType: "box", error: "Damaged" });
+  expect([uploadQueue.getItemById("77"), sharedStore.get(mediaPackageChannelCountAtom)]).toEqual([null, 4]);
+});
