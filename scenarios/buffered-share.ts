@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { PNG } from "pngjs";
 import { openCountingTab } from "./support/countingTab";
-import { assert, until } from "./support/expect";
+import { assert, pause, until } from "./support/expect";
 import type { Harness } from "./support/harness";
 import { openMeeting } from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
@@ -15,6 +15,7 @@ import { openVirtualDisplay } from "./support/virtualDisplay";
 
 const MEETING = "buffered";
 const PRESENTER = "iris@example.com";
+const VIEWER = "noel@example.com";
 const DISPLAY = { width: 1920, height: 1080 };
 const SQUARE = 500;
 
@@ -55,8 +56,8 @@ const readLoudness = (page: Page) =>
 async function shareFromBrowsers(harness: Harness, viewer: Page): Promise<void> {
   const open = async () => {
     const page = await openMeeting(harness, PRESENTER, MEETING, { capture: { tab: "Counting" } });
-    await openCountingTab(page.context(), "Counting");
-    return { page, ...presentPanel(page) };
+    const tab = await openCountingTab(page.context(), "Counting");
+    return { page, tab, ...presentPanel(page) };
   };
   const liveRoom = async () => (await harness.control.listSeats()).find(({ isLive }) => isLive)?.roomId;
   const seesCounting = () =>
@@ -72,6 +73,16 @@ async function shareFromBrowsers(harness: Harness, viewer: Page): Promise<void> 
   await harness.screenshot(first.page, "browser-live");
   await seesCounting();
   await until("the viewer hears the tone", async () => (await readLoudness(viewer)) > 0.05);
+
+  harness.step("a viewer whose media was held back for 8 s jumps to what is live");
+  await harness.control.setPlaybackFault(VIEWER, { holdMedia: true });
+  await pause(8_000);
+  await harness.control.setPlaybackFault(VIEWER, {});
+  await until("the viewer is less than 5 s behind", async () => {
+    const number = await first.tab.evaluate(() => Number(document.documentElement.dataset.number));
+    await pause(4_000);
+    return Math.max(...(await shownPictures(viewer, 5)).keys()) > number;
+  });
 
   harness.step("another window of the account takes over, and keeps its seat");
   const second = await open();
@@ -118,7 +129,7 @@ async function play(harness: Harness): Promise<void> {
   await sees(viewer, "nothing at its old place", spotOf(1100, 100), false);
 
   harness.step("who comes late sees it too, with the text that is typed meanwhile");
-  const latecomer = await openMeeting(harness, "noel@example.com", MEETING);
+  const latecomer = await openMeeting(harness, VIEWER, MEETING);
   await sees(latecomer, "the square", spotOf(1100, 540));
   await console.page.getByRole("switch", { name: "Text watermark" }).click();
   await console.page.getByLabel("Custom text").fill("Property of Northlight");

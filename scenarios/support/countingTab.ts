@@ -21,6 +21,7 @@ export async function openCountingTab(context: BrowserContext, title: string): P
     let number = 0;
     const draw = () => {
       number += 1;
+      document.documentElement.dataset.number = String(number);
       context.fillStyle = "#555";
       context.fillRect(0, 0, width, height);
       cells.forEach(([x, y], bit) => {
