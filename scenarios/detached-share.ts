@@ -97,13 +97,12 @@ async function play(harness: Harness): Promise<void> {
   harness.step("without broadcast channels one Start takes one seat too; DRM closes the window");
   await control.forget();
   const alone = await openClient(harness, "teams", { prepare: "delete globalThis.BroadcastChannel" });
-  await pickInWindow(alone);
+  const unprotected = await pickInWindow(alone);
   await alone.start();
   await seesCounting(viewer);
   await alone.stop();
   await untilFree();
   assert.equal((await locks()).length, 1);
-  const unprotected = await pickInWindow(alone);
   await Promise.all([
     unprotected.waitForEvent("close", { timeout: 40_000 }),
     alone.switchProtection("DRM", true),

@@ -2,10 +2,13 @@ import type { Page } from "playwright-core";
 import { inspectFilm } from "../local/media/inspectFilm";
 import { openCountingTab } from "./support/countingTab";
 import { assert, until } from "./support/expect";
+import type { Harness } from "./support/harness";
 import { openMeeting, openMeetingAsGuest } from "./support/meetingPeople";
 import { presentPanel } from "./support/presentPanel";
 import { frameOnScreen } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
+import { signIn } from "./support/signIn";
+import { shootStage } from "./support/stagePixels";
 
 const MEETING = "sealed";
 const PRESENTER = "iris@example.com";
@@ -15,6 +18,17 @@ async function seesCounting(viewer: Page): Promise<void> {
   const seen = new Set<number>();
   const read = async () => seen.add(await frameOnScreen(viewer)).size > 3;
   await until("the viewer sees the tab counting", read, { withinMs: 60_000, everyMs: 300 });
+}
+
+/** The pixels of an even part of the tab in which the viewer's name stands. */
+async function readMark(viewer: Page): Promise<string> {
+  const { colourAt } = await shootStage(viewer);
+  const paper = colourAt([0.3, 0.2])[0];
+  let mark = "";
+  for (let y = 0.12; y < 0.155; y += 0.0015) {
+    for (let x = 0.06; x < 0.2; x += 0.001) mark += Math.abs(colourAt([x, y])[0] - paper) > 25 ? "1" : "0";
+  }
+  return mark;
 }
 
 /** The URLs that the page's player has loaded below this path. */
@@ -28,7 +42,7 @@ const loaded = (page: Page, path: string): Promise<string[]> =>
     path,
   );
 
-export default scenario("protected-share", async (harness) => {
+async function play(harness: Harness): Promise<void> {
   const page = await openMeeting(harness, PRESENTER, MEETING, { capture: { tab: "Counting" } });
   await openCountingTab(page.context(), "Counting");
   const panel = presentPanel(page);
@@ -52,6 +66,14 @@ export default scenario("protected-share", async (harness) => {
   await panel.start();
   await seesCounting(noel);
   await harness.screenshot(page, "live");
+
+  harness.step("the desktop window sends its user to a browser");
+  const desktop = await harness.desktop({ headless: true });
+  const desktopPage = await desktop.page();
+  await signIn(harness, desktopPage.context(), "mara@example.com");
+  await desktopPage.goto(`${harness.origin}/web/meeting/${MEETING}`);
+  await desktopPage.getByText("Watch this protected screenshare in your browser").waitFor();
+  await desktop.stop();
 
   harness.step("what the viewer downloads holds no frame of it, and the clear URLs are refused");
   const urls = await loaded(noel, "/drm-hls/");
@@ -81,6 +103,11 @@ export default scenario("protected-share", async (harness) => {
   const guest = await openMeetingAsGuest(harness, "Robin", MEETING);
   await Promise.all([noel, mara].map(seesCounting));
   await guest.getByText("requires signing in").waitFor();
+  const marks = await Promise.all([noel, mara].map(readMark));
+  assert.ok(marks.every((mark) => mark.includes("1")));
+  assert.notEqual(marks[0], marks[1]);
   await harness.screenshot(noel, "marked-noel");
   await harness.screenshot(mara, "marked-mara");
-});
+}
+
+export default scenario("protected-share", play, { limitMs: 600_000 });
