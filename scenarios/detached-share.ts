@@ -132,6 +132,17 @@ async function play(harness: Harness): Promise<void> {
   await pickInWindow(forbidden);
   await forbidden.start();
   await seesCounting((await forbidden.host.frame()) as unknown as Page);
+  await forbidden.page.context().close();
+  await untilFree();
+
+  harness.step("a window that cannot learn the rules of protection shares nothing, and says so");
+  const unsure = await openClient(harness, "meet", { query: { noCapture: "1" } });
+  await control.fail({ path: "/api/v1/workspaces/*", status: 500, times: 20 });
+  const blocked = await pickInWindow(unsure);
+  await blocked.getByText("Couldn't load your organization's security settings").waitFor();
+  await unsure.press("Start presenting");
+  await unsure.host.app.getByText("The screen share couldn't start").waitFor();
+  assert.deepEqual(await control.listSeats(), []);
 }
 
 export default scenario("detached-share", play, { limitMs: 600_000 });
