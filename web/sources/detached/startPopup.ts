@@ -2,7 +2,6 @@ import { authActions } from "../../account/useAuthActions";
 import { mixpanelService } from "../../analytics/service";
 import { authApi } from "../../api/authApi";
 import { Platform } from "../../platform/platform";
-import { initializeTeams } from "../../platform/teamsSdk";
 import { forensicScreenshareCapableAtom } from "../../policy/bufferState";
 import {
   drmChoiceAtom,
@@ -57,7 +56,9 @@ export function adoptPopupParams(): PopupParams {
 /** Resolves with whether a user is signed in. */
 export async function startPopup({ platform, authCode, at }: PopupParams): Promise<boolean> {
   // Not awaited: in a browser's window nothing may answer. Only closing needs it.
-  if (platform === Platform.TEAMS) initializeTeams().catch(() => {});
+  if (platform === Platform.TEAMS) {
+    import("../../platform/teamsSdk").then(({ initializeTeams }) => initializeTeams()).catch(() => {});
+  }
   if (at.x && at.y) {
     window.moveTo(at.x - SCREENSHARE_POPUP_WIDTH / 2, at.y - SCREENSHARE_POPUP_HEIGHT / 2);
   }

@@ -1,7 +1,6 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import { endLivePublishes } from "../../analytics/livePublishes";
 import { Platform } from "../../platform/platform";
-import { endPopup } from "../../platform/teamsSdk";
 import { useWorkspaceSecuritySync } from "../../policy/useWorkspaceSecuritySync";
 import { isDismissedPick } from "../../publishing/whip/createScreensharePublisher";
 import { useWhipScreenshare } from "../../publishing/whip/useWhipScreenshare";
@@ -113,7 +112,7 @@ function useClosing({ platform }: PopupParams, stop: () => Promise<unknown>): ()
       await stop().catch(reportScreenshareError);
       try {
         // Teams opened the window for a sign-in, and waits for its outcome.
-        if (platform === Platform.TEAMS) endPopup({});
+        if (platform === Platform.TEAMS) (await import("../../platform/teamsSdk")).endPopup({});
       } catch (error) {
         console.warn("[ScreensharePopup] Teams was not told that the window closes:", error);
       }

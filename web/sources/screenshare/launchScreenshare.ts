@@ -1,8 +1,6 @@
 import { mixpanelService } from "../../analytics/service";
 import { authApi } from "../../api/authApi";
 import { detectPlatform, getOperatingSystem, Platform } from "../../platform/platform";
-import { openTeamsWindow } from "../../platform/teamsSdk";
-import { openZoomUrl } from "../../platform/zoomSdk";
 import { isDismissedPick } from "../../publishing/whip/createScreensharePublisher";
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
 import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
@@ -105,6 +103,7 @@ async function launchZoomScreenshare(): Promise<void> {
       return;
     }
     toast.warning("Redirecting to browser…");
+    const { openZoomUrl } = await import("../../platform/zoomSdk");
     await openZoomUrl({ url: await popupUrl(Platform.ZOOM) });
   }
 }
@@ -148,6 +147,7 @@ async function launchTeamsScreenshare(at: ScreenPoint): Promise<void> {
     if (!(await makeRoomInTeams(launch))) return;
   }
   registerPopup();
+  const { openTeamsWindow } = await import("../../platform/teamsSdk");
   const url = await popupUrl(Platform.TEAMS, at);
   const size = { width: SCREENSHARE_POPUP_WIDTH, height: SCREENSHARE_POPUP_HEIGHT };
   const opened = openTeamsWindow(url, size).catch(() => {});
