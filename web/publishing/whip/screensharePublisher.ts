@@ -24,7 +24,12 @@ import { openWhipConnection } from "./whipConnection";
 import { browserTraits } from "./whipOffer";
 
 /** Speech processing would spoil the sound of what is shared. Only Chrome captures any. */
-const CAPTURED_AUDIO = { channelCount: { ideal: 2 }, echoCancellation: false, noiseSuppression: false };
+const CAPTURED_AUDIO = {
+  channelCount: { ideal: 2 },
+  echoCancellation: false,
+  noiseSuppression: false,
+  autoGainControl: false,
+};
 
 let endHeartbeat = () => {};
 
