@@ -76,9 +76,10 @@ async function play(harness: Harness): Promise<void> {
   await desktop.stop();
 
   harness.step("what the viewer downloads holds no frame of it, and the clear URLs are refused");
-  const urls = await loaded(noel, "/drm-hls/");
-  const [init, part] = [/init/, /video_\d+_\d+/].map((name) => urls.findLast((url) => name.test(url)));
-  assert.ok(init && part);
+  const part = await until("a part", async () =>
+    (await loaded(noel, "/drm-hls/")).findLast((url) => /video_\d+_\d+/.test(url)),
+  );
+  const init = new URL("video_init.mp4", part).href;
   const parts = await Promise.all([init, part].map(async (url) => (await noel.request.get(url)).body()));
   await assert.rejects(inspectFilm(parts));
   assert.notEqual(await statusOf(noel, part.replace("/drm-hls/", "/hls/")), 200);
