@@ -52,6 +52,7 @@ export function setUpTestService() {
     const answer = await fetch(`${service.origin}/api/v1/${path}`, { method: "POST", headers, body });
     const { token } = await answer.json();
     return {
+      origin: service.origin,
       async ask(method: string, path: string, input?: unknown) {
         const response = await fetch(`${service.origin}/api/v1${path}`, {
           method,

@@ -37,6 +37,8 @@ export function openStorageConnections(tables: JsonTables, now: () => number = D
   const credentials = tables.table<Credentials>("storage-credentials");
   const tickets = new Map<string, OneTime>();
   const sessions = new Map<string, OneTime>();
+  /** By user: connections made in the browser, until Zoom's embedded page asks for them. */
+  const awaited = new Map<string, string>();
   const keyOf = (userId: string, damType: string) => `${userId} ${damType}`;
 
   const issue = (store: Map<string, OneTime>, entry: OneTime) => {
@@ -56,7 +58,7 @@ export function openStorageConnections(tables: JsonTables, now: () => number = D
     return connection;
   };
 
-  return {
+  const storage = {
     newTicket: (userId: string) => issue(tickets, { userId, expiresAt: now() + TICKET_LIFE_MS }),
     /** Whom the ticket stands for; good once. */
     redeemTicket: (ticket: string) => redeem(tickets, ticket)?.userId,
@@ -125,8 +127,20 @@ export function openStorageConnections(tables: JsonTables, now: () => number = D
       return known?.damType === damType && known.secretFingerprint === fingerprint(secret);
     },
 
+    /** No message reaches Zoom's embedded page from the browser, so the service keeps the new session for it. */
+    keepForZoom(userId: string, damType: DamType): void {
+      awaited.set(userId, storage.newSession(userId, damType));
+    },
+    isAwaitedInZoom: (userId: string) => awaited.has(userId),
+    finishInZoom(person: Person): void {
+      const session = awaited.get(person.id);
+      awaited.delete(person.id);
+      if (session) storage.exchange(session, person);
+    },
+
     disconnect: (userId: string, damType: string) => connections.delete(keyOf(userId, damType)),
   };
+  return storage;
 }
 
 export type StorageConnections = ReturnType<typeof openStorageConnections>;

@@ -71,6 +71,11 @@ export function storageRoutes(app: FastifyInstance, { sessions, people, storage,
     const userId = storage.redeemTicket(consent);
     if (!userId) return refusedPage(reply, "This page was used already. Connect again from the application.");
     if (decision === "deny") return refusedPage(reply, "You said no. Nothing was connected.");
+    if (from === "zoom") {
+      storage.keepForZoom(userId, damType);
+      const text = html`<h1>Connected</h1><p>You can return to Zoom.</p>`;
+      return sendPage(reply, "Connected", text, { isNarrow: true });
+    }
     const result = new URLSearchParams({ damType, damSession: storage.newSession(userId, damType) });
     switch (from) {
       case "desktop":

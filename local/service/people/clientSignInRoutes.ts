@@ -1,5 +1,6 @@
 import type { FastifyInstance, FastifyReply, FastifyRequest } from "fastify";
 import { z } from "zod";
+import { callerOf } from "../core/callerOf";
 import { html, sendPage } from "../core/htmlPage";
 import { readInput } from "../core/readInput";
 import { Refusal } from "../core/refusal";
@@ -13,7 +14,7 @@ const invalidGrant = () => new Refusal(400, "invalid_grant", "This sign-in was u
 /** Sign-in from inside Zoom and Teams, and Meet's report of a join. */
 export function clientSignInRoutes(
   app: FastifyInstance,
-  { people, workspaces, clientGrants }: Service,
+  { people, workspaces, clientGrants, sessions, storage }: Service,
   signIn: (request: FastifyRequest, reply: FastifyReply, userId: string) => unknown,
 ) {
   const accountOf = (email: string, method: "zoom" | "teams") => {
@@ -51,12 +52,19 @@ export function clientSignInRoutes(
 
   app.get("/api/v1/auth/zoom/meeting-info", async (request) => {
     const userId = clientGrants.pendingUserId(readInput(ZoomContext, request.query).context) ?? null;
-    return { hasAuthCode: userId !== null, hasDamSession: false, userId };
+    const caller = callerOf(sessions, request);
+    const hasDamSession = caller !== undefined && storage.isAwaitedInZoom(caller.id);
+    return { hasAuthCode: userId !== null, hasDamSession, userId };
   });
 
   app.post("/api/v1/auth/zoom/exchange", async (request, reply) => {
     const { context } = readInput(ZoomContext, request.body);
     const userId = clientGrants.pendingUserId(context);
+    const caller = callerOf(sessions, request);
+    if (caller?.kind === "user" && storage.isAwaitedInZoom(caller.id)) {
+      storage.finishInZoom(caller.person);
+      if (!userId) return { success: true };
+    }
     if (!userId) throw invalidGrant();
     clientGrants.forgetPending(context);
     signIn(request, reply, userId);
