@@ -3,6 +3,7 @@ import type { OptionState } from "../../policy/deliveryOptions";
 import { NOT_AVAILABLE_TEXT } from "../../policy/securityTexts";
 import { ListRow, ListTile } from "../../ui/ListRow";
 import { Tooltip, TooltipContent, TooltipDescription, TooltipTitle, TooltipTrigger } from "../../ui/Tooltip";
+import { toast } from "../../ui/toast";
 import { SourceLimitRow } from "./SourceLimitRow";
 
 interface SourceOptionRowProps {
@@ -13,6 +14,8 @@ interface SourceOptionRowProps {
   isCurrent?: boolean;
   /** Every channel is taken: nothing more can be added. */
   isAtLimit?: boolean;
+  /** A click only shows this; the row keeps its look. */
+  refusal?: string;
   onClick: (event: MouseEvent) => void;
 }
 
@@ -24,6 +27,7 @@ export function SourceOptionRow({
   subtitle,
   isCurrent = false,
   isAtLimit = false,
+  refusal,
   onClick,
 }: SourceOptionRowProps) {
   if (state.status === "hidden") return null;
@@ -32,11 +36,11 @@ export function SourceOptionRow({
   const row = (
     <ListRow
       tile={<ListTile>{icon}</ListTile>}
-      name={title}
+      name={<span title={refusal}>{title}</span>}
       more={reason ?? subtitle}
       current={isCurrent}
       disabled={reason !== undefined}
-      onSelect={onClick}
+      onSelect={refusal ? () => toast.error(refusal, { group: "mp-channel-limit" }) : onClick}
     />
   );
   if (!reason) return row;

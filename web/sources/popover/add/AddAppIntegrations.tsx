@@ -1,6 +1,7 @@
 import { Blocks } from "lucide-react";
 import { MixpanelEvent } from "../../../analytics/events";
 import { mixpanelService } from "../../../analytics/service";
+import { useChannelLimitRefusal } from "../../channels/useChannelLimitRefusal";
 import { CloudStoragePanel } from "../../cloud/integrations/CloudStoragePanel";
 import { useOfferedIntegrations } from "../../cloud/integrations/useOfferedIntegrations";
 import { SourceOptionRow } from "../../rows/SourceOptionRow";
@@ -13,6 +14,7 @@ export function AddAppIntegrations() {
       icon={<Blocks size={16} aria-hidden />}
       title="App integrations"
       subtitle="Share media directly from other apps"
+      refusal={useChannelLimitRefusal()}
       onClick={() => {
         mixpanelService.track(MixpanelEvent.DesktopOpenDAMPanel);
         showSidePanel(CloudStoragePanel);

@@ -4,6 +4,7 @@ import { detectPlatform, Platform } from "../../../platform/platform";
 import type { OptionState } from "../../../policy/deliveryOptions";
 import { supportsKeyFrameEncodingOption } from "../../../publishing/whip/keyFrames";
 import { useAtomValue } from "../../../stores/sharedStore";
+import { useChannelLimitRefusal } from "../../channels/useChannelLimitRefusal";
 import { liveCaptureAtom } from "../../presenting/presenting";
 import { SourceOptionRow } from "../../rows/SourceOptionRow";
 import { launchBufferedShare } from "../../screenshare/launchScreenshare";
@@ -18,6 +19,7 @@ const UNSUPPORTED: OptionState = { status: "disabled", reason: "Requires Chrome 
 export function AddScreenshare({ hasContent }: AddEntryProps) {
   const choice = useScreenshareOption();
   const isLive = useAtomValue(liveCaptureAtom) !== null;
+  const refusal = useChannelLimitRefusal();
   if (!choice) return null;
   const isBuffered = choice.option === "buffered";
   // The window that Teams opens has the same browser as this page.
@@ -29,6 +31,7 @@ export function AddScreenshare({ hasContent }: AddEntryProps) {
       icon={<MonitorUp size={16} aria-hidden />}
       title={hasContent ? "Add screenshare" : "Present your screen"}
       subtitle={isLive ? "Screenshare active" : "Select any window or tab"}
+      refusal={isLive ? undefined : refusal}
       onClick={({ screenX: x, screenY: y }: MouseEvent) => {
         closeSidePanel();
         void (isBuffered ? launchBufferedShare({ x, y }) : toggleAppShare());
