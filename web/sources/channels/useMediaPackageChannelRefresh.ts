@@ -3,6 +3,7 @@ import { syncMediaPackageChannels } from "../../ingest/channel/queue/mediaPackag
 import { fileEvents } from "../../realtime/events/files";
 import { onEvents } from "../../realtime/onEvents";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
+import { activeDamAssetIdAtom } from "../../stores/activityState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { currentOrganizationIdAtom } from "../../stores/workspaceState";
 
@@ -11,10 +12,12 @@ export function useMediaPackageChannelRefresh(enabled: boolean): void {
   const socket = useCurrentSocket();
   const organizationId = useAtomValue(currentOrganizationIdAtom);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another organisation has other channels.
+  const presentedId = useAtomValue(activeDamAssetIdAtom);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another organisation has other channels, and a presentation that is resumed after a reload may have lost its ingest.
   useEffect(() => {
     if (enabled) void syncMediaPackageChannels({ force: true });
-  }, [enabled, organizationId]);
+  }, [enabled, organizationId, presentedId]);
 
   useEffect(() => {
     if (!enabled || !socket) return;

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type MediaPackageChannel, mediaPackageApi } from "../../../api/mediaPackageApi";
+import { activeDamAssetIdAtom } from "../../../stores/activityState";
 import { sharedStore } from "../../../stores/sharedStore";
 import { toast } from "../../../ui/toast";
 import { processFile } from "../pipeline/processFile";
@@ -120,4 +121,16 @@ test("a change of mode leaves only finished channels, also when a claim is on it
   });
   await add("c", "d");
   await expectState(["a ready"], 1);
+});
+
+test("the presented channel that a reload left unfinished is listed, and can be released", async () => {
+  for (const fileName of ["a", "other page's"])
+    held.set(`mp-${fileName}`, { channelId: `mp-${fileName}`, fileName, status: "ingesting" });
+  sharedStore.set(activeDamAssetIdAtom, "mp-a");
+  await syncMediaPackageChannels({ force: true });
+  sharedStore.set(activeDamAssetIdAtom, null);
+  await syncMediaPackageChannels({ force: true });
+  await expectState(["a error"], 2);
+  await removeMediaPackageItem(idOf("a"));
+  await expectState([], 1);
 });

@@ -5,6 +5,7 @@ import { errorMessage } from "../../../lib/errorMessage";
 import { probeMp4Duration } from "../../../media/container/describeSourceMedia";
 import { extractPoster } from "../../../media/thumbnails/poster";
 import { drmActiveAtom } from "../../../policy/securityState";
+import { activeDamAssetIdAtom } from "../../../stores/activityState";
 import { resetMediaPackageProgress } from "../../../stores/mediaPackageProgress";
 import { sharedStore } from "../../../stores/sharedStore";
 import {
@@ -34,6 +35,7 @@ import {
 } from "./mediaPackageState";
 
 export const MEDIA_PACKAGE_LIMIT_TEXT = `You've reached the ${MEDIA_PACKAGE_FILE_LIMIT}-file MediaPackage limit. Remove a file to add another.`;
+const INTERRUPTED_TEXT = "Buffering was interrupted. Remove the file and add it again.";
 const MEDIA_PACKAGE_RETRY_DELAY_MS = 1500;
 const UNFINISHED: readonly MediaPackageStatus[] = ["claiming", "queued", "ingesting"];
 
@@ -266,13 +268,22 @@ function mergeChannels(
     return [isNewer ? { ...item, thumbnailUrl } : item];
   });
   const held = new Set(kept.filter(({ status }) => status !== "error").map(({ channelId }) => channelId));
+  // A reload spares the presented channel, but ends its ingest. Any other may be what another page is filling.
+  const interrupted = sharedStore.get(activeDamAssetIdAtom);
   const found = channels
     .filter(
-      ({ channelId, status }) => status !== "ingesting" && !held.has(channelId) && !releasing.has(channelId),
+      ({ channelId, status }) =>
+        (status !== "ingesting" || channelId === interrupted) &&
+        !held.has(channelId) &&
+        !releasing.has(channelId) &&
+        !kept.some(({ id }) => id === channelId),
     )
     .map((channel): MediaPackageItem => {
       const { channelId: id, fileId, fileName: name = "" } = channel;
-      return { ...addressesOf(channel), id, fileId, name, status: "ready" };
+      const facts = { ...addressesOf(channel), id, fileId, name };
+      return channel.status === "ingesting"
+        ? { ...facts, status: "error", error: INTERRUPTED_TEXT }
+        : { ...facts, status: "ready" };
     });
   return [...kept, ...found];
 }
