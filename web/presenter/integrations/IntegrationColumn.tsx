@@ -2,7 +2,7 @@ import { ChevronLeft, PanelRightClose } from "lucide-react";
 import { Suspense } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import type { AppIntegration } from "../../sources/cloud/integrations/useOfferedIntegrations";
+import type { AppIntegration } from "../../sources/cloud/integrations/useAppIntegrations";
 import { integrationPanelAtom, mainWindowCollapsedAtom } from "../../stores/consoleState";
 import { useSetAtom } from "../../stores/sharedStore";
 import { IntegrationPanel } from "../../stores/vocabulary";

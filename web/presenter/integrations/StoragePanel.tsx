@@ -1,4 +1,4 @@
-import { CredentialPanel, DAMPanel } from "../../sources/cloud/ProviderPanel";
+import { CredentialConnectGate, DAMPanel } from "../../sources/cloud/ProviderPanel";
 import { FlowPtConnectForm } from "./FlowPtConnectForm";
 import { IconikConnectForm } from "./IconikConnectForm";
 import type { IntegrationPanelProps } from "./integrationPanels";
@@ -10,9 +10,9 @@ export default function StoragePanel({ panel, onClose }: IntegrationPanelProps) 
     case "box":
       return <DAMPanel damType={panel} onClose={onClose} />;
     case "iconik":
-      return <CredentialPanel damType={panel} onClose={onClose} ConnectForm={IconikConnectForm} />;
+      return <CredentialConnectGate damType={panel} onClose={onClose} ConnectForm={IconikConnectForm} />;
     case "flowpt":
-      return <CredentialPanel damType={panel} onClose={onClose} ConnectForm={FlowPtConnectForm} />;
+      return <CredentialConnectGate damType={panel} onClose={onClose} ConnectForm={FlowPtConnectForm} />;
     default:
       return null;
   }

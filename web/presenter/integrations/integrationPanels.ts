@@ -1,5 +1,5 @@
 import { type ComponentType, lazy } from "react";
-import type { AppIntegration } from "../../sources/cloud/integrations/useOfferedIntegrations";
+import type { AppIntegration } from "../../sources/cloud/integrations/useAppIntegrations";
 
 export interface IntegrationPanelProps {
   panel: AppIntegration;

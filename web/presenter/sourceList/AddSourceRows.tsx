@@ -3,7 +3,7 @@ import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
 import { isAtChannelLimitAtom, isChannelModeAtom } from "../../sources/channels/channelFiles";
-import { useOfferedIntegrations } from "../../sources/cloud/integrations/useOfferedIntegrations";
+import { useAppIntegrations } from "../../sources/cloud/integrations/useAppIntegrations";
 import { useLocalFileSelect } from "../../sources/files/useLocalFileSelect";
 import { SourceOptionRow } from "../../sources/rows/SourceOptionRow";
 import { isPublishingAtom } from "../../stores/activityState";
@@ -28,7 +28,7 @@ export function AddSourceRows({
   onPickPremiere,
 }: AddSourceActions & { hasContent: boolean }) {
   const { file, screenshare, isScreenshareBuffered, premiere } = useSourceOptions();
-  const { state: integrations } = useOfferedIntegrations();
+  const { state: integrations } = useAppIntegrations();
   const sourceType = useAtomValue(selectedSourceTypeAtom);
   const isPresentingFile = useAtomValue(isPublishingAtom) && (sourceType === "file" || sourceType === "dam");
   const { theme } = useTheme();

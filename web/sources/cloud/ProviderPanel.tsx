@@ -30,14 +30,19 @@ export interface ConnectFormProps {
   onClose: () => void;
 }
 
-interface CredentialPanelProps extends ProviderPanelProps {
+interface CredentialConnectGateProps extends ProviderPanelProps {
   damType: "iconik" | "flowpt";
   /** Asks for the credentials while the account is not connected. */
   ConnectForm: ComponentType<ConnectFormProps>;
 }
 
 /** Iconik and Flow Production Tracking, which connect by credentials that the presenter pastes. */
-export function CredentialPanel({ damType, onClose, isInMeeting, ConnectForm }: CredentialPanelProps) {
+export function CredentialConnectGate({
+  damType,
+  onClose,
+  isInMeeting,
+  ConnectForm,
+}: CredentialConnectGateProps) {
   const auth = useDAMProviderAuth(damType, {
     toastGroup: `${damType}-auth-error`,
     disconnectedText: `Disconnected from ${PROVIDER_LABELS[damType]}`,

@@ -1,7 +1,7 @@
 import { Spinner } from "../../../ui/Spinner";
 import { isStorageProvider } from "../providers";
 import { INTEGRATION_ROWS, StorageRow } from "./integrationRows";
-import { type AppIntegration, useOfferedIntegrations } from "./useOfferedIntegrations";
+import { type AppIntegration, useAppIntegrations } from "./useAppIntegrations";
 
 interface AppIntegrationRowsProps {
   onOpen: (integration: AppIntegration, isConnected: boolean) => void;
@@ -9,7 +9,7 @@ interface AppIntegrationRowsProps {
 
 /** The list of integrations, as the console and the meeting show it. */
 export function AppIntegrationRows({ onOpen }: AppIntegrationRowsProps) {
-  const { isLoading, offered } = useOfferedIntegrations();
+  const { isLoading, offered } = useAppIntegrations();
   if (isLoading) return <Spinner size={24} className="mx-auto my-6 text-ink-muted" />;
   if (offered.length === 0) {
     return <p className="py-2 text-body-sm text-ink-muted">No integrations available.</p>;

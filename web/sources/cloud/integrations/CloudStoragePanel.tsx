@@ -5,7 +5,7 @@ import { IconButton } from "../../../ui/IconButton";
 import { refreshProviderStatuses } from "../connection/providerStatus";
 import { AppIntegrationRows } from "./AppIntegrationRows";
 import { MEETING_INTEGRATIONS } from "./meetingIntegrations";
-import type { AppIntegration } from "./useOfferedIntegrations";
+import type { AppIntegration } from "./useAppIntegrations";
 
 type Opened = { integration: AppIntegration; as: "View" | "Dialog" } | null;
 
@@ -17,8 +17,9 @@ export function CloudStoragePanel({ onClose }: { onClose: () => void }) {
   const Dialog = opened?.as === "Dialog" ? shown?.Dialog : undefined;
 
   function open(integration: AppIntegration, isConnected: boolean) {
-    const { View, Dialog } = MEETING_INTEGRATIONS[integration] ?? {};
-    setOpened({ integration, as: View && (isConnected || !Dialog) ? "View" : "Dialog" });
+    const chosen = MEETING_INTEGRATIONS[integration];
+    const opensView = chosen?.View && (isConnected || !chosen.Dialog);
+    setOpened({ integration, as: opensView ? "View" : "Dialog" });
   }
   function backToList() {
     setOpened(null);

@@ -5,7 +5,7 @@ import { providerStatusSubtitle, useProviderStatus } from "../connection/provide
 import { PROVIDER_LABELS, type StorageProvider } from "../providers";
 import { IntegrationRow } from "./IntegrationRow";
 import { MirisRow } from "./MirisRow";
-import type { AppIntegration } from "./useOfferedIntegrations";
+import type { AppIntegration } from "./useAppIntegrations";
 
 export interface AppIntegrationRowProps {
   /** Told whether the presenter's account is connected already. */
@@ -41,7 +41,7 @@ export function StorageRow({ damType, onOpen }: AppIntegrationRowProps & { damTy
   );
 }
 
-/** How the integrations beside cloud storage stand in the list; `useOfferedIntegrations` says which do. */
+/** How the integrations beside cloud storage stand in the list; `useAppIntegrations` says which do. */
 export const INTEGRATION_ROWS: Partial<
   Record<Exclude<AppIntegration, StorageProvider>, ComponentType<AppIntegrationRowProps>>
 > = { tessavonstudio: StudioRow, miris: MirisRow };

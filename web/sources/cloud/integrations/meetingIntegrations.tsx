@@ -1,9 +1,9 @@
 import type { ComponentType } from "react";
-import { type ConnectFormProps, CredentialPanel, DAMPanel } from "../ProviderPanel";
+import { type ConnectFormProps, CredentialConnectGate, DAMPanel } from "../ProviderPanel";
 import { FlowPtConnectDialog } from "./FlowPtConnectDialog";
 import { IconikConnectDialog } from "./IconikConnectDialog";
 import { StudioStreamKeyDialog } from "./StudioStreamKeyDialog";
-import type { AppIntegration } from "./useOfferedIntegrations";
+import type { AppIntegration } from "./useAppIntegrations";
 
 export interface MeetingIntegration {
   /** Takes the list's place. */
@@ -19,13 +19,23 @@ export const MEETING_INTEGRATIONS: Partial<Record<AppIntegration, MeetingIntegra
   box: { View: ({ onClose }) => <DAMPanel damType="box" onClose={onClose} isInMeeting /> },
   iconik: {
     View: ({ onClose }) => (
-      <CredentialPanel damType="iconik" onClose={onClose} isInMeeting ConnectForm={IconikConnectDialog} />
+      <CredentialConnectGate
+        damType="iconik"
+        onClose={onClose}
+        isInMeeting
+        ConnectForm={IconikConnectDialog}
+      />
     ),
     Dialog: IconikConnectDialog,
   },
   flowpt: {
     View: ({ onClose }) => (
-      <CredentialPanel damType="flowpt" onClose={onClose} isInMeeting ConnectForm={FlowPtConnectDialog} />
+      <CredentialConnectGate
+        damType="flowpt"
+        onClose={onClose}
+        isInMeeting
+        ConnectForm={FlowPtConnectDialog}
+      />
     ),
     Dialog: FlowPtConnectDialog,
   },

@@ -3,14 +3,14 @@ import { MixpanelEvent } from "../../../analytics/events";
 import { mixpanelService } from "../../../analytics/service";
 import { useChannelLimitRefusal } from "../../channels/useChannelLimitRefusal";
 import { CloudStoragePanel } from "../../cloud/integrations/CloudStoragePanel";
-import { useOfferedIntegrations } from "../../cloud/integrations/useOfferedIntegrations";
+import { useAppIntegrations } from "../../cloud/integrations/useAppIntegrations";
 import { SourceOptionRow } from "../../rows/SourceOptionRow";
 import { showSidePanel } from "../panels/sidePanel";
 
 export function AddAppIntegrations() {
   return (
     <SourceOptionRow
-      state={useOfferedIntegrations().state}
+      state={useAppIntegrations().state}
       icon={<Blocks size={16} aria-hidden />}
       title="App integrations"
       subtitle="Share media directly from other apps"

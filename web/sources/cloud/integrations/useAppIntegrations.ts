@@ -22,7 +22,7 @@ interface OfferedIntegrations {
 }
 
 /** The integrations that may be presented from in this workspace. */
-export function useOfferedIntegrations(): OfferedIntegrations {
+export function useAppIntegrations(): OfferedIntegrations {
   const { slug, workspace, isLoading } = useCurrentWorkspace();
   const { data: defaults } = useEffectiveFeatureDefaults(slug);
   const enabled = useEnabledDamTypes();
