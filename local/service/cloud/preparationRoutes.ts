@@ -37,8 +37,9 @@ export function preparationRoutes(app: FastifyInstance, deps: PreparationRoutesD
   app.get("/api/v1/dam/prepared-files", async (request) => {
     const { id } = requireUser(sessions, request);
     const { damType, mode } = readInput(ListInput, request.query);
-    storage.use(id, damType);
-    return { data: preparations.list(id, damType, mode) };
+    // The copies lie here: they stay presentable while the provider's own session has run out.
+    const { authenticated } = storage.statusOf(id, damType);
+    return { data: authenticated ? preparations.list(id, damType, mode) : [] };
   });
 
   app.delete("/api/v1/dam/cache/:damType/:assetId", async (request) => {
