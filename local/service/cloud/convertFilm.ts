@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
+import { readFile } from "node:fs/promises";
 import { createInterface } from "node:readline";
 import { runFfmpeg, words } from "../../media/runFfmpeg";
 
@@ -9,6 +10,8 @@ const SEGMENT_SECONDS = 2;
 const AAC_DELAY_SAMPLES = 1024;
 
 export const THUMBNAIL_WIDTH = 240;
+/** With fewer, a player would stop again at once. */
+export const PLAYABLE_SEGMENTS = 3;
 
 export interface FilmPlan {
   /** A fraction, as ffmpeg takes it. */
@@ -76,8 +79,8 @@ export async function planConversion(path: string): Promise<FilmPlan> {
   };
 }
 
-/** Converts the film to H.264 and AAC exactly as planned. `output` names the format and the files. */
-export function conversionArgs(source: string, plan: FilmPlan, output: string[]): string[] {
+/** `output` names the format and the files. */
+function conversionArgs(source: string, plan: FilmPlan, output: string[]): string[] {
   const { rate, frameCount, framesPerSegment, duration } = plan;
   // A film that ends early goes on with its last frame, so that the plan holds.
   const video = `fps=${rate}:start_time=0,tpad=stop=-1:stop_mode=clone,scale=trunc(iw/2)*2:trunc(ih/2)*2,format=yuv420p`;
@@ -96,27 +99,31 @@ export function conversionArgs(source: string, plan: FilmPlan, output: string[])
   ];
 }
 
-interface ConversionOptions {
+export interface Conversion {
+  source: string;
+  plan: FilmPlan;
   signal: AbortSignal;
   /** Reads the source no faster than it plays. */
   isSlow?: boolean;
-  /** Called about four times a second; the next report waits for it. */
-  onProgress(frame: number): Promise<void>;
+  onFrame(frame: number): void;
+  /** Enough is there to play from. */
+  onPlayable(): void;
+  onWhole(): void;
 }
 
-/** Runs ffmpeg. Once this has settled, no process is left, also after an abort. */
-export async function runConversion(args: string[], options: ConversionOptions): Promise<void> {
-  const { signal, isSlow, onProgress } = options;
+/**
+ * Converts the film to H.264 and AAC exactly as planned, and calls `takeOver` about four times a second for
+ * what has been written. Once this has settled, no process is left, also after an abort.
+ */
+export async function convert(
+  { source, plan, signal, isSlow, onFrame }: Conversion,
+  output: string[],
+  takeOver: () => Promise<void>,
+): Promise<void> {
   signal.throwIfAborted();
-  const child = spawn(
-    "ffmpeg",
-    [
-      ...words("-v error -nostdin -y -progress pipe:1 -stats_period 0.25"),
-      ...(isSlow ? ["-re"] : []),
-      ...args,
-    ],
-    { stdio: ["ignore", "pipe", "pipe"] },
-  );
+  const options = words("-v error -nostdin -y -progress pipe:1 -stats_period 0.25");
+  const args = [...options, ...(isSlow ? ["-re"] : []), ...conversionArgs(source, plan, output)];
+  const child = spawn("ffmpeg", args, { stdio: ["ignore", "pipe", "pipe"] });
   const closed = once(child, "close");
   const stop = () => child.kill("SIGKILL");
   signal.addEventListener("abort", stop, { once: true });
@@ -127,7 +134,9 @@ export async function runConversion(args: string[], options: ConversionOptions):
   try {
     for await (const line of createInterface({ input: child.stdout })) {
       const frame = /^frame=(\d+)/.exec(line)?.[1];
-      if (frame && !signal.aborted) await onProgress(Number(frame));
+      if (!frame || signal.aborted) continue;
+      onFrame(Number(frame));
+      await takeOver();
     }
     const [exitCode] = await closed;
     signal.throwIfAborted();
@@ -137,4 +146,10 @@ export async function runConversion(args: string[], options: ConversionOptions):
     stop();
     await closed;
   }
+}
+
+/** The names in a media playlist that ffmpeg is writing: those segments are whole. */
+export async function finishedSegments(playlist: string): Promise<string[]> {
+  const text = await readFile(playlist, "utf8").catch(() => "");
+  return text.split("\n").filter((line) => /^[^#\s]/.test(line));
 }

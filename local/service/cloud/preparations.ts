@@ -1,14 +1,12 @@
 import { randomUUID } from "node:crypto";
 import { createWriteStream, mkdirSync, rmSync } from "node:fs";
-import { mkdir, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import type { DamItem, PreparedDamFile, PreparedFilesMode } from "../../../web/api/types";
-import { buildMasterPlaylist, buildThumbnailsPlaylist } from "../../../web/ingest/upload/engine/playlists";
 import type { DamPrepareRequest } from "../../../web/realtime/events/files";
 import { PlaybackMode, PrepareStatus } from "../../../web/stores/vocabulary";
-import { words } from "../../media/runFfmpeg";
 import type { EventChannel } from "../channel/eventChannel";
 import type { Channels } from "../channels/channels";
 import type { JsonTables } from "../core/jsonTables";
@@ -16,13 +14,13 @@ import { Refusal } from "../core/refusal";
 import { drmConfigOf } from "../drm/contentKeys";
 import type { CustomerBucket } from "../media/localFiles";
 import type { Uploads } from "../uploads/uploads";
-import { conversionArgs, type FilmPlan, planConversion, runConversion } from "./convertFilm";
+import { planConversion } from "./convertFilm";
+import { convertToChannel } from "./convertToChannel";
+import { convertToStorage } from "./convertToStorage";
 import { PROVIDER_NAMES, type Provider } from "./providers";
 import type { ProviderTrees } from "./providerTrees";
 
 const COPY_LIFE_MS = 30 * 24 * 60 * 60 * 1000;
-/** With fewer, a player would stop again at once. */
-const PLAYABLE_SEGMENTS = 3;
 
 /** A copy of a provider's file that viewers can play, or that is on its way. */
 interface Preparation {
@@ -111,15 +109,9 @@ export function openPreparations(deps: PreparationDeps) {
     const source = join(folder, randomUUID());
     const { error, isSlow } = faults.get(entry.ownerId) ?? {};
     try {
-      await download(url, source, signal).catch((cause) => {
-        throw new Refusal(
-          502,
-          "download_failed",
-          `${PROVIDER_NAMES[entry.provider]} didn't deliver the file.`,
-          {
-            cause,
-          },
-        );
+      await download(url, source, signal).catch(() => {
+        const name = PROVIDER_NAMES[entry.provider];
+        throw new Refusal(502, "download_failed", `${name} didn't deliver the file.`);
       });
       if (error) {
         faults.set(entry.ownerId, { isSlow });
@@ -129,133 +121,31 @@ export function openPreparations(deps: PreparationDeps) {
         throw new Refusal(422, "unreadable_file", "The file is damaged, or holds no video.");
       });
       const known = update(entry, { duration: plan.duration, fileSize: (await stat(source)).size });
-      const convert = known.mode === "s3" ? convertToStorage : convertToChannel;
-      await convert(known, plan, source, { signal, isSlow });
+      const { ownerId, channelId } = known;
+      const conversion = {
+        source,
+        plan,
+        signal,
+        isSlow,
+        onFrame: (frame: number) => reportProgress(known, frame / plan.frameCount),
+        onPlayable() {
+          update(known, { isPlayable: true });
+          if (channelId) channel.sendTo(ownerId, "dam-playback-ready", factsOf(known));
+        },
+        onWhole: () => void update(known, { isPlayable: true, isComplete: true }),
+      };
+      if (!channelId) return await convertToStorage(uploads, known, conversion);
+      await convertToChannel(channels, { ownerId, channelId }, conversion);
+      channel.sendTo(ownerId, "mp-channels-changed", {});
+      announceComplete(known);
     } finally {
       await rm(source, { force: true });
     }
   }
 
-  function reportProgress({ ownerId, assetId, provider }: Preparation, frame: number, plan: FilmPlan): void {
-    const percentage = Math.min(99, Math.floor((100 * frame) / plan.frameCount));
-    channel.sendTo(ownerId, "dam-transcode-progress", {
-      assetId,
-      damType: provider,
-      percentage,
-      phase: "transcode",
-    });
-  }
-
-  async function convertToStorage(
-    entry: Preparation,
-    plan: FilmPlan,
-    source: string,
-    options: { signal: AbortSignal; isSlow?: boolean },
-  ): Promise<void> {
-    const { ownerId, assetId, name, useDrm, duration = 0, fileSize = 0 } = entry;
-    const asset = { ownerId, assetId };
-    const file = (path: string) => uploads.fileOf(asset, path);
-    const { segmentDurations, framesPerSegment, fps, thumbnailSize } = plan;
-    uploads.plan(asset, {
-      fileName: name,
-      segmentDurations,
-      firstStartTime: 0,
-      pdtAnchorEpochMs: entry.startedAt,
-    });
-    if (useDrm) uploads.mintKey(asset);
-    for (const part of ["clear", "enc", "thumbnails"]) await mkdir(file(part), { recursive: true });
-    const master = buildMasterPlaylist(useDrm ? undefined : thumbnailSize, fps);
-    for (const part of ["clear", "enc"]) await writeFile(file(`${part}/master.m3u8`), master);
-
-    let done = 0;
-    const takeFinished = async () => {
-      const finished = segmentsIn(await readText(file("clear/stream.m3u8"))).slice(done);
-      if (finished.length === 0) return;
-      const segments = await Promise.all(
-        finished.map(async (segment, position) => {
-          const index = done + position;
-          const durationSec = segmentDurations[index] ?? 0;
-          return { index, durationSec, bytes: (await stat(file(`clear/${segment}`))).size };
-        }),
-      );
-      const { rejected } = uploads.confirm(asset, { segments });
-      if (rejected[0]) throw new Error(`Segment ${rejected[0].index}: ${rejected[0].reason}`);
-      done += segments.length;
-      if (useDrm) await uploads.encryptConfirmed(asset);
-      if (done < Math.min(PLAYABLE_SEGMENTS, segmentDurations.length)) return;
-      const isWhole = done === segmentDurations.length;
-      if (isWhole && !useDrm) await writeThumbnails();
-      // The first call makes the file playable, the one with every segment completes it.
-      if (isWhole || !table.get(keyOf(entry))?.isPlayable) {
-        update(entry, { isPlayable: true, isComplete: isWhole });
-        await uploads.complete(asset, { duration, fileName: name, fileSize });
-      }
-    };
-    const writeThumbnails = async () => {
-      const segments = segmentDurations.map((seconds, index) => ({
-        index,
-        startTime: (index * framesPerSegment) / fps,
-        duration: seconds,
-      }));
-      const names = new Set(await readdir(file("thumbnails")));
-      const shown = segments.filter(({ index }) => names.has(`thumb${index}.jpg`));
-      await writeFile(file("thumbnails.m3u8"), buildThumbnailsPlaylist(shown, true));
-    };
-
-    const segments = words("-hls_segment_type fmp4 -hls_flags temp_file -hls_segment_filename");
-    const output = [...segments, file("clear/segment_%d.m4s"), file("clear/stream.m3u8")];
-    if (!useDrm) output.push(...thumbnailArgs(plan), file("thumbnails/thumb%d.jpg"));
-    await runConversion(conversionArgs(source, plan, output), {
-      ...options,
-      async onProgress(frame) {
-        reportProgress(entry, frame, plan);
-        await takeFinished();
-      },
-    });
-    await takeFinished();
-    if (done < segmentDurations.length) throw new Error("The film ended too early.");
-  }
-
-  async function convertToChannel(
-    entry: Preparation,
-    plan: FilmPlan,
-    source: string,
-    options: { signal: AbortSignal; isSlow?: boolean },
-  ): Promise<void> {
-    const target = channelOf(entry);
-    const file = (name: string) => channels.fileOf(target, name);
-    await mkdir(file(""), { recursive: true });
-    channels.update(target, { hasMaster: true, metadataDuration: plan.duration });
-
-    let pushed = "";
-    const push = async () => {
-      const playlist = await readText(file("stream.m3u8"));
-      if (playlist === pushed) return;
-      // Its owner may have released it meanwhile.
-      channels.ingestPlaylist(channelOf(entry), playlist);
-      pushed = playlist;
-      const isEnough =
-        segmentsIn(playlist).length >= Math.min(PLAYABLE_SEGMENTS, plan.segmentDurations.length);
-      if (!isEnough || table.get(keyOf(entry))?.isPlayable) return;
-      channel.sendTo(entry.ownerId, "dam-playback-ready", factsOf(update(entry, { isPlayable: true })));
-    };
-
-    const segments = words(
-      "-hls_segment_type mpegts -hls_flags temp_file+program_date_time -hls_segment_filename",
-    );
-    const output = [...segments, file("segment_%05d.ts"), file("stream.m3u8")];
-    await runConversion(conversionArgs(source, plan, output), {
-      ...options,
-      async onProgress(frame) {
-        reportProgress(entry, frame, plan);
-        await push();
-      },
-    });
-    await push();
-    channels.update(target, { status: "ready" });
-    update(entry, { isComplete: true });
-    channel.sendTo(entry.ownerId, "mp-channels-changed", {});
-    announceComplete(entry);
+  function reportProgress({ ownerId, assetId, provider: damType }: Preparation, share: number): void {
+    const percentage = Math.min(99, Math.floor(100 * share));
+    channel.sendTo(ownerId, "dam-transcode-progress", { assetId, damType, percentage, phase: "transcode" });
   }
 
   function announceComplete(entry: Preparation): void {
@@ -455,18 +345,6 @@ export function openPreparations(deps: PreparationDeps) {
       await Promise.all([...jobs.values()].map((job) => job.settled));
     },
   };
-}
-
-const readText = (path: string) => readFile(path, "utf8").catch(() => "");
-const segmentsIn = (playlist: string) => playlist.split("\n").filter((line) => /^[^#\s]/.test(line));
-
-/** One picture from the middle of each segment. */
-function thumbnailArgs({ rate, framesPerSegment, thumbnailSize }: FilmPlan): string[] {
-  const middle = `eq(mod(n,${framesPerSegment}),${Math.floor(framesPerSegment / 2)})`;
-  const scale = `scale=${thumbnailSize.width}:${thumbnailSize.height}`;
-  return words(
-    `-map 0:v:0 -an -vf fps=${rate}:start_time=0,select='${middle}',${scale} -vsync vfr -q:v 4 -start_number 0`,
-  );
 }
 
 export type Preparations = ReturnType<typeof openPreparations>;
