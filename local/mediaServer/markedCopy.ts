@@ -22,6 +22,8 @@ const OUTPUT = words(
   "-movflags empty_moov+default_base_moof+skip_trailer+frag_keyframe+frag_discont -use_editlist 0 " +
     "-f mp4 -frag_duration 180000 -flush_packets 1 pipe:1",
 );
+/** A machine that encodes more slowly than this skips to a key frame, or the copy would fall behind for good. */
+const MAX_BACKLOG_SECONDS = 2;
 /** Fractions of the frame, so that no crop of a useful size is without the name. */
 const MARK_POSITIONS = [
   [0.06, 0.12],
@@ -42,6 +44,8 @@ export class MarkedCopy {
   private readonly folder = mkdtempSync(join(tmpdir(), "marked-"));
   private readonly ffmpeg;
   private readonly idle: NodeJS.Timeout;
+  private writtenUntil = 0;
+  private isSkipping = false;
 
   constructor({ viewerName, source, startedAt, onIdle }: MarkedCopyOptions) {
     const recent = source.recentSegments();
@@ -68,6 +72,12 @@ export class MarkedCopy {
   }
 
   add(part: Part): void {
+    const encodedUntil = this.rendition.endSeconds();
+    if (part.isKey && encodedUntil !== undefined) {
+      this.isSkipping = this.writtenUntil - encodedUntil > MAX_BACKLOG_SECONDS;
+    }
+    if (this.isSkipping) return;
+    this.writtenUntil = part.startSeconds + part.seconds;
     this.ffmpeg.stdin.write(part.bytes);
   }
 

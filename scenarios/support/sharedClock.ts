@@ -2,7 +2,7 @@ import type { BrowserContext, Page } from "playwright-core";
 import { connectScriptedPresenter } from "../../local/service/presenters/scriptedPresenter";
 import type { PublisherSeat, PublisherSeatLock } from "../../web/api/types";
 import type { BareShare } from "../pages/bare-share/main";
-import type { Harness } from "./harness";
+import type { Harness, PersonOptions } from "./harness";
 
 declare global {
   interface Window {
@@ -19,11 +19,16 @@ export const whipPath = ({ server, stream_id, whip_token = "" }: PublisherSeat) 
 };
 
 /** A presenter who shares a clock through the buffer, with a bare page in place of the product's. */
-export async function openBareSharer(harness: Harness, email: string, meetingId: string) {
+export async function openBareSharer(
+  harness: Harness,
+  email: string,
+  meetingId: string,
+  options?: PersonOptions,
+) {
   const code = await harness.control.makeSignInCode(email);
   const presenter = await connectScriptedPresenter({ origin: harness.origin, meetingId, code });
   harness.atEnd(presenter.leave);
-  const page = await (await harness.person()).newPage();
+  const page = await (await harness.person(options)).newPage();
   await page.goto("/scenarios/bare-share/");
   return {
     page,
@@ -46,30 +51,33 @@ export async function openBareSharer(harness: Harness, email: string, meetingId:
   };
 }
 
-/** Opens plain hls.js on a share, for somebody who is in its meeting. */
-export async function openBareWatcher(
-  context: BrowserContext,
-  { server, stream_id }: PublisherSeat,
-  meetingId: string,
-) {
+/** A page with plain hls.js, for somebody who is in the meeting. */
+export async function openBareWatcher(context: BrowserContext, meetingId: string) {
+  const page = await context.newPage();
+  return {
+    page,
+    reset: () => page.goto("/scenarios/bare-share/"),
+    watch: (streamId: string) =>
+      page.evaluate(
+        async ([roomId, meetingId]) => {
+          const [region, serverIp] = ["us-east-1", "127.0.0.1"];
+          await fetch("/api/v1/dam/playback-cookie", {
+            method: "POST",
+            headers: { "content-type": "application/json" },
+            body: JSON.stringify({ roomId, region, serverIp, meetingId }),
+          });
+          window.bareShare.watch(`/mediamtx/${region}/${serverIp}/hls/${roomId}/index.m3u8`);
+        },
+        [streamId, meetingId] as const,
+      ),
+  };
+}
+
+/** A tab to be captured: it shows the clock and plays its beeps. */
+export async function openClockTab(context: BrowserContext, title: string): Promise<void> {
   const page = await context.newPage();
   await page.goto("/scenarios/bare-share/");
-  const [region, serverIp] = new URL(server.wsUrl ?? "").pathname.split("/").slice(-2);
-  await page.evaluate(
-    async ({ cookie, url }) => {
-      await fetch("/api/v1/dam/playback-cookie", {
-        method: "POST",
-        headers: { "content-type": "application/json" },
-        body: JSON.stringify(cookie),
-      });
-      window.bareShare.watch(url);
-    },
-    {
-      cookie: { roomId: stream_id, region, serverIp, meetingId },
-      url: `/mediamtx/${region}/${serverIp}/hls/${stream_id}/index.m3u8`,
-    },
-  );
-  return page;
+  await page.evaluate((title) => window.bareShare.showClock(title), title);
 }
 
 /** Milliseconds between a frame's clock and its display, for so many frames. Protected video can't be read. */

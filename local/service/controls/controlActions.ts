@@ -119,13 +119,15 @@ export function controlActions(service: Service) {
     // ---- meetings and presentations
 
     listSeats: () =>
-      seats.all().map(({ userId, roomId, pin, workspaceSlug, isLive, server }) => ({
+      seats.all().map(({ userId, roomId, pin, workspaceSlug, isLive, server, ingest }) => ({
         userId,
         roomId,
         pin,
         workspaceSlug,
         isLive,
         wsUrl: server.wsUrl,
+        /** Of a screen that is shared through the buffer. */
+        streamId: ingest?.streamId,
       })),
     /** Ends a presentation from outside: "seat-released", "seat-lost" or "superseded". */
     endSeat(who: string, reason: string, cause?: string) {

@@ -2,8 +2,8 @@ import { drawClock, playBeeps } from "./clock";
 import { watchBarely } from "./watchBarely";
 
 /*
- * The least that a page must do to share a picture through the media server, and to watch one. The picture is a
- * clock, and its audio a beep at each full second.
+ * The least that a page must do to share a picture through the media server, and to watch one. Without a capture
+ * the picture is a clock, and its audio a beep at each full second.
  */
 
 const FPS = 30;
@@ -14,20 +14,51 @@ const FIRST_KEY_FRAME_MS = 200;
 const FREQUENT_FOR_MS = 3_000;
 
 let connection: RTCPeerConnection | undefined;
+let capture: MediaStream | undefined;
+
+/** Captures what the browser picks, for the next shares. */
+async function pick(): Promise<void> {
+  const audio = { echoCancellation: false, noiseSuppression: false, autoGainControl: false };
+  capture = await navigator.mediaDevices.getDisplayMedia({ video: true, audio });
+}
+
+/** Fills the page with the clock, to be captured, and plays its beeps. */
+function showClock(title: string): void {
+  document.title = title;
+  document.body.style.overflow = "hidden";
+  const canvas = document.body.appendChild(document.createElement("canvas"));
+  const { context } = clockIn(canvas, { width: innerWidth, height: innerHeight });
+  const draw = () => {
+    drawClock(context);
+    requestAnimationFrame(draw);
+  };
+  draw();
+  const speakers = new AudioContext();
+  speakers.createMediaStreamSource(new MediaStream([playBeeps()])).connect(speakers.destination);
+}
+
+function clockIn(canvas: HTMLCanvasElement, size: { width: number; height: number }) {
+  const context = Object.assign(canvas, size).getContext("2d");
+  if (!context) throw new Error("No canvas");
+  return { canvas, context };
+}
+
+function drawnClock(size: { width: number; height: number }, hasAudio: boolean): MediaStream {
+  const { canvas, context } = clockIn(document.createElement("canvas"), size);
+  setInterval(() => drawClock(context), 1000 / FPS);
+  return new MediaStream([...canvas.captureStream(FPS).getVideoTracks(), ...(hasAudio ? [playBeeps()] : [])]);
+}
 
 /** Resolves once media flow. */
 async function share(whipUrl: string, { hasAudio = true, width = 1280, height = 720 } = {}): Promise<void> {
-  const canvas = Object.assign(document.createElement("canvas"), { width, height });
-  const context = canvas.getContext("2d");
-  if (!context) throw new Error("No canvas");
-  setInterval(() => drawClock(context), 1000 / FPS);
-  const [video] = canvas.captureStream(FPS).getVideoTracks();
+  const stream = capture ?? drawnClock({ width, height }, hasAudio);
+  const [[video], [audio]] = [stream.getVideoTracks(), stream.getAudioTracks()];
   if (!video) throw new Error("No video track");
 
   const peer = new RTCPeerConnection({ bundlePolicy: "max-bundle" });
   connection = peer;
   const { sender } = addTrack(peer, video, /h264|rtx/i);
-  if (hasAudio) addTrack(peer, playBeeps(), /opus/i);
+  if (audio) addTrack(peer, audio, /opus/i);
   await peer.setLocalDescription();
   await new Promise<void>((resolve) => {
     if (peer.iceGatheringState === "complete") resolve();
@@ -76,7 +107,7 @@ async function mediaFlow(sender: RTCRtpSender): Promise<void> {
   }
 }
 
-const bareShare = { share, watch: watchBarely, stop: () => connection?.close() };
+const bareShare = { pick, showClock, share, watch: watchBarely, stop: () => connection?.close() };
 Object.assign(window, { bareShare });
 
 export type BareShare = typeof bareShare;

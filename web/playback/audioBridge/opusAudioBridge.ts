@@ -1,4 +1,5 @@
 import { listen } from "../../lib/listen";
+import { reportedPath } from "../../platform/redactUrl";
 import { isAdvancing } from "../sync/bufferedRanges";
 import {
   type CompiledOpusModule,
@@ -109,7 +110,7 @@ export class OpusAudioBridge {
     try {
       this.readSegment(new Uint8Array(bytes));
     } catch (error) {
-      console.warn("[OpusAudioBridge] failed to process segment", url.split("?")[0], error);
+      console.warn("[OpusAudioBridge] failed to process segment", reportedPath(url), error);
     }
   }
 
