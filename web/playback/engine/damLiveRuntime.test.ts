@@ -153,13 +153,17 @@ describe("at rest, the element shows the record's frame", () => {
     expect(video.frame).toBe(250);
   });
 
-  test("but an anchor beyond the element's reach is not sought for ever", async () => {
+  test("but an anchor beyond the element's reach is not sought for ever, only once that has grown", async () => {
     const { room, video } = await joinRoom();
     video.duration = 50;
     video.seeks.length = 0;
     room.run({ action: "seek", position: 55.02 });
     await wait(10_000);
     expect(video.seeks).toHaveLength(3);
+    video.duration = 60;
+    video.fire("durationchange");
+    await wait(500);
+    expect(video.frame).toBe(1375);
   });
 
   test("after the clock was stepped back", async () => {

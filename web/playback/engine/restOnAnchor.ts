@@ -83,13 +83,20 @@ export function restOnAnchor({ element, engine, controls, tracker, record: curre
     if (attempts.count <= MAX_SEEKS_PER_RECORD) engine.seekElement(fileToPlayerTime(state, target));
   }
 
+  const forgetAttempts = () => {
+    attempts = { key: "", count: 0 };
+  };
   const dispose = listen(element, {
     seeked: check,
     pause: check,
     loadeddata: check,
-    emptied() {
-      attempts = { key: "", count: 0 };
+    // The last segment of a channel ends a little after its playlist: until it is there, a seek to the last frame
+    // falls short.
+    durationchange() {
+      forgetAttempts();
+      check();
     },
+    emptied: forgetAttempts,
   });
   return { check, dispose };
 }
