@@ -131,19 +131,24 @@ it("does not wait for a release that hangs, and counts its late refusal", async 
   expect(sharedStore.get(seatReleaseFailureCountAtom)).toBe(failures + 1);
 });
 
-it("frees a seat that is granted after the stop", async () => {
+it("frees a seat that is granted after the stop, and takes no other before", async () => {
   let grant = (_seat: PublisherSeat) => {};
-  const { pick, publish, stop, finish, log } = setUp({
-    lockSeat: () => new Promise((resolve) => (grant = resolve)),
-  });
+  const lockSeat = vi.fn(() => new Promise<PublisherSeat>((resolve) => (grant = resolve)));
+  const { pick, publish, stop, finish, log } = setUp({ lockSeat });
   await pick();
   const published = publish();
   published.catch(() => {});
   await vi.advanceTimersByTimeAsync(0);
   await finish(stop());
+  await pick();
+  const again = publish();
+  again.catch(() => {});
+  await finish(Promise.resolve());
+  expect(lockSeat).toHaveBeenCalledOnce();
   grant({ video_room_id: 5 } as PublisherSeat);
   expect(await finish(published)).toMatchObject({ name: "AbortError" });
   expect(log).toEqual(["release 5"]);
+  expect(lockSeat).toHaveBeenCalledTimes(2);
 });
 
 it("ends the capture and frees the seat when the media server refuses the offer", async () => {

@@ -101,6 +101,8 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
   const whileReplacing = flagged(isReplacingCaptureAtom);
   let share: Share | null = null;
   let ending: Promise<unknown> = Promise.resolve();
+  /** The latest start. One that was stopped may still get a seat, and would take it from the next. */
+  let starting: Promise<unknown> = Promise.resolve();
   /** A picker can't be closed from here. Its capture is dropped when this has moved on meanwhile. */
   let picks = 0;
   let releases = 0;
@@ -236,14 +238,16 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
 
   function startShare(capture: MediaStream): Promise<void> {
     return whilePublishing(async () => {
-      await ending;
+      await Promise.all([ending, starting]);
       if (share) {
         console.warn("[WhipScreenshare] publishing over a live session — tearing the old one down");
         closeShare(share);
       }
       const own: Share = { capture, roomId: null, lifetime: new AbortController() };
       share = own;
-      await goLive(own);
+      const started = goLive(own);
+      starting = started.catch(() => {});
+      await started;
     });
   }
 
