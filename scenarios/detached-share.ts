@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { openCountingTab } from "./support/countingTab";
-import { assert, until } from "./support/expect";
+import { assert, pause, until } from "./support/expect";
 import type { Harness } from "./support/harness";
 import { openHostPage } from "./support/hostPage";
 import { openMeeting } from "./support/meetingPeople";
@@ -67,6 +67,8 @@ async function play(harness: Harness): Promise<void> {
   await teams.press("Security settings");
   await teams.panel.getByRole("switch", { name: "Text watermark" }).click();
   await teams.panel.getByLabel("Custom text").fill("Property of Northlight");
+  // A text counts after a pause in typing.
+  await pause(600);
   await teams.press("Security settings");
   const popup = await pickInWindow(teams);
   assert.ok(!popup.url().includes("authcode"));
