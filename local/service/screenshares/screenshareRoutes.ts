@@ -18,12 +18,20 @@ const PlaylistQuery = z.object({
   _HLS_part: z.coerce.number().int().nonnegative().optional(),
 });
 
-type ScreenshareDeps = Pick<Service, "people" | "meetings" | "mediaTokens" | "contentKeys" | "mediaServer">;
+type ScreenshareDeps = Pick<
+  Service,
+  "people" | "meetings" | "mediaTokens" | "contentKeys" | "mediaServer" | "startPage"
+>;
 
 /** Where presenters send their screens over WHIP, and viewers load them as HLS. */
 export function screenshareRoutes(app: FastifyInstance, deps: ScreenshareDeps) {
   const { people, mediaTokens, contentKeys, mediaServer } = deps;
   const { seats, streams } = deps.meetings;
+  deps.startPage.add({
+    section: "present",
+    title: "Share a screen through the buffer",
+    text: 'In the desktop window\'s settings, set "App window buffering" to "Default with buffer", and press "Present your screen". Turn on DRM or the forensic watermark, and look at it from two browsers. In a browser, share a tab: it brings its sound.',
+  });
   const keyOwnerOf = (seat: Seat, streamId: string) => ({ ownerId: seat.userId, assetId: streamId });
 
   seats.onEnd((seat) => {
