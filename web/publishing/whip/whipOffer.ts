@@ -40,10 +40,8 @@ export function ingestOf(seat: PublisherSeat, origin: string): Ingest {
   if (!serverIp) throw new Error("Could not extract server IP from wsUrl");
   if (!region) throw new Error("Could not extract region from wsUrl");
   if (!stream_id) {
-    console.error(
-      `[BufferedScreenshare] seat response of room ${seat.video_room_id} carried no stream_id`,
-      Object.keys(seat),
-    );
+    const facts = { roomId: seat.video_room_id, fields: Object.keys(seat) };
+    console.error("[BufferedScreenshare] seat response carried no stream_id", facts);
     throw new Error("Publisher seat carried no stream_id — cannot start screenshare");
   }
   const streamId = String(stream_id);
