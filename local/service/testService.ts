@@ -53,10 +53,10 @@ export function setUpTestService() {
     const { token } = await answer.json();
     return {
       origin: service.origin,
-      async ask(method: string, path: string, input?: unknown) {
+      async ask(method: string, path: string, input?: unknown, more: Record<string, string> = {}) {
         const response = await fetch(`${service.origin}/api/v1${path}`, {
           method,
-          headers: { ...headers, authorization: `Bearer ${token}` },
+          headers: { ...headers, authorization: `Bearer ${token}`, ...more },
           body: input === undefined ? undefined : JSON.stringify(input),
         });
         return { status: response.status, body: await response.json() };

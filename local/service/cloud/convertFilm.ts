@@ -52,11 +52,11 @@ export async function planConversion(path: string): Promise<FilmPlan> {
   const seconds = Number(video?.duration ?? format.duration);
   if (!video || !(seconds > 0)) throw new Error("It has no video.");
 
-  // The two rates agree unless the frames come at irregular times.
+  // A phone drops some frames of a regular rate. Interlaced video and screen recordings name a far higher one.
   const [base = "25/1", average = base] = [video.r_frame_rate, video.avg_frame_rate];
-  const isRegular = Math.abs(numberOfFraction(base) / numberOfFraction(average) - 1) < 0.001;
+  const isTrueRate = numberOfFraction(base) < 1.25 * numberOfFraction(average);
   const rounded = Math.min(MAX_FPS, Math.max(1, Math.round(numberOfFraction(average))));
-  const rate = isRegular && numberOfFraction(base) <= MAX_FPS ? base : `${rounded}/1`;
+  const rate = isTrueRate && numberOfFraction(base) <= MAX_FPS ? base : `${rounded}/1`;
 
   const fps = numberOfFraction(rate);
   const frameCount = Math.max(1, Math.round(seconds * fps));

@@ -53,3 +53,16 @@ it("lists nothing after the provider's token has ended, until it is refreshed or
   await control().connectStorage(IRIS, "box");
   expect(await list()).toBe(200);
 });
+
+it("keeps a stream key for each account in each workspace", async () => {
+  const [noel, mara] = [await person("noel@example.com"), await person("mara@example.com")];
+  const keyOf = async (who: typeof noel, workspace = "", path = "", method = "GET") =>
+    (await who.ask(method, `/studio-api-key${path}`, undefined, { "x-organization-id": workspace })).body
+      .apiKey;
+  const own = await keyOf(noel);
+  const shared = await keyOf(noel, "org_northlight");
+  expect(new Set([own, shared, await keyOf(mara)]).size).toBe(3);
+  const renewed = await keyOf(noel, "org_northlight", "/reset", "POST");
+  expect(renewed).not.toBe(shared);
+  expect([await keyOf(noel), await keyOf(noel, "org_northlight")]).toEqual([own, renewed]);
+});
