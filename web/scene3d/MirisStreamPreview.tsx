@@ -7,6 +7,7 @@ import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import { SourceType } from "../stores/vocabulary";
 import { selectedSourceAtom } from "../streaming/store/selectedSource";
 import { streamingStoreActions } from "../streaming/store/streamingStoreActions";
+import { mergeClassNames } from "../ui/mergeClassNames";
 import { toast } from "../ui/toast";
 import { MirisPreviewControls } from "./MirisPreviewControls";
 import { MirisSceneViewer } from "./MirisSceneViewer";
@@ -91,7 +92,7 @@ export function MirisStreamPreview({ viewerKey, assetId, roomId }: MirisStreamPr
   }
 
   return (
-    <>
+    <div className="group/preview size-full">
       {isRendering ? (
         <MirisSceneViewer
           viewerKey={viewerKey}
@@ -112,7 +113,12 @@ export function MirisStreamPreview({ viewerKey, assetId, roomId }: MirisStreamPr
         />
       )}
       <MirisPreviewControls
-        className="top-2 right-2"
+        // In a preview this small they would hide the scene.
+        className={mergeClassNames(
+          "top-2 right-2",
+          isRendering &&
+            "opacity-0 transition-opacity group-hover/preview:opacity-100 focus-within:opacity-100 pointer-coarse:opacity-100",
+        )}
         previewName="desktop preview"
         renderEnabled={isRendering}
         onToggleRender={() => setRendering(!isRendering)}
@@ -124,6 +130,6 @@ export function MirisStreamPreview({ viewerKey, assetId, roomId }: MirisStreamPr
         onReset={sync.resetPerspective}
         isResetDisabled={!isRendering}
       />
-    </>
+    </div>
   );
 }

@@ -209,7 +209,10 @@ export function openSceneView(
 
   // ---- drawing
 
+  /** The view of the last frame. A scene that stands still isn't drawn again. */
+  let drawnView: number[] = [];
   const resize = () => {
+    drawnView = [];
     const width = container.clientWidth || 1;
     const height = container.clientHeight || 1;
     renderer.setSize(width, height, false);
@@ -224,7 +227,18 @@ export function openSceneView(
   renderer.setAnimationLoop(() => {
     if (!isImmersive()) orbit.update();
     stream._update();
-    renderer.render(scene, isImmersive() ? xrCamera : camera);
+    if (isImmersive()) {
+      drawnView = [];
+      renderer.render(scene, xrCamera);
+      return;
+    }
+    camera.updateMatrixWorld();
+    const view = [camera.matrixWorld, camera.projectionMatrix, stream.matrixWorld].flatMap(
+      ({ elements }) => elements,
+    );
+    if (!bridge.dirty && view.every((value, index) => value === drawnView[index])) return;
+    drawnView = view;
+    renderer.render(scene, camera);
   });
   applyControls();
   void offerVr();

@@ -45,12 +45,12 @@ function cube(): Splat[] {
     const axis = Math.floor(face / 2);
     return Array.from({ length: side * side }, (_, index): Splat => {
       const centre: Vector = [0, 0, 0];
-      const scales: Vector = [0.7 / side, 0.7 / side, 0.7 / side];
+      const scales: Vector = [0.6 / side, 0.6 / side, 0.6 / side];
       centre[axis] = face % 2 === 0 ? 0.5 : -0.5;
       centre[(axis + 1) % 3] = ((index % side) + 0.5) / side - 0.5;
       centre[(axis + 2) % 3] = (Math.floor(index / side) + 0.5) / side - 0.5;
       // Flat, so that no face shines through its neighbour.
-      scales[axis] = 0.1 / side;
+      scales[axis] = 0.05 / side;
       return { centre, scales, colour };
     });
   });

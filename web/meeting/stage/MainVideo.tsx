@@ -82,7 +82,7 @@ export const MainVideo = memo(function MainVideo({
     client: client instanceof DAMClient ? client : null,
     stream: isFile ? activeStream : undefined,
   });
-  const scene = useSceneSource(room.meetingId, isScene ? activeStream : undefined);
+  const scene = useSceneSource(input, isScene ? activeStream : undefined);
   const source = isScene ? scene : isFile ? file : live.source;
   const { hasPicture, hasFailed, buffering, sourceKey, coverDelayMs, playhead } = source;
 

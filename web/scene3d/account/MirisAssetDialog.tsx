@@ -68,12 +68,13 @@ interface AssetFormProps {
 }
 
 function AssetForm({ initialAssetId, onConfirm }: AssetFormProps) {
-  const [isConnected, setConnected] = useState(false);
+  /** Null until the service has said. */
+  const [isConnected, setConnected] = useState<boolean | null>(null);
   const [selectedId, setSelectedId] = useState(initialAssetId);
   const [authorization, setAuthorization] = useState<MirisOAuthStart | null>(null);
   const [isBusy, setBusy] = useState(false);
   const [error, setError] = useState<string | null>(null);
-  const list = useMirisAssets({ enabled: isConnected });
+  const list = useMirisAssets({ enabled: isConnected === true });
 
   useEffect(() => {
     let isWanted = true;
@@ -134,7 +135,9 @@ function AssetForm({ initialAssetId, onConfirm }: AssetFormProps) {
 
   return (
     <form className="contents" onSubmit={submit}>
-      {isConnected ? (
+      {isConnected === null ? (
+        <Spinner size={24} className="mx-auto my-2 text-ink-muted" />
+      ) : isConnected ? (
         <div className="flex min-w-0 flex-col gap-3">
           <Button variant="outline" size="sm" className="self-start" loading={isBusy} onClick={disconnect}>
             {isBusy ? "Loading…" : "Disconnect Miris"}

@@ -4,16 +4,20 @@ import { MirisPreviewControls } from "../../../scene3d/MirisPreviewControls";
 import { type CaptureScene, MirisSceneViewer } from "../../../scene3d/MirisSceneViewer";
 import { ScenePaused } from "../../../scene3d/ScenePaused";
 import { useMirisOrientationSync } from "../../../scene3d/useMirisOrientationSync";
+import { mergeClassNames } from "../../../ui/mergeClassNames";
 import { useMirisThumbnailCapture } from "./useMirisThumbnailCapture";
 
 export interface SceneStageProps {
   stream: StreamEntry;
   viewerKey: string;
   assetId: string;
+  /** The room's controls are visible. */
+  showOverlay: boolean;
 }
 
 /** A 3D scene on the stage. One for each presentation: another room needs another `key`. */
-export function SceneStage({ stream: { roomId, mirisMetadata }, viewerKey, assetId }: SceneStageProps) {
+export function SceneStage({ stream, viewerKey, assetId, showOverlay }: SceneStageProps) {
+  const { roomId, mirisMetadata } = stream;
   const [isRendering, setRendering] = useState(true);
   const ownDistance = useRef<number | null>(null);
   const captureRef = useRef<CaptureScene>(null);
@@ -41,7 +45,10 @@ export function SceneStage({ stream: { roomId, mirisMetadata }, viewerKey, asset
         <ScenePaused title="Preview paused" text="Show preview to view the 3D scene again." />
       )}
       <MirisPreviewControls
-        className="right-6 bottom-[85px]"
+        className={mergeClassNames(
+          "right-6 bottom-[85px] transition-opacity duration-slow focus-within:opacity-100",
+          isRendering && !showOverlay && "opacity-0",
+        )}
         renderEnabled={isRendering}
         onToggleRender={() => setRendering(!isRendering)}
         sync={
