@@ -10,7 +10,7 @@ import { buildLoginRedirectUrl } from "../platform/routePaths";
 import { useServerTimeSync } from "../playback/sync/serverClock";
 import { useApplyWorkspaceSecurityDefaults } from "../policy/useApplyWorkspaceSecurityDefaults";
 import { usePublisherHeartbeat } from "../realtime/publisherHeartbeat";
-import { meetingDamAssetIdAtom } from "../stores/activityState";
+import { isMirisStreamingAtom, meetingDamAssetIdAtom } from "../stores/activityState";
 import { useAtomValue } from "../stores/sharedStore";
 import { workspaceSwitchingAtom } from "../stores/workspaceState";
 import { DialogManager } from "../ui/DialogManager";
@@ -75,7 +75,8 @@ export default function MeetingRoomPage() {
   const { isLoading: isArriving } = useMeetingRoomAuth();
   const permissions = useMeetingPermissionsQuery(meetingId);
   const { canShowPanel } = usePresenterPanelAccess();
-  const isStreaming = useAtomValue(meetingDamAssetIdAtom) !== null;
+  const isPresentingFile = useAtomValue(meetingDamAssetIdAtom) !== null;
+  const isPresentingScene = useAtomValue(isMirisStreamingAtom);
 
   useEffect(() => {
     if (isGuest) permissionSetters.setRole("viewer");
@@ -89,7 +90,7 @@ export default function MeetingRoomPage() {
   useZoomCollaborateGuard();
   useAndroidLandscapeLock();
   useAnnounceInMeeting(meetingId);
-  usePublisherHeartbeat({ isStreaming });
+  usePublisherHeartbeat({ isStreaming: isPresentingFile || isPresentingScene });
   useViewerStreamReporter(meetingId);
   useSignInAgain(permissions.isAuthError);
 

@@ -15,7 +15,13 @@ import { toast } from "../../ui/toast";
 import { type ParticipantRecord, participantsStore } from "../participants/participantsState";
 import { meetingRoomStreams } from "../state/meetingRoomStreams";
 import { streamViewerCountsAtom } from "../state/streamViewerCounts";
-import { dropStreamLostByReload, endOwnFile, isViewerHere, trackOwnStart } from "./ownPresentation";
+import {
+  dropStreamLostByReload,
+  endOwnFile,
+  forgetOwnRoom,
+  isViewerHere,
+  trackOwnStart,
+} from "./ownPresentation";
 import { createOwnFileLink } from "./relinkOwnFile";
 import { tellRoomEvent } from "./roomEvents";
 import {
@@ -215,7 +221,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     } else if (entry.streamType === StreamMode.DAM) {
       ownFile.forget();
       endOwnFile(rooms);
-    }
+    } else if (entry.streamType === StreamMode.Miris) forgetOwnRoom(rooms);
   };
 
   return {

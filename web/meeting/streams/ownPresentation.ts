@@ -13,6 +13,9 @@ import { viewerTotalAtom } from "../participants/participantsState";
 
 export const isViewerHere = () => sharedStore.get(meetingRoleAtom) === "viewer";
 
+/** Buffered files alone are taken up again after a reload. */
+const LOST_BY_RELOAD: readonly StreamEntry["streamType"][] = [StreamMode.WebRTC, StreamMode.Miris];
+
 /**
  * A reload ends what a tab published live, but the service does not know yet. Returns true for such a stream,
  * and gives its seat back.
@@ -20,8 +23,8 @@ export const isViewerHere = () => sharedStore.get(meetingRoleAtom) === "viewer";
 export function dropStreamLostByReload(entry: StreamEntry): boolean {
   const { roomId, streamType } = entry;
   const isIdle = !sharedStore.get(selectedSourceAtom) && !sharedStore.get(publisherRoomIdAtom);
-  if (!isIdle || streamType !== StreamMode.WebRTC || getStoredPublisherRoomId() !== roomId) return false;
-  console.warn("[useStreams] WebRTC stream detected after reload — tearing down stale stream", roomId);
+  if (!isIdle || !LOST_BY_RELOAD.includes(streamType) || getStoredPublisherRoomId() !== roomId) return false;
+  console.warn(`[useStreams] ${streamType} stream detected after reload — tearing down stale stream`, roomId);
   streamingStoreActions.setPublisherRoomId(null);
   meetingApi.releasePublisherSeat(false, undefined, roomId).catch((error: unknown) => {
     console.warn(
@@ -44,6 +47,11 @@ export function trackOwnStart({ roomId, streamType, sourceApp }: StreamEntry): v
 /** The participant's own buffered file ended: nothing of it is left to come back to. */
 export function endOwnFile(rooms: readonly string[]): void {
   streamingStoreActions.setPresentedFile(null);
+  forgetOwnRoom(rooms);
+}
+
+/** The service has ended the participant's own presentation. */
+export function forgetOwnRoom(rooms: readonly string[]): void {
   const held = [getStoredPublisherRoomId(), sharedStore.get(publisherRoomIdAtom)];
   if (held.some((roomId) => roomId !== null && rooms.includes(roomId))) {
     streamingStoreActions.setPublisherRoomId(null);

@@ -20,7 +20,7 @@ export function NowPlaying({ file }: { file: ReadyItem | undefined }) {
         item={{ ...item, selectable: false }}
         active
         onSelect={() => {}}
-        removeLabel="Stop screenshare"
+        removeLabel={item.source === "miris" ? "Stop 3D scene" : "Stop screenshare"}
         onRemove={capture ? () => void streaming.toggleStreaming() : undefined}
       />
     </section>

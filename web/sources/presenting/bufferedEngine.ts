@@ -1,6 +1,6 @@
 import { assetIdOf, isSameStorageKey } from "../../ingest/upload/queue/uploadQueue";
 import { meetingDamAssetIdAtom } from "../../stores/activityState";
-import { atom } from "../../stores/sharedStore";
+import { atom, sharedStore } from "../../stores/sharedStore";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
 import { isBufferedLiveAtom } from "../../streaming/store/liveState";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
@@ -30,5 +30,7 @@ export const bufferedEngine: PresentEngine = {
       get(selectedUploadAtom)?.status !== "failed",
   ),
   start: streaming.toggleStreaming,
-  release: () => streamingStoreActions.setSelectedSource(null),
+  release() {
+    if (sharedStore.get(selectedSourceAtom)?.type === "dam") streamingStoreActions.setSelectedSource(null);
+  },
 };

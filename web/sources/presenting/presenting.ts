@@ -8,6 +8,7 @@ import { browserEngine } from "./browserEngine";
 import { bufferedEngine } from "./bufferedEngine";
 import { detachedEngine } from "./detachedEngine";
 import type { PresentEngine } from "./presentEngine";
+import { sceneEngine } from "./sceneEngine";
 import { screenshareEngine } from "./screenshareEngine";
 
 /** Of several sources that wait, Start takes the first one's. */
@@ -16,6 +17,7 @@ export const PRESENT_ENGINES: readonly PresentEngine[] = [
   detachedEngine,
   browserEngine,
   bufferedEngine,
+  sceneEngine,
 ];
 
 /** The participant presents. A switch passes through a moment in which nothing is live. */

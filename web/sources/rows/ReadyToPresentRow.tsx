@@ -1,5 +1,6 @@
 import { AppWindow, Monitor, TriangleAlert, X, Zap } from "lucide-react";
 import type { ReactNode } from "react";
+import { MirisLogo } from "../../scene3d/account/MirisLogo";
 import { Button } from "../../ui/Button";
 import { DrmBadge } from "../../ui/DrmBadge";
 import { FileName } from "../../ui/FileName";
@@ -41,7 +42,7 @@ export function ReadyToPresentRow({
   const failed = item.status === "failed";
   const retry = failed ? onRetry : undefined;
   const clickable = item.selectable || retry !== undefined;
-  const dimmed = !clickable && !failed && item.source !== "screenshare";
+  const dimmed = !clickable && !failed && item.source !== "screenshare" && item.source !== "miris";
 
   return (
     <>
@@ -89,6 +90,7 @@ const isProtected = ({ source, drmProtected, isDrm }: ReadyItem) =>
   source !== "screenshare" && (drmProtected ?? isDrm ?? false);
 
 function pictureOf(item: ReadyItem): ReactNode {
+  if (item.source === "miris") return <MirisLogo />;
   if (item.source === "screenshare") {
     return item.isScreen ? <Monitor size={16} aria-hidden /> : <AppWindow size={16} aria-hidden />;
   }
@@ -107,7 +109,7 @@ function signOf(item: ReadyItem): ReactNode {
 function cornerOf({ source, status }: ReadyItem): ReactNode {
   if (source === "local") return <StatusDot tone="success" />;
   if (source === "webrtc") return <Zap size={10} aria-hidden />;
-  if (source === "mediapackage" || source === "screenshare" || status === "failed") return null;
+  if (["mediapackage", "screenshare", "miris"].includes(source) || status === "failed") return null;
   return <ProviderSourceIcon source={source} />;
 }
 

@@ -4,7 +4,7 @@ export type ReadyStatus = "ready" | "failed" | "queued" | "buffering" | "removin
 
 /** "local" lies in the service's storage, "webrtc" is played from this computer in real time. */
 export type ReadySource =
-  "local" | "mediapackage" | "webrtc" | "frameio" | "box" | "iconik" | "flowpt" | "screenshare";
+  "local" | "mediapackage" | "webrtc" | "frameio" | "box" | "iconik" | "flowpt" | "screenshare" | "miris";
 
 /** Anything that can be presented, as one row of a list. */
 export interface ReadyItem {

@@ -62,7 +62,7 @@ function stateParts(item: ReadyItem): (string | undefined)[] {
   }
   if (item.stepPhase) return ["Step 2/2", buffering];
   if (item.status === "buffering" && item.hasEnoughSegments) return ["Ready", buffering];
-  if (item.status === "ready" && item.source !== "screenshare") {
+  if (item.status === "ready" && item.source !== "screenshare" && item.source !== "miris") {
     return ["Ready", item.durationLabel, item.sizeLabel];
   }
   return [

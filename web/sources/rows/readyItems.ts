@@ -178,7 +178,7 @@ export function readyItemDamRef({
   assetId,
   mediaPackageChannelId,
 }: ReadyItem): DamReference | undefined {
-  if (source === "webrtc" || source === "screenshare") return undefined;
+  if (source === "webrtc" || source === "screenshare" || source === "miris") return undefined;
   if (source === "local" || source === "mediapackage") return { damType: source, assetId: id };
   if (mediaPackageChannelId) return { damType: DamType.MEDIAPACKAGE, assetId: mediaPackageChannelId };
   return { damType: source, assetId: assetId ?? id };

@@ -2,6 +2,7 @@ import type { ComponentType } from "react";
 import { type ConnectFormProps, CredentialConnectGate, DAMPanel } from "../ProviderPanel";
 import { FlowPtConnectDialog } from "./FlowPtConnectDialog";
 import { IconikConnectDialog } from "./IconikConnectDialog";
+import { MirisDialog } from "./MirisDialog";
 import { StudioStreamKeyDialog } from "./StudioStreamKeyDialog";
 import type { AppIntegration } from "./useAppIntegrations";
 
@@ -15,6 +16,7 @@ export interface MeetingIntegration {
 /** What each integration opens in a meeting. */
 export const MEETING_INTEGRATIONS: Partial<Record<AppIntegration, MeetingIntegration>> = {
   tessavonstudio: { Dialog: StudioStreamKeyDialog },
+  miris: { Dialog: MirisDialog },
   frameio: { View: ({ onClose }) => <DAMPanel damType="frameio" onClose={onClose} isInMeeting /> },
   box: { View: ({ onClose }) => <DAMPanel damType="box" onClose={onClose} isInMeeting /> },
   iconik: {

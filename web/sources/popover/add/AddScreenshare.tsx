@@ -18,7 +18,7 @@ const UNSUPPORTED: OptionState = { status: "disabled", reason: "Requires Chrome 
 /** A window, screen or tab, in real time or through the buffer. */
 export function AddScreenshare({ hasContent }: AddEntryProps) {
   const choice = useScreenshareOption();
-  const isLive = useAtomValue(liveCaptureAtom) !== null;
+  const isLive = useAtomValue(liveCaptureAtom)?.row.source === "screenshare";
   const refusal = useChannelLimitRefusal();
   if (!choice) return null;
   const isBuffered = choice.option === "buffered";

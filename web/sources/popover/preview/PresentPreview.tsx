@@ -10,13 +10,16 @@ import { mergeClassNames } from "../../../ui/mergeClassNames";
 import { PreviewPlaybar } from "./PreviewPlaybar";
 import type { PopoverPreview } from "./popoverPreview";
 import { useBrowserFilePreview, useCapturePreview } from "./useBrowserPreview";
+import { useScenePreview } from "./useScenePreview";
 import { useScreensharePreview } from "./useScreensharePreview";
 
 /** What the presenter is about to show, with the playbar under it. */
 export function PresentPreview({ videoRef }: { videoRef: RefObject<HTMLVideoElement | null> }) {
   // The first one that has something to show.
   const preview =
-    [useScreensharePreview(), useCapturePreview(), useBrowserFilePreview()].find(Boolean) ?? null;
+    [useScreensharePreview(), useCapturePreview(), useBrowserFilePreview(), useScenePreview()].find(
+      Boolean,
+    ) ?? null;
   const hasVideo = preview !== null && preview.kind !== "text";
   useMedia(videoRef, preview);
 

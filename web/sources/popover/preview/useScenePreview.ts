@@ -1,0 +1,13 @@
+import { useMemo } from "react";
+import { useAtomValue } from "../../../stores/sharedStore";
+import { selectedSourceTypeAtom } from "../../../streaming/store/selectedSource";
+import type { PopoverPreview } from "./popoverPreview";
+
+/** A 3D scene can be loaded only while it is presented. */
+export function useScenePreview(): PopoverPreview | null {
+  const isSelected = useAtomValue(selectedSourceTypeAtom) === "miris";
+  return useMemo(
+    () => (isSelected ? { kind: "text", text: "The 3D scene appears when you start presenting" } : null),
+    [isSelected],
+  );
+}

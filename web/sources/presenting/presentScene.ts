@@ -1,0 +1,23 @@
+import type { ChosenMirisAsset } from "../../scene3d/account/MirisAssetDialog";
+import { isMirisStreamingAtom } from "../../stores/activityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { isCrossWorkspaceCancel, SourceType } from "../../stores/vocabulary";
+import { SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
+import { streaming } from "../../streaming/streaming";
+import { toast } from "../../ui/toast";
+import { releaseOthers } from "./presenting";
+import { sceneEngine } from "./sceneEngine";
+
+/** Presents a scene at once, in place of what is live. Shows its own messages. */
+export async function presentScene({ id, name }: ChosenMirisAsset): Promise<void> {
+  releaseOthers(sceneEngine);
+  try {
+    const scene = { type: SourceType.Miris, mirisAssetUuid: id, mirisAssetName: name };
+    const { success } = await streaming.selectSource(scene);
+    if (success && !sharedStore.get(isMirisStreamingAtom)) await streaming.startStreaming();
+  } catch (error) {
+    if (error instanceof SurfacedStreamingError || isCrossWorkspaceCancel(error)) return;
+    console.error("[CloudStoragePanel] Failed to present Miris asset:", error);
+    toast.error("Failed to start Miris stream. Please try again.", { group: "presenting-failed" });
+  }
+}
