@@ -77,8 +77,9 @@ export default defineConfig({
     outDir: "../build/web",
     emptyOutDir: true,
     target: "es2022",
-    // In kB before compression; what counts is the compressed script of the first view, which the bench measures.
-    chunkSizeWarningLimit: 800,
+    // In kB before compression, above the 3D library with its decoder, which is loaded on demand. What counts is the
+    // compressed script of the first view, which the bench measures.
+    chunkSizeWarningLimit: 4000,
     rolldownOptions: {
       onLog(level, log, report) {
         // Libraries mark their modules for server rendering, which means nothing here.

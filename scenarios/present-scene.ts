@@ -13,16 +13,19 @@ const ADMIN = "noel@example.com";
 const MEETING = "models";
 const SMALL = { viewport: { width: 640, height: 400 } };
 
-/** Scripts with the 3D library, told by a name that only they contain. */
-const loadsSceneCode = (page: Page) =>
-  page.evaluate(() => performance.getEntriesByType("resource").some(({ name }) => /SceneStage/.test(name)));
+/** The 3D library with its decoder is by far the largest script. */
+const hasSceneCode = (page: Page) =>
+  page.evaluate(() =>
+    (performance.getEntriesByType("resource") as PerformanceResourceTiming[]).some(
+      ({ name, decodedBodySize }) => name.endsWith(".js") && decodedBodySize > 2_000_000,
+    ),
+  );
 
 export default scenario(
   "present-scene",
   async (harness) => {
     const { control } = harness;
     const display = await openVirtualDisplay(harness);
-    display.openWindow("Storyboard", "gold");
     const [desktop, admin] = await Promise.all([
       harness.desktop({ headless: true, env: { DISPLAY: display.name } }),
       openMeeting(harness, ADMIN, MEETING, SMALL),
@@ -73,9 +76,10 @@ export default scenario(
     harness.step(
       "the console presents it; a viewer and a guest see three faces, and so does the admin's tile",
     );
-    assert.ok(!(await loadsSceneCode(admin)), "a meeting without a scene loads no 3D code");
+    assert.ok(!(await hasSceneCode(admin)), "a meeting without a scene loads no 3D code");
     await presenter.start();
     await untilCube(admin, FRAMED_VIEW, "the admin's stage");
+    assert.ok(await hasSceneCode(admin));
     await harness.screenshot(admin, "stage");
     const tile = admin.getByRole("img", { name: "stream thumbnail" });
     await until("the tile shows the cube", async () => {
@@ -122,6 +126,7 @@ export default scenario(
       return metadata?.mirisMetadata?.assetId === "torus-knot";
     });
     await admin.getByTestId("miris-scene-viewer").waitFor();
+    display.openWindow("Storyboard", "gold");
     await presenter.pick("Storyboard");
     await admin.locator("video").waitFor();
     await admin.getByTestId("miris-scene-viewer").waitFor({ state: "detached" });

@@ -46,7 +46,7 @@ export function MirisSceneViewer({
     <div
       ref={container}
       data-testid="miris-scene-viewer"
-      className={mergeClassNames("relative size-full overflow-hidden bg-black", className)}
+      className={mergeClassNames("relative isolate size-full overflow-hidden bg-black", className)}
     />
   );
 }

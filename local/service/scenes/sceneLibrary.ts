@@ -1,5 +1,5 @@
-import { existsSync, readdirSync } from "node:fs";
-import { mkdir, readFile } from "node:fs/promises";
+import { mkdirSync, readdirSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { SAMPLE_SCENES, type SampleScene } from "./sampleScenes";
 import { type Splat, sampleSplatFile, writeSplatFile } from "./splatFile";
@@ -12,13 +12,14 @@ type Scene = Omit<SampleScene, "splats"> & { read?: () => Promise<Buffer> };
 
 /** The scenes that can be presented: generated ones, and the ".splat" files of a folder. */
 export function openSceneLibrary(folder: string) {
+  mkdirSync(folder, { recursive: true });
   const samples: Scene[] = SAMPLE_SCENES.map(({ splats, ...scene }) => ({
     ...scene,
     ...(splats && { read: async () => writeSplatFile(splats()) }),
   }));
 
   const files = (): Scene[] =>
-    (existsSync(folder) ? readdirSync(folder) : [])
+    readdirSync(folder)
       .filter((name) => name.toLowerCase().endsWith(EXTENSION))
       .map((name) => ({
         id: `file-${name}`,
@@ -32,7 +33,6 @@ export function openSceneLibrary(folder: string) {
     folder,
     all,
     find: (id: string) => all().find((scene) => scene.id === id),
-    makeFolder: () => mkdir(folder, { recursive: true }),
   };
 }
 

@@ -140,7 +140,8 @@ export function createPublisherSeat(deps: SeatDeps) {
     let roomId: string | undefined;
     try {
       const seat = await deps.lockSeat({ ...seatContext(), ...start.request });
-      if (!seat.video_room_id) throw webrtcError("The service assigned no room");
+      if (!seat.video_room_id)
+        throw webrtcError(`No room assigned for ${start.isScene ? "Miris" : "this"} stream`);
       roomId = String(seat.video_room_id);
       signal.throwIfAborted();
       // Known from here on, so that a stop, a notice or the next launch finds it.

@@ -9,14 +9,24 @@ import { useMirisThumbnailCapture } from "./useMirisThumbnailCapture";
 
 export interface SceneStageProps {
   stream: StreamEntry;
-  viewerKey: string;
-  assetId: string;
+  /** Null until the key has arrived. */
+  viewerKey: string | null;
+  assetId: string | undefined;
   /** The room's controls are visible. */
   showOverlay: boolean;
 }
 
-/** A 3D scene on the stage. One for each presentation: another room needs another `key`. */
-export function SceneStage({ stream, viewerKey, assetId, showOverlay }: SceneStageProps) {
+/** A 3D scene on the stage, with its controls. */
+export function SceneStage({ viewerKey, assetId, ...rest }: SceneStageProps) {
+  return viewerKey && assetId ? <OpenScene viewerKey={viewerKey} assetId={assetId} {...rest} /> : null;
+}
+
+interface OpenSceneProps extends SceneStageProps {
+  viewerKey: string;
+  assetId: string;
+}
+
+function OpenScene({ stream, viewerKey, assetId, showOverlay }: OpenSceneProps) {
   const { roomId, mirisMetadata } = stream;
   const [isRendering, setRendering] = useState(true);
   const ownDistance = useRef<number | null>(null);

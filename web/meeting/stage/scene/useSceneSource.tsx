@@ -1,51 +1,52 @@
+import { useState } from "react";
 import type { StreamEntry } from "../../../realtime/events/streams";
-import { LazyScene } from "../../../scene3d/LazyScene";
-import { useMirisViewerKey } from "../../../scene3d/useMirisViewerKey";
 import { publisherRoomIdAtom } from "../../../stores/activityState";
 import { sharedStore } from "../../../stores/sharedStore";
 import type { StageSource, StageSourceInput } from "../stageSource";
+import { useOnDemand } from "../useOnDemand";
+import type { WatchedPicture } from "../watchSession";
 
-const loadStage = async () => (await import("./SceneStage")).SceneStage;
+const loadHost = () => import("./SceneHost");
 
 /** A 3D scene, which this page loads from the scene service. */
 export function useSceneSource(
   { meetingId, showOverlay }: Pick<StageSourceInput<never>, "meetingId" | "showOverlay">,
   stream: StreamEntry | undefined,
 ): StageSource {
+  const SceneHost = useOnDemand(loadHost, stream !== undefined)?.SceneHost;
   const roomId = stream?.roomId ?? null;
-  const { viewerKey, assetId } = useMirisViewerKey(roomId, stream !== undefined);
-  const shownAsset = assetId ?? stream?.mirisMetadata?.assetId;
-  const isReady = stream !== undefined && viewerKey !== null && shownAsset !== undefined;
+  const [readyRoomId, setReadyRoomId] = useState<string | null>(null);
+  // Back on a scene that was shown before, it has to ask for its key again.
+  if (readyRoomId !== null && readyRoomId !== roomId) setReadyRoomId(null);
   return {
-    view: isReady && (
-      <LazyScene
-        key={roomId}
-        load={loadStage}
-        props={{ stream, viewerKey, assetId: shownAsset, showOverlay }}
-      />
+    view: SceneHost && stream && (
+      <SceneHost key={roomId} stream={stream} showOverlay={showOverlay} onReady={setReadyRoomId} />
     ),
     hasVideo: false,
-    sourceKey: viewerKey,
-    hasPicture: isReady,
+    sourceKey: roomId,
+    hasPicture: roomId !== null && readyRoomId === roomId,
     hasFailed: false,
     buffering: null,
     isPaused: false,
-    watched: stream
-      ? {
-          key: `miris:${stream.roomId}`,
-          roomId: stream.roomId,
-          meetingId,
-          streamId: `miris:${stream.roomId}`,
-          wsUrl: undefined,
-          hasFrames: false,
-          analytics: {
-            pipeline: "miris",
-            sourceKind: "miris-asset",
-            drm: false,
-            assetId: stream.mirisMetadata?.assetId,
-            isOwnStream: sharedStore.get(publisherRoomIdAtom) === stream.roomId,
-          },
-        }
-      : null,
+    watched: stream ? sceneWatchedPicture(meetingId, stream) : null,
+  };
+}
+
+function sceneWatchedPicture(meetingId: string, { roomId, mirisMetadata }: StreamEntry): WatchedPicture {
+  const key = `miris:${roomId}`;
+  return {
+    key,
+    roomId,
+    meetingId,
+    streamId: key,
+    wsUrl: undefined,
+    hasFrames: false,
+    analytics: {
+      pipeline: "miris",
+      sourceKind: "miris-asset",
+      drm: false,
+      assetId: mirisMetadata?.assetId,
+      isOwnStream: sharedStore.get(publisherRoomIdAtom) === roomId,
+    },
   };
 }

@@ -1,0 +1,139 @@
+import { readFile } from "node:fs/promises";
+import { createRequire } from "node:module";
+import type { Page } from "playwright-core";
+import { FRAMED_VIEW, readCube, untilCube } from "./support/cubeFaces";
+import { assert, pause, until } from "./support/expect";
+import { attendMeeting, joinMeetingAsGuest, openMeeting, openMeetingAsGuest } from "./support/meetingPeople";
+import { openConsole } from "./support/openConsole";
+import { scenario } from "./support/scenario";
+import { clickOverlayControl } from "./support/stagePixels";
+
+const PRESENTER = "iris@example.com";
+const ADMIN = "noel@example.com";
+const VIEWER = "mara@example.com";
+const MEETING = "models";
+const SMALL = { viewport: { width: 640, height: 400 } };
+/** After a quarter turn to the right, and after another. */
+const QUARTER = "front left top";
+const HALF = "back left top";
+
+/** Drags the cube as far as it takes to turn it by a quarter, starting left of the controls. */
+async function turnQuarter(page: Page): Promise<void> {
+  const box = await page.getByTestId("miris-scene-viewer").boundingBox();
+  assert.ok(box);
+  const [x, y] = [box.x + box.width * 0.42, box.y + box.height / 2];
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x + box.height / 8, y);
+  await page.mouse.move(x + box.height / 4, y);
+  await page.mouse.up();
+}
+
+export default scenario(
+  "turn-together",
+  async (harness) => {
+    const { control } = harness;
+    const [desktop, admin] = await Promise.all([
+      harness.desktop({ headless: true }),
+      openMeeting(harness, ADMIN, MEETING, SMALL),
+    ]);
+    const viewer = await openMeeting(harness, VIEWER, MEETING, SMALL);
+    await control.setPermissions(MEETING, PRESENTER, { canPresent: true });
+    await attendMeeting(harness, PRESENTER, MEETING);
+    await control.connectSceneAccount(PRESENTER);
+    const page = await desktop.page();
+    const { button, start, hears } = await openConsole(harness, page, PRESENTER);
+    await button(/^App integrations/).click();
+    await button(/^Miris/).click();
+    await page.getByTestId("miris-asset-list").getByRole("button", { name: "Colour cube" }).click();
+    await button("Continue").click();
+    await start();
+    const all = { presenter: page, admin, viewer };
+    const allShow = async (faces: string, people: Partial<typeof all> = all) => {
+      for (const [who, one] of Object.entries(people)) await untilCube(one, faces, who);
+    };
+    const onStage = (one: Page, name: string) =>
+      clickOverlayControl(one, (options) => one.getByRole("button", { name }).click(options));
+    const tick = (one: Page) =>
+      clickOverlayControl(one, (options) => one.getByLabel("Sync perspective mode").click(options));
+    const sizeOf = async (one: Page) => (await readCube(one)).size;
+    await allShow(FRAMED_VIEW);
+    const framedSize = await sizeOf(viewer);
+
+    harness.step("the presenter turns and zooms, and everybody sees the same, a latecomer too");
+    await turnQuarter(page);
+    await allShow(QUARTER);
+    await page.mouse.wheel(0, 400);
+    await until("the viewer sees it smaller", async () => (await sizeOf(viewer)) < framedSize * 0.8);
+    const guest = await openMeetingAsGuest(harness, "Kim", MEETING, SMALL);
+    await guest.keyboard.press("Escape");
+    await untilCube(guest, QUARTER, "the guest");
+    await pause(1000);
+    const [sharedSize, guestSize] = [await sizeOf(viewer), await sizeOf(guest)];
+    assert.ok(Math.abs(guestSize / sharedSize - 1) < 0.1, `the guest sees ${guestSize}, not ${sharedSize}`);
+    await guest.context().close();
+
+    harness.step("a viewer's drag moves nothing");
+    await turnQuarter(viewer);
+    await pause(1500);
+    await allShow(QUARTER);
+
+    harness.step("an administrator leaves the shared view, turns alone, and comes back to it");
+    await tick(admin);
+    await turnQuarter(admin);
+    await untilCube(admin, HALF, "the admin");
+    await allShow(QUARTER, { viewer, presenter: page });
+    await tick(admin);
+    await untilCube(admin, QUARTER, "the admin");
+
+    harness.step(
+      "a follower who pauses comes back to the latest view, also of an update that was rate-limited",
+    );
+    await onStage(viewer, "Pause preview");
+    await viewer.getByText("Preview paused").waitFor();
+    await control.setSceneFault(PRESENTER, { limitedUpdates: 3 });
+    await turnQuarter(page);
+    await allShow(HALF, { presenter: page, admin });
+    await onStage(viewer, "Show preview");
+    await untilCube(viewer, HALF, "the viewer");
+
+    harness.step("Reset brings everybody back to the framed view");
+    await onStage(admin, "Reset perspective");
+    await allShow(FRAMED_VIEW);
+    await until("the viewer sees it as large as at first", async () => {
+      return Math.abs((await sizeOf(viewer)) / framedSize - 1) < 0.05;
+    });
+
+    harness.step("a refused switch flips back; without the mode everybody has a view of their own");
+    const box = page.getByLabel("Sync perspective mode");
+    await control.setSceneFault(PRESENTER, { refusedSwitches: 1 });
+    await page.getByTestId("miris-scene-viewer").hover({ position: { x: 60, y: 60 } });
+    await box.click();
+    await hears("The scene service is busy.");
+    await until("the box is ticked again", () => box.isChecked());
+    await box.click();
+    await admin.getByLabel("Sync perspective mode").waitFor({ state: "detached" });
+    await turnQuarter(viewer);
+    await untilCube(viewer, QUARTER, "the viewer");
+    await allShow(FRAMED_VIEW, { presenter: page, admin });
+    for (const one of [admin, viewer]) await one.context().close();
+
+    harness.step("VR is entered and left, and the model is back where it was");
+    const headset = await harness.person(SMALL);
+    const emulator = createRequire(import.meta.url).resolve("iwer/build/iwer.min.js");
+    await headset.addInitScript(`${await readFile(emulator, "utf8")};
+      new IWER.XRDevice(IWER.metaQuest3).installRuntime({ forceInstall: true });`);
+    const vr = await headset.newPage();
+    await joinMeetingAsGuest(vr, "Vera", MEETING);
+    await vr.keyboard.press("Escape");
+    await untilCube(vr, FRAMED_VIEW, "the guest with a headset");
+    const placed = vr.waitForEvent("console", (message) => message.text().includes("[miris] VR placement"));
+    await vr.getByRole("button", { name: "ENTER VR" }).click();
+    await placed;
+    await vr.getByRole("button", { name: "EXIT VR" }).click();
+    await vr.getByRole("button", { name: "ENTER VR" }).waitFor();
+    await untilCube(vr, FRAMED_VIEW, "the guest, back from VR");
+    assert.ok(Math.abs((await sizeOf(vr)) / framedSize - 1) < 0.05);
+  },
+  { limitMs: 600_000 },
+);
