@@ -1,4 +1,4 @@
-import { Group, type Object3D, PerspectiveCamera, WebGLRenderer } from "three";
+import { Group, type Object3D, PerspectiveCamera, Vector3, WebGLRenderer } from "three";
 import { OrbitControls } from "three/addons/controls/OrbitControls.js";
 import { VRButton } from "three/addons/webxr/VRButton.js";
 import { renderPreviewThumbnail } from "../overlays/previewThumbnail";
@@ -121,6 +121,14 @@ export function openSceneView(
   let retryTimer: ReturnType<typeof setTimeout> | undefined;
   let retryingSince: number | undefined;
 
+  /** Of the model as it stands when it isn't turned, so that everybody frames it alike. */
+  const measureUnturned = () => {
+    const turned = modelRoot.quaternion.clone();
+    modelRoot.quaternion.identity();
+    const box = measureSceneBounds(modelRoot, stream.getBounds());
+    modelRoot.quaternion.copy(turned);
+    return box;
+  };
   const turnInitially = () => {
     const orientation = isTurned ? null : input().initialOrientation?.();
     if (!orientation) return;
@@ -130,16 +138,16 @@ export function openSceneView(
   /** Puts the content's centre at the root's origin, around which the model then turns. */
   const centre = () => {
     if (isCentred) return;
-    const box = measureSceneBounds(modelRoot, stream.getBounds());
+    const box = measureUnturned();
     if (box.isEmpty()) return;
-    stream.position.sub(modelRoot.worldToLocal(box.getCenter(camera.position.clone())));
+    stream.position.sub(box.getCenter(new Vector3()).sub(modelRoot.position));
     isCentred = true;
     modelRoot.updateWorldMatrix(true, true);
     turnInitially();
   };
   const frame = () => {
     if (isFramed) return turnInitially();
-    const box = measureSceneBounds(modelRoot, stream.getBounds());
+    const box = measureUnturned();
     if (isImmersive() || !fitCameraToBounds(camera, orbit, box)) return retry();
     registry.setFramedDefaultDistance(camera.position.distanceTo(orbit.target));
     const distance = input().initialCameraDistance?.();
@@ -169,8 +177,8 @@ export function openSceneView(
 
   // ---- immersive view
 
-  let positionBeforeVr: Object3D["position"] | null = null;
-  const moveModel = (position: Object3D["position"]) => {
+  let positionBeforeVr: Vector3 | null = null;
+  const moveModel = (position: Vector3) => {
     modelRoot.position.copy(position);
     modelRoot.updateWorldMatrix(true, true);
     stream._update();
@@ -257,6 +265,8 @@ export function openSceneView(
       renderer.setAnimationLoop(null);
       renderer.xr.removeEventListener("sessionstart", enterVr);
       renderer.xr.removeEventListener("sessionend", leaveVr);
+      // A headset would go on showing the last frame.
+      void renderer.xr.getSession()?.end();
       rotation?.dispose();
       orbit.dispose();
       modelRoot.remove(stream);

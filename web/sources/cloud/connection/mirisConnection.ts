@@ -1,11 +1,16 @@
 import { useQuery } from "@tanstack/react-query";
 import { mirisApi } from "../../../api/mirisApi";
+import { queryClient } from "../../../stores/queryClient";
 import type { ProviderStatus } from "./providerStatus";
+
+const STATUS_KEY = ["miris-status"];
+
+export const refreshMirisConnection = () => queryClient.invalidateQueries({ queryKey: STATUS_KEY });
 
 /** Whether a Miris account is connected. Checked anew whenever a list shows it; a failure keeps the last answer. */
 export function useMirisConnection(enabled = true): ProviderStatus {
   const { data, isLoading } = useQuery({
-    queryKey: ["miris-status"],
+    queryKey: STATUS_KEY,
     queryFn: mirisApi.getStatus,
     enabled,
     staleTime: 0,
