@@ -70,12 +70,12 @@ export function AddSourceRows({
           onPickWindow();
         }}
       />
+      {/* Open at the limit too: there the cloud files are removed that take the channels. */}
       <SourceOptionRow
         state={integrations}
         icon={<Blocks size={16} aria-hidden />}
         title="App integrations"
         subtitle="Share media directly from other apps"
-        isAtLimit={isAtLimit}
         onClick={() => {
           mixpanelService.track(MixpanelEvent.DesktopOpenDAMPanel);
           sharedStore.set(integrationPanelAtom, IntegrationPanel.AppIntegrations);
