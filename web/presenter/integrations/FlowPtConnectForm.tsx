@@ -2,7 +2,12 @@ import { settings } from "../../platform/settings";
 import { useFlowPtCredentialForm } from "../../sources/cloud/connection/useDamCredentialForm";
 import type { ConnectFormProps } from "../../sources/cloud/ProviderPanel";
 import { ProviderIcon } from "../../ui/ProviderIcon";
-import { ConnectInstructions, CredentialField, IntegrationConnectForm } from "./IntegrationConnectForm";
+import {
+  ConnectInstructions,
+  CredentialField,
+  CredentialPageLink,
+  IntegrationConnectForm,
+} from "./IntegrationConnectForm";
 
 export function FlowPtConnectForm({ onConnected }: ConnectFormProps) {
   const { values, setField, isComplete, isConnecting, submit } = useFlowPtCredentialForm(onConnected);
@@ -12,8 +17,9 @@ export function FlowPtConnectForm({ onConnected }: ConnectFormProps) {
       logo={<ProviderIcon provider="flowpt" size={20} />}
       instructions={
         <ConnectInstructions heading="Create integration key">
-          Sign into Flow Production Tracking as an administrator and go to <strong>Add Script</strong> (under
-          Admin → Scripts → Add Script).
+          Sign into Flow Production Tracking as an administrator and go to{" "}
+          <CredentialPageLink damType="flowpt">Add Script</CredentialPageLink> (under Admin → Scripts → Add
+          Script).
         </ConnectInstructions>
       }
       onSubmit={() => void submit()}

@@ -1,7 +1,12 @@
 import { useIconikCredentialForm } from "../../sources/cloud/connection/useDamCredentialForm";
 import type { ConnectFormProps } from "../../sources/cloud/ProviderPanel";
 import { ProviderIcon } from "../../ui/ProviderIcon";
-import { ConnectInstructions, CredentialField, IntegrationConnectForm } from "./IntegrationConnectForm";
+import {
+  ConnectInstructions,
+  CredentialField,
+  CredentialPageLink,
+  IntegrationConnectForm,
+} from "./IntegrationConnectForm";
 
 export function IconikConnectForm({ onConnected }: ConnectFormProps) {
   const { values, setField, isComplete, isConnecting, submit } = useIconikCredentialForm(onConnected);
@@ -14,8 +19,9 @@ export function IconikConnectForm({ onConnected }: ConnectFormProps) {
           heading="Create new application"
           note="Create the token and paste the info below"
         >
-          Sign into Iconik as an administrator and create a <strong>New Application</strong> (under Admin →
-          Settings → Application Tokens).
+          Sign into Iconik as an administrator and create a{" "}
+          <CredentialPageLink damType="iconik">New Application</CredentialPageLink> (under Admin → Settings →
+          Application Tokens).
         </ConnectInstructions>
       }
       onSubmit={() => void submit()}

@@ -1,4 +1,5 @@
 import { type ReactNode, useId } from "react";
+import { openCredentialPage } from "../../sources/cloud/integrations/openCredentialPage";
 import { Button } from "../../ui/Button";
 import { Input } from "../../ui/Input";
 import { Label } from "../../ui/Label";
@@ -54,6 +55,19 @@ export function ConnectInstructions({ heading, note, children }: ConnectInstruct
       <p className="mt-1 text-ink-muted [&_strong]:font-medium [&_strong]:text-ink">{children}</p>
       {note && <p className="mt-2 text-ink-muted">{note}</p>}
     </div>
+  );
+}
+
+/** Named in the instructions: opens the page on which an administrator makes the credentials. */
+export function CredentialPageLink(props: { damType: "iconik" | "flowpt"; children: string }) {
+  return (
+    <button
+      type="button"
+      className="font-medium text-accent hover:underline"
+      onClick={() => void openCredentialPage(props.damType)}
+    >
+      {props.children}
+    </button>
   );
 }
 

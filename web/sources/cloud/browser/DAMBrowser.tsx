@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { memo, type ReactNode, useEffect, useRef, useState } from "react";
 import type { DamItem } from "../../../api/types";
 import { isVideoFileName } from "../../../lib/fileNames";
 import { useAtomValue } from "../../../stores/sharedStore";
@@ -105,46 +105,73 @@ interface DamItemListProps extends DAMBrowserProps {
   onOpen: (item: DamItem) => void;
 }
 
-function DamItemList(props: DamItemListProps) {
-  const { damType, items, displayMode, isInFolder, accountId, preparedFileIds, isQueueFull, onOpen } = props;
+const AVAILABLE: DamFileState = { kind: "available" };
+const PREPARED: DamFileState = { kind: "prepared" };
+const LIVE: DamFileState = { kind: "live" };
+
+function DamItemList({ items, isInFolder, preparedFileIds, onOpen, ...props }: DamItemListProps) {
   const preparing = useAtomValue(preparingFilesAtom);
   const selected = useAtomValue(selectedCloudFileAtom);
-  const isGrid = displayMode === DamDisplayMode.GRID;
-  const [FolderView, FileView] = isGrid ? [DamFolderTile, DamFileTile] : [DamFolderRow, DamFileRow];
+  const isGrid = props.displayMode === DamDisplayMode.GRID;
+  const FolderView = isGrid ? DamFolderTile : DamFolderRow;
 
   function stateOf(id: string): DamFileState {
-    if (selected?.isLive && selected.id === id) return { kind: "live" };
-    if (preparedFileIds.has(id)) return { kind: "prepared" };
+    if (selected?.isLive && selected.id === id) return LIVE;
+    if (preparedFileIds.has(id)) return PREPARED;
     const percent = preparing.get(id);
-    return percent === undefined ? { kind: "available" } : { kind: "preparing", percent };
+    return percent === undefined ? AVAILABLE : { kind: "preparing", percent };
   }
 
   return (
     <div className={isGrid ? "grid grid-cols-2 gap-x-1 gap-y-2" : undefined}>
-      {items.map((item) => {
-        if (!isInFolder || !isFile(item)) return <FolderView key={item.id} item={item} onOpen={onOpen} />;
-        const state = stateOf(item.id);
-        return (
-          <FileView
+      {items.map((item) =>
+        isInFolder && isFile(item) ? (
+          <DamFile
             key={item.id}
             item={item}
-            state={state}
+            state={stateOf(item.id)}
             isSelected={selected?.id === item.id}
-            actions={
-              <DamFileActions
-                name={item.name}
-                state={state}
-                isQueueFull={isQueueFull}
-                onPrepare={() => void prepareCloudFile(damType, item, accountId)}
-                onCancel={() => cancelPreparation(damType, item.id)}
-              />
-            }
+            {...props}
           />
-        );
-      })}
+        ) : (
+          <FolderView key={item.id} item={item} onOpen={onOpen} />
+        ),
+      )}
     </div>
   );
 }
+
+interface DamFileProps extends Omit<DamItemListProps, "items" | "isInFolder" | "preparedFileIds" | "onOpen"> {
+  item: DamItem;
+  state: DamFileState;
+  isSelected: boolean;
+}
+
+/** Of thousands of files, only those whose own state changes are rendered again. */
+const DamFile = memo(function DamFile({
+  damType,
+  accountId,
+  displayMode,
+  isQueueFull,
+  ...file
+}: DamFileProps) {
+  const { item, state } = file;
+  const FileView = displayMode === DamDisplayMode.GRID ? DamFileTile : DamFileRow;
+  return (
+    <FileView
+      {...file}
+      actions={
+        <DamFileActions
+          name={item.name}
+          state={state}
+          isQueueFull={isQueueFull}
+          onPrepare={() => void prepareCloudFile(damType, item, accountId)}
+          onCancel={() => cancelPreparation(damType, item.id)}
+        />
+      }
+    />
+  );
+});
 
 /** Appears late: a quick answer must not flicker. */
 function LoadingNote({ text }: { text: string }) {

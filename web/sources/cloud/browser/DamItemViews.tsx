@@ -1,5 +1,5 @@
 import { Folder } from "lucide-react";
-import { memo, type ReactNode } from "react";
+import type { ReactNode } from "react";
 import type { DamItem } from "../../../api/types";
 import { formatBytes, formatDateSlashed, formatDurationOrEmpty } from "../../../lib/formatters";
 import { FileName } from "../../../ui/FileName";
@@ -24,7 +24,7 @@ interface FolderProps {
   onOpen: (item: DamItem) => void;
 }
 
-export const DamFolderRow = memo(function DamFolderRow({ item, onOpen }: FolderProps) {
+export function DamFolderRow({ item, onOpen }: FolderProps) {
   return (
     <ListRow
       tile={
@@ -38,9 +38,9 @@ export const DamFolderRow = memo(function DamFolderRow({ item, onOpen }: FolderP
       className={ROW}
     />
   );
-});
+}
 
-export const DamFolderTile = memo(function DamFolderTile({ item, onOpen }: FolderProps) {
+export function DamFolderTile({ item, onOpen }: FolderProps) {
   return (
     <button
       type="button"
@@ -61,7 +61,7 @@ export const DamFolderTile = memo(function DamFolderTile({ item, onOpen }: Folde
       </span>
     </button>
   );
-});
+}
 
 interface FileProps {
   item: DamItem;
