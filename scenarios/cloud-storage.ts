@@ -6,7 +6,7 @@ import type { Harness } from "./support/harness";
 import { attendMeeting, openMeeting } from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
 import { playbackBar } from "./support/playbackBar";
-import { expectRestingFrame, frameOnScreen, untilPlaying } from "./support/restingFrame";
+import { expectRestingFrame, frameOnScreen, readStage, untilPlaying } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
 
 const PRESENTER = "mara@example.com";
@@ -82,14 +82,18 @@ export default scenario(
     const bar = playbackBar(viewer);
     const integration = (name: string) => panel.getByRole("button", { name: new RegExp(`^${name}`) });
     const backToList = () => panel.getByRole("button", { name: "App integrations" }).click();
-    const systemBrowser = async () => (await harness.person()).newPage();
 
-    /** Agrees in the system's browser, where nobody is signed in, and follows the link back to the application. */
-    async function allowInBrowser(asked: number): Promise<void> {
-      const browser = await systemBrowser();
-      await browser.goto(
-        await until("the system's browser is asked for", () => desktop.openedExternally[asked]),
-      );
+    /** Opens what the application hands to the system's browser, where nobody is signed in. */
+    async function followLink(press: () => Promise<unknown>): Promise<Page> {
+      const count = desktop.openedExternally.length;
+      await press();
+      const url = await until("the system's browser is asked for", () => desktop.openedExternally[count]);
+      const browser = await (await harness.person()).newPage();
+      await browser.goto(url);
+      return browser;
+    }
+    /** Agrees at the provider, and goes back to the application. */
+    async function allow(browser: Page): Promise<void> {
       await browser.getByRole("button", { name: "Allow" }).click();
       const link = await until("it opens the application", () =>
         browser.locator("iframe").getAttribute("src"),
@@ -101,9 +105,9 @@ export default scenario(
     await button(/^App integrations/).click();
     await integration("Frame.io").waitFor();
     await inBothThemes(harness, page, "list");
-    await integration("Frame.io").click();
+    const consent = await followLink(() => integration("Frame.io").click());
     await panel.getByText("Connecting to Frame.io").waitFor();
-    await allowInBrowser(0);
+    await allow(consent);
     await open("Northlight Pictures", "Features", "The Long Tide");
     await file("Harbour at dawn.mp4").waitFor();
     await inBothThemes(harness, page, "folder");
@@ -111,8 +115,7 @@ export default scenario(
 
     harness.step("Iconik refuses a wrong token, which leaves the form, and then takes the right one");
     await integration("Iconik").click();
-    const tokens = await systemBrowser();
-    await tokens.goto("/api/v1/dam/redirect?dest=iconik_tokens");
+    const tokens = await followLink(() => panel.getByRole("button", { name: "New Application" }).click());
     const credentials = await makeCredentials(tokens);
     const [appId, authToken] = [
       panel.getByLabel("Paste the app ID"),
@@ -154,6 +157,7 @@ export default scenario(
     harness.step("a clip is prepared, presented, and read from the viewer's pixels");
     await prepare("Harbour at dawn.mp4").click();
     await files.getByRole("img", { name: "Already added" }).waitFor();
+    await until("the preview shows it", async () => (await readStage(page))?.frame === HARBOUR_FRAME);
     await console.start();
     await expectRestingFrame({ viewer }, HARBOUR_FRAME);
     await bar.play();
@@ -176,8 +180,7 @@ export default scenario(
     await integration("Frame.io").click();
     await panel.getByText("Your Frame.io session expired.").waitFor();
     await inBothThemes(harness, page, "expired");
-    await panel.getByRole("button", { name: "Reconnect" }).click();
-    await allowInBrowser(1);
+    await allow(await followLink(() => panel.getByRole("button", { name: "Reconnect" }).click()));
     await file("Harbour at dawn.mp4").waitFor();
 
     harness.step("a preparation that fails says why; one that is cancelled leaves nothing behind");
