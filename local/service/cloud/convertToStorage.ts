@@ -49,12 +49,19 @@ export async function convertToStorage(
     if (useDrm) await uploads.encryptConfirmed(asset);
   }
 
+  async function listThumbnails(isFinal = false): Promise<void> {
+    if (useDrm) return;
+    const playlist = thumbnailsPlaylist(plan, await readdir(file("thumbnails")), isFinal);
+    await writeFile(file("thumbnails.m3u8"), playlist);
+  }
+
   let isPlayable = false;
   const segments = words("-hls_segment_type fmp4 -hls_flags temp_file -hls_segment_filename");
   const output = [...segments, file("clear/segment_%d.m4s"), file("clear/stream.m3u8")];
   if (!useDrm) output.push(...thumbnailArgs(plan), file("thumbnails/thumb%d.jpg"));
   await convert(conversion, output, async () => {
     await confirmFinished();
+    await listThumbnails();
     if (isPlayable || confirmed < PLAYABLE_SEGMENTS || confirmed === segmentDurations.length) return;
     isPlayable = true;
     onPlayable();
@@ -63,8 +70,7 @@ export async function convertToStorage(
 
   await confirmFinished();
   if (confirmed < segmentDurations.length) throw new Error("The film ended too early.");
-  if (!useDrm)
-    await writeFile(file("thumbnails.m3u8"), thumbnailsPlaylist(plan, await readdir(file("thumbnails"))));
+  await listThumbnails(true);
   onWhole();
   await uploads.complete(asset, { duration, fileName, fileSize });
 }
@@ -78,7 +84,11 @@ function thumbnailArgs({ rate, framesPerSegment, thumbnailSize }: FilmPlan): str
   );
 }
 
-function thumbnailsPlaylist({ segmentDurations, framesPerSegment, fps }: FilmPlan, names: string[]): string {
+function thumbnailsPlaylist(
+  { segmentDurations, framesPerSegment, fps }: FilmPlan,
+  names: string[],
+  isFinal: boolean,
+): string {
   const segments = segmentDurations.map((duration, index) => ({
     index,
     startTime: (index * framesPerSegment) / fps,
@@ -86,5 +96,5 @@ function thumbnailsPlaylist({ segmentDurations, framesPerSegment, fps }: FilmPla
   }));
   // A short last segment has no middle frame.
   const pictured = segments.filter(({ index }) => names.includes(`thumb${index}.jpg`));
-  return buildThumbnailsPlaylist(pictured, true);
+  return buildThumbnailsPlaylist(pictured, isFinal);
 }
