@@ -1,11 +1,13 @@
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
+import { probeWebglWhenIdle } from "../platform/platform";
 import { meetingDamAssetIdAtom, publisherRoomIdAtom } from "../stores/activityState";
-import { meetingPermissionsAtom, ownPresentingRoomIdAtom } from "../stores/meetingRoomState";
-import { sharedStore, useAtomValue } from "../stores/sharedStore";
+import { meetingPermissionsAtom, ownPresentingRoomIdAtom, stageStateAtom } from "../stores/meetingRoomState";
+import { atom, sharedStore, useAtomValue } from "../stores/sharedStore";
 import { usePublisherReadyFailedHandler } from "../streaming/seat/publisherReadyFailed";
 import { LoadingView } from "../ui/LoadingView";
 import { RenderLater } from "../ui/RenderLater";
 import { useInternetStatus } from "../ui/useInternetStatus";
+import { useStartWait } from "../ui/useStartWait";
 import { useDrawingControls } from "./annotations/useDrawingControls";
 import { PlaybackGrantedDialog } from "./controlRequests/PlaybackGrantedDialog";
 import { usePlaybackControlRequests } from "./controlRequests/usePlaybackControlRequests";
@@ -32,12 +34,16 @@ const stopPresenting = async () => {
   await streaming.stopStreaming("seat-released");
 };
 
+const isStageLoadingAtom = atom((get) => (get(stageStateAtom)?.state ?? "loading") === "loading");
+
 const loadStrip = () => import("./strip/ThumbnailStrip");
 
 export function MeetingRoom({ meetingId }: { meetingId: string }) {
   const { isGuest, userName } = useMeetingIdentity();
   useResetViewerVolume();
   useWebrtcPlaybackStateListener(meetingId);
+  // A protected stream can't start without the result, and the page is idle until the list of streams comes.
+  useEffect(probeWebglWhenIdle, []);
   const room = useMeetingRoomConnections(meetingId, userName);
   const { activeClient, activeStream, cleanupAllClients, connectAgain } = room;
   useNetworkQuality(activeClient);
@@ -65,7 +71,9 @@ export function MeetingRoom({ meetingId }: { meetingId: string }) {
   const drawing = useDrawingControls(meetingId);
   const selectStream = useSelectActiveStream(meetingId);
   const hasStrip = useAtomValue(meetingPermissionsAtom).canPinStream && room.streams.length > 0;
-  const ThumbnailStrip = useOnDemand(loadStrip, hasStrip)?.ThumbnailStrip;
+  const isStageLoading = useAtomValue(isStageLoadingAtom) && room.streams.length > 0;
+  const hasStageStarted = useStartWait(!room.isLoading && !isStageLoading, !room.isLoading);
+  const ThumbnailStrip = useOnDemand(loadStrip, hasStrip && hasStageStarted)?.ThumbnailStrip;
 
   if (room.isLoading || isLoggingOut) return <LoadingView />;
   if (room.error) return <ConnectionErrorScreen />;
@@ -82,40 +90,42 @@ export function MeetingRoom({ meetingId }: { meetingId: string }) {
         strokeColor={drawing.color}
         ref={videoPlayerRef}
       />
-      <RenderLater>
-        {ThumbnailStrip && hasStrip && !drawing.isDrawing && (
-          <ThumbnailStrip
+      {hasStageStarted && (
+        <RenderLater>
+          {ThumbnailStrip && hasStrip && !drawing.isDrawing && (
+            <ThumbnailStrip
+              meetingId={meetingId}
+              streams={room.streams}
+              clients={room.clients}
+              watermarks={room.watermarks}
+              showOverlay={showOverlay}
+              onSelect={selectStream}
+            />
+          )}
+          <MeetingRoomToolbar
             meetingId={meetingId}
-            streams={room.streams}
-            clients={room.clients}
-            watermarks={room.watermarks}
             showOverlay={showOverlay}
-            onSelect={selectStream}
+            activeClient={activeClient}
+            videoPlayerRef={videoPlayerRef}
+            lacksPlaybackControl={lacksPlaybackControl}
+            canAskForPlaybackControl={canAskForPlaybackControl}
+            playbackRequestState={requestState}
+            onRequestPlaybackControl={isGuest ? undefined : requestControl}
+            onDecidePlaybackRequest={decide}
+            drawing={drawing}
+            activePanel={activePanel}
+            setActivePanel={setActivePanel}
+            setMenuOpen={setMenuOpen}
+            onLogout={handleLogout}
           />
-        )}
-        <MeetingRoomToolbar
-          meetingId={meetingId}
-          showOverlay={showOverlay}
-          activeClient={activeClient}
-          videoPlayerRef={videoPlayerRef}
-          lacksPlaybackControl={lacksPlaybackControl}
-          canAskForPlaybackControl={canAskForPlaybackControl}
-          playbackRequestState={requestState}
-          onRequestPlaybackControl={isGuest ? undefined : requestControl}
-          onDecidePlaybackRequest={decide}
-          drawing={drawing}
-          activePanel={activePanel}
-          setActivePanel={setActivePanel}
-          setMenuOpen={setMenuOpen}
-          onLogout={handleLogout}
-        />
-        <PlaybackActivityFeed
-          meetingId={meetingId}
-          activeClient={activeClient}
-          showOverlay={showOverlay}
-          isAdmin={isAdmin}
-        />
-      </RenderLater>
+          <PlaybackActivityFeed
+            meetingId={meetingId}
+            activeClient={activeClient}
+            showOverlay={showOverlay}
+            isAdmin={isAdmin}
+          />
+        </RenderLater>
+      )}
       {isAdminPromotedDialogOpen && <AdminPromotedDialog onDismiss={dismissAdminPromotedDialog} />}
       <PlaybackGrantedDialog activeRoomId={activeStream?.roomId} />
       {isGuest && <GuestWelcomeDialog meetingId={meetingId} />}

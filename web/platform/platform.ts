@@ -152,6 +152,11 @@ export function isWebglUnavailable(): boolean {
   return webglUnavailable;
 }
 
+/** The probe opens a graphics context, which can take longer than a view's first frame. */
+export function probeWebglWhenIdle(): void {
+  (window.requestIdleCallback ?? setTimeout)(() => isWebglUnavailable());
+}
+
 export function getDeviceType(): DeviceType {
   const agent = userAgent().toLowerCase();
   if (/iphone|ipod|android.*mobile|windows phone|blackberry|bb10|opera mini|iemobile/.test(agent)) {

@@ -16,7 +16,9 @@ import {
 import { useProgressiveSeek } from "../stores/progressiveSeek";
 import { DamType } from "../stores/vocabulary";
 import { mergeClassNames } from "../ui/mergeClassNames";
+import { RenderLater } from "../ui/RenderLater";
 import { StageNotice } from "../ui/StageNotice";
+import { useStartWait } from "../ui/useStartWait";
 import { useScreenshareAudio } from "./audioBridge/useScreenshareAudio";
 import { isSnapCoverArmed, useSnapCover } from "./controls/pause/snapCover";
 import { useDamPlayerResume } from "./controls/pause/useDamPlayerResume";
@@ -69,6 +71,7 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
     [client],
   );
   const { shown, error } = state;
+  const hasStarted = useStartWait(shown || error !== null);
 
   const data = useDAMStreamData(client);
   const manifestUrl = useDAMClientValue(client, (current) => current.getStream()?.manifestUrl);
@@ -183,14 +186,16 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
         />
       )}
       {state.frameBanner && <SafariMeetUnsupported />}
-      {data.damType !== DamType.MEDIAMTX && (
-        <DAMStreamController
-          videoRef={videoRef}
-          client={client}
-          controller={controller}
-          readOnly={controllerReadOnly}
-          isHidden={!showOverlay}
-        />
+      {data.damType !== DamType.MEDIAMTX && hasStarted && (
+        <RenderLater>
+          <DAMStreamController
+            videoRef={videoRef}
+            client={client}
+            controller={controller}
+            readOnly={controllerReadOnly}
+            isHidden={!showOverlay}
+          />
+        </RenderLater>
       )}
     </div>
   );

@@ -3,7 +3,7 @@ import { createBrowserRouter } from "react-router";
 import { mixpanelService } from "../analytics/service";
 import { bootLoader } from "../platform/bootLoader";
 import { startCrashReports } from "../platform/crashReports";
-import { isWebglUnavailable } from "../platform/platform";
+import { probeWebglWhenIdle } from "../platform/platform";
 import { settings } from "../platform/settings";
 import { applyTheme, readStoredTheme } from "../stores/themeState";
 import "../ui/theme.css";
@@ -22,5 +22,4 @@ if (!root) throw new Error("The page has no element to mount in");
 createRoot(root).render(<App router={router} />);
 void mixpanelService.init(settings.analyticsToken);
 
-// The probe opens a graphics context, which can take longer than the first view.
-void bootLoader.settled.then(() => (window.requestIdleCallback ?? setTimeout)(() => isWebglUnavailable()));
+void bootLoader.settled.then(probeWebglWhenIdle);

@@ -55,6 +55,7 @@ function meeting(damMetadata = file("a")) {
     removeStream: (...call) => seen.removed.push(call),
     setActiveRoomId() {},
     authorize() {},
+    prefetch() {},
     onClientChanged() {},
     tracker: new StaleSourceTracker({
       report: (report) => seen.reports.push(report),

@@ -32,6 +32,8 @@ export interface BufferedConnectionDeps {
   setActiveRoomId(roomId: string): void;
   /** Makes the scope the active one, and gets the media cookie for the URL. */
   authorize(scope: PlaybackScope, manifestUrl: string | undefined): void;
+  /** Begins to load the client's file; its player follows once it has rendered. */
+  prefetch(client: DAMClient): void;
   /** The client was made or removed, or its source changed. */
   onClientChanged(): void;
   tracker: StaleSourceTracker;
@@ -224,6 +226,7 @@ export class BufferedConnection {
     this.failures.delete(roomId);
     // Now, so that the cookie arrives while the player's code is still loading.
     this.authorize(this.room);
+    if (this.room.follower) this.deps.prefetch(this.room.client);
     this.watchRecord();
     const anchoredAsset = this.anchoredAssets.get(roomId);
     if (anchoredAsset) this.room.follower?.refreshIfFairplayPending(anchoredAsset);

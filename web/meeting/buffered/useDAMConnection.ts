@@ -1,7 +1,9 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { ensurePlaybackCookie, setActivePlaybackScope } from "../../api/playbackAuth";
 import { getDeviceType, getOperatingSystem } from "../../platform/platform";
+import { prefetchHlsSource } from "../../playback/player/loader/hlsLoader";
 import { type DAMClient, onSourceGone } from "../../playback/sync/damClient";
+import { positionFromRecord } from "../../playback/sync/extrapolation";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import {
   activeDamAssetIdAtom,
@@ -21,6 +23,7 @@ import { meetingRoomStreams } from "../state/meetingRoomStreams";
 import { onRoomEvent } from "../streams/roomEvents";
 import { streamsAtom } from "../streams/streamsState";
 import { BufferedConnection, type BufferedConnectionDeps, type BufferedTarget } from "./bufferedConnection";
+import { loadPlayer } from "./loadPlayer";
 import { sharedStaleSourceTracker } from "./staleSourceTracker";
 
 type DAMConnectionInput = Pick<JanusConnectionInput, "watchStream" | "displayName"> &
@@ -44,13 +47,26 @@ export function useDAMConnection(input: DAMConnectionInput) {
   const connection = useMemo(() => {
     const created: BufferedConnection = new BufferedConnection({
       meetingId,
-      watch: (roomId) =>
-        latest.current.watchStream(roomId, latest.current.displayName, getDeviceType(), getOperatingSystem()),
+      watch(roomId) {
+        const { watchStream, displayName } = latest.current;
+        const answer = watchStream(roomId, displayName, getDeviceType(), getOperatingSystem());
+        // The stage asks for the player too, but only after rendering. There a failure is reported.
+        loadPlayer().catch(() => {});
+        return answer;
+      },
       removeStream: (roomId, options) => latest.current.removeStream(roomId, options),
       setActiveRoomId: meetingRoomStreams.setActiveRoomId,
       authorize(scope, targetUrl) {
         setActivePlaybackScope(scope);
         void ensurePlaybackCookie({ targetUrl });
+      },
+      prefetch(client) {
+        const url = client.getStream()?.manifestUrl;
+        if (!url) return;
+        void ensurePlaybackCookie({ targetUrl: url }).then(() => {
+          const isWanted = client.getStream()?.manifestUrl === url;
+          if (isWanted) prefetchHlsSource(url, positionFromRecord(null, client).position === 0);
+        });
       },
       onClientChanged() {
         setClient(created.client);

@@ -5,6 +5,7 @@ import type { DAMClient } from "../../../playback/sync/damClient";
 import { damPlaybackStateAtom } from "../../../playback/sync/playbackState";
 import { useAtomValue } from "../../../stores/sharedStore";
 import { DamType } from "../../../stores/vocabulary";
+import { loadPlayer } from "../../buffered/loadPlayer";
 import type { StageSource, StageSourceInput } from "../stageSource";
 import { useOnDemand } from "../useOnDemand";
 import { useStreamRecord } from "../useStreamRecord";
@@ -12,8 +13,6 @@ import { fileWatchedPicture } from "./fileWatchedPicture";
 import { useFramesStalled } from "./useFramesStalled";
 
 const SCREENSHARE_COVER_DELAY_MS = 2500;
-
-const loadPlayer = () => import("../../../playback/DAMVideoPlayer");
 
 /** A buffered file or screenshare, which this page plays itself. */
 export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import type { LoaderConfiguration, LoaderContext } from "hls.js";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { abortAllHlsLoads, HlsLoader, registerAudioBridgeSink } from "./hlsLoader";
+import { abortAllHlsLoads, HlsLoader, prefetchHlsSource, registerAudioBridgeSink } from "./hlsLoader";
 
 let requests: string[];
 let respond: (init: RequestInit) => Response | Promise<Response>;
@@ -51,6 +51,16 @@ test("a master playlist prefetches the first files, which later loaders take ove
   await load(`${base}master.m3u8`);
   await load("/dam/ada/other/hls/clear/master.m3u8", 30);
   expect(requests.join()).not.toContain("segment_0");
+});
+
+test("a player that is set up later takes over the whole start of its file", async () => {
+  const base = "/dam/ada/early/hls/clear/";
+  prefetchHlsSource(`${base}master.m3u8`, true);
+  expect(requests.splice(0)).toHaveLength(4);
+  for (const name of ["master.m3u8", "stream.m3u8", "init.mp4", "segment_0.m4s"]) {
+    expect((await load(base + name)).outcomes).toEqual(["loaded"]);
+  }
+  expect(requests).toEqual([]);
 });
 
 test("a refused segment is requested once more past the cache", async () => {

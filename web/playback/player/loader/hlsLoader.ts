@@ -104,12 +104,12 @@ export class HlsLoader implements Loader<LoaderContext> {
     const isSegment = SEGMENT.test(url);
     const isPlaylist = PLAYLIST.test(url);
     const range = rangeHeader(context);
-    const prefetch = range ? undefined : takePrefetch(url);
-    if (prefetch) {
-      signal.addEventListener("abort", () => prefetch.controller.abort());
-      stats.loading.start = prefetch.startedAt;
+    const prefetched = range ? undefined : takePrefetch(url);
+    if (prefetched) {
+      signal.addEventListener("abort", () => prefetched.controller.abort());
+      stats.loading.start = prefetched.startedAt;
     }
-    const pending = prefetch?.response ?? request(url, isSegment ? "default" : "no-cache", signal, range);
+    const pending = prefetched?.response ?? request(url, isSegment ? "default" : "no-cache", signal, range);
     if (isPlaylist) prefetchHlsStartup(url, this.startsAtBeginning);
 
     let response = await pending;
@@ -158,13 +158,20 @@ export function abortAllHlsLoads(): void {
   prefetches.clear();
 }
 
+/** Requests a file's master playlist while its player is still being set up. The media cookie must be there. */
+export function prefetchHlsSource(url: string, startsAtBeginning: boolean): void {
+  if (!PLAYLIST.test(url)) return;
+  prefetchHlsStartup(url, startsAtBeginning);
+  prefetch(url);
+}
+
 /** Requests an unencrypted file's first files together with its master playlist, which saves three round trips. */
 function prefetchHlsStartup(url: string, startsAtBeginning: boolean): void {
   const base = CLEAR_MASTER.exec(url)?.[1];
   if (!base) return;
-  for (const [prefetchedUrl, prefetch] of prefetches) {
-    if (prefetchedUrl.startsWith(base) && !isExpired(prefetch)) continue;
-    prefetch.controller.abort();
+  for (const [prefetchedUrl, held] of prefetches) {
+    if (prefetchedUrl.startsWith(base) && !isExpired(held)) continue;
+    held.controller.abort();
     prefetches.delete(prefetchedUrl);
   }
   const names = ["stream.m3u8", "init.mp4"];
@@ -172,23 +179,25 @@ function prefetchHlsStartup(url: string, startsAtBeginning: boolean): void {
     firstSegmentPrefetchedFor = base;
     names.push("segment_0.m4s");
   }
-  for (const fileUrl of names.map((name) => base + name)) {
-    if (prefetches.has(fileUrl)) continue;
-    const controller = new AbortController();
-    const response = request(fileUrl, PLAYLIST.test(fileUrl) ? "no-cache" : "default", controller.signal);
-    // The loader that takes the prefetch reports its failure.
-    response.catch(() => {});
-    prefetches.set(fileUrl, { response, controller, startedAt: performance.now() });
-  }
+  for (const name of names) prefetch(base + name);
+}
+
+function prefetch(url: string): void {
+  if (prefetches.has(url)) return;
+  const controller = new AbortController();
+  const response = request(url, PLAYLIST.test(url) ? "no-cache" : "default", controller.signal);
+  // The loader that takes the prefetch reports its failure.
+  response.catch(() => {});
+  prefetches.set(url, { response, controller, startedAt: performance.now() });
 }
 
 const isExpired = ({ startedAt }: Prefetch) => performance.now() - startedAt > PREFETCH_LIFETIME_MS;
 
 function takePrefetch(url: string): Prefetch | undefined {
-  const prefetch = prefetches.get(url);
+  const held = prefetches.get(url);
   prefetches.delete(url);
-  if (!prefetch || !isExpired(prefetch)) return prefetch;
-  prefetch.controller.abort();
+  if (!held || !isExpired(held)) return held;
+  held.controller.abort();
   return undefined;
 }
 
