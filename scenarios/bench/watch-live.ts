@@ -12,7 +12,8 @@ const MEETING = "bench";
 const CROWDED_MEETING = "bench-crowd";
 const PRESENTER = "iris@example.com";
 const VIEWER = "noel@example.com";
-const ROUNDS = 12;
+/** A single start depends on when the next key frame comes, so only the median of many is steady. */
+const ROUNDS = 31;
 const RECEIVER_BUFFER_MS = 500;
 const CROWD = 20;
 const CROWD_SECONDS = 10;
@@ -66,10 +67,17 @@ async function compareWithBarePage(harness: Harness): Promise<Figure[]> {
 
   const ours: number[] = [];
   const bare: number[] = [];
+  const turns = [
+    async () => ours.push(await timeFromListToPicture(page)),
+    async () => {
+      await plain.goto("/version.json");
+      bare.push(await plain.evaluate(watchBarely, address));
+    },
+  ];
   for (let round = 0; round < ROUNDS; round++) {
-    ours.push(await timeFromListToPicture(page));
-    await plain.goto("/version.json");
-    bare.push(await plain.evaluate(watchBarely, address));
+    for (const measure of turns) await measure();
+    // Whoever comes second may gain from what the first has warmed up.
+    turns.reverse();
   }
 
   // The receiver fills its buffer during the first seconds.
@@ -80,14 +88,14 @@ async function compareWithBarePage(harness: Harness): Promise<Figure[]> {
     return plainAt === undefined ? [] : [at - plainAt];
   });
   presenter.leave();
-  const [app, least] = [Math.min(...ours), Math.min(...bare)];
+  const [app, least] = [median(ours), median(bare)];
   return [
     {
       what: "stream list to first picture, against a bare page",
       value: app / least,
       unit: "times",
-      atMost: 1.5,
-      from: `fastest of ${ROUNDS}: ${app.toFixed(0)} ms, ${least.toFixed(0)} ms`,
+      atMost: 1.3,
+      from: `median of ${ROUNDS}: ${app.toFixed(0)} ms, ${least.toFixed(0)} ms`,
     },
     {
       what: "picture later than on a bare page",

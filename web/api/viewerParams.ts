@@ -1,5 +1,6 @@
 const SIGNATURE_PARAMS = ["X-Amz-Signature", "X-Amz-Credential", "Signature", "Key-Pair-Id", "Policy"];
 const SIGNED_OR_CARRIED = [...SIGNATURE_PARAMS, "tsvv", "tsvr"];
+const ROOM_COOKIE_SECONDS = 86_400;
 
 let viewerId: string | null = null;
 let viewerRoomId: string | null = null;
@@ -10,6 +11,14 @@ export function setViewerIdParam(id: string | null | undefined): void {
 
 export function setViewerRoomParam(id: string | null | undefined): void {
   viewerRoomId = id || null;
+}
+
+/** Tells the service's media servers for which room the following requests are made. */
+export function announceRoom(roomId: string): void {
+  const secure = window.location.protocol === "https:" ? "; secure" : "";
+  // biome-ignore lint/suspicious/noDocumentCookie: the Cookie Store API is asynchronous, and missing in older Safari
+  document.cookie = `x-room-id=${encodeURIComponent(roomId)}; path=/; samesite=lax; max-age=${ROOM_COOKIE_SECONDS}${secure}`;
+  setViewerRoomParam(roomId);
 }
 
 /** Media of the service, except URLs whose signature would break with another parameter. */

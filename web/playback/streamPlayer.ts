@@ -6,7 +6,7 @@ import {
   ensurePlaybackCookie,
   setActivePlaybackScope,
 } from "../api/playbackAuth";
-import { setViewerRoomParam, withCacheMarker, withViewerParams } from "../api/viewerParams";
+import { announceRoom, withCacheMarker, withViewerParams } from "../api/viewerParams";
 import type { HlsLevelFacts } from "../media/info/receivedMedia";
 import { hasWebKitMediaKeys, isFramed, isManagedMediaSourceOnly } from "../platform/platform";
 import { reportedPath } from "../platform/redactUrl";
@@ -35,7 +35,6 @@ const END_MARGIN_SECONDS = 0.25;
 const START_HOLE_SECONDS = 0.05;
 const SLOW_START_MS = 10_000;
 const EMPTY_RECREATION_RETRY_MS = 3000;
-const ROOM_COOKIE_SECONDS = 86_400;
 
 export interface StreamPlayerState {
   /** Changes with every new or re-attached hls.js instance. */
@@ -447,14 +446,6 @@ export class StreamPlayer {
       playbackMode: mode,
     };
   }
-}
-
-/** Tells the service's media servers for which room the following requests are made. */
-function announceRoom(roomId: string): void {
-  const secure = window.location.protocol === "https:" ? "; secure" : "";
-  // biome-ignore lint/suspicious/noDocumentCookie: the Cookie Store API is asynchronous, and missing in older Safari
-  document.cookie = `x-room-id=${encodeURIComponent(roomId)}; path=/; samesite=lax; max-age=${ROOM_COOKIE_SECONDS}${secure}`;
-  setViewerRoomParam(roomId);
 }
 
 /** Returns `position`, or the start of the buffered media when that lies after it. */

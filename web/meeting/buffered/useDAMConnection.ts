@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { ensurePlaybackCookie, setActivePlaybackScope } from "../../api/playbackAuth";
+import { announceRoom } from "../../api/viewerParams";
 import { getDeviceType, getOperatingSystem } from "../../platform/platform";
 import { prefetchHlsSource } from "../../playback/player/loader/hlsLoader";
 import { type DAMClient, onSourceGone } from "../../playback/sync/damClient";
@@ -64,8 +65,9 @@ export function useDAMConnection(input: DAMConnectionInput) {
         const url = client.getStream()?.manifestUrl;
         if (!url) return;
         void ensurePlaybackCookie({ targetUrl: url }).then(() => {
-          const isWanted = client.getStream()?.manifestUrl === url;
-          if (isWanted) prefetchHlsSource(url, positionFromRecord(null, client).position === 0);
+          if (client.getStream()?.manifestUrl !== url) return;
+          announceRoom(client.roomId);
+          prefetchHlsSource(url, positionFromRecord(null, client).position === 0);
         });
       },
       onClientChanged() {
