@@ -5,6 +5,7 @@ import { Button } from "../../ui/Button";
 import { DrmBadge } from "../../ui/DrmBadge";
 import { FileName } from "../../ui/FileName";
 import { IconButton } from "../../ui/IconButton";
+import { InfoTooltip } from "../../ui/InfoTooltip";
 import { ListRow, ListTile } from "../../ui/ListRow";
 import { LockGlyph } from "../../ui/LockGlyph";
 import { mergeClassNames } from "../../ui/mergeClassNames";
@@ -122,6 +123,10 @@ function SecondLine({ item, retryable }: { item: ReadyItem; retryable: boolean }
           {part}
         </span>
       ))}
+      {/* A row that can be chosen is a button, which holds no other. */}
+      {kind === "state" && item.stepPhase === "converting" && !item.selectable && (
+        <InfoTooltip title="Some video formats require additional processing before buffering" />
+      )}
       {kind !== "failure" && item.isDrm && <DrmBadge />}
       {kind === "state" && item.warning && <ColourWarningBadge detail={item.warning} />}
       {kind === "state" && item.status === "ready" && item.keyframeGapSec && hasKeyframeWarning(item) && (
