@@ -35,7 +35,7 @@ export const channelFileRowsAtom = atom((get): ChannelFileRow[] => {
   return get(mediaPackageQueueAtom).flatMap((entry) => {
     const item = mediaPackageToReadyItem(entry, context);
     const isCurrent = shown.includes(item.id);
-    const isMismatched = isDrmOn && !isCurrent && !item.isDrm;
+    const isMismatched = isDrmOn && !isCurrent && !item.isDrm && item.status !== "failed";
     if (isMismatched && get(drmEnforcedAtom)) return [];
     const blocked = isMismatched && { selectable: false, disabledReason: TURN_OFF_DRM_TEXT };
     return {

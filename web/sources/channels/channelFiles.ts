@@ -115,10 +115,11 @@ export async function retryChannelFile(row: ReadyItem): Promise<void> {
   if (await removeMediaPackageItem(item.id)) await addMediaPackageFiles([item.file]);
 }
 
-/** Withdraws what was to be buffered without protection, once that is asked for. */
+/** Withdraws what was to be buffered without protection, once that is asked for. What is presented stays. */
 export function removeUnprotectedChannelWork(): void {
+  const presented = sharedStore.get(activeDamAssetIdAtom);
   const isUnprotected = ({ status, channelId }: MediaPackageItem) =>
     (status === "claiming" || status === "queued" || status === "ingesting") &&
-    !(channelId && isDrmMediaPackageAsset(channelId));
+    !(channelId && (isDrmMediaPackageAsset(channelId) || channelId === presented));
   for (const { id } of getMediaPackageQueue().filter(isUnprotected)) void removeMediaPackageItem(id);
 }
