@@ -134,14 +134,14 @@ export default scenario("channel-files", async (harness) => {
   assert.equal(await row(first).count(), 0);
 
   harness.step("a change of the buffer mode leaves no unfinished channel and no worker");
+  const countFfmpegWorkers = () => page.workers().filter((one) => one.url().includes("/ffmpeg/")).length;
   await console.addFiles(first);
   await row(first).filter({ hasText: "Buffering: 20%" }).waitFor();
+  assert.equal(countFfmpegWorkers(), 2);
   await console.setBuffering("Buffer with S3");
   await holdsChannels(4);
-  await until(
-    "no FFmpeg worker is left",
-    () => !page.workers().some((one) => one.url().includes("/ffmpeg/")),
-  );
+  // The console keeps one instance ready for uploads.
+  await until("the channel's FFmpeg worker has ended", () => countFfmpegWorkers() <= 1);
   await control.stopFailingBucket();
 
   harness.step("a protected channel that arms late plays with a license");

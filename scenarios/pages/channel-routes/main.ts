@@ -23,7 +23,13 @@ async function bufferPickedFile({ isDrm = false, sizeThreshold }: RouteOptions) 
     file,
     sink,
     { onDegraded },
-    { sizeThreshold, originSegmentSeconds: segmentDurationSeconds, padTail: !isDrm, encryptedEgress: isDrm },
+    {
+      thumbnailMode: "poster",
+      sizeThreshold,
+      originSegmentSeconds: segmentDurationSeconds,
+      padTail: !isDrm,
+      encryptedEgress: isDrm,
+    },
   );
   await mediaPackageApi.markChannelReady(channelId, firstSegmentEpochMs);
   return { ...(await mediaPackageApi.getChannel(channelId)), mode, degraded };
