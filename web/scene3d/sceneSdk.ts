@@ -122,9 +122,9 @@ export class StreamNode extends Object3D<StreamEvents> {
     };
   }
 
-  /** Brings the invisible parts up to date after the node was moved. */
+  /** Brings the node and its invisible parts up to date after it, or what holds it, was moved. */
   _update(): void {
-    this.updateWorldMatrix(false, true);
+    this.updateWorldMatrix(true, true);
   }
 }
 
