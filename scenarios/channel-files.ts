@@ -81,9 +81,9 @@ export default scenario("channel-files", async (harness) => {
   await expectRestingFrame(viewers, Math.floor(anchorPos * FPS + 0.01));
 
   harness.step("the channel is sealed while they play, and they reach the last frame without a reload");
-  await bar.seek(9);
+  await bar.seek(4);
   await bar.play();
-  await untilPlaying(viewers, (frame) => frame > 9 * FPS);
+  await untilPlaying(viewers, (frame) => frame > 4 * FPS);
   await control.stopFailingBucket();
   await until("the channel is complete", async () => (await listChannels())[0]?.status === "ready");
   await expectRestingFrame(viewers, REEL_SECONDS * FPS - 1);

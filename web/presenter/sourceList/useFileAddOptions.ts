@@ -1,4 +1,3 @@
-import { addMediaPackageFiles } from "../../ingest/channel/queue/mediaPackageQueue";
 import { isChannelModeAtom } from "../../sources/channels/channelFiles";
 import { isDuplicateLocalFile } from "../../sources/files/localFileRows";
 import type { LocalFileSelectOptions } from "../../sources/files/useLocalFileSelect";
@@ -8,11 +7,8 @@ const INTO_STORAGE: LocalFileSelectOptions = {
   source: "present_panel_inline",
   isDuplicateFile: isDuplicateLocalFile,
 };
-/** The queue itself refuses duplicates and what no longer fits. */
-const INTO_CHANNELS: LocalFileSelectOptions = {
-  source: "present_panel_mp",
-  onFilesSelected: (files) => void addMediaPackageFiles(files),
-};
+/** The channels' queue refuses duplicates itself. */
+const INTO_CHANNELS: LocalFileSelectOptions = { source: "present_panel_mp" };
 
 /** Where picked and dropped files go in the present buffer mode. */
 export const useFileAddOptions = (): LocalFileSelectOptions =>

@@ -1,10 +1,12 @@
 import { useRef, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
+import { addMediaPackageFiles } from "../../ingest/channel/queue/mediaPackageQueue";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { ACCEPTED_VIDEO_TYPES, isVideoFileName } from "../../lib/fileNames";
 import { desktopBridge } from "../../platform/desktopBridge";
-import { nextFileBufferModeAtom } from "../../policy/bufferState";
+import { FileBufferMode } from "../../policy/bufferModes";
+import { fileBufferModeAtom, nextFileBufferModeAtom } from "../../policy/bufferState";
 import { shouldStreamViaWebRTC } from "../../policy/fileOption";
 import { drmActiveAtom } from "../../policy/securityState";
 import { isJanusPublishingAtom } from "../../stores/activityState";
@@ -96,6 +98,8 @@ export async function addLocalFiles(chosen: readonly File[], options: LocalFileS
   const [first] = files;
   if (!first) return;
   if (options.onFilesSelected) return options.onFilesSelected(files, pathOf(first));
+  // Nothing may be stored in this mode. The channels' queue shows its own messages.
+  if (sharedStore.get(fileBufferModeAtom) === FileBufferMode.MEDIAPACKAGE) return addMediaPackageFiles(files);
   try {
     const paths = files.map(pathOf);
     for (const [index, file] of files.entries()) await queueFile(file, paths[index]);

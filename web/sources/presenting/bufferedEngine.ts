@@ -6,6 +6,7 @@ import { isBufferedLiveAtom } from "../../streaming/store/liveState";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
+import { isSelectedChannelReadyAtom } from "../channels/selectedChannelGate";
 import type { PresentEngine } from "./presentEngine";
 
 /** The upload of the selected file, while its copy at the service is incomplete. */
@@ -17,7 +18,7 @@ const selectedUploadAtom = atom((get) => {
 /** The selected file waits for its first segments. */
 export const isSelectionBufferingAtom = atom((get) => {
   const status = get(selectedUploadAtom)?.status;
-  return status === "queued" || status === "uploading";
+  return status === "queued" || status === "uploading" || !get(isSelectedChannelReadyAtom);
 });
 
 /** Files that viewers load from storage. */

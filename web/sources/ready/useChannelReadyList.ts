@@ -10,6 +10,7 @@ import {
   selectChannelFile,
 } from "../channels/channelFiles";
 import { type CloudProbeState, useCloudPlaybackProbe } from "../channels/cloudPlaybackProbe";
+import { useSelectedChannelProbe } from "../channels/selectedChannelGate";
 import { useMediaPackageChannelRefresh } from "../channels/useMediaPackageChannelRefresh";
 import { mediaPackageToReadyItem } from "../rows/readyItems";
 import type { ReadyList } from "./readyList";
@@ -30,6 +31,7 @@ const inFlightDrmChannelIdAtom = atom(
 /** Files that are buffered into MediaPackage channels. */
 export function useChannelReadyList(): ReadyList & InFlightDrm {
   useMediaPackageChannelRefresh(true);
+  useSelectedChannelProbe();
   const queue = useAtomValue(mediaPackageQueueAtom);
   const context = useAtomValue(mediaPackageRowContextAtom);
   const inFlightDrmChannelId = useAtomValue(inFlightDrmChannelIdAtom);
