@@ -96,3 +96,10 @@ export function initials(text?: string | null, count = 1): string {
     .map((word) => (Array.from(word)[0] ?? "").toUpperCase())
     .join("");
 }
+
+/** A media time as "hh:mm:ss.mmm". */
+export function formatMediaTimecode(seconds: number): string {
+  const ms = Math.max(0, Math.round(seconds * 1000));
+  const pad = (value: number, length = 2) => String(Math.floor(value)).padStart(length, "0");
+  return `${pad(ms / 3_600_000)}:${pad((ms / 60_000) % 60)}:${pad((ms / 1000) % 60)}.${pad(ms % 1000, 3)}`;
+}

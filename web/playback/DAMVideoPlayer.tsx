@@ -23,6 +23,7 @@ import { useScreenshareAudio } from "./audioBridge/useScreenshareAudio";
 import { isSnapCoverArmed, useSnapCover } from "./controls/pause/snapCover";
 import { useDamPlayerResume } from "./controls/pause/useDamPlayerResume";
 import { DAMStreamController } from "./controls/seekBar/DAMStreamController";
+import type { SeekBarProps } from "./controls/seekBar/SeekBar";
 import { useDamLiveRuntime } from "./engine/useDamLiveRuntime";
 import { useUploadCompleteHandler } from "./engine/useUploadCompleteHandler";
 import { blocksProtectedPlayback, protectedScreenshareBanner } from "./player/drm/keySystems";
@@ -47,6 +48,7 @@ interface DAMVideoPlayerProps {
   /** Shows the seek bar of a file. */
   showOverlay?: boolean;
   controllerReadOnly?: boolean;
+  renderMarkers?: SeekBarProps["renderMarkers"];
   onVideoHasData(): void;
   onBufferingChange?(isBuffering: boolean): void;
   onPlaybackFailedChange?(hasFailed: boolean): void;
@@ -194,6 +196,7 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
             controller={controller}
             readOnly={controllerReadOnly}
             isHidden={!showOverlay}
+            renderMarkers={props.renderMarkers}
           />
         </RenderLater>
       )}

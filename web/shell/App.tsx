@@ -1,9 +1,11 @@
-import { lazy, Suspense, useEffect } from "react";
+import { lazy, Suspense, useEffect, useState } from "react";
 import type { createBrowserRouter } from "react-router";
 import { RouterProvider } from "react-router/dom";
 import { bootLoader } from "../platform/bootLoader";
 import { desktopBridge } from "../platform/desktopBridge";
 import { detectPlatform, Platform } from "../platform/platform";
+import { isPublishingAtom } from "../stores/activityState";
+import { useAtomValue } from "../stores/sharedStore";
 import { AppToastContainer } from "../ui/AppToastContainer";
 import { QueryProvider } from "./QueryProvider";
 import { useNewBuildReload } from "./useNewBuildReload";
@@ -13,6 +15,8 @@ import { useWorkspaceUpdatedListener } from "./useWorkspaceUpdatedListener";
 const DesktopShellSync = lazy(() =>
   bootLoader.gone.then(() => import("../streaming/desktop/DesktopShellSync")),
 );
+/** Only a page that presents exchanges notes with review tools; its viewers never load this. */
+const PresenterNotes = lazy(() => import("../sources/notes/PresenterNotes"));
 const DesktopUpdates = lazy(() => bootLoader.gone.then(() => import("../updates/DesktopUpdates")));
 
 declare global {
@@ -53,6 +57,14 @@ function markPlatform(platform: Platform): void {
   documentElement.classList.toggle("desktop-app", platform === Platform.DESKTOP);
 }
 
+/** Stays once it was needed: a drawing can arrive just after the stop, and its author gets an answer. */
+function PresenterNotesHost() {
+  const isPresenting = useAtomValue(isPublishingAtom);
+  const [isNeeded, setNeeded] = useState(isPresenting);
+  if (isPresenting && !isNeeded) setNeeded(true);
+  return isNeeded ? <PresenterNotes /> : null;
+}
+
 export function App({ router }: { router: ReturnType<typeof createBrowserRouter> }) {
   usePerformanceBufferCleaner();
   useNewBuildReload();
@@ -77,6 +89,9 @@ export function App({ router }: { router: ReturnType<typeof createBrowserRouter>
           <DesktopUpdates />
         </Suspense>
       )}
+      <Suspense fallback={null}>
+        <PresenterNotesHost />
+      </Suspense>
       <AppToastContainer />
     </QueryProvider>
   );

@@ -31,6 +31,7 @@ interface DrawingOverlayProps {
   tool: DrawingTool | null;
   color: string;
   onStrokeComplete(draft: StrokeDraft): StrokeRecord;
+  onTextEditingChange(isEditing: boolean): void;
 }
 
 interface OpenText {
@@ -39,7 +40,8 @@ interface OpenText {
 }
 
 /** Shows everybody's marks over the picture, and takes this participant's lines and texts. */
-export function DrawingOverlay({ videoRef, strokes, tool, color, onStrokeComplete }: DrawingOverlayProps) {
+export function DrawingOverlay(props: DrawingOverlayProps) {
+  const { videoRef, strokes, tool, color, onStrokeComplete, onTextEditingChange } = props;
   const canvasRef = useRef<HTMLCanvasElement>(null);
   const picture = useVideoContentRect(videoRef, canvasRef);
   const [text, setText] = useState<OpenText | null>(null);
@@ -53,6 +55,13 @@ export function DrawingOverlay({ videoRef, strokes, tool, color, onStrokeComplet
         if (isLast) trackDrawing(stroke, { strokeLength: points.length });
       }),
   );
+
+  const isEditing = text !== null;
+  useEffect(() => {
+    if (!isEditing) return;
+    onTextEditingChange(true);
+    return () => onTextEditingChange(false);
+  }, [isEditing, onTextEditingChange]);
 
   const pendingFrame = useRef<number>(undefined);
   const redraw = useCallback(() => {

@@ -1,4 +1,4 @@
-import { memo, type Ref, useEffect, useImperativeHandle, useRef } from "react";
+import { memo, type Ref, useCallback, useEffect, useImperativeHandle, useRef } from "react";
 import { DAMClient } from "../../playback/sync/damClient";
 import type { RoomWatermark, StreamEntry } from "../../realtime/events/streams";
 import { mutedAtom, watchBlockAtom } from "../../stores/meetingRoomState";
@@ -7,7 +7,9 @@ import { StreamMode } from "../../stores/vocabulary";
 import { useFrameInterval } from "../../webrtc/frames/useFrameInterval";
 import { DrawingOverlay } from "../annotations/DrawingOverlay";
 import type { DrawingTool } from "../annotations/useDrawingControls";
-import { useStageDrawing } from "../annotations/useStageDrawing";
+import { type StrokeDraft, useStageDrawing } from "../annotations/useStageDrawing";
+import { useAnnotationWriteback } from "../annotations/writeback/useAnnotationWriteback";
+import { WritebackBanner } from "../annotations/writeback/WritebackBanner";
 import { isBufferedStream } from "../buffered/bufferedConnection";
 import { MediaVolumeSync } from "../toolbar/MediaVolumeSync";
 import { BlockScreen } from "./BlockScreen";
@@ -103,6 +105,27 @@ export const MainVideo = memo(function MainVideo({
   });
 
   const { strokes, handleStrokeComplete, handleClearAll } = useStageDrawing(room.meetingId, roomId);
+  const fileRoomId = isFile ? roomId : null;
+  const { onLocalStroke, holdCommit, cancelPending } = useAnnotationWriteback({
+    fileRoomId,
+    videoRef,
+    getMediaTimeSec: () =>
+      playhead
+        ? Math.min(playhead.getCurrentTime(), playhead.getDuration())
+        : (videoRef.current?.currentTime ?? 0),
+    isCaptureBlocked:
+      activeStream?.forensicWatermarkEnabled === true ||
+      (client instanceof DAMClient && client.getDAMStreamData().drmConfig !== undefined),
+  });
+  const completeStroke = (draft: StrokeDraft) => {
+    const stroke = handleStrokeComplete(draft);
+    onLocalStroke(stroke);
+    return stroke;
+  };
+  const clearDrawings = useCallback(() => {
+    cancelPending();
+    handleClearAll();
+  }, [cancelPending, handleClearAll]);
   const { getFrameIntervalSeconds } = useFrameInterval({ videoRef, videoReady: hasPicture });
   useImperativeHandle(
     ref,
@@ -115,11 +138,11 @@ export const MainVideo = memo(function MainVideo({
       getCurrentTime: () => videoRef.current?.currentTime ?? 0,
       getDuration: () => videoRef.current?.duration || 0,
       getFrameIntervalSeconds,
-      clearDrawings: handleClearAll,
+      clearDrawings,
       ...playhead,
       ...live.pausedFrame,
     }),
-    [getFrameIntervalSeconds, handleClearAll, playhead, live.pausedFrame],
+    [getFrameIntervalSeconds, clearDrawings, playhead, live.pausedFrame],
   );
 
   if (!activeStream) return <EmptyView />;
@@ -141,12 +164,14 @@ export const MainVideo = memo(function MainVideo({
               strokes={strokes}
               tool={drawTool}
               color={strokeColor}
-              onStrokeComplete={handleStrokeComplete}
+              onStrokeComplete={completeStroke}
+              onTextEditingChange={holdCommit}
             />
           )}
           <MediaVolumeSync videoRef={videoRef} videoReady={hasPicture} sourceKey={sourceKey} />
         </MarkedPicture>
       )}
+      {hasPicture && <WritebackBanner streamId={fileRoomId} />}
       {buffering && hasPicture && !hasFailed && (
         <StageCover
           text="Buffering, please wait…"

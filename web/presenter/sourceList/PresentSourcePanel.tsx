@@ -5,6 +5,7 @@ import { useMediaPackageChannelRefresh } from "../../sources/channels/useMediaPa
 import { InlineLocalFileList } from "../../sources/files/InlineLocalFileList";
 import { localFileRowsAtom } from "../../sources/files/localFileRows";
 import { selectedLocalAssetIdAtom } from "../../sources/files/storedLocalFiles";
+import { NotesToggles } from "../../sources/notes/NotesToggles";
 import { LIMIT_NOTE } from "../../sources/rows/SourceLimitRow";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import type { SourceType } from "../../stores/vocabulary";
@@ -68,7 +69,10 @@ export function PresentSourcePanel(actions: AddSourceActions) {
   if (isPresenting && (isListed || selectedRow)) {
     return (
       <>
-        <SourceSection title="Now playing">{selectedRow || <FileList show="current" />}</SourceSection>
+        <SourceSection title="Now playing">
+          {selectedRow || <FileList show="current" />}
+          <NotesToggles className="px-1.5" />
+        </SourceSection>
         {hasFiles ? (
           <SourceSection title="Ready to present" isReady className="mt-2">
             <FileList show="others" />
@@ -89,6 +93,7 @@ export function PresentSourcePanel(actions: AddSourceActions) {
       isReady={isPresenting || isReady}
     >
       {selectedRow}
+      {selectedRow && <NotesToggles className="px-1.5" />}
       {(hasFiles || !isChannelMode) && <FileList />}
       {addRows}
     </SourceSection>

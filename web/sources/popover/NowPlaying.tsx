@@ -1,6 +1,7 @@
 import { useId } from "react";
 import { useAtomValue } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
+import { NotesToggles } from "../notes/NotesToggles";
 import { liveCaptureAtom } from "../presenting/presenting";
 import { ReadyToPresentRow } from "../rows/ReadyToPresentRow";
 import type { ReadyItem } from "../rows/readyItem";
@@ -23,6 +24,7 @@ export function NowPlaying({ file }: { file: ReadyItem | undefined }) {
         removeLabel={item.source === "miris" ? "Stop 3D scene" : "Stop screenshare"}
         onRemove={capture ? () => void streaming.toggleStreaming() : undefined}
       />
+      {!capture && <NotesToggles className="px-1.5" />}
     </section>
   );
 }

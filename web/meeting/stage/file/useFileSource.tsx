@@ -5,6 +5,7 @@ import type { DAMClient } from "../../../playback/sync/damClient";
 import { damPlaybackStateAtom } from "../../../playback/sync/playbackState";
 import { useAtomValue } from "../../../stores/sharedStore";
 import { DamType } from "../../../stores/vocabulary";
+import { SourceAnnotationMarkers } from "../../annotations/comments/SourceAnnotationMarkers";
 import { loadPlayer } from "../../buffered/loadPlayer";
 import type { StageSource, StageSourceInput } from "../stageSource";
 import { useOnDemand } from "../useOnDemand";
@@ -67,6 +68,9 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
         onPlaybackFailedChange={setFailed}
         showOverlay={showOverlay}
         controllerReadOnly={isReadOnlyPlayback}
+        renderMarkers={({ duration, hidePreview }) => (
+          <SourceAnnotationMarkers streamId={client.roomId} duration={duration} onHover={hidePreview} />
+        )}
       />
     ),
     sourceKey: manifestUrl,

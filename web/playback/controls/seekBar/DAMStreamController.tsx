@@ -13,7 +13,8 @@ import { isSeekAllowed } from "./seekGate";
 /** An element this much shorter than its file holds only the part that is served so far. */
 const UNSERVED_SECONDS = 0.5;
 
-interface DAMStreamControllerProps extends Pick<SeekBarProps, "disabled" | "readOnly" | "isHidden"> {
+interface DAMStreamControllerProps
+  extends Pick<SeekBarProps, "disabled" | "readOnly" | "isHidden" | "renderMarkers"> {
   videoRef: RefObject<HTMLVideoElement | null>;
   client: DAMClient;
   controller: Pick<PlaybackControls, "seek">;

@@ -36,6 +36,8 @@ export interface SeekBarProps {
   isAllowed?(target: number): boolean;
   onSeek(seconds: number): void;
   renderPreview(hover: HoverPoint): ReactNode;
+  /** What stands over the bar. `hidePreview` clears the way for a tooltip of its own. */
+  renderMarkers?(bar: { duration: number; hidePreview(): void }): ReactNode;
   disabled?: boolean;
   readOnly?: boolean;
   /** A hidden bar stays mounted, so that it keeps the keyboard's focus. */
@@ -158,6 +160,7 @@ export function SeekBar(props: SeekBarProps) {
         readOnly={readOnly}
         onKeyDown={step}
       />
+      {props.renderMarkers?.({ duration, hidePreview: () => setHover(null) })}
       {hover && !disabled && duration > 0 && props.renderPreview(hover)}
     </div>
   );

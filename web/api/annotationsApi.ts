@@ -1,0 +1,47 @@
+import type { AnnotationProvider } from "../stores/vocabulary";
+import { apiPath } from "./apiPath";
+import { apiClient } from "./client";
+import { damRequestConfig } from "./damSession";
+import type { SavedAnnotation, SourceAnnotations } from "./types";
+
+/** What each review tool calls the file that a note belongs to. */
+const FILE_KEYS = { flowpt: "versionId", iconik: "assetId", frameio: "fileId" } as const satisfies Record<
+  AnnotationProvider,
+  string
+>;
+
+/** Notes and comments of review tools. `fileId` is the file's id in the tool. */
+export const annotationsApi = {
+  async isWritebackEnabled(): Promise<boolean> {
+    return (await apiClient.get<{ enabled?: boolean }>("/dam/annotations/writeback")).data.enabled === true;
+  },
+
+  async postAnnotation(
+    provider: AnnotationProvider,
+    fileId: string,
+    note: object,
+    image: Blob | null,
+  ): Promise<SavedAnnotation> {
+    const form = new FormData();
+    form.append("payload", JSON.stringify({ ...note, [FILE_KEYS[provider]]: fileId }));
+    if (image) form.append("image", image, "annotation.png");
+    const path = apiPath`/dam/${provider}/annotations`;
+    return (await apiClient.postForm<SavedAnnotation>(path, form, damRequestConfig(provider))).data;
+  },
+
+  async getSourceAnnotations(provider: AnnotationProvider, fileId: string): Promise<SourceAnnotations> {
+    const path = apiPath`/dam/${provider}/source-annotations`;
+    const params = { [FILE_KEYS[provider]]: fileId };
+    return (await apiClient.get<SourceAnnotations>(path, { ...damRequestConfig(provider), params })).data;
+  },
+
+  async getSourceAnnotationAttachment(
+    provider: AnnotationProvider,
+    attachmentId: string,
+    params?: Record<string, string>,
+  ): Promise<ArrayBuffer> {
+    const path = apiPath`/dam/${provider}/source-annotations/attachments/${attachmentId}`;
+    const config = { ...damRequestConfig(provider), params, responseType: "arraybuffer" } as const;
+    return (await apiClient.get<ArrayBuffer>(path, config)).data;
+  },
+};

@@ -1,0 +1,151 @@
+import { type SyntheticEvent, useEffect, useMemo, useRef, useState } from "react";
+import { formatMediaTimecode } from "../../../lib/formatters";
+import { SourceAnnotationsEvent } from "../../../realtime/events/annotations";
+import { ANNOTATION_PROVIDER_NAMES } from "../../../stores/vocabulary";
+import { Dialog, DialogContent, DialogTitle } from "../../../ui/Dialog";
+import { mergeClassNames } from "../../../ui/mergeClassNames";
+import { useRoomNotes } from "../useRoomNotes";
+import { groupAnnotationMarkers, type SourceAnnotationGroup } from "./commentMarkers";
+import { SourceAnnotationCard } from "./SourceAnnotationCard";
+
+/** Time to move the pointer from the marker to its tooltip. */
+const HIDE_DELAY_MS = 200;
+/** Percent of the bar; beyond it a centred tooltip would leave the window. */
+const EDGE = 15;
+
+const COMMENTS = { query: SourceAnnotationsEvent.QUERY, state: SourceAnnotationsEvent.STATE } as const;
+
+const timeOf = ({ annotations }: SourceAnnotationGroup) =>
+  formatMediaTimecode(annotations[0]?.mediaTimeSec ?? 0);
+
+const titleOf = (label: string, group: SourceAnnotationGroup) =>
+  `${label} ${group.annotations.length > 1 ? "comments" : "comment"} at ${timeOf(group)}`;
+
+const stopPropagation = (event: SyntheticEvent) => event.stopPropagation();
+
+interface SourceAnnotationTooltipProps {
+  group: SourceAnnotationGroup;
+  streamId: string;
+  label: string;
+  onOpen(): void;
+}
+
+function SourceAnnotationTooltip({ group, streamId, label, onOpen }: SourceAnnotationTooltipProps) {
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the keyboard opens the dialog with the marker
+    <div
+      role="tooltip"
+      className={mergeClassNames(
+        "absolute bottom-full mb-2 w-72 cursor-pointer rounded-md bg-popover p-3 text-ink shadow-popover",
+        group.percent < EDGE
+          ? "left-0"
+          : group.percent > 100 - EDGE
+            ? "right-0"
+            : "left-1/2 -translate-x-1/2",
+      )}
+      onClick={onOpen}
+    >
+      <p className="mb-2 text-[11px] text-ink-muted uppercase tabular-nums">
+        {label} · {timeOf(group)}
+      </p>
+      <div className="flex max-h-72 flex-col gap-3 overflow-y-auto">
+        {group.annotations.map((annotation) => (
+          <SourceAnnotationCard key={annotation.id} annotation={annotation} streamId={streamId} />
+        ))}
+      </div>
+      <p className="mt-2 text-body-xs text-ink-muted">Click to open</p>
+    </div>
+  );
+}
+
+interface SourceAnnotationMarkersProps {
+  streamId: string;
+  /** Seconds. */
+  duration: number;
+  /** A marker's tooltip opens. */
+  onHover(): void;
+}
+
+/** A diamond over the seek bar for each moment that has comments in the review tool. */
+export function SourceAnnotationMarkers({ streamId, duration, onHover }: SourceAnnotationMarkersProps) {
+  const { provider, annotations } = useRoomNotes(streamId, COMMENTS) ?? {};
+  const groups = useMemo(() => groupAnnotationMarkers(annotations ?? [], duration), [annotations, duration]);
+  const [shownKey, setShownKey] = useState<number | null>(null);
+  const [opened, setOpened] = useState<SourceAnnotationGroup | null>(null);
+  const hiding = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(hiding.current), []);
+  if (!provider || groups.length === 0) return null;
+  const label = ANNOTATION_PROVIDER_NAMES[provider];
+
+  const show = (group: SourceAnnotationGroup) => {
+    clearTimeout(hiding.current);
+    setShownKey(group.key);
+    onHover();
+  };
+  const hideSoon = () => {
+    clearTimeout(hiding.current);
+    hiding.current = setTimeout(() => setShownKey(null), HIDE_DELAY_MS);
+  };
+  const open = (group: SourceAnnotationGroup) => {
+    clearTimeout(hiding.current);
+    setShownKey(null);
+    setOpened(group);
+  };
+
+  return (
+    <div className="pointer-events-none absolute inset-x-0 bottom-full z-10 mb-1 h-3">
+      {groups.map((group) => (
+        <div
+          key={group.key}
+          className="pointer-events-auto absolute top-0 -translate-x-1/2"
+          style={{ left: `${group.percent}%` }}
+          onPointerEnter={() => show(group)}
+          onPointerLeave={hideSoon}
+          onPointerMove={stopPropagation}
+          onPointerDown={stopPropagation}
+          onPointerUp={stopPropagation}
+        >
+          <button
+            type="button"
+            aria-label={titleOf(label, group)}
+            className="grid size-3 place-items-center before:absolute before:-inset-1"
+            onFocus={() => show(group)}
+            onBlur={hideSoon}
+            onClick={() => open(group)}
+          >
+            <span
+              className={mergeClassNames(
+                "size-2.5 rotate-45 border border-black/60 bg-[#FFCC00] shadow-popover transition-transform duration-fast",
+                group.key === shownKey && "scale-125",
+              )}
+            />
+          </button>
+          {group.key === shownKey && (
+            <SourceAnnotationTooltip
+              group={group}
+              streamId={streamId}
+              label={label}
+              onOpen={() => open(group)}
+            />
+          )}
+        </div>
+      ))}
+      <Dialog open={opened !== null} onOpenChange={() => setOpened(null)}>
+        {opened && (
+          <DialogContent
+            aria-describedby={undefined}
+            className="max-h-[90vh] w-[92vw] max-w-[1100px]"
+            onPointerDown={stopPropagation}
+            onPointerMove={stopPropagation}
+            onPointerUp={stopPropagation}
+          >
+            <DialogTitle>{titleOf(label, opened)}</DialogTitle>
+            {opened.annotations.map((annotation) => (
+              <SourceAnnotationCard key={annotation.id} annotation={annotation} streamId={streamId} large />
+            ))}
+          </DialogContent>
+        )}
+      </Dialog>
+    </div>
+  );
+}

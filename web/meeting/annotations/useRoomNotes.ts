@@ -1,0 +1,59 @@
+import { useEffect, useState } from "react";
+import type { z } from "zod";
+import { annotationAcks, annotationEvents } from "../../realtime/events/annotations";
+import { onEvents } from "../../realtime/onEvents";
+import { requestReply } from "../../realtime/requestReply";
+import { useCurrentSocket } from "../../realtime/useCurrentSocket";
+
+const QUERY_REPLY_MS = 5000;
+
+type StateEvent = "annotation-writeback-state" | "source-annotations-state";
+type QueryEvent = "annotation-writeback-query" | "source-annotations-query";
+
+interface RoomNotes<State extends StateEvent, Query extends QueryEvent> {
+  query: Query;
+  state: State;
+}
+
+/**
+ * What the presenter's page exchanges with a review tool for a watched room: asked on every connection, and pushed
+ * afterwards. Null until it is known.
+ */
+export function useRoomNotes<State extends StateEvent, Query extends QueryEvent>(
+  streamId: string | null,
+  { query, state }: RoomNotes<State, Query>,
+) {
+  type Reply = z.output<(typeof annotationAcks)[Query]>;
+  const socket = useCurrentSocket();
+  const [known, setKnown] = useState<{ streamId: string; notes: Reply } | null>(null);
+
+  useEffect(() => {
+    if (!socket || !streamId) return;
+    let isWatched = true;
+    const ask = async () => {
+      if (!socket.connected) return;
+      const notes = await requestReply(
+        socket,
+        query,
+        { streamId },
+        { reply: annotationAcks[query], timeoutMs: QUERY_REPLY_MS },
+      );
+      if (isWatched && notes) setKnown({ streamId, notes: notes as Reply });
+    };
+    const stopListening = onEvents(socket, annotationEvents.toPage, {
+      [state]: (pushed: { streamId: string }) => {
+        if (pushed.streamId === streamId) setKnown({ streamId, notes: pushed as unknown as Reply });
+      },
+    });
+    const onConnect = () => void ask();
+    socket.on("connect", onConnect);
+    void ask();
+    return () => {
+      isWatched = false;
+      stopListening();
+      socket.off("connect", onConnect);
+    };
+  }, [socket, streamId, query, state]);
+
+  return known?.streamId === streamId ? known.notes : null;
+}

@@ -1,0 +1,69 @@
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { AnnotationCommit } from "../../../realtime/events/annotations";
+import { StrokeRecord } from "../../../realtime/events/drawing";
+import { AnnotationCollector } from "./annotationCollector";
+
+beforeEach(() => void vi.useFakeTimers({ now: 100_000 }));
+afterEach(() => void vi.useRealTimers());
+
+const line = (timestamp = 0) =>
+  StrokeRecord.parse({
+    ...{ id: "1", ttl: 0, createdAt: 0 },
+    points: [
+      { x: 0, y: 0, timestamp },
+      { x: 1, y: 1, timestamp },
+    ],
+  });
+
+function collecting(video: Partial<HTMLVideoElement> = { paused: true }) {
+  const commits: AnnotationCommit[] = [];
+  const emitWithAck = async (event: string, body: AnnotationCommit) => {
+    if (event !== "annotation-commit") return { enabled: true, provider: "iconik" };
+    commits.push(body);
+    return { forwarded: true };
+  };
+  const socket = { connected: true, timeout: () => ({ emitWithAck }) } as never;
+  const element = video as HTMLVideoElement;
+  const collector = new AnnotationCollector(
+    { streamId: "7", element: () => element, getMediaTimeSec: () => 20, isCaptureBlocked: true },
+    () => socket,
+  );
+  return { collector, commits };
+}
+
+it("sends what was drawn in one go as one note, once the viewer has paused", async () => {
+  const { collector, commits } = collecting();
+  collector.add(line());
+  await vi.advanceTimersByTimeAsync(2900);
+  collector.add(line());
+  await vi.advanceTimersByTimeAsync(2900);
+  expect(commits).toEqual([]);
+  await vi.advanceTimersByTimeAsync(200);
+  expect(commits).toMatchObject([{ streamId: "7", mediaTimeSec: 20, strokeCount: 2 }]);
+});
+
+it("waits while a text is typed", async () => {
+  const { collector, commits } = collecting();
+  collector.add(line());
+  collector.hold(true);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(commits).toEqual([]);
+  collector.hold(false);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(commits).toHaveLength(1);
+});
+
+it("dates a line on a moving video to where it began", async () => {
+  const { collector, commits } = collecting({ paused: false, playbackRate: 2 });
+  collector.add(line(Date.now() - 1500));
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(commits).toMatchObject([{ mediaTimeSec: 17 }]);
+});
+
+it("forgets a drawing when the room changes", async () => {
+  const { collector, commits } = collecting();
+  collector.add(line());
+  collector.cancel();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(commits).toEqual([]);
+});

@@ -1,0 +1,136 @@
+import {
+  captureVideoFrameCanvas,
+  encodeCanvasJpegUnderLimit,
+} from "../../../overlays/drawing/annotationImages";
+import { drawAnnotations } from "../../../overlays/drawing/paintAnnotations";
+import {
+  type AnnotationCommit,
+  AnnotationWritebackEvent,
+  annotationAcks,
+} from "../../../realtime/events/annotations";
+import type { StrokeRecord } from "../../../realtime/events/drawing";
+import { type RequestSocket, requestReply } from "../../../realtime/requestReply";
+import { toast } from "../../../ui/toast";
+import { normalizeCommitStrokes, normalizeCommitTexts } from "./annotationCommit";
+
+/** Lines that follow each other within this time belong to one note. */
+const COMMIT_DELAY_MS = 3000;
+export const QUERY_REPLY_MS = 5000;
+const COMMIT_REPLY_MS = 15_000;
+
+const WRITEBACK_REFUSAL_TEXTS: Readonly<Record<string, string>> = {
+  rate_limited: "Too many annotations in a short time. Try again in a minute.",
+  no_draw_permission: "You do not have permission to draw on this stream.",
+  writeback_disabled: "The presenter is no longer saving annotations.",
+  invalid_image: "The captured frame was too large to send.",
+};
+const UNREACHABLE_TEXT = "The presenter could not be reached.";
+
+export interface AnnotatedVideo {
+  /** The room that is watched. */
+  streamId: string;
+  element(): HTMLVideoElement | null;
+  getMediaTimeSec(): number;
+  /** A protected or marked frame must not leave the page. */
+  isCaptureBlocked: boolean;
+}
+
+interface PendingAnnotation {
+  annotationId: string;
+  mediaTimeSec: number;
+  /** The frame that was drawn on. */
+  frame: HTMLCanvasElement | null;
+  strokes: StrokeRecord[];
+}
+
+/** Gathers what this viewer draws on a file, and sends it to the presenter's review tool once they pause. */
+export class AnnotationCollector {
+  private pending: PendingAnnotation | null = null;
+  private isHeld = false;
+  private timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(
+    private readonly video: AnnotatedVideo,
+    private readonly getSocket: () => (RequestSocket & { readonly connected: boolean }) | null,
+  ) {}
+
+  add(stroke: StrokeRecord): void {
+    this.pending ??= this.begin(stroke.points[0]?.timestamp);
+    this.pending.strokes.push(stroke);
+    this.arm();
+  }
+
+  /** Nothing is sent while a text is being typed. */
+  hold(isHeld: boolean): void {
+    this.isHeld = isHeld;
+    if (isHeld) this.pending ??= this.begin();
+    this.arm();
+  }
+
+  cancel(): void {
+    clearTimeout(this.timer);
+    this.pending = null;
+  }
+
+  private arm(): void {
+    clearTimeout(this.timer);
+    if (this.pending && !this.isHeld) this.timer = setTimeout(() => void this.commit(), COMMIT_DELAY_MS);
+  }
+
+  /** While the video plays, it has moved on since the first point. */
+  private begin(firstPointAtMs?: number): PendingAnnotation {
+    const video = this.video.element();
+    const isPlaying = video !== null && !video.paused;
+    const elapsedSeconds =
+      isPlaying && firstPointAtMs ? ((Date.now() - firstPointAtMs) / 1000) * (video.playbackRate || 1) : 0;
+    return {
+      annotationId: crypto.randomUUID(),
+      mediaTimeSec: Math.max(0, this.video.getMediaTimeSec() - elapsedSeconds),
+      frame: video && !this.video.isCaptureBlocked ? captureVideoFrameCanvas(video) : null,
+      strokes: [],
+    };
+  }
+
+  private async commit(): Promise<void> {
+    const annotation = this.pending;
+    this.pending = null;
+    const socket = this.getSocket();
+    if (!annotation?.strokes.length || !socket?.connected) return;
+    const { streamId } = this.video;
+    const state = await requestReply(
+      socket,
+      AnnotationWritebackEvent.QUERY,
+      { streamId },
+      { reply: annotationAcks[AnnotationWritebackEvent.QUERY], timeoutMs: QUERY_REPLY_MS },
+    );
+    if (!state?.enabled) return;
+    const reply = await requestReply(
+      socket,
+      AnnotationWritebackEvent.COMMIT,
+      commitOf(annotation, streamId),
+      {
+        reply: annotationAcks[AnnotationWritebackEvent.COMMIT],
+        timeoutMs: COMMIT_REPLY_MS,
+      },
+    );
+    if (reply?.forwarded) return;
+    const reason = reply ? (WRITEBACK_REFUSAL_TEXTS[reply.reason ?? ""] ?? UNREACHABLE_TEXT) : undefined;
+    toast.warning("Annotation not saved", reason ?? "The server did not respond in time.");
+  }
+}
+
+function commitOf({ frame, strokes, ...annotation }: PendingAnnotation, streamId: string): AnnotationCommit {
+  const lines = normalizeCommitStrokes(strokes);
+  const texts = normalizeCommitTexts(strokes);
+  const context = frame?.getContext("2d");
+  if (context) drawAnnotations(context, strokes);
+  const imageDataUrl = frame && encodeCanvasJpegUnderLimit(frame);
+  return {
+    streamId,
+    ...annotation,
+    strokeCount: lines.length,
+    strokes: lines,
+    ...(texts.length > 0 && { texts }),
+    ...(imageDataUrl && { imageDataUrl }),
+  };
+}

@@ -1,0 +1,61 @@
+import { type RefObject, useEffect, useMemo, useRef } from "react";
+import { AnnotationWritebackEvent, annotationEvents } from "../../../realtime/events/annotations";
+import type { StrokeRecord } from "../../../realtime/events/drawing";
+import { onEvents } from "../../../realtime/onEvents";
+import { getSocket } from "../../../realtime/socket";
+import { useCurrentSocket } from "../../../realtime/useCurrentSocket";
+import { ANNOTATION_PROVIDER_NAMES } from "../../../stores/vocabulary";
+import { toast } from "../../../ui/toast";
+import { type AnnotatedVideo, AnnotationCollector } from "./annotationCollector";
+
+interface AnnotationWritebackOptions extends Omit<AnnotatedVideo, "streamId" | "element"> {
+  /** Null unless a buffered file is watched. */
+  fileRoomId: string | null;
+  videoRef: RefObject<HTMLVideoElement | null>;
+}
+
+/** Sends what this viewer draws on a file to the presenter's review tool, and tells them how it went. */
+export function useAnnotationWriteback({ fileRoomId, videoRef, ...video }: AnnotationWritebackOptions) {
+  const socket = useCurrentSocket();
+  const latest = useRef(video);
+  latest.current = video;
+
+  const collector = useMemo(
+    () =>
+      fileRoomId === null
+        ? null
+        : new AnnotationCollector(
+            {
+              streamId: fileRoomId,
+              element: () => videoRef.current,
+              getMediaTimeSec: () => latest.current.getMediaTimeSec(),
+              get isCaptureBlocked() {
+                return latest.current.isCaptureBlocked;
+              },
+            },
+            getSocket,
+          ),
+    [fileRoomId, videoRef],
+  );
+  useEffect(() => () => collector?.cancel(), [collector]);
+
+  useEffect(() => {
+    if (!socket) return;
+    return onEvents(socket, annotationEvents.toPage, {
+      [AnnotationWritebackEvent.RESULT]: ({ provider, ok, error }) => {
+        const name = provider ? ANNOTATION_PROVIDER_NAMES[provider] : "the source";
+        if (ok) toast.info(`Annotation saved to ${name}`);
+        else toast.error(`Annotation not saved to ${name}`, error ?? undefined);
+      },
+    });
+  }, [socket]);
+
+  return useMemo(
+    () => ({
+      onLocalStroke: (stroke: StrokeRecord) => collector?.add(stroke),
+      holdCommit: (isHeld: boolean) => collector?.hold(isHeld),
+      cancelPending: () => collector?.cancel(),
+    }),
+    [collector],
+  );
+}

@@ -1,0 +1,46 @@
+import { useEffect } from "react";
+import { useCurrentSocket } from "../../realtime/useCurrentSocket";
+import { publisherRoomIdAtom } from "../../stores/activityState";
+import { useAtomValue } from "../../stores/sharedStore";
+import {
+  type AnnotationTarget,
+  annotationTargetAtom,
+  annotationWritebackEnabledAtom,
+  sourceAnnotationsEnabledAtom,
+  useAnnotationWritebackAvailable,
+} from "./annotationTarget";
+import { type NotesSocket, registerForDrawings, saveRequestedDrawings } from "./saveDrawings";
+import { shareComments } from "./shareComments";
+
+type Exchange = (socket: NotesSocket, roomId: string, target: AnnotationTarget, signal: AbortSignal) => void;
+
+/** Runs an exchange for as long as this page presents a review tool's file and the switch is on. */
+function useNotesExchange(isOn: boolean, exchange: Exchange): void {
+  const socket = useCurrentSocket();
+  const roomId = useAtomValue(publisherRoomIdAtom);
+  const { provider, assetId, streamName = "" } = useAtomValue(annotationTargetAtom) ?? {};
+  const isActive = useAnnotationWritebackAvailable() && isOn;
+  useEffect(() => {
+    if (!isActive || !socket || !roomId || !provider || !assetId) return;
+    const ending = new AbortController();
+    exchange(socket, roomId, { provider, assetId, streamName }, ending.signal);
+    return () => ending.abort();
+  }, [isActive, socket, roomId, provider, assetId, streamName, exchange]);
+}
+
+const register: Exchange = (socket, roomId, { provider }, signal) =>
+  registerForDrawings(socket, { roomId, provider }, signal);
+
+function usePresenterAnnotationWriteback(): void {
+  const socket = useCurrentSocket();
+  useNotesExchange(useAtomValue(annotationWritebackEnabledAtom), register);
+  // Whatever the switch says by now: the drawing was made while it was on.
+  useEffect(() => (socket ? saveRequestedDrawings(socket) : undefined), [socket]);
+}
+
+/** The invisible part of a presenter's page that exchanges notes with the review tool. */
+export default function PresenterNotes() {
+  usePresenterAnnotationWriteback();
+  useNotesExchange(useAtomValue(sourceAnnotationsEnabledAtom), shareComments);
+  return null;
+}

@@ -1,0 +1,55 @@
+import { useQuery } from "@tanstack/react-query";
+import { annotationsApi } from "../../api/annotationsApi";
+import { browserStorage } from "../../platform/browserStorage";
+import { userAtom } from "../../stores/identityState";
+import { atom, useAtomValue } from "../../stores/sharedStore";
+import { type AnnotationProvider, isAnnotationProvider } from "../../stores/vocabulary";
+import { type SelectedSource, selectedSourceAtom } from "../../streaming/store/selectedSource";
+
+/** The review tool's file that the presenter shows. */
+export interface AnnotationTarget {
+  provider: AnnotationProvider;
+  /** The file's id in the tool. */
+  assetId: string;
+  streamName: string;
+}
+
+/** A tool's file that is presented from a channel still belongs to the tool. */
+export function annotationTargetOf(source: SelectedSource | null): AnnotationTarget | null {
+  if (source?.type !== "dam" || !source.damFile) return null;
+  const { damType, assetId, sourceDamType, sourceAssetId, name: streamName } = source.damFile;
+  if (isAnnotationProvider(damType)) return { provider: damType, assetId, streamName };
+  if (!isAnnotationProvider(sourceDamType) || !sourceAssetId) return null;
+  return { provider: sourceDamType, assetId: sourceAssetId, streamName };
+}
+
+export const annotationTargetAtom = atom((get) => annotationTargetOf(get(selectedSourceAtom)));
+
+/** A switch that this browser remembers, for every provider and workspace. */
+function storedSwitch(key: string) {
+  const cell = atom(browserStorage.read(key) === "true");
+  return atom(
+    (get) => get(cell),
+    (_get, set, isOn: boolean) => {
+      set(cell, isOn);
+      browserStorage.write(key, JSON.stringify(isOn));
+    },
+  );
+}
+
+export const annotationWritebackEnabledAtom = storedSwitch("annotation-writeback-enabled");
+export const sourceAnnotationsEnabledAtom = storedSwitch("source-annotations-enabled");
+
+/** Whether the service exchanges notes with review tools. Asked once in the page's life. */
+export function useAnnotationWritebackAvailable(): boolean {
+  const isSignedIn = useAtomValue(userAtom) !== null;
+  const { data = false } = useQuery({
+    queryKey: ["annotation-writeback-availability"],
+    queryFn: annotationsApi.isWritebackEnabled,
+    enabled: isSignedIn,
+    staleTime: Number.POSITIVE_INFINITY,
+    gcTime: Number.POSITIVE_INFINITY,
+    retry: false,
+  });
+  return isSignedIn && data;
+}

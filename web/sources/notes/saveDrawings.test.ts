@@ -1,0 +1,88 @@
+// @vitest-environment jsdom
+import { EventEmitter } from "node:events";
+import { AxiosError, type AxiosResponse } from "axios";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { annotationsApi } from "../../api/annotationsApi";
+import { damApi } from "../../api/damApi";
+import { publisherRoomIdAtom } from "../../stores/activityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { DamType } from "../../stores/vocabulary";
+import { damTokenExpiryAtomFamily } from "../../streaming/store/damSessions";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { type NotesSocket, saveRequestedDrawings } from "./saveDrawings";
+
+const refused = (status: number) =>
+  new AxiosError("refused", undefined, undefined, undefined, { status, data: {} } as AxiosResponse);
+
+let results: object[];
+let stop: () => void;
+let deliver: (annotationId: string, streamId?: string) => void;
+
+function connect(): void {
+  const socket = new EventEmitter();
+  socket.on("annotation-writeback-result", (result) => results.push(result));
+  stop = saveRequestedDrawings(Object.assign(socket, { connected: true }) as unknown as NotesSocket);
+  deliver = (annotationId, streamId = "7") =>
+    socket.emit("annotation-writeback-request", {
+      ...{ annotationId, streamId, authorSocketId: "a", mediaTimeSec: 1, strokeCount: 0, strokes: [] },
+      ...{ author: { name: "Mara", isGuest: false }, context: {} },
+    });
+}
+
+beforeEach(() => {
+  results = [];
+  connect();
+  sharedStore.set(publisherRoomIdAtom, "7");
+  // A file that is presented from a channel still belongs to its tool.
+  streamingStoreActions.setSelectedSource({
+    type: "dam",
+    damFile: {
+      ...{ assetId: "mp-1", name: "Reel.mp4", damType: DamType.MEDIAPACKAGE },
+      ...{ sourceDamType: DamType.FRAMEIO, sourceAssetId: "file-1" },
+    },
+  });
+});
+afterEach(() => {
+  stop();
+  sharedStore.set(publisherRoomIdAtom, null);
+  streamingStoreActions.setSelectedSource(null);
+});
+
+it("saves a drawing once, also when a new connection delivers it again", async () => {
+  const post = vi
+    .spyOn(annotationsApi, "postAnnotation")
+    .mockResolvedValue({ noteUrl: "/note", attachmentUploaded: false });
+  deliver("once");
+  stop();
+  connect();
+  deliver("once");
+  deliver("second");
+  await vi.waitFor(() => expect(results).toMatchObject([{ ok: true, noteUrl: "/note" }, { ok: true }]));
+  expect(post.mock.calls.map(([provider, fileId]) => [provider, fileId])).toEqual([
+    ["frameio", "file-1"],
+    ["frameio", "file-1"],
+  ]);
+});
+
+it("saves with a new token when the old one has ended", async () => {
+  vi.spyOn(annotationsApi, "postAnnotation")
+    .mockRejectedValueOnce(refused(401))
+    .mockResolvedValue({ noteUrl: "/note", attachmentUploaded: true });
+  vi.spyOn(damApi, "refreshToken").mockResolvedValue({ success: true, expiresAt: 123 });
+  deliver("expired");
+  await vi.waitFor(() => expect(results).toMatchObject([{ annotationId: "expired", ok: true }]));
+  expect(sharedStore.get(damTokenExpiryAtomFamily(DamType.FRAMEIO))).toBe(123);
+});
+
+it("tells the author why a drawing wasn't saved", async () => {
+  vi.spyOn(annotationsApi, "postAnnotation").mockRejectedValue(refused(401));
+  vi.spyOn(damApi, "refreshToken").mockRejectedValue(refused(401));
+  deliver("refused");
+  deliver("late", "8");
+  await vi.waitFor(() =>
+    expect(results).toMatchObject([
+      { ok: false, error: "Frame.io session expired — reconnect Frame.io." },
+      { ok: false, error: "The presenter is no longer streaming this file." },
+    ]),
+  );
+});

@@ -1,0 +1,138 @@
+import { annotationsApi } from "../../api/annotationsApi";
+import { delay } from "../../lib/delay";
+import { formatMediaTimecode } from "../../lib/formatters";
+import {
+  AnnotationWritebackEvent,
+  type AnnotationWritebackRequest,
+  type AnnotationWritebackResult,
+  annotationAcks,
+  annotationEvents,
+} from "../../realtime/events/annotations";
+import { onEvents } from "../../realtime/onEvents";
+import { type RequestSocket, requestReply } from "../../realtime/requestReply";
+import { publisherRoomIdAtom } from "../../stores/activityState";
+import { userAtom } from "../../stores/identityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { ANNOTATION_PROVIDER_NAMES, type AnnotationProvider } from "../../stores/vocabulary";
+import { toast } from "../../ui/toast";
+import { type AnnotationTarget, annotationTargetAtom } from "./annotationTarget";
+import { annotationSaveErrorText } from "./noteErrors";
+import { dataUrlToPngBlob } from "./noteImages";
+import { withDamTokenRefresh } from "./withDamTokenRefresh";
+
+const REGISTER_ATTEMPTS = 5;
+const REGISTER_RETRY_MS = 3000;
+const REGISTER_REPLY_MS = 5000;
+
+/** The page's connection, as the exchange of notes uses it. */
+export interface NotesSocket extends RequestSocket {
+  readonly connected: boolean;
+  on(event: string, listener: (payload: unknown) => void): unknown;
+  off(event: string, listener: (payload: unknown) => void): unknown;
+  emit(event: string, body: unknown): unknown;
+}
+
+const savedListeners = new Set<() => void>();
+
+/** Calls back whenever a drawing was saved. Returns the unsubscribe function. */
+export function onAnnotationWritebackSaved(listener: () => void): () => void {
+  savedListeners.add(listener);
+  return () => void savedListeners.delete(listener);
+}
+
+/** Tells the service, on every connection, that this room's drawings are saved in the provider. */
+export function registerForDrawings(
+  socket: NotesSocket,
+  { roomId, provider }: { roomId: string; provider: AnnotationProvider },
+  signal: AbortSignal,
+): void {
+  let connections = 0;
+  async function register(): Promise<void> {
+    connections += 1;
+    const number = connections;
+    const isCurrent = () => !signal.aborted && number === connections && socket.connected;
+    for (let attempt = 1; attempt <= REGISTER_ATTEMPTS && isCurrent(); attempt++) {
+      const reply = await requestReply(
+        socket,
+        AnnotationWritebackEvent.REGISTER,
+        { roomId, provider },
+        { reply: annotationAcks.presenter, timeoutMs: REGISTER_REPLY_MS },
+      );
+      if (reply?.ok) return;
+      console.warn(
+        "[AnnotationWriteback]",
+        reply ? `register refused: ${reply.error}` : "register timed out",
+      );
+      await delay(REGISTER_RETRY_MS);
+    }
+  }
+  const onConnect = () => void register();
+  socket.on("connect", onConnect);
+  signal.addEventListener("abort", () => {
+    socket.off("connect", onConnect);
+    if (socket.connected) socket.emit(AnnotationWritebackEvent.UNREGISTER, { roomId });
+  });
+  void register();
+}
+
+/** Also known to later connections: a request that is delivered again must not write a second note. */
+const handledIds = new Set<string>();
+/** One after the other, so that the notes stand in the tool as they were drawn. */
+let latest: Promise<void> = Promise.resolve();
+
+/** Saves the drawings that the service hands to this page. Returns the unsubscribe function. */
+export function saveRequestedDrawings(socket: NotesSocket): () => void {
+  return onEvents(socket, annotationEvents.toPage, {
+    [AnnotationWritebackEvent.REQUEST]: (request) => {
+      if (handledIds.has(request.annotationId)) return;
+      handledIds.add(request.annotationId);
+      latest = latest.then(async () => {
+        const outcome = await saveDrawing(request);
+        const { authorSocketId, annotationId } = request;
+        const result: AnnotationWritebackResult = { authorSocketId, annotationId, ...outcome };
+        socket.emit(AnnotationWritebackEvent.RESULT, result);
+      });
+    },
+  });
+}
+
+type Outcome = { ok: true; noteUrl: string } | { ok: false; error: string };
+
+async function saveDrawing(request: AnnotationWritebackRequest): Promise<Outcome> {
+  const target = sharedStore.get(annotationTargetAtom);
+  if (!target || request.streamId !== sharedStore.get(publisherRoomIdAtom)) {
+    return { ok: false, error: "The presenter is no longer streaming this file." };
+  }
+  const name = ANNOTATION_PROVIDER_NAMES[target.provider];
+  try {
+    const { noteUrl, attachmentUploaded } = await saveAnnotationToProvider(target, request);
+    for (const listener of savedListeners) listener();
+    const isImageLost = Boolean(request.imageDataUrl) && !attachmentUploaded;
+    toast.info(
+      `Annotation saved to ${name}`,
+      `${request.author.name} @ ${formatMediaTimecode(request.mediaTimeSec)}${isImageLost ? " — saved without the frame image" : ""}`,
+    );
+    return { ok: true, noteUrl };
+  } catch (failure) {
+    const error = annotationSaveErrorText(failure, target.provider);
+    toast.error(`Could not save annotation to ${name}`, error);
+    return { ok: false, error };
+  }
+}
+
+async function saveAnnotationToProvider(target: AnnotationTarget, request: AnnotationWritebackRequest) {
+  const { mediaTimeSec, strokeCount, author, context, strokes, texts, imageDataUrl } = request;
+  const streamerName = sharedStore.get(userAtom)?.name;
+  const note = {
+    mediaTimeSec,
+    strokeCount,
+    author,
+    context: { ...context, streamName: target.streamName, streamerName },
+    strokes,
+    texts,
+  };
+  const image = imageDataUrl ? await dataUrlToPngBlob(imageDataUrl) : null;
+  return withDamTokenRefresh(target.provider, () =>
+    annotationsApi.postAnnotation(target.provider, target.assetId, note, image),
+  );
+}

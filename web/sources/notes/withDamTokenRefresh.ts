@@ -1,0 +1,20 @@
+import { damApi } from "../../api/damApi";
+import { isUnauthorizedError } from "../../api/errors";
+import type { AnnotationProvider } from "../../stores/vocabulary";
+import { damSessionActions } from "../../streaming/store/damSessions";
+
+/** Calls a review tool; when its token has ended, once more with a new one. Iconik's tokens don't end. */
+export async function withDamTokenRefresh<Value>(
+  provider: AnnotationProvider,
+  call: () => Promise<Value>,
+): Promise<Value> {
+  try {
+    return await call();
+  } catch (error) {
+    if (provider === "iconik" || !isUnauthorizedError(error)) throw error;
+    const refreshed = await damApi.refreshToken(provider).catch(() => null);
+    if (!refreshed?.success) throw error;
+    damSessionActions.setTokenExpiry(provider, refreshed.expiresAt);
+    return call();
+  }
+}
