@@ -12,15 +12,21 @@ test("without a vote, a frame gets the last draw before its capture", () => {
 
 test("the vote finds each frame's own write behind a slow encoder, across the RTP wrap", () => {
   const stamper = new EncodedFramePtsStamper();
-  const jitterMs = (frame: number) => (Math.floor(Math.abs(Math.sin(frame) * 10_000)) % 8) * 0.5;
-  const writtenMs = (frame: number) => 5_000 + frame * 40 + jitterMs(frame);
-  const rtp = (frame: number) => (2 ** 32 - 7_400 * 90 + writtenMs(frame) * 90) % 2 ** 32;
+  const jitterMs = (frame: number) => Math.floor(Math.abs(Math.sin(frame) * 10_000)) % 6;
+  // Every tenth frame is late, and the next one right behind it.
+  const latenessMs = (frame: number) => (frame % 10 === 7 ? 38 : 0);
+  const writtenMs = (frame: number): number =>
+    latenessMs(frame - 1)
+      ? writtenMs(frame - 1) + 2
+      : 5_000 + frame * 40 + jitterMs(frame) + latenessMs(frame);
+  const rtp = (frame: number) =>
+    (2 ** 32 - 7_400 * 90 + (writtenMs(frame) + (frame % 3 === 0 ? 1 : 0)) * 90) % 2 ** 32;
   const errors: number[] = [];
   for (let frame = 0; frame < 90; frame++) {
     stamper.noteWrite(writtenMs(frame), frame);
     const encoded = frame - 2;
     if (encoded >= 0) errors.push((stamper.stamp(rtp(encoded), writtenMs(frame) + 1) ?? 0) - encoded);
   }
-  expect(errors[10]).toBe(2);
+  expect(errors[10]).not.toBe(0);
   expect(new Set(errors.slice(44))).toEqual(new Set([0]));
 });

@@ -1,6 +1,7 @@
 export const PTS_STAMPER_TUNING = {
   logSize: 256,
-  clusterWidthMs: 0.4,
+  /** RTP times come in whole milliseconds, and the browser lets their offset drift by one now and then. */
+  clusterWidthMs: 1.1,
   refinementGain: 0.2,
   voteFrames: 45,
   voteShare: 0.8,
@@ -86,7 +87,10 @@ export class EncodedFramePtsStamper {
     const expectedMs = rtpMs - lock.offsetMs;
     const gapMs = Number.isFinite(lock.wallMs) ? expectedMs - lock.wallMs : 0;
     const windowMs = Math.max(TUNING.minMatchWindowMs, TUNING.matchWindowShare * gapMs);
-    const write = this.writes.find(({ wallMs }) => wallMs > lock.wallMs && wallMs >= expectedMs - windowMs);
+    const inWindow = this.writes.filter(
+      ({ wallMs }) => wallMs > lock.wallMs && wallMs >= expectedMs - windowMs,
+    );
+    const write = closestTo(expectedMs, inWindow);
     if (!write || write.wallMs - expectedMs > TUNING.maxWriteLeadMs) {
       this.misses += 1;
       return null;
@@ -121,6 +125,13 @@ const isValidNote = (wallMs: number, pts: number) =>
 function trim(log: unknown[], size: number): void {
   if (log.length > size) log.shift();
 }
+
+/** Late frames are written right behind each other. */
+const closestTo = (wallMs: number, ascending: readonly Note[]): Note | undefined =>
+  ascending.find(
+    (note, index) =>
+      Math.abs(note.wallMs - wallMs) <= Math.abs((ascending[index + 1]?.wallMs ?? Infinity) - wallMs),
+  );
 
 function densestCluster(ascending: readonly number[]): { count: number; value: number } {
   let best = { count: 0, value: 0 };

@@ -29,6 +29,8 @@ let writer: WritableStreamDefaultWriter<VideoFrame> | null = null;
 let drawPort: MessagePort | null = null;
 let writesInFlight = 0;
 let writeCount = 0;
+let writtenMs = -Infinity;
+let lastWrite: Promise<unknown> = Promise.resolve();
 const earlyMessages: ClockMessage[] = [];
 
 const post = (notice: WebCodecsWorkerNotice) => self.postMessage(notice);
@@ -143,27 +145,65 @@ function createDecoder(config: VideoDecoderConfig, callbacks: DecoderCallbacks<V
 /** A slow consumer of the track makes writes drop out instead of queuing frames. */
 function write(frame: VideoFrame, wallMs: number, pts: number): boolean {
   if (!writer || writesInFlight >= MAX_WRITES_IN_FLIGHT) return false;
-  const timestamp = Math.round((wallMs - writeJitterMs(writeCount++)) * 1000);
-  const stamped = new VideoFrame(frame, { timestamp });
+  // Rising also when two frames are late and go out at once.
+  writtenMs = Math.max(writtenMs + 1, Math.round(wallMs) - writeJitterMs(writeCount++));
+  // Before the frame: the sender's worker must know of it when the encoder is done.
+  drawPort?.postMessage({ type: "draw", wallMs: writtenMs, pts } satisfies DrawNote);
   writesInFlight += 1;
-  void writer
-    .write(stamped)
+  const copy = copyFrame(frame.clone(), writtenMs * 1000);
+  lastWrite = Promise.all([copy, lastWrite])
+    .then(async ([copied]) => {
+      await writer?.write(copied);
+      // A transferred stream takes a clone, so this one would hold its buffer until it is collected.
+      copied.close();
+    })
     .catch(() => {})
     .finally(() => {
-      // A transferred stream takes a clone, so this one would hold its decoder's buffer until it is collected.
-      stamped.close();
       writesInFlight -= 1;
     });
-  drawPort?.postMessage({ type: "draw", wallMs: timestamp / 1000, pts } satisfies DrawNote);
   post({ type: "drawn", wallMs, pts });
   return true;
 }
 
-/** 0 to 3.5 ms, by MurmurHash3's finaliser. Evenly spaced writes would give the stamper's vote no winner. */
+/**
+ * Gives the picture another time. A `VideoFrame` made from another one would do, but Chromium's encoder goes by
+ * the time at which the underlying buffer was made: for a still that is always the same, and the video would drift
+ * away from its sound. Closes the given frame.
+ */
+async function copyFrame(frame: VideoFrame, timestamp: number): Promise<VideoFrame> {
+  const { format, visibleRect, displayWidth, displayHeight, colorSpace } = frame;
+  if (!format || !visibleRect) return retimed(frame, timestamp);
+  const data = new Uint8Array(frame.allocationSize());
+  const layout = await frame.copyTo(data);
+  frame.close();
+  const init: VideoFrameBufferInit & { transfer: ArrayBuffer[] } = {
+    format,
+    codedWidth: visibleRect.width,
+    codedHeight: visibleRect.height,
+    displayWidth,
+    displayHeight,
+    colorSpace,
+    layout,
+    timestamp,
+    transfer: [data.buffer],
+  };
+  return new VideoFrame(data, init);
+}
+
+function retimed(frame: VideoFrame, timestamp: number): VideoFrame {
+  const copy = new VideoFrame(frame, { timestamp });
+  frame.close();
+  return copy;
+}
+
+/**
+ * 0 to 5 ms, by MurmurHash3's finaliser. Evenly spaced writes would give the stamper's vote no winner. Whole
+ * milliseconds, because the encoder reports no finer ones.
+ */
 function writeJitterMs(counter: number): number {
   let hash = Math.imul(counter ^ (counter >>> 16), 0x85ebca6b);
   hash = Math.imul(hash ^ (hash >>> 13), 0xc2b2ae35);
-  return ((hash ^ (hash >>> 16)) >>> 29) * 0.5;
+  return ((hash ^ (hash >>> 16)) >>> 0) % 6;
 }
 
 function dispose(): void {
