@@ -4,10 +4,8 @@ import { clamp, isPositiveNumber } from "../../lib/numbers";
 import { describeSourceMedia } from "../../media/container/describeSourceMedia";
 import { readMovie } from "../../media/container/parseMoov";
 import { probeMatroskaFile } from "../../media/container/probeMatroskaFile";
-import { totalSamples, trackSeconds } from "../../media/container/sampleTable";
 import { isWebKitNotChrome } from "../../platform/platform";
 import type { SourceMediaDescriptor } from "../../stores/sourceMedia";
-import { normalizeFps } from "../../webrtc/frames/ptsTrailer";
 import { type AacHeaderInfo, normalizeAacChannelLayout } from "./aacChannelLayout";
 import { CanvasFramePath } from "./canvasFramePath";
 import type { ProbedSourceMedia } from "./decoder/workerMessages";
@@ -17,11 +15,11 @@ import {
   type FramePath,
   mountOffscreenToPreventSuspend,
 } from "./framePath";
+import { readFrameRate } from "./readFrameRate";
 import { watchAudioSilence } from "./watchAudioSilence";
 import { WebCodecsFrameSource } from "./webCodecsFrameSource";
 
 const TARGET_FPS = 30;
-const MAX_PLAUSIBLE_FPS = 1000;
 const BEFORE_END_SECONDS = 0.001;
 const ELEMENT_EVENTS = ["play", "pause", "seeked", "ended", "durationchange", "timeupdate"] as const;
 
@@ -77,7 +75,7 @@ export class WebFilePlayer extends LoggedEventEmitter<WebFilePlayerEvents> {
     const onSourceMedia = (media: ProbedSourceMedia) => this.keepSourceMedia(media);
     const [frameSource, fileFps] = await Promise.all([
       WebCodecsFrameSource.create(file, video, { targetFps: TARGET_FPS, onSourceMedia }),
-      probeMp4FrameRate(file),
+      readFrameRate(file),
     ]);
     if (signal.aborted) frameSource?.dispose();
     signal.throwIfAborted();
@@ -216,15 +214,6 @@ function loadErrorOf(error: MediaError | null): FileLoadError {
   return error?.code === MediaError.MEDIA_ERR_SRC_NOT_SUPPORTED
     ? new FileLoadError("Browser cannot decode this file format", true)
     : new FileLoadError(`Failed to load video (error code ${error?.code ?? "unknown"})`, false);
-}
-
-/** The average frame rate of an MP4 or MOV; 0 when unknown. */
-async function probeMp4FrameRate(file: File): Promise<number> {
-  const track = (await readMovie(file).catch(() => null))?.videoTrack;
-  if (!track) return 0;
-  const frames = totalSamples(track.stts);
-  const fps = frames / trackSeconds(track);
-  return frames > 1 && fps <= MAX_PLAUSIBLE_FPS ? normalizeFps(fps) : 0;
 }
 
 async function readSourceMedia(file: File): Promise<ProbedSourceMedia | null> {

@@ -6,7 +6,13 @@ import { SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
 import { type PreparedSource, PublishAttempt, type PublishAttemptDeps } from "./publishAttempt";
 import { webSourceKind } from "./publishReporting";
 
-const SCREEN_CAPTURE: DisplayMediaStreamOptions = { video: { frameRate: 30 }, audio: true };
+/** Browsers take captured sound for speech, unless told: they mix it down to one channel and remove steady tones. */
+const CAPTURED_SOUND: MediaTrackConstraints = {
+  echoCancellation: false,
+  noiseSuppression: false,
+  autoGainControl: false,
+};
+const SCREEN_CAPTURE: DisplayMediaStreamOptions = { video: { frameRate: 30 }, audio: CAPTURED_SOUND };
 
 interface SourceView {
   kind: PreparedSource["kind"];
