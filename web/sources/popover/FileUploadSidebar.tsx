@@ -2,15 +2,20 @@ import { X } from "lucide-react";
 import { type ReactNode, useEffect, useRef } from "react";
 import { useBufferPreferencesSync } from "../../policy/useBufferPreferencesSync";
 import { useAtomValue } from "../../stores/sharedStore";
+import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { IconButton } from "../../ui/IconButton";
 import { Popover, PopoverClose, PopoverContent, PopoverTrigger } from "../../ui/Popover";
+import { useFrameInterval } from "../../webrtc/frames/useFrameInterval";
 import { isPresentingHereAtom } from "../presenting/presenting";
 import { useReadyToPresentItems } from "../ready/useReadyToPresentItems";
 import { NowPlaying } from "./NowPlaying";
 import { PresentFooter } from "./PresentFooter";
-import { closeSidePanel, sidePanelAtom } from "./panels/sidePanel";
+import { SidePanelFrame } from "./panels/SidePanelFrame";
+import { closeSidePanel } from "./panels/sidePanel";
 import { PresentPreview } from "./preview/PresentPreview";
+import { holdPreview } from "./preview/previewTransport";
 import { ReadySection } from "./ReadySection";
+import { SafariNotice } from "./SafariNotice";
 
 interface FileUploadSidebarProps {
   open: boolean;
@@ -35,7 +40,7 @@ export function FileUploadSidebar({ open, onOpenChange, children }: FileUploadSi
           // The keyboard has no other way in: its next step outside would close the panel.
           if (!document.activeElement?.matches(":focus-visible")) event.preventDefault();
         }}
-        className="flex h-[calc(100dvh-120px)] max-h-180 w-auto p-0"
+        className="flex h-[calc(100dvh-120px)] max-h-180 w-auto overflow-hidden p-0"
       >
         <PresentContent />
         <SidePanelFrame />
@@ -47,12 +52,16 @@ export function FileUploadSidebar({ open, onOpenChange, children }: FileUploadSi
 function PresentContent() {
   const videoRef = useRef<HTMLVideoElement>(null);
   const isPresenting = useAtomValue(isPresentingHereAtom);
+  const { getFrameIntervalSeconds } = useFrameInterval({ videoRef, videoReady: !isPresenting });
   const items = useReadyToPresentItems();
+  const selectedAssetId = useAtomValue(selectedSourceAtom)?.damFile?.assetId;
   useBufferPreferencesSync();
   useEffect(() => closeSidePanel, []);
   useEffect(() => {
     if (isPresenting) closeSidePanel();
   }, [isPresenting]);
+  // Not with the first file: it is chosen in that panel.
+  useEffect(() => (selectedAssetId ? closeSidePanel : undefined), [selectedAssetId]);
 
   return (
     <div className="flex w-[min(360px,calc(100vw-16px))] shrink-0 flex-col">
@@ -65,24 +74,14 @@ function PresentContent() {
         </PopoverClose>
       </header>
       <div className="min-h-0 flex-1 overflow-y-auto px-4">
-        {!isPresenting && <PresentPreview videoRef={videoRef} />}
+        {!isPresenting && <PresentPreview videoRef={videoRef} getFrameSeconds={getFrameIntervalSeconds} />}
         <NowPlaying file={items.nowPlaying} />
+        <SafariNotice />
         <ReadySection items={items} />
       </div>
       <footer className="p-4">
-        <PresentFooter videoRef={videoRef} />
+        <PresentFooter holdPreview={() => holdPreview(videoRef.current, getFrameIntervalSeconds())} />
       </footer>
     </div>
-  );
-}
-
-function SidePanelFrame() {
-  const Panel = useAtomValue(sidePanelAtom);
-  return (
-    Panel && (
-      <aside className="w-90 overflow-y-auto rounded-r-lg border-l border-line bg-panel px-4 py-2">
-        <Panel onClose={closeSidePanel} />
-      </aside>
-    )
   );
 }

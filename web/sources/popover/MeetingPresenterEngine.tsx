@@ -4,6 +4,7 @@ import { useUploadQueueProcessor } from "../../ingest/upload/queue/useUploadQueu
 import { createSegmenterPlayer } from "../../playback/publisher/segmenterPlayer";
 import { usePublisherPlaybackSync } from "../../playback/publisher/usePublisherPlaybackSync";
 import { getPlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
+import { useLockModesWhileLive } from "../../policy/useLockModesWhileLive";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { meetingDamAssetIdAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { graphicsAccelerationPromptAtom } from "../../stores/consoleState";
@@ -13,6 +14,7 @@ import { useAtom, useAtomValue } from "../../stores/sharedStore";
 import { GraphicsAccelerationDialog } from "../../ui/GraphicsAccelerationDialog";
 import { useCloudFileEvents } from "../cloud/preparation/useCloudFileEvents";
 import { useDrmModeGuard } from "../files/useDrmModeGuard";
+import { isPresentingHereAtom } from "../presenting/presenting";
 import { useDetachedWindow } from "../screenshare/useDetachedWindow";
 import { useWebPublisher } from "./useWebPublisher";
 
@@ -26,6 +28,7 @@ export function MeetingPresenterEngine() {
   useWebPublisher();
   useDrmModeGuard();
   useDetachedWindow(useParams().id);
+  useLockModesWhileLive(useAtomValue(isPresentingHereAtom));
   useBlockedRoomSegmenterSync();
   const [isAccelerationMissing, setAccelerationMissing] = useAtom(graphicsAccelerationPromptAtom);
   return <GraphicsAccelerationDialog open={isAccelerationMissing} onOpenChange={setAccelerationMissing} />;

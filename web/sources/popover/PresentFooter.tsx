@@ -1,4 +1,3 @@
-import type { RefObject } from "react";
 import { streamingLoadingAtom } from "../../stores/activityState";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { ConnectionStatus } from "../../stores/vocabulary";
@@ -21,7 +20,12 @@ const busyPhaseAtom = atom((get) =>
   ]),
 );
 
-export function PresentFooter({ videoRef }: { videoRef: RefObject<HTMLVideoElement | null> }) {
+interface PresentFooterProps {
+  /** Stops the preview and returns its position. */
+  holdPreview: () => number;
+}
+
+export function PresentFooter({ holdPreview }: PresentFooterProps) {
   const isPresenting = useAtomValue(isPresentingHereAtom);
   const hasSource = useAtomValue(readyEngineAtom) !== undefined || isPresenting;
   const phase = useAtomValue(busyPhaseAtom);
@@ -33,7 +37,7 @@ export function PresentFooter({ videoRef }: { videoRef: RefObject<HTMLVideoEleme
       loadingDirection={phase}
       hasSource={hasSource || phase !== null}
       disabled={!hasSource}
-      onClick={() => togglePresenting(videoRef.current?.currentTime ?? 0)}
+      onClick={() => togglePresenting(holdPreview())}
     />
   );
 }

@@ -1,7 +1,11 @@
 import { useId } from "react";
+import { FileBufferMode } from "../../policy/bufferModes";
+import { useFileBufferMode } from "../../policy/useBufferModes";
 import { useAtomValue } from "../../stores/sharedStore";
+import { MEDIA_PACKAGE_FILE_LIMIT } from "../../stores/uploadQueueState";
+import { InfoTooltip } from "../../ui/InfoTooltip";
 import { StatusDot } from "../../ui/StatusDot";
-import { removeBrowserFile, selectBrowserFile } from "../presenting/browserFiles";
+import { bufferBrowserFile, removeBrowserFile, selectBrowserFile } from "../presenting/browserFiles";
 import { bufferedEngine } from "../presenting/bufferedEngine";
 import { isPresentingHereAtom, readyCaptureAtom, releaseOthers } from "../presenting/presenting";
 import type { useReadyToPresentItems } from "../ready/useReadyToPresentItems";
@@ -18,9 +22,12 @@ const ADD_ENTRIES: readonly AddEntry[] = [AddVideoFile, AddScreenshare, AddAppIn
 /** What can be presented next, and the ways to add more. */
 export function ReadySection({ items }: { items: ReturnType<typeof useReadyToPresentItems> }) {
   const id = useId();
+  const { mode } = useFileBufferMode();
   const capture = useAtomValue(readyCaptureAtom);
   const isPresenting = useAtomValue(isPresentingHereAtom);
   const hasContent = isPresenting || capture !== null || items.ready.length > 0;
+
+  const rows = items.nowPlaying ? [items.nowPlaying, ...items.ready] : items.ready;
 
   const select = (item: ReadyItem) => {
     closeSidePanel();
@@ -37,6 +44,12 @@ export function ReadySection({ items }: { items: ReturnType<typeof useReadyToPre
         <h3 id={id} className="text-body-sm font-semibold">
           {hasContent ? "Ready to present" : "Present"}
         </h3>
+        {mode === FileBufferMode.MEDIAPACKAGE && (
+          <InfoTooltip
+            title={`Load up to ${MEDIA_PACKAGE_FILE_LIMIT} items to present`}
+            description="Add files or app windows to preview and present"
+          />
+        )}
       </header>
       {capture && (
         <ReadyToPresentRow
@@ -54,11 +67,12 @@ export function ReadySection({ items }: { items: ReturnType<typeof useReadyToPre
           onSelect={select}
           onRemove={() => (item.source === "webrtc" ? removeBrowserFile(item.id) : void items.remove(item))}
           onRetry={items.retry}
+          onBufferInstead={() => void bufferBrowserFile(item.id)}
         />
       ))}
       {ADD_ENTRIES.map((Entry, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
-        <Entry key={index} hasContent={hasContent} />
+        <Entry key={index} hasContent={hasContent} rows={rows} />
       ))}
     </section>
   );

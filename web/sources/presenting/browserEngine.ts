@@ -10,7 +10,7 @@ import type { PresentEngine } from "./presentEngine";
 
 const lifecycleAtom = atom((get) => get(webPublisherAtom).lifecycle);
 
-const selectedFileAtom = atom((get) => {
+export const selectedBrowserFileAtom = atom((get) => {
   const { files, selectedId } = get(localFileListAtom);
   return files.find(({ id }) => id === selectedId)?.file;
 });
@@ -20,7 +20,7 @@ export const browserEngine: PresentEngine = {
   isLiveAtom: atom((get) => get(lifecycleAtom).status === "publishing"),
   isReadyAtom: atom((get) => {
     const { status } = get(lifecycleAtom);
-    return status === "preview" || status === "starting" || get(selectedFileAtom) !== undefined;
+    return status === "preview" || status === "starting" || get(selectedBrowserFileAtom) !== undefined;
   }),
   busyAtom: atom((get) => {
     const { status } = get(lifecycleAtom);
@@ -32,7 +32,7 @@ export const browserEngine: PresentEngine = {
     return stream && lifecycle.status !== "stopping" ? captureToReadyItem(stream) : null;
   }),
   async start(position) {
-    const file = sharedStore.get(selectedFileAtom);
+    const file = sharedStore.get(selectedBrowserFileAtom);
     if (controller.getSnapshot().lifecycle.status === "idle" && file) await controller.prepareFile(file);
     await controller.startPresenting(position);
   },

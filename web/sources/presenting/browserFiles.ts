@@ -1,23 +1,41 @@
+import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { measureFileKeyframeGap } from "../../media/container/keyframeGap";
+import { extractPoster } from "../../media/thumbnails/poster";
+import { drmActiveAtom } from "../../policy/securityState";
 import { webPublisherController } from "../../publishing/realTime/webPublisherController";
 import { type BrowserFile, browserFileList, localFileListAtom } from "../../stores/browserFileList";
 import { sharedStore } from "../../stores/sharedStore";
+import { StreamMode } from "../../stores/vocabulary";
 import { isLiveAtom } from "../../streaming/store/liveState";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { toast } from "../../ui/toast";
 import { browserEngine } from "./browserEngine";
-import { PRESENT_ENGINES, presentInstead, releaseOthers } from "./presenting";
+import { isSomethingChosenAtom, presentInstead, releaseOthers } from "./presenting";
 
-/** Lists picked files for real-time presenting, and previews the first when nothing else is chosen. */
-export function addBrowserFiles(files: File[]): void {
-  const [first] = browserFileList.addFiles(files);
-  const isChosen = PRESENT_ENGINES.some(
-    (engine) => sharedStore.get(engine.isReadyAtom) || sharedStore.get(engine.isLiveAtom),
-  );
-  if (first && !isChosen) selectBrowserFile(first.id);
+/*
+ * Files of this computer that the browser plays into the room in real time. The lists of stored files have their
+ * own ways to select and remove.
+ */
+
+const findFile = (id: string) => sharedStore.get(localFileListAtom).files.find((one) => one.id === id);
+
+/** The first file goes into the preview when nothing else is chosen. */
+export function addBrowserFiles(files: readonly File[]): void {
+  const added = browserFileList.addFiles(files);
+  const [first] = added;
+  if (first && !sharedStore.get(isSomethingChosenAtom) && !sharedStore.get(drmActiveAtom))
+    selectBrowserFile(first.id);
+  for (const entry of added) void describeFile(entry);
 }
 
-const findFile = (id: string): BrowserFile | undefined =>
-  sharedStore.get(localFileListAtom).files.find((one) => one.id === id);
+async function describeFile({ id, file }: BrowserFile): Promise<void> {
+  const gap = await measureFileKeyframeGap(file);
+  if (gap !== null) browserFileList.setKeyframeGap(id, gap);
+  const poster = await extractPoster(file);
+  if (poster) browserFileList.setThumbnail(id, poster.dataUrl);
+}
 
-/** Previews a file of this computer; in the middle of a presentation it goes on air at once. */
+/** Puts the file into the preview; in the middle of a presentation it goes on air at once. */
 export function selectBrowserFile(id: string): void {
   const entry = findFile(id);
   if (!entry) return;
@@ -28,8 +46,27 @@ export function selectBrowserFile(id: string): void {
   else void webPublisherController.prepareFile(entry.file);
 }
 
-export function removeBrowserFile(id: string): void {
+const isChosen = (id: string) => {
   const { selectedId, presentingId } = sharedStore.get(localFileListAtom);
-  if (id === selectedId || id === presentingId) void webPublisherController.stop();
+  return id === selectedId || id === presentingId;
+};
+
+export function removeBrowserFile(id: string): void {
+  if (isChosen(id)) void webPublisherController.stop();
   browserFileList.remove(id);
+}
+
+/** Uploads the file instead: viewers then load it from storage, where a seek is exact however rare its key frames. */
+export async function bufferBrowserFile(id: string): Promise<void> {
+  const entry = findFile(id);
+  if (!entry || id === sharedStore.get(localFileListAtom).presentingId) return;
+  try {
+    streamingStoreActions.setPerFileStreamMode(entry.name, StreamMode.DAM);
+    const [queued] = await uploadQueue.addFilesToQueue([entry.file]);
+    // The service is still busy with an earlier copy: the entry is all that the presenter has.
+    if (queued) removeBrowserFile(id);
+  } catch (error) {
+    console.error("[browserFiles] Failed to buffer the file:", error);
+    toast.error("Couldn't add the file", "Check your connection and try again.");
+  }
 }

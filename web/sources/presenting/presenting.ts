@@ -27,6 +27,11 @@ export const isPresentingHereAtom = atom(
 
 export const readyEngineAtom = atom((get) => PRESENT_ENGINES.find((engine) => get(engine.isReadyAtom)));
 
+/** Something waits for Start, or is presented. */
+export const isSomethingChosenAtom = atom(
+  (get) => get(isPresentingHereAtom) || get(readyEngineAtom) !== undefined,
+);
+
 /** The capture that waits for Start, and the one that is live. */
 export const readyCaptureAtom = atom((get) => findCapture(false)(get));
 export const liveCaptureAtom = atom((get) => findCapture(true)(get));

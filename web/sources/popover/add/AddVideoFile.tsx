@@ -1,5 +1,8 @@
 import { FileVideo } from "lucide-react";
+import { normalizeName } from "../../../lib/fileNames";
+import { FileBufferMode } from "../../../policy/bufferModes";
 import { fileOptionState } from "../../../policy/fileOption";
+import { useFileBufferMode } from "../../../policy/useBufferModes";
 import { useSourceAvailability } from "../../../policy/useSourceAvailability";
 import { useLocalFileSelect } from "../../files/useLocalFileSelect";
 import { addBrowserFiles } from "../../presenting/browserFiles";
@@ -7,10 +10,17 @@ import { SourceOptionRow } from "../../rows/SourceOptionRow";
 import { closeSidePanel } from "../panels/sidePanel";
 import type { AddEntryProps } from "./addEntry";
 
-export function AddVideoFile({ hasContent }: AddEntryProps) {
+/** Where picked files go in each mode. Without an entry the picker uploads them itself. */
+const TAKE_FILES: Partial<Record<FileBufferMode, (files: readonly File[]) => void>> = {
+  [FileBufferMode.MANUAL]: addBrowserFiles,
+};
+
+export function AddVideoFile({ hasContent, rows }: AddEntryProps) {
+  const takeFiles = TAKE_FILES[useFileBufferMode().mode];
   const { openFilePicker } = useLocalFileSelect({
     source: "meeting-room-add-video",
-    onFilesSelected: addBrowserFiles,
+    ...(takeFiles && { onFilesSelected: takeFiles }),
+    isDuplicateFile: (name) => rows.some((row) => normalizeName(row.name) === normalizeName(name)),
   });
   return (
     <SourceOptionRow

@@ -9,19 +9,28 @@ import {
 import { mergeClassNames } from "../../../ui/mergeClassNames";
 import { PreviewPlaybar } from "./PreviewPlaybar";
 import type { PopoverPreview } from "./popoverPreview";
-import { useBrowserFilePreview, useCapturePreview } from "./useBrowserPreview";
+import { useBrowserPreview } from "./useBrowserPreview";
 import { useScenePreview } from "./useScenePreview";
 import { useScreensharePreview } from "./useScreensharePreview";
+import { useStoredFilePreview } from "./useStoredFilePreview";
+
+const EMPTY: PopoverPreview = { text: "Select something to present" };
+
+interface PresentPreviewProps {
+  videoRef: RefObject<HTMLVideoElement | null>;
+  getFrameSeconds: () => number;
+}
 
 /** What the presenter is about to show, with the playbar under it. */
-export function PresentPreview({ videoRef }: { videoRef: RefObject<HTMLVideoElement | null> }) {
+export function PresentPreview({ videoRef, getFrameSeconds }: PresentPreviewProps) {
   // The first one that has something to show.
   const preview =
-    [useScreensharePreview(), useCapturePreview(), useBrowserFilePreview(), useScenePreview()].find(
-      Boolean,
-    ) ?? null;
-  const hasVideo = preview !== null && preview.kind !== "text";
-  useMedia(videoRef, preview);
+    [useScreensharePreview(), useBrowserPreview(), useStoredFilePreview(), useScenePreview()].find(Boolean) ??
+    EMPTY;
+  const hasVideo = "attach" in preview;
+  useEffect(() => {
+    if (videoRef.current && "attach" in preview) return preview.attach(videoRef.current);
+  }, [videoRef, preview]);
 
   return (
     <div>
@@ -38,11 +47,15 @@ export function PresentPreview({ videoRef }: { videoRef: RefObject<HTMLVideoElem
           <PreviewWatermark videoRef={videoRef} />
         ) : (
           <p className="absolute inset-0 grid place-items-center px-4 text-center text-body-sm text-ink-muted">
-            {preview?.kind === "text" ? preview.text : "Select something to present"}
+            {preview.text}
           </p>
         )}
       </div>
-      <PreviewPlaybar videoRef={videoRef} isFile={preview?.kind === "file"} />
+      <PreviewPlaybar
+        videoRef={videoRef}
+        getFrameSeconds={getFrameSeconds}
+        isFile={hasVideo && preview.isFile}
+      />
     </div>
   );
 }
@@ -57,26 +70,4 @@ function PreviewWatermark({ videoRef }: { videoRef: RefObject<HTMLVideoElement |
       scaleToContentHeight
     />
   );
-}
-
-function useMedia(videoRef: RefObject<HTMLVideoElement | null>, preview: PopoverPreview | null): void {
-  useEffect(() => {
-    const video = videoRef.current;
-    if (!video || !preview || preview.kind === "text") return;
-    if (preview.kind === "capture") {
-      // Its sound would be captured again.
-      video.muted = true;
-      video.srcObject = preview.stream;
-      video.play().catch(() => {});
-    } else {
-      video.src = preview.url;
-      if (preview.frameRate) video.dataset.frameRate = String(preview.frameRate);
-    }
-    return () => {
-      video.srcObject = null;
-      video.removeAttribute("src");
-      delete video.dataset.frameRate;
-      video.load();
-    };
-  }, [videoRef, preview]);
 }

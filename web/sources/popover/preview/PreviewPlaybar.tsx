@@ -1,60 +1,53 @@
 import { type RefObject, useEffect, useState } from "react";
-import { clamp } from "../../../lib/numbers";
-import { useAtomValue } from "../../../stores/sharedStore";
-import { useFrameInterval } from "../../../webrtc/frames/useFrameInterval";
+import { watchPausedFrame } from "../../../playback/sync/pause/watchPausedFrame";
+import { atom, useAtom, useAtomValue } from "../../../stores/sharedStore";
+import { PlayerVolumeControl } from "../../../ui/PlayerVolumeControl";
 import { PlayerRightControls } from "../../controls/PlayerRightControls";
 import { VideoController } from "../../controls/VideoController";
 import { SecuritySidePanel } from "../panels/SecuritySidePanel";
 import { closeSidePanel, showSidePanel, sidePanelAtom } from "../panels/sidePanel";
-
-/** Players report the end at the duration itself, and stop. */
-const END_MARGIN_SECONDS = 0.1;
+import { durationOf, previewTransport } from "./previewTransport";
 
 interface PreviewPlaybarProps {
   videoRef: RefObject<HTMLVideoElement | null>;
   /** There is something to play and seek in. */
   isFile: boolean;
+  getFrameSeconds: () => number;
 }
 
-export function PreviewPlaybar({ videoRef, isFile }: PreviewPlaybarProps) {
-  const { currentTime, duration, isPlaying, isLooping } = useVideoState(videoRef);
-  const { getFrameIntervalSeconds } = useFrameInterval({ videoRef, videoReady: isFile });
+/** The only part of the panel that follows the preview's position. */
+export function PreviewPlaybar({ videoRef, isFile, getFrameSeconds }: PreviewPlaybarProps) {
+  const state = useVideoState(videoRef);
+  const [isLooping, setLooping] = useState(false);
   const isSecurityShown = useAtomValue(sidePanelAtom) === SecuritySidePanel;
+  const hasTimeline = isFile && state.duration > 0;
+  useEffect(
+    () =>
+      videoRef.current ? watchPausedFrame(videoRef.current, { frameDuration: getFrameSeconds }) : undefined,
+    [videoRef, getFrameSeconds],
+  );
 
   const withVideo = (action: (video: HTMLVideoElement) => void) => () => {
     if (videoRef.current) action(videoRef.current);
   };
-  const step = (direction: 1 | -1) =>
-    withVideo((video) => {
-      const frame = getFrameIntervalSeconds();
-      video.pause();
-      video.currentTime = clamp(video.currentTime + direction * frame, 0, Math.max(0, duration - frame));
-    });
-
   return (
     <VideoController
       className="mt-1.5"
+      {...state}
       sourceType={isFile ? "file" : undefined}
-      disabled={!isFile || duration === 0}
-      isPlaying={isPlaying}
-      currentTime={currentTime}
-      duration={duration}
+      disabled={!hasTimeline}
       isLooping={isLooping}
-      onPlayPause={withVideo((video) => (video.paused ? void video.play().catch(() => {}) : video.pause()))}
-      onSeek={(seconds) =>
-        withVideo((video) => {
-          video.currentTime = clamp(seconds, 0, Math.max(0, duration - END_MARGIN_SECONDS));
-        })()
-      }
-      onPrevious={step(-1)}
-      onNext={step(1)}
+      onPlayPause={withVideo((video) => previewTransport.togglePlay(video, getFrameSeconds()))}
+      onSeek={(seconds) => withVideo((video) => previewTransport.seek(video, seconds))()}
+      onPrevious={withVideo((video) => previewTransport.step(video, getFrameSeconds(), -1))}
+      onNext={withVideo((video) => previewTransport.step(video, getFrameSeconds(), 1))}
       onLoopToggle={withVideo((video) => {
-        video.loop = !video.loop;
-        video.dispatchEvent(new Event("timeupdate"));
+        previewTransport.toggleLoop(video);
+        setLooping(video.loop);
       })}
       rightControls={
         <PlayerRightControls
-          volumeDisabled={!isFile}
+          volumeSlot={<PreviewVolume videoRef={videoRef} disabled={!isFile} />}
           onSecurity={() => (isSecurityShown ? closeSidePanel() : showSidePanel(SecuritySidePanel))}
           securityActive={isSecurityShown}
           showSmoothStreaming={false}
@@ -64,21 +57,40 @@ export function PreviewPlaybar({ videoRef, isFile }: PreviewPlaybarProps) {
   );
 }
 
+/** Survives the panel, unlike its element. */
+const previewVolumeAtom = atom({ volume: 0.7, isMuted: false });
+
+function PreviewVolume({
+  videoRef,
+  disabled,
+}: {
+  videoRef: PreviewPlaybarProps["videoRef"];
+  disabled: boolean;
+}) {
+  const [{ volume, isMuted }, setState] = useAtom(previewVolumeAtom);
+  useEffect(() => {
+    if (videoRef.current && !disabled) Object.assign(videoRef.current, { volume, muted: isMuted });
+  }, [videoRef, disabled, volume, isMuted]);
+  return (
+    <PlayerVolumeControl
+      volume={volume}
+      isMuted={isMuted}
+      disabled={disabled}
+      onMuteToggle={() => setState({ volume, isMuted: !isMuted })}
+      onVolumeChange={(next) => setState({ volume: next, isMuted: isMuted && next === 0 })}
+    />
+  );
+}
+
 const CHANGES = ["timeupdate", "seeking", "play", "pause", "durationchange", "emptied"];
-const EMPTY = { currentTime: 0, duration: 0, isPlaying: false, isLooping: false };
 
 function useVideoState(videoRef: RefObject<HTMLVideoElement | null>) {
-  const [state, setState] = useState(EMPTY);
+  const [state, setState] = useState({ currentTime: 0, duration: 0, isPlaying: false });
   useEffect(() => {
     const video = videoRef.current;
     if (!video) return;
     const read = () =>
-      setState({
-        currentTime: video.currentTime,
-        duration: Number.isFinite(video.duration) ? video.duration : 0,
-        isPlaying: !video.paused,
-        isLooping: video.loop,
-      });
+      setState({ currentTime: video.currentTime, duration: durationOf(video), isPlaying: !video.paused });
     for (const name of CHANGES) video.addEventListener(name, read);
     return () => {
       for (const name of CHANGES) video.removeEventListener(name, read);

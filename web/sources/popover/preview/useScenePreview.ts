@@ -7,7 +7,7 @@ import type { PopoverPreview } from "./popoverPreview";
 export function useScenePreview(): PopoverPreview | null {
   const isSelected = useAtomValue(selectedSourceTypeAtom) === "miris";
   return useMemo(
-    () => (isSelected ? { kind: "text", text: "The 3D scene appears when you start presenting" } : null),
+    () => (isSelected ? { text: "The 3D scene appears when you start presenting" } : null),
     [isSelected],
   );
 }

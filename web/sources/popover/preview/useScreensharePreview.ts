@@ -3,13 +3,14 @@ import { screensharePreviewStreamAtom } from "../../../publishing/whip/screensha
 import { useAtomValue } from "../../../stores/sharedStore";
 import { detachedEngine } from "../../presenting/detachedEngine";
 import type { PopoverPreview } from "./popoverPreview";
+import { previewOfCapture } from "./previewOfCapture";
 
 /** A capture for a buffered screenshare. */
 export function useScreensharePreview(): PopoverPreview | null {
   const stream = useAtomValue(screensharePreviewStreamAtom);
   const isDetached = useAtomValue(detachedEngine.isReadyAtom);
   return useMemo(() => {
-    if (stream) return { kind: "capture", stream };
-    return isDetached ? { kind: "text", text: "Preview is in the Quorvane window" } : null;
+    if (stream) return previewOfCapture(stream);
+    return isDetached ? { text: "Preview is in the Quorvane window" } : null;
   }, [stream, isDetached]);
 }

@@ -1,0 +1,26 @@
+import { readFrameRate } from "../../../publishing/filePlayer/readFrameRate";
+import { emptyVideo, type PopoverPreview } from "./popoverPreview";
+
+/** The panel forgets its element when it closes, and the presenter comes back to the same frame. */
+const lastPositions = new WeakMap<File, number>();
+
+export function previewOfFile(file: File): PopoverPreview {
+  return {
+    isFile: true,
+    attach(video) {
+      const url = URL.createObjectURL(file);
+      let isAttached = true;
+      video.src = url;
+      video.currentTime = lastPositions.get(file) ?? 0;
+      void readFrameRate(file).then((fps) => {
+        if (isAttached && fps > 0) video.dataset.frameRate = String(fps);
+      });
+      return () => {
+        isAttached = false;
+        lastPositions.set(file, video.currentTime);
+        emptyVideo(video);
+        URL.revokeObjectURL(url);
+      };
+    },
+  };
+}

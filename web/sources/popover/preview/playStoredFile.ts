@@ -1,0 +1,35 @@
+import Hls from "hls.js";
+import { ensurePlaybackCookie } from "../../../api/playbackAuth";
+import { bufferedConfig } from "../../../playback/player/hlsConfig";
+import { PlaybackMode } from "../../../stores/vocabulary";
+
+interface StoredStream {
+  url: string;
+  mode: PlaybackMode;
+}
+
+const BACK_BUFFER_SECONDS = 30;
+
+/** Loads a stored file into the element until the signal ends it. */
+export async function playStoredFile(
+  video: HTMLVideoElement,
+  { url, mode }: StoredStream,
+  signal: AbortSignal,
+): Promise<void> {
+  await ensurePlaybackCookie({ targetUrl: url, oneShot: true });
+  if (signal.aborted) return;
+  if (mode === PlaybackMode.DIRECT || !Hls.isSupported()) {
+    video.src = url;
+    return;
+  }
+  const hls = new Hls(
+    bufferedConfig({ startPosition: 0, backBufferLength: BACK_BUFFER_SECONDS, isProtected: false }),
+  );
+  hls.on(Hls.Events.MANIFEST_PARSED, (_, { levels }) => {
+    const frameRate = levels.find((level) => level.frameRate > 0)?.frameRate;
+    if (frameRate) video.dataset.frameRate = String(frameRate);
+  });
+  hls.attachMedia(video);
+  hls.loadSource(url);
+  signal.addEventListener("abort", () => hls.destroy());
+}

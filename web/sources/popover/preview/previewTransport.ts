@@ -1,0 +1,62 @@
+import { MixpanelEvent } from "../../../analytics/events";
+import { mixpanelService } from "../../../analytics/service";
+import { trackPreviewAction } from "../../../analytics/trackPreviewAction";
+import { clamp } from "../../../lib/numbers";
+import { frameCenterOfIndex, frameIndexFloor } from "../../../playback/sync/frameMath";
+
+/** Players report the end at the duration itself, and stop. */
+const END_MARGIN_SECONDS = 0.1;
+
+export const durationOf = ({ duration }: HTMLVideoElement): number =>
+  Number.isFinite(duration) ? duration : 0;
+
+/** The middle of the frame that lies `steps` from the one at the element's time: its edges belong to two frames. */
+function frameMiddle(video: HTMLVideoElement, frameSeconds: number, steps = 0): number {
+  const fps = 1 / frameSeconds;
+  const current = frameIndexFloor(video.currentTime, fps) ?? 0;
+  const last = Math.max(0, Math.round(durationOf(video) * fps) - 1);
+  return frameCenterOfIndex(clamp(current + steps, 0, last), fps);
+}
+
+/** A pause alone may leave another frame on the screen than the one at the element's time. */
+function pauseOnFrame(video: HTMLVideoElement, frameSeconds: number): void {
+  if (video.paused) return;
+  video.pause();
+  video.currentTime = frameMiddle(video, frameSeconds);
+}
+
+/** Stops the preview, and returns where it stands: the room starts on the frame that the presenter sees. */
+export function holdPreview(video: HTMLVideoElement | null, frameSeconds: number): number {
+  if (!video || video.srcObject) return 0;
+  pauseOnFrame(video, frameSeconds);
+  return video.currentTime;
+}
+
+/** What the playbar does with a file in the preview. */
+export const previewTransport = {
+  togglePlay(video: HTMLVideoElement, frameSeconds: number): void {
+    trackPreviewAction(video.paused ? "play" : "pause", "web", { mediaTime: video.currentTime });
+    if (!video.paused) pauseOnFrame(video, frameSeconds);
+    else video.play().catch((error: unknown) => console.warn("[PresentPreview] play() failed:", error));
+  },
+
+  seek(video: HTMLVideoElement, seconds: number): void {
+    trackPreviewAction("seek", "web", { mediaTime: video.currentTime, seekTarget: seconds });
+    video.currentTime = clamp(seconds, 0, Math.max(0, durationOf(video) - END_MARGIN_SECONDS));
+  },
+
+  step(video: HTMLVideoElement, frameSeconds: number, direction: 1 | -1): void {
+    mixpanelService.track(
+      direction === 1
+        ? MixpanelEvent.MeetingRoomFilePreviewSkipForward
+        : MixpanelEvent.MeetingRoomFilePreviewSkipBack,
+    );
+    video.pause();
+    video.currentTime = frameMiddle(video, frameSeconds, direction);
+  },
+
+  toggleLoop(video: HTMLVideoElement): void {
+    video.loop = !video.loop;
+    mixpanelService.track(MixpanelEvent.MeetingRoomFilePreviewLoop, { enabled: video.loop });
+  },
+};

@@ -1,0 +1,49 @@
+import { useMemo } from "react";
+import { isDrmAssetRecord } from "../../../analytics/drmAssets";
+import { damApi } from "../../../api/damApi";
+import { assetIdOf, isSameStorageKey } from "../../../ingest/upload/queue/uploadQueue";
+import { drmActiveAtom } from "../../../policy/securityState";
+import { atom, useAtomValue } from "../../../stores/sharedStore";
+import { uploadQueueAtom } from "../../../stores/uploadQueueState";
+import { type SelectedDamFile, selectedSourceAtom } from "../../../streaming/store/selectedSource";
+import { isSelectionBufferingAtom } from "../../presenting/bufferedEngine";
+import { previewOfFile } from "./filePreview";
+import { emptyVideo, type PopoverPreview } from "./popoverPreview";
+
+const BUFFERING: PopoverPreview = { text: "Buffering in progress" };
+const PROTECTED: PopoverPreview = { text: "Preview is not available for DRM-protected files" };
+
+/** An upload of this page still has its file. */
+const pickedFileAtom = atom((get) => {
+  const assetId = get(selectedSourceAtom)?.damFile?.assetId;
+  const item = get(uploadQueueAtom).find((one) => isSameStorageKey(assetId, assetIdOf(one)));
+  return item?.file instanceof File ? item.file : undefined;
+});
+
+/** A file that viewers would load from storage. */
+export function useStoredFilePreview(): PopoverPreview | null {
+  const selected = useAtomValue(selectedSourceAtom)?.damFile;
+  const isDrmOn = useAtomValue(drmActiveAtom);
+  const file = useAtomValue(pickedFileAtom);
+  const isBuffering = useAtomValue(isSelectionBufferingAtom);
+  return useMemo(() => {
+    if (!selected) return null;
+    if (isDrmAssetRecord({ ...selected, drmOn: isDrmOn })) return PROTECTED;
+    if (file) return previewOfFile(file);
+    return isBuffering ? BUFFERING : previewOfStoredFile(selected);
+  }, [selected, isDrmOn, file, isBuffering]);
+}
+
+const previewOfStoredFile = ({ damType, assetId }: SelectedDamFile): PopoverPreview => ({
+  isFile: true,
+  attach(video) {
+    const lifetime = new AbortController();
+    Promise.all([damApi.getPreviewUrl(damType, assetId), import("./playStoredFile")])
+      .then(([stream, { playStoredFile }]) => playStoredFile(video, stream, lifetime.signal))
+      .catch((error: unknown) => console.warn("[PresentPreview] The file has no preview:", error));
+    return () => {
+      lifetime.abort();
+      emptyVideo(video);
+    };
+  },
+});
