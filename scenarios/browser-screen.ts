@@ -1,36 +1,182 @@
-import { openCountingTab } from "./support/countingTab";
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { drawTestPicture } from "../local/engine/testPicture";
+import { runFfmpeg, words } from "../local/media/runFfmpeg";
+import { cancelNextPick, runningCaptures, watchCaptures } from "./support/captures";
+import { openCountingTab, seesCounting } from "./support/countingTab";
+import { assert, until } from "./support/expect";
+import type { Harness } from "./support/harness";
 import { openMeeting } from "./support/meetingPeople";
+import { presentPanel } from "./support/presentPanel";
+import { readStage } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
-import { seesMovingVideo } from "./support/shownFrames";
+import { signIn } from "./support/signIn";
 import { clickOverlayControl } from "./support/stagePixels";
+import { openVirtualDisplay } from "./support/virtualDisplay";
 
 const MEETING = "review";
+const PRESENTER = "mara@example.com";
+const SCREEN = { width: 1280, height: 720 };
+const NUMBER_ON_SCREEN = 4711;
+const viewport = { width: 800, height: 500 };
 
-export default scenario("browser-screen", async (harness) => {
-  const presenter = await openMeeting(harness, "noel@example.com", MEETING, { capture: { tab: "Counting" } });
-  const tab = await openCountingTab(presenter.context(), "Counting");
-  const viewer = await openMeeting(harness, "iris@example.com", MEETING);
-  await presenter.bringToFront();
+export default scenario(
+  "browser-screen",
+  async (harness) => {
+    const { control } = harness;
+    const viewer = await openMeeting(harness, "noel@example.com", MEETING, { viewport });
+    await control.setPermissions(MEETING, PRESENTER, { canPresent: true });
+    const presenter = await openPresenter(harness, { tab: "Counting" });
+    const panel = presentPanel(presenter);
+    let tab = await openCountingTab(presenter.context(), "Counting");
+    await presenter.bringToFront();
 
-  harness.step("a tab is picked, seen in the preview, and presented");
-  await clickOverlayControl(presenter, (options) =>
-    presenter.getByRole("button", { name: "File buffer" }).click(options),
-  );
-  const panel = presenter.getByRole("dialog", { name: "Present" });
-  await panel.waitFor();
-  await harness.screenshot(presenter, "empty");
-  await panel.getByRole("button", { name: "Present your screen" }).click();
-  await panel.getByText("Ready to present").waitFor();
-  await harness.screenshot(presenter, "preview");
-  await panel.getByRole("button", { name: "Security settings" }).click();
-  await harness.screenshot(presenter, "security");
-  await panel.getByRole("button", { name: "Start presenting" }).click();
-  await panel.getByRole("button", { name: "Stop presenting" }).waitFor();
-  await harness.screenshot(presenter, "live");
-  await seesMovingVideo(viewer);
-  await harness.screenshot(viewer, "viewer");
-  await panel.getByRole("button", { name: "Stop presenting" }).click();
-  await panel.getByRole("button", { name: "Start presenting" }).waitFor();
-  await viewer.getByText("No active presentations").waitFor();
-  await tab.close();
-});
+    /** The button, the seat, the room and the browser must all say the same. */
+    async function nothingIsPresented(captures = 0): Promise<void> {
+      await panel.button("Start presenting").waitFor();
+      await viewer.getByText("No active presentations").waitFor();
+      await until("the seat is free", async () => (await control.listSeats()).length === 0);
+      assert.equal(await runningCaptures(presenter), captures, "no capture runs that isn't shown");
+    }
+    async function present(): Promise<void> {
+      await panel.open();
+      await panel.addScreen();
+      await panel.start();
+      await seesCounting(viewer);
+    }
+
+    harness.step("a cancelled pick says nothing, and of two quick picks one capture is left");
+    await panel.open();
+    await inBothThemes(harness, presenter, "empty");
+    await cancelNextPick(presenter);
+    await panel.addScreen();
+    await nothingIsPresented();
+    assert.equal(await presenter.locator(".custom-toast").count(), 0);
+    await panel.panel.getByRole("button", { name: /^Present your screen/ }).dblclick();
+    await panel.panel.getByText("Browser tab").waitFor();
+    await until("one capture runs", async () => (await runningCaptures(presenter)) === 1);
+    await inBothThemes(harness, presenter, "preview");
+
+    harness.step("a viewer sees the tab count, hears it, and reads the text watermark over it");
+    await panel.button("Security settings").click();
+    await panel.panel.getByRole("switch", { name: "Text watermark" }).click();
+    await panel.panel.getByLabel("Custom text").fill("Reel 4, not for release");
+    await inBothThemes(harness, presenter, "security");
+    await panel.start();
+    await seesCounting(viewer);
+    await viewer.getByText("Reel 4, not for release").waitFor();
+    await clickOverlayControl(viewer, (options) =>
+      viewer.getByRole("button", { name: "Unmute" }).click(options),
+    );
+    await until("the viewer hears the tone", () => hearsSomething(viewer));
+    await inBothThemes(harness, presenter, "live");
+
+    harness.step("Stop and Start in quick turns");
+    for (let turn = 0; turn < 2; turn++) {
+      await panel.stop();
+      await panel.addScreen();
+      await panel.start();
+    }
+    await seesCounting(viewer);
+    assert.equal(await runningCaptures(presenter), 1);
+    assert.equal((await control.listSeats()).length, 1);
+    await panel.stop();
+    await nothingIsPresented();
+
+    harness.step("the shared tab is closed");
+    await present();
+    await tab.close();
+    await nothingIsPresented();
+    tab = await openCountingTab(presenter.context(), "Counting");
+    await presenter.bringToFront();
+
+    harness.step("the seat is taken elsewhere");
+    await present();
+    await control.endSeat(PRESENTER, "superseded");
+    await nothingIsPresented();
+
+    harness.step("the gateway restarts without its rooms");
+    await present();
+    await (await harness.service.gateway()).restart({ forgetRooms: true });
+    await nothingIsPresented();
+
+    harness.step("a room that allows only VP9");
+    await control.setRoomCodecs("vp9");
+    await present();
+
+    harness.step("a reload ends what the tab sent");
+    await presenter.reload();
+    await panel.open();
+    await nothingIsPresented();
+
+    harness.step("the right to present is withdrawn");
+    await present();
+    await control.setPermissions(MEETING, PRESENTER, { canPresent: false });
+    await viewer.getByText("No active presentations").waitFor();
+    await until("the seat is free", async () => (await control.listSeats()).length === 0);
+    assert.equal(await runningCaptures(presenter), 0);
+    assert.equal(await presenter.getByRole("button", { name: /^File buffer/ }).count(), 0);
+    await presenter.context().close();
+
+    harness.step("the whole screen");
+    await control.setPermissions(MEETING, PRESENTER, { canPresent: true });
+    const display = await openVirtualDisplay(harness, SCREEN);
+    const onScreen = presentPanel(await openPresenter(harness, { display: display.name }));
+    await display.openImage("Still", await writeNumber(harness));
+    await onScreen.open();
+    await onScreen.addScreen();
+    await onScreen.panel.getByText("Entire screen").waitFor();
+    await onScreen.start();
+    await until(
+      "the viewer sees the screen",
+      async () => (await readStage(viewer))?.frame === NUMBER_ON_SCREEN,
+    );
+  },
+  { limitMs: 600_000 },
+);
+
+async function openPresenter(
+  harness: Harness,
+  capture: { tab: string } | { display: string },
+): Promise<Page> {
+  const person = await harness.person({ capture });
+  await watchCaptures(person);
+  await signIn(harness, person, PRESENTER);
+  const page = await person.newPage();
+  await page.goto(`/web/meeting/${MEETING}`);
+  await page.getByRole("button", { name: "Account" }).waitFor();
+  return page;
+}
+
+/** Measures the sound of the stage's stream. */
+const hearsSomething = (viewer: Page): Promise<boolean> =>
+  viewer.evaluate(async () => {
+    const stream = document.querySelector("video")?.srcObject;
+    if (!(stream instanceof MediaStream) || stream.getAudioTracks().length === 0) return false;
+    const context = new AudioContext();
+    const meter = new AnalyserNode(context);
+    context.createMediaStreamSource(stream).connect(meter);
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    const samples = new Float32Array(meter.fftSize);
+    meter.getFloatTimeDomainData(samples);
+    await context.close();
+    return samples.some((sample) => Math.abs(sample) > 0.01);
+  });
+
+async function inBothThemes(harness: Harness, page: Page, name: string): Promise<void> {
+  for (const theme of ["dark", "light"]) {
+    await page.evaluate((value) => document.documentElement.setAttribute("data-theme", value), theme);
+    await harness.screenshot(page, `${name}-${theme}`);
+  }
+}
+
+/** An image of the screen's size that `readStage` reads as a number. */
+async function writeNumber(harness: Harness): Promise<string> {
+  const folder = await harness.temporaryFolder();
+  const [raw, image] = [join(folder, "still.yuv"), join(folder, "still.png")];
+  await writeFile(raw, drawTestPicture(SCREEN, NUMBER_ON_SCREEN).data);
+  const input = `-f rawvideo -pix_fmt yuv420p -s ${SCREEN.width}x${SCREEN.height} -i`;
+  await runFfmpeg([...words(input), raw, image]);
+  return image;
+}

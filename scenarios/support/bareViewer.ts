@@ -5,13 +5,22 @@ export interface RoomAddress {
   pin: string;
   /** Cuts the trailers off a file's frames, and buffers for as long as the meeting page does. */
   isFile?: boolean;
+  /** How long those are; 12 bytes from the desktop application. */
+  trailerBytes?: number;
 }
 
 /**
  * A minimal viewer; it runs in the page and cannot use anything from this file. Returns
  * the milliseconds until the first frame.
  */
-export async function watchBarely({ wsUrl, token, room, pin, isFile }: RoomAddress): Promise<number> {
+export async function watchBarely({
+  wsUrl,
+  token,
+  room,
+  pin,
+  isFile,
+  trailerBytes = 12,
+}: RoomAddress): Promise<number> {
   const startedAt = performance.now();
   const video = document.createElement("video");
   Object.assign(video, { muted: true, autoplay: true });
@@ -50,7 +59,7 @@ export async function watchBarely({ wsUrl, token, room, pin, isFile }: RoomAddre
       const { readable, writable } = (receiver as Message).createEncodedStreams();
       const strip = new TransformStream<RTCEncodedVideoFrame>({
         transform(frame, output) {
-          if (track.kind === "video") frame.data = frame.data.slice(0, -12);
+          if (track.kind === "video") frame.data = frame.data.slice(0, -trailerBytes);
           output.enqueue(frame);
         },
       });

@@ -1,5 +1,7 @@
 import type { BrowserContext, Page } from "playwright-core";
 import { readFrameNumber } from "../../local/engine/testPicture";
+import { until } from "./expect";
+import { readStage } from "./restingFrame";
 
 /** Where `readFrameNumber` looks, in fractions of the picture. */
 const CELLS: [x: number, y: number][] = [];
@@ -8,6 +10,7 @@ readFrameNumber((x, y) => CELLS.push([x, y]));
 /** A tab to be captured: it counts up in a form that `readFrameNumber` reads, and sounds a tone. */
 export async function openCountingTab(context: BrowserContext, title: string): Promise<Page> {
   const page = await context.newPage();
+  await page.setViewportSize({ width: 960, height: 540 });
   await page.goto("/scenarios/kit/index.html");
   await page.setContent(`<title>${title}</title><body style="margin:0;overflow:hidden"><canvas></canvas>`);
   await page.evaluate((cells) => {
@@ -40,4 +43,10 @@ export async function openCountingTab(context: BrowserContext, title: string): P
     tone.start();
   }, CELLS);
   return page;
+}
+
+export async function seesCounting(viewer: Page): Promise<void> {
+  const read = async () => (await readStage(viewer))?.frame;
+  const first = await until("the viewer sees a number", read);
+  await until("the number rises", async () => ((await read()) ?? 0) > first);
 }

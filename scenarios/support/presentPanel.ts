@@ -1,5 +1,6 @@
 import type { FrameLocator, Page } from "playwright-core";
 import { until } from "./expect";
+import { readStage } from "./restingFrame";
 
 /** The Present panel of a meeting's page, which may lie in a frame. */
 export function presentPanel(page: Page, app: Page | FrameLocator = page) {
@@ -11,6 +12,7 @@ export function presentPanel(page: Page, app: Page | FrameLocator = page) {
     press: (name: string | RegExp) => button(name).click(),
     /** The toolbar hides while the pointer rests. */
     async open() {
+      if (await panel.isVisible()) return;
       await page.bringToFront();
       const stage = await app.locator("body").boundingBox();
       await until("the panel opens", async () => {
@@ -25,6 +27,21 @@ export function presentPanel(page: Page, app: Page | FrameLocator = page) {
       if (isOn) await app.getByRole("button", { name: "Turn on", exact: true }).click();
       await button("Security settings").click();
     },
+    async addFiles(...paths: string[]) {
+      const chooser = page.waitForEvent("filechooser");
+      await button(/video file/).click();
+      await (await chooser).setFiles(paths);
+    },
+    row: (path: string) => button(path.split("/").at(-1) ?? path).first(),
+    previewShows: (frame: number) =>
+      until(
+        `the preview shows frame ${frame}`,
+        async () => (await readStage(page, "video[aria-label=Preview]"))?.frame === frame,
+      ),
+    async stepPreview(count: number) {
+      for (let step = 0; step < count; step++) await button("Step forward one frame").click();
+    },
+    addScreen: () => button(/Present your screen|Add screenshare/).click(),
     /** Picks what the browser's dialog offers: the scenario's browser chooses by itself. */
     async pickScreen() {
       await button(/Present your screen|Add screenshare/).click();

@@ -22,10 +22,14 @@ export interface Viewer {
 const CELLS: [x: number, y: number][] = [];
 readFrameNumber((x, y) => CELLS.push([x, y]));
 
-/** The number in the pixels of the stage's video; undefined while it has no picture. */
-export async function readStage(viewer: Viewer): Promise<{ frame: number; isResting: boolean } | undefined> {
-  const stage = await viewer.evaluate((cells) => {
-    const video = document.querySelector("video");
+/** The number in the pixels of the stage's video, or of another one; undefined while it has no picture. */
+export async function readStage(
+  viewer: Pick<Viewer, "evaluate">,
+  selector = "video",
+): Promise<{ frame: number; isResting: boolean } | undefined> {
+  const look = { cells: CELLS, selector };
+  const stage = await viewer.evaluate(({ cells, selector }) => {
+    const video = document.querySelector<HTMLVideoElement>(selector);
     if (!video || video.readyState < video.HAVE_CURRENT_DATA) return undefined;
     const [width, height] = [160, 90];
     const context = new OffscreenCanvas(width, height).getContext("2d", { willReadFrequently: true });
@@ -35,7 +39,7 @@ export async function readStage(viewer: Viewer): Promise<{ frame: number; isRest
     context?.drawImage(still ?? video, 0, 0, width, height);
     const lumas = cells.map(([x, y]) => context?.getImageData(x * width, y * height, 1, 1).data[1] ?? 0);
     return { lumas, isResting: still !== null || isLiveAtRest || (video.paused && !video.seeking) };
-  }, CELLS);
+  }, look);
   return stage && { frame: readFrameNumber(() => stage.lumas.shift() ?? 0), isResting: stage.isResting };
 }
 

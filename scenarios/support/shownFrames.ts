@@ -4,18 +4,22 @@ import { watermarkSizes } from "../../web/overlays/watermark/paintWatermark";
 import { pause, until } from "./expect";
 
 /** When a page showed which numbered frame, on the machine's clock. */
-export async function shownPictures(page: Page, count: number): Promise<Map<number, number>> {
+export async function shownPictures(
+  page: Page,
+  count: number,
+  withinMs = 30_000,
+): Promise<Map<number, number>> {
   const places: [x: number, y: number][] = [];
   readFrameNumber((x, y) => {
     places.push([x, y]);
     return 0;
   });
   const shown = await page.evaluate(
-    async ([places, count]) => {
+    async ([places, count, withinMs]) => {
       const canvas = new OffscreenCanvas(640, 360);
       const context = canvas.getContext("2d", { willReadFrequently: true });
       const pictures: { at: number; lumas: number[] }[] = [];
-      const end = performance.now() + 30_000;
+      const end = performance.now() + withinMs;
       while (pictures.length < count && performance.now() < end) {
         // The page takes another element when it connects anew; the old one calls nobody back.
         const video = document.querySelector("video");
@@ -32,7 +36,7 @@ export async function shownPictures(page: Page, count: number): Promise<Map<numb
       }
       return pictures;
     },
-    [places, count] as const,
+    [places, count, withinMs] as const,
   );
   return new Map(
     shown.map(({ at, lumas }) => {

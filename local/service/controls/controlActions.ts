@@ -147,6 +147,10 @@ export function controlActions(service: Service) {
     reuseRooms(isReusing: boolean) {
       seats.isReusingRooms = isReusing;
     },
+    /** The codecs that rooms accept from now on, such as "vp9". */
+    setRoomCodecs(videoCodecs: string) {
+      seats.access.videoCodecs = videoCodecs;
+    },
     /** Changes what one person may do in a meeting. */
     setPermissions(meetingId: string, who: string, change: PersonalPermissions) {
       participants.applyChange(meetingId, () => book.changePerson(meetingId, idOf(who), change));

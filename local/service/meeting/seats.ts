@@ -88,10 +88,13 @@ export function openSeats({ gateway, now = Date.now }: SeatDeps) {
     if (seat.streamType === "webrtc") closing.set(seat.roomId, destroyRoom(seat.roomId));
   };
 
+  /** What the rooms made from now on accept, in the gateway's words. */
+  const access = { videoCodecs: "vp9,h264" };
+
   const makeRoom = async (roomId: string, pin: string): Promise<string> => {
     try {
       const running = await gateway.get();
-      await running.createRoom({ room: Number(roomId), pin, videoCodec: "vp9,h264" });
+      await running.createRoom({ room: Number(roomId), pin, videoCodec: access.videoCodecs });
       return `${running.wsUrl}/${REGION}/127.0.0.1`;
     } catch (error) {
       throw new Refusal(503, "gateway_unavailable", `No room to present in. ${(error as Error).message}`);
@@ -106,6 +109,7 @@ export function openSeats({ gateway, now = Date.now }: SeatDeps) {
   expiry.unref();
 
   return {
+    access,
     /** The next presentation of an account gets the room of its last one, if it had any. */
     isReusingRooms: false,
     /** How long a seat outlives its presenter's last sign of life. */

@@ -1,0 +1,178 @@
+import { readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { copyFilm, H264, PRORES, type TestFilmOptions, VP9, writeTestFilm } from "../local/media/testFilm";
+import type { PlaybackRecord } from "../web/realtime/events/playback";
+import { openCountingTab, seesCounting } from "./support/countingTab";
+import { assert, until } from "./support/expect";
+import { openMeeting } from "./support/meetingPeople";
+import { playbackBar } from "./support/playbackBar";
+import { presentPanel } from "./support/presentPanel";
+import { restingFrame, untilPlaying } from "./support/restingFrame";
+import { scenario } from "./support/scenario";
+
+const MEETING = "review";
+const PRESENTER = "mara@example.com";
+/** On a busy machine a press takes a while to arrive. */
+const SECONDS = 120;
+const START_FRAME = 4;
+const viewport = { width: 640, height: 400 };
+
+interface Film extends TestFilmOptions {
+  rate: number;
+  /** The worker names the very frame. The canvas may miss it by one. */
+  isExact: boolean;
+  /** For the copy that is presented. */
+  copy?: string;
+}
+
+const FILMS: Record<string, Film> = {
+  "b-frames.mp4": { fps: "30000/1001", rate: 30000 / 1001, isExact: true },
+  "plain.webm": { rate: 25, video: VP9, audio: "-c:a libopus", isExact: false },
+  "upside-down.mp4": {
+    rate: 25,
+    video: `${H264} -vf hflip,vflip`,
+    copy: "-metadata:s:v rotate=180",
+    isExact: false,
+  },
+};
+const OTHERS: Record<string, TestFilmOptions> = {
+  "few-key-frames.mp4": {
+    seconds: 24,
+    video: "-c:v libx264 -preset veryfast -g 9999 -sc_threshold 0 -pix_fmt yuv420p",
+  },
+  "master.mov": { seconds: 2, video: PRORES },
+  "whole.mp4": { seconds: 20, container: "-movflags +faststart" },
+};
+
+export default scenario(
+  "browser-file",
+  async (harness) => {
+    const { control } = harness;
+    const folder = await harness.temporaryFolder();
+    const pathOf = (name: string) => join(folder, name);
+    const makeFilm = async (name: string, { rate: _rate, isExact: _isExact, copy, ...options }: Film) => {
+      if (!copy) return writeTestFilm(pathOf(name), { seconds: SECONDS, ...options });
+      const original = await writeTestFilm(pathOf(`original-${name}`), { seconds: SECONDS, ...options });
+      return copyFilm(original, pathOf(name), { output: copy });
+    };
+    await Promise.all([
+      ...Object.entries(FILMS).map(([name, film]) => makeFilm(name, film)),
+      ...Object.entries(OTHERS).map(([name, options]) => writeTestFilm(pathOf(name), options)),
+    ]);
+    const whole = await readFile(pathOf("whole.mp4"));
+    await writeFile(pathOf("cut-short.mp4"), whole.subarray(0, whole.length / 2));
+
+    // The first to join is the admin.
+    const admin = await openMeeting(harness, "noel@example.com", MEETING, {
+      viewport: { width: 800, height: 500 },
+    });
+    await control.setPermissions(MEETING, PRESENTER, { canPresent: true });
+    const viewer = await openMeeting(harness, "iris@example.com", MEETING, { viewport });
+    const presenter = await openMeeting(harness, PRESENTER, MEETING, { capture: { tab: "Counting" } });
+    const both = { admin, viewer };
+    const bar = playbackBar(admin);
+    const panel = presentPanel(presenter);
+    let roomId = "";
+
+    async function recordAfter(act: () => Promise<unknown>, state: PlaybackRecord["state"]) {
+      const before = (await control.listPlaybackRecords(roomId)).length;
+      await act();
+      return until(`the room is ${state}`, async () =>
+        (await control.listPlaybackRecords(roomId))
+          .slice(before)
+          .findLast((record) => record.state === state),
+      );
+    }
+    /** Fails unless both rest on the same frame, this one or at most `tolerance` beside it. */
+    async function restOn(wanted: number, tolerance = 0): Promise<number> {
+      const [one, other] = await Promise.all([restingFrame(admin, wanted), restingFrame(viewer, wanted)]);
+      assert.equal(one, other, `both viewers rest on one frame, on the way to ${wanted}`);
+      assert.ok(Math.abs(one - wanted) <= tolerance, `frame ${one} is shown in place of ${wanted}`);
+      return one;
+    }
+
+    for (const [name, { rate, isExact }] of Object.entries(FILMS)) {
+      const tolerance = isExact ? 0 : 1;
+      harness.step(`${name}: the room starts on the frame at which the preview stood`);
+      await panel.open();
+      await panel.addFiles(pathOf(name));
+      await panel.row(name).click();
+      await panel.previewShows(0);
+      await panel.stepPreview(START_FRAME);
+      await panel.previewShows(START_FRAME);
+      await panel.start();
+      roomId = await until("there is a room", async () => (await control.listSeats())[0]?.roomId);
+      await restOn(START_FRAME, tolerance);
+
+      harness.step("  an admin pauses under the press, steps each way and seeks");
+      await bar.play();
+      await untilPlaying(both, (frame) => frame > START_FRAME + 10);
+      const pressed = await restOn(await bar.holdPause(), tolerance);
+      await bar.step("forward");
+      const next = await restOn(pressed + 1, tolerance);
+      await bar.step("backward", 3);
+      await restOn(next - 3, tolerance);
+      const { anchorPos } = await recordAfter(() => bar.seek(SECONDS - 2), "paused");
+      await restOn(Math.floor(anchorPos * rate + 0.01), tolerance);
+
+      harness.step("  with the loop on, the end leads back to the start");
+      await bar.setLoop(true);
+      await bar.play();
+      await untilPlaying(both, (frame) => frame < (SECONDS * rate) / 2);
+      await restOn(await bar.holdPause(), tolerance);
+      await bar.setLoop(false);
+      await panel.stop();
+    }
+
+    harness.step("while live: a tab in place of the file, and a file in place of the tab");
+    await panel.start();
+    await openCountingTab(presenter.context(), "Counting");
+    await presenter.bringToFront();
+    await panel.addScreen();
+    await seesCounting(viewer);
+    assert.equal((await control.listSeats()).length, 1);
+    await panel.row("b-frames.mp4").click();
+    await restOn(0);
+
+    harness.step("a file with few key frames is buffered instead, and takes over once it is playable");
+    await panel.addFiles(pathOf("few-key-frames.mp4"));
+    await panel.button("Buffer it").click();
+    await presenter.locator("button[title='File buffer'] svg circle").first().waitFor();
+    const buffered = panel.row("few-key-frames.mp4");
+    await until("it is playable", () => buffered.isEnabled(), { withinMs: 60_000 });
+    await harness.screenshot(presenter, "buffered");
+    await buffered.click();
+    await until(
+      "the seat is a buffered file's",
+      async () => (await control.listSeats())[0]?.roomId !== roomId,
+    );
+    await restOn(0);
+
+    harness.step("it goes on over a reload of the presenter's page");
+    await until("the upload is complete", async () => (await control.listLocalFiles(PRESENTER)).length > 0, {
+      withinMs: 60_000,
+    });
+    await presenter.reload();
+    await panel.open();
+    await panel.button("Stop presenting").waitFor();
+    await bar.play();
+    await untilPlaying(both, (frame) => frame > 10);
+    await panel.stop();
+
+    harness.step("a file that no browser plays says so, and one that is cut short doesn't hang the page");
+    await panel.addFiles(pathOf("master.mov"));
+    await panel.row("master.mov").click();
+    await panel.button("Start presenting").click();
+    await presenter.getByText("This file's video can't be played in a browser").waitFor();
+    await panel.button("Start presenting").waitFor();
+    assert.equal((await control.listSeats()).length, 0);
+    await panel.addFiles(pathOf("cut-short.mp4"));
+    await panel.row("cut-short.mp4").click();
+    await panel.start();
+    await bar.play();
+    await untilPlaying(both, (frame) => frame > 10);
+    await panel.stop();
+    assert.equal((await control.listSeats()).length, 0);
+  },
+  { limitMs: 900_000 },
+);
