@@ -32,7 +32,8 @@ export function presentPanel(page: Page, app: Page | FrameLocator = page) {
       await button(/video file/).click();
       await (await chooser).setFiles(paths);
     },
-    row: (path: string) => button(path.split("/").at(-1) ?? path).first(),
+    /** Only a row that can be chosen is a button. */
+    row: (name: string) => button(new RegExp(`^${name.replaceAll(".", "\\.")}`)),
     previewShows: (frame: number) =>
       until(
         `the preview shows frame ${frame}`,

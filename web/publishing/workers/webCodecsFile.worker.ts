@@ -150,13 +150,8 @@ function write(frame: VideoFrame, wallMs: number, pts: number): boolean {
   // Before the frame: the sender's worker must know of it when the encoder is done.
   drawPort?.postMessage({ type: "draw", wallMs: writtenMs, pts } satisfies DrawNote);
   writesInFlight += 1;
-  const copy = copyFrame(frame.clone(), writtenMs * 1000);
-  lastWrite = Promise.all([copy, lastWrite])
-    .then(async ([copied]) => {
-      await writer?.write(copied);
-      // A transferred stream takes a clone, so this one would hold its buffer until it is collected.
-      copied.close();
-    })
+  const former = lastWrite;
+  lastWrite = writeCopy(frame.clone(), writtenMs * 1000, former)
     .catch(() => {})
     .finally(() => {
       writesInFlight -= 1;
@@ -168,14 +163,25 @@ function write(frame: VideoFrame, wallMs: number, pts: number): boolean {
 /**
  * Gives the picture another time. A `VideoFrame` made from another one would do, but Chromium's encoder goes by
  * the time at which the underlying buffer was made: for a still that is always the same, and the video would drift
- * away from its sound. Closes the given frame.
+ * away from its sound.
  */
+async function writeCopy(frame: VideoFrame, timestamp: number, former: Promise<unknown>): Promise<void> {
+  const copy = await copyFrame(frame, timestamp).finally(() => frame.close());
+  try {
+    await former;
+    await writer?.write(copy);
+  } finally {
+    // A transferred stream takes a clone, so this one would hold its buffer until it is collected.
+    copy.close();
+  }
+}
+
 async function copyFrame(frame: VideoFrame, timestamp: number): Promise<VideoFrame> {
   const { format, visibleRect, displayWidth, displayHeight, colorSpace } = frame;
-  if (!format || !visibleRect) return retimed(frame, timestamp);
+  // A frame that only the graphics card can read.
+  if (!format || !visibleRect) return new VideoFrame(frame, { timestamp });
   const data = new Uint8Array(frame.allocationSize());
   const layout = await frame.copyTo(data);
-  frame.close();
   const init: VideoFrameBufferInit & { transfer: ArrayBuffer[] } = {
     format,
     codedWidth: visibleRect.width,
@@ -188,12 +194,6 @@ async function copyFrame(frame: VideoFrame, timestamp: number): Promise<VideoFra
     transfer: [data.buffer],
   };
   return new VideoFrame(data, init);
-}
-
-function retimed(frame: VideoFrame, timestamp: number): VideoFrame {
-  const copy = new VideoFrame(frame, { timestamp });
-  frame.close();
-  return copy;
 }
 
 /**
