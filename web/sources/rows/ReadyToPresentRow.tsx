@@ -43,7 +43,7 @@ export function ReadyToPresentRow({
   const failed = item.status === "failed";
   const retry = failed ? onRetry : undefined;
   const clickable = item.selectable || retry !== undefined;
-  const dimmed = !clickable && !failed && item.source !== "screenshare" && item.source !== "miris";
+  const dimmed = !clickable && !failed && !active && item.source !== "screenshare" && item.source !== "miris";
 
   return (
     <>
