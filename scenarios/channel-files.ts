@@ -160,15 +160,15 @@ export default scenario("channel-files", async (harness) => {
   await hears("Preview is not available for DRM-protected files");
   await screenshot("protected");
   await console.start();
-  const showsOnScreen = (frame: number) =>
-    Promise.all(
-      Object.entries(viewers).map(([name, one]) =>
-        until(`${name} shows frame ${frame}`, async () => (await frameOnScreen(one)) === frame),
-      ),
-    );
-  await showsOnScreen(0);
-  await bar.step("forward");
-  await showsOnScreen(1);
+  const framesOnScreen = () => Promise.all(Object.values(viewers).map((one) => frameOnScreen(one)));
+  await until("both show the first frame", async () => (await framesOnScreen()).every((frame) => frame === 0));
+  await bar.play();
+  await until("both play", async () => (await framesOnScreen()).every((frame) => frame > FPS));
+  await bar.pause();
+  await until("both rest on the same frame", async () => {
+    const frames = [...(await framesOnScreen()), ...(await framesOnScreen())];
+    return new Set(frames).size === 1;
+  });
   for (const one of Object.values(viewers)) {
     assert.ok(await one.evaluate(() => document.querySelector("video")?.mediaKeys));
   }
