@@ -161,7 +161,9 @@ export default scenario("channel-files", async (harness) => {
   await screenshot("protected");
   await console.start();
   const framesOnScreen = () => Promise.all(Object.values(viewers).map((one) => frameOnScreen(one)));
-  await until("both show the first frame", async () => (await framesOnScreen()).every((frame) => frame === 0));
+  await until("both show the first frame", async () =>
+    (await framesOnScreen()).every((frame) => frame === 0),
+  );
   await bar.play();
   await until("both play", async () => (await framesOnScreen()).every((frame) => frame > FPS));
   await bar.pause();

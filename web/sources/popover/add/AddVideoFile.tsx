@@ -4,13 +4,14 @@ import { FileBufferMode } from "../../../policy/bufferModes";
 import { fileOptionState } from "../../../policy/fileOption";
 import { useFileBufferMode } from "../../../policy/useBufferModes";
 import { useSourceAvailability } from "../../../policy/useSourceAvailability";
+import { useChannelLimitRefusal } from "../../channels/useChannelLimitRefusal";
 import { useLocalFileSelect } from "../../files/useLocalFileSelect";
 import { addBrowserFiles } from "../../presenting/browserFiles";
 import { SourceOptionRow } from "../../rows/SourceOptionRow";
 import { closeSidePanel } from "../panels/sidePanel";
 import type { AddEntryProps } from "./addEntry";
 
-/** Where picked files go in each mode. Without an entry the picker uploads them itself. */
+/** Where picked files go in each mode. Without an entry the picker buffers them itself. */
 const TAKE_FILES: Partial<Record<FileBufferMode, (files: readonly File[]) => void>> = {
   [FileBufferMode.MANUAL]: addBrowserFiles,
 };
@@ -28,6 +29,7 @@ export function AddVideoFile({ hasContent, rows }: AddEntryProps) {
       icon={<FileVideo size={16} aria-hidden />}
       title={hasContent ? "Add video file" : "Present video file"}
       subtitle="Select any .mp4 or WebM"
+      refusal={useChannelLimitRefusal()}
       onClick={() => {
         closeSidePanel();
         void openFilePicker();
