@@ -32,10 +32,17 @@ export default scenario("watch-buffered", async (harness) => {
   await viewer.evaluate(installClockReader);
 
   harness.step("a screen is shared through the buffer; the meeting sees and hears it");
-  const { seat } = await sharer.share({}, SIZE);
+  await sharer.share({}, SIZE);
   await seesMovingVideo(viewer, 20_000);
   await hearsBeepsInStep(viewer);
   await harness.screenshot(viewer, "watching");
+
+  harness.step("the media server hangs up on the presenter, who shares anew");
+  await control.cutScreenshare(PRESENTER);
+  await viewer.getByText(/No active presentations|Loading remote stream/).waitFor();
+  await harness.screenshot(viewer, "cut-off");
+  const { seat } = await sharer.share({}, SIZE);
+  await seesMovingVideo(viewer, 30_000);
 
   harness.step("both audio bridges play the beep in step with its frame");
   await attendMeeting(harness, VIEWER, MEETING);

@@ -16,6 +16,8 @@ import {
 import { signIn } from "../support/signIn";
 
 const MEETING = "buffered-bench";
+/** Of its own, or the product's viewer would play the bare page's share too. */
+const BARE_MEETING = "bare-bench";
 const PRESENTER = "iris@example.com";
 const BARE_PRESENTER = "noel@example.com";
 const VIEWER = "mara@example.com";
@@ -68,8 +70,9 @@ async function measure(harness: Harness): Promise<Figure[]> {
   await harness.open();
   const capture = { tab: CLOCK };
   await attendMeeting(harness, VIEWER, MEETING);
-  for (const presenter of [PRESENTER, BARE_PRESENTER])
-    await harness.control.setPermissions(MEETING, presenter, { canPresent: true });
+  await attendMeeting(harness, VIEWER, BARE_MEETING);
+  await harness.control.setPermissions(MEETING, PRESENTER, { canPresent: true });
+  await harness.control.setPermissions(BARE_MEETING, BARE_PRESENTER, { canPresent: true });
   const viewer = await openMeeting(harness, VIEWER, MEETING, { viewport });
   await viewer.context().addInitScript(installClockReader);
   await viewer.evaluate(installClockReader);
@@ -79,10 +82,13 @@ async function measure(harness: Harness): Promise<Figure[]> {
   const bareViewer = await openBareWatcher(bareContext, MEETING);
 
   const presenter = await openMeeting(harness, PRESENTER, MEETING, { viewport, capture });
+  const preferences = { appWindowBufferMode: "buffer" };
+  await presenter.request.patch("/api/v1/users/me/buffer-preferences", { data: preferences });
+  await presenter.reload();
   await openClockTab(presenter.context(), CLOCK);
   const panel = presentPanel(presenter);
   await panel.open();
-  const bareSharer = await openBareSharer(harness, BARE_PRESENTER, MEETING, { viewport, capture });
+  const bareSharer = await openBareSharer(harness, BARE_PRESENTER, BARE_MEETING, { viewport, capture });
   await openClockTab(bareSharer.page.context(), CLOCK);
   await bareSharer.page.evaluate(() => window.bareShare.pick());
 
@@ -131,7 +137,7 @@ async function measure(harness: Harness): Promise<Figure[]> {
     await bareViewer.watch(bareSeat.stream_id ?? "");
     figures.bareStart.push((await nextPicture(bareViewer.page)) - bareStartedAt);
     await bareSharer.stop();
-    await viewer.getByText("No active presentations").waitFor();
+    await bareViewer.reset();
   }
 
   const middle = Object.fromEntries(

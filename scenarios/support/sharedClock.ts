@@ -10,6 +10,7 @@ declare global {
     /** Milliseconds, as far as 20 bits hold them, on the video's current frame. */
     readSharedClock(): number;
     audioOutput?: AnalyserNode;
+    heardVideo?: HTMLVideoElement;
   }
 }
 
@@ -105,12 +106,12 @@ export function readFrameAges(page: Page, count: number): Promise<number[]> {
  */
 export function readBeepDelays(page: Page, count: number): Promise<number[]> {
   return page.evaluate(async (count) => {
-    if (!window.audioOutput) {
+    const video = document.querySelector("video") as HTMLVideoElement;
+    if (!window.audioOutput || (window.heardVideo && window.heardVideo !== video)) {
+      window.heardVideo = video;
       const context = new AudioContext();
       // The reader's hook hears what goes to the speakers.
-      context
-        .createMediaElementSource(document.querySelector("video") as HTMLVideoElement)
-        .connect(context.destination);
+      context.createMediaElementSource(video).connect(context.destination);
     }
     const meter = window.audioOutput as AnalyserNode;
     const wave = new Float32Array(meter.fftSize);
