@@ -37,7 +37,6 @@ export function MirisStreamPreview({ viewerKey, assetId, roomId }: MirisStreamPr
   const source = useAtomValue(selectedSourceAtom);
   const isShared = source?.mirisSharedOrientationControl === true;
   const [isRendering, setRendering] = useState(true);
-  const ownDistance = useRef<number | null>(null);
   const pending = useRef<{ isShared: boolean; timer: ReturnType<typeof setTimeout> } | null>(null);
   const settle = () => {
     clearTimeout(pending.current?.timer);
@@ -82,7 +81,7 @@ export function MirisStreamPreview({ viewerKey, assetId, roomId }: MirisStreamPr
     pending.current = { isShared: next, timer: setTimeout(settle, SHARED_CONTROL_CONFIRM_TIMEOUT_MS) };
     // At once: the box and the view don't wait for the service.
     setSharedControl(next);
-    const { orientation, distance = ownDistance.current } = sync.readLastPerspective();
+    const { orientation, distance } = sync.readLastPerspective();
     connection.emit("miris-shared-orientation-control", {
       roomId,
       sharedOrientationControl: next,
@@ -94,18 +93,7 @@ export function MirisStreamPreview({ viewerKey, assetId, roomId }: MirisStreamPr
   return (
     <div className="group/preview size-full">
       {isRendering ? (
-        <MirisSceneViewer
-          viewerKey={viewerKey}
-          uuid={assetId}
-          enableRotate={sync.enableRotate}
-          enableZoom={sync.enableZoom}
-          initialOrientation={sync.initialOrientation}
-          initialCameraDistance={() => sync.initialCameraDistance() ?? ownDistance.current}
-          onCameraDistanceChange={(distance) => {
-            ownDistance.current = distance;
-          }}
-          {...sync.gestures}
-        />
+        <MirisSceneViewer viewerKey={viewerKey} uuid={assetId} {...sync.viewerProps} />
       ) : (
         <ScenePaused
           title="Asset loaded"

@@ -71,6 +71,7 @@ export class OrientationSync {
   private current: Partial<Perspective> = {};
   /** What a viewer that is built again starts with. */
   private last: Partial<Perspective> = {};
+  private viewerDistance: number | undefined;
   private lastRemoteId: string | undefined;
   private ownId: string | undefined;
   private deferred: RemoteUpdate | null = null;
@@ -94,8 +95,9 @@ export class OrientationSync {
     return this.hostShared && this.followShared;
   }
 
+  /** What the presenter shares by switching the mode on. */
   get lastPerspective(): Readonly<Partial<Perspective>> {
-    return this.last;
+    return { ...this.last, distance: this.last.distance ?? this.viewerDistance };
   }
 
   configure({ hostShared, canControl }: { hostShared: boolean; canControl: boolean }): void {
@@ -122,7 +124,13 @@ export class OrientationSync {
 
   /** While the perspective is shared, a viewer starts with the room's, however old its own last one is. */
   readonly initialOrientation = (): ModelOrientation | null => this.initial("orientation") ?? null;
-  readonly initialCameraDistance = (): number | null => this.initial("distance") ?? null;
+  readonly initialCameraDistance = (): number | null =>
+    this.initial("distance") ?? this.viewerDistance ?? null;
+
+  /** A viewer went away: the next one starts as near, unless the room knows better. */
+  readonly keepDistance = (distance: number): void => {
+    this.viewerDistance = distance;
+  };
 
   private initial<Field extends keyof Perspective>(field: Field): Perspective[Field] | undefined {
     const { current, last } = this;

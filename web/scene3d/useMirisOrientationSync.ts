@@ -95,20 +95,20 @@ export function useMirisOrientationSync(
       followChanged();
     },
     canControl,
-    enableRotate: !isActive || canControl,
-    enableZoom: !isActive || canControl,
-    initialOrientation: sync.initialOrientation,
-    initialCameraDistance: sync.initialCameraDistance,
-    /** The last perspective that was shared. */
     readLastPerspective: () => sync.lastPerspective,
-    /** For the scene viewer. */
-    gestures: {
+    resetPerspective: sync.resetPerspective,
+    /** For the scene viewer, which may come and go. */
+    viewerProps: {
+      enableRotate: !isActive || canControl,
+      enableZoom: !isActive || canControl,
+      initialOrientation: sync.initialOrientation,
+      initialCameraDistance: sync.initialCameraDistance,
+      onCameraDistanceChange: sync.keepDistance,
       onModelOrientationLocalStart: sync.beginGesture,
       onModelOrientationLocalEnd: sync.endTurn,
       onModelOrientationEnd: sync.turned,
       onCameraZoomLocalStart: sync.beginGesture,
       onCameraZoomEnd: sync.zoomed,
     },
-    resetPerspective: sync.resetPerspective,
   };
 }

@@ -29,7 +29,6 @@ interface OpenSceneProps extends SceneStageProps {
 function OpenScene({ stream, viewerKey, assetId, showOverlay }: OpenSceneProps) {
   const { roomId, mirisMetadata } = stream;
   const [isRendering, setRendering] = useState(true);
-  const ownDistance = useRef<number | null>(null);
   const captureRef = useRef<CaptureScene>(null);
   const sync = useMirisOrientationSync(roomId, mirisMetadata);
   const { hostShared, canControl, followShared } = sync;
@@ -42,14 +41,7 @@ function OpenScene({ stream, viewerKey, assetId, showOverlay }: OpenSceneProps) 
           viewerKey={viewerKey}
           uuid={assetId}
           captureRef={captureRef}
-          enableRotate={sync.enableRotate}
-          enableZoom={sync.enableZoom}
-          initialOrientation={sync.initialOrientation}
-          initialCameraDistance={() => sync.initialCameraDistance() ?? ownDistance.current}
-          onCameraDistanceChange={(distance) => {
-            ownDistance.current = distance;
-          }}
-          {...sync.gestures}
+          {...sync.viewerProps}
         />
       ) : (
         <ScenePaused title="Preview paused" text="Show preview to view the 3D scene again." />
