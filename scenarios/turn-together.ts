@@ -63,6 +63,7 @@ export default scenario(
     harness.step("the presenter turns and zooms, and everybody sees the same, a latecomer too");
     await turnQuarter(page);
     await allShow(QUARTER);
+    await page.getByTestId("miris-scene-viewer").hover({ position: { x: 60, y: 80 } });
     await page.mouse.wheel(0, 400);
     await until("the viewer sees it smaller", async () => (await sizeOf(viewer)) < framedSize * 0.8);
     const guest = await openMeetingAsGuest(harness, "Kim", MEETING, SMALL);

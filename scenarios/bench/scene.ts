@@ -8,7 +8,8 @@ import { openMeeting } from "../support/meetingPeople";
 const MEETING = "bench";
 const SIZE = { width: 640, height: 400 };
 const ROUNDS = 3;
-const SETTLE_MS = 2000;
+/** Also long enough for the room's controls to hide. */
+const SETTLE_MS = 4000;
 const SECONDS = 4;
 
 /** Resolves with the time at which the page's canvas shows something. */
@@ -64,12 +65,13 @@ const bench: Bench = {
     const harness = new Harness("scene-bench");
     try {
       await harness.open();
-      const page = await openMeeting(harness, "noel@example.com", MEETING, { viewport: SIZE });
+      const page = await openMeeting(harness, "mara@example.com", MEETING, { viewport: SIZE });
       await harness.control.setPermissions(MEETING, "iris@example.com", { canPresent: true });
       const code = await harness.control.makeSignInCode("iris@example.com");
       const presenter = await connectScriptedPresenter({ origin: harness.origin, meetingId: MEETING, code });
       harness.atEnd(() => presenter.leave());
 
+      let codeBytes = 0;
       const measure = async (url: string, turn: () => Promise<unknown>) => {
         await page.goto(url);
         await page.waitForTimeout(SETTLE_MS);
@@ -77,7 +79,9 @@ const bench: Bench = {
         const startedAt = Date.now();
         await presenter.start({ streamType: "miris", mirisOptions: { assetId: "colour-cube" } });
         const pictureMs = (await picture) - startedAt;
+        codeBytes ||= await scriptBytesSince(page, startedAt);
         await turn();
+        await page.waitForTimeout(SETTLE_MS);
         const fps = await framesPerSecond(page);
         await page.mouse.up();
         await presenter.stop();
@@ -85,18 +89,12 @@ const bench: Bench = {
       };
       const ours: Awaited<ReturnType<typeof measure>>[] = [];
       const bare: typeof ours = [];
-      let codeBytes = 0;
       for (let round = 0; round < ROUNDS; round++) {
+        ours.push(await measure(`/web/meeting/${MEETING}`, () => dragOnAndOn(page)));
         bare.push(
           await measure(`/scenarios/bare-scene/index.html?meeting=${MEETING}`, () =>
             page.evaluate("window.turning = true"),
           ),
-        );
-        ours.push(
-          await measure(`/web/meeting/${MEETING}`, async () => {
-            codeBytes ||= await sceneCodeBytes(page);
-            await dragOnAndOn(page);
-          }),
         );
       }
       const [ourMs, bareMs] = [ours, bare].map((all) => median(all.map(({ pictureMs }) => pictureMs))) as [
@@ -132,13 +130,12 @@ const bench: Bench = {
 
 export default bench;
 
-/** What the page has loaded since the scene's key was asked for. */
-const sceneCodeBytes = (page: Page) =>
-  page.evaluate(() => {
-    const resources = performance.getEntriesByType("resource") as PerformanceResourceTiming[];
-    const since =
-      resources.find(({ name }) => name.includes("/viewer-key"))?.startTime ?? Number.POSITIVE_INFINITY;
-    return resources
-      .filter(({ name, startTime }) => name.endsWith(".js") && startTime >= since)
-      .reduce((sum, { encodedBodySize }) => sum + encodedBodySize, 0);
-  });
+/** Compressed, of the scripts that a page has loaded since then. */
+const scriptBytesSince = (page: Page, startedAt: number) =>
+  page.evaluate(
+    (since) =>
+      (performance.getEntriesByType("resource") as PerformanceResourceTiming[])
+        .filter(({ name, startTime }) => name.endsWith(".js") && performance.timeOrigin + startTime >= since)
+        .reduce((sum, { encodedBodySize }) => sum + encodedBodySize, 0),
+    startedAt,
+  );

@@ -1,4 +1,4 @@
-import { type ComponentType, lazy, Suspense, useState } from "react";
+import { type ComponentType, useEffect, useState } from "react";
 import { loadExpendable } from "../platform/missingModules";
 import { Spinner } from "../ui/Spinner";
 import { MirisLazyLoadBoundary } from "./MirisLazyLoadBoundary";
@@ -19,19 +19,21 @@ export function LazyScene<Props extends object>(scene: LazySceneProps<Props>) {
 }
 
 function LoadedScene<Props extends object>({ load, props }: LazySceneProps<Props>) {
-  // React keeps a failure for good: a retry needs a new lazy component.
-  const [Scene] = useState(() =>
-    lazy(async () => ({ default: (await loadExpendable(load)) as ComponentType<object> })),
-  );
-  return (
-    <Suspense
-      fallback={
-        <div data-theme="dark" className="grid size-full place-items-center bg-stage text-ink">
-          <Spinner size={48} />
-        </div>
-      }
-    >
-      <Scene {...props} />
-    </Suspense>
-  );
+  // `lazy` would hold the first frame back: React reveals suspended content at most every 300 ms.
+  const [loaded, setLoaded] = useState<{ Scene: ComponentType<Props> } | { error: unknown }>();
+  useEffect(() => {
+    loadExpendable(load).then(
+      (Scene) => setLoaded({ Scene }),
+      (error: unknown) => setLoaded({ error }),
+    );
+  }, [load]);
+  if (!loaded) {
+    return (
+      <div data-theme="dark" className="grid size-full place-items-center bg-stage text-ink">
+        <Spinner size={48} />
+      </div>
+    );
+  }
+  if ("error" in loaded) throw loaded.error;
+  return <loaded.Scene {...props} />;
 }

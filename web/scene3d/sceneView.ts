@@ -53,8 +53,14 @@ export function openSceneView(
   input: () => SceneViewInput,
 ): SceneView {
   const ending = new AbortController();
-  // The buffer is preserved, so that a capture reads the last frame.
-  const renderer = new WebGLRenderer({ antialias: true, alpha: false, preserveDrawingBuffer: true });
+  const scene = new ThreeScene({ viewerKey });
+  const modelRoot = new Group();
+  modelRoot.name = "modelRoot";
+  const stream = new StreamNode({ uuid, viewerKey });
+  scene.add(modelRoot);
+  // First of all: the scene loads while the browser makes the drawing context.
+  modelRoot.add(stream);
+  const renderer = createRenderer(() => modelRoot.remove(stream));
   const canvas = renderer.domElement;
   renderer.setPixelRatio(Math.min(window.devicePixelRatio, MAX_PIXEL_RATIO));
   Object.assign(canvas.style, { width: "100%", height: "100%", display: "block", touchAction: "none" });
@@ -68,12 +74,8 @@ export function openSceneView(
   Object.assign(orbit, { enableDamping: true, enableRotate: false, enablePan: false });
   registry.registerCameraRig(camera, orbit, { shouldSkipApply: isImmersive });
 
-  const scene = new ThreeScene({ viewerKey });
   const bridge = new RenderBridge(renderer);
-  const modelRoot = new Group();
-  modelRoot.name = "modelRoot";
-  scene.add(bridge, modelRoot);
-  const stream = new StreamNode({ uuid, viewerKey });
+  scene.add(bridge);
   registry.registerModelRoot(modelRoot, {
     onAfterOrientationChange: () => isImmersive() && stream.updateWorldMatrix(true, true),
     shouldApplyImmediately: isImmersive,
@@ -173,7 +175,6 @@ export function openSceneView(
     place();
     stream._update();
   });
-  modelRoot.add(stream);
 
   // ---- immersive view
 
@@ -279,6 +280,16 @@ export function openSceneView(
       canvas.remove();
     },
   };
+}
+
+function createRenderer(onFailure: () => void): WebGLRenderer {
+  try {
+    // The buffer is preserved, so that a capture reads the last frame.
+    return new WebGLRenderer({ antialias: true, alpha: false, preserveDrawingBuffer: true });
+  } catch (error) {
+    onFailure();
+    throw error;
+  }
 }
 
 function disposeQuietly(object: Object3D & { dispose?(): void }): void {
