@@ -113,6 +113,8 @@ export default scenario(
     await hears("The scene service is busy.");
     await until("the box is ticked again", () => box.isChecked());
     await box.click();
+    // Off the preview, whose controls would hide the cube.
+    await page.mouse.move(5, 400);
     await admin.getByLabel("Sync perspective mode").waitFor({ state: "detached" });
     await turnQuarter(viewer);
     await untilCube(viewer, QUARTER, "the viewer");
