@@ -85,6 +85,8 @@ export async function openWhipConnection(options: WhipConnectionOptions): Promis
     peer.close();
     pump?.stop();
   });
+  // The cookie is made while the candidates are gathered.
+  const authorized = options.authorize();
   const offer = await peer.createOffer();
   signal.throwIfAborted();
   const sdp = prepareOffer(offer.sdp ?? "", screenshareMaxBitrate(), browser);
@@ -92,7 +94,7 @@ export async function openWhipConnection(options: WhipConnectionOptions): Promis
   signal.throwIfAborted();
   const gathering = await waitForIceGathering(peer, { timeoutMs: ICE_GATHERING_CAP_MS });
   signal.throwIfAborted();
-  await options.authorize();
+  await authorized;
   signal.throwIfAborted();
 
   const local = peer.localDescription?.sdp ?? "";
