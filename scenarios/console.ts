@@ -71,10 +71,9 @@ export default scenario("console", async (harness) => {
   await writeFile(switches, `{"premiere":true}`);
   await page.getByRole("switch", { name: "DRM" }).click();
   await button("Turn on").click();
-  await until(
-    "both live sources are off",
-    async () => (await page.getByText("Turn off DRM to use this").count()) === 2,
-  );
+  await page.getByText("Turn off DRM to use this").waitFor();
+  // Through the buffer a screen can be shared with DRM too.
+  assert.ok(await button("Present your screen").isEnabled());
 
   harness.step("signing out leaves her own settings on this machine, and nothing else of her");
   await button("Account").click();

@@ -49,8 +49,8 @@ export const frameAt = (place: Place) => document.querySelector<HTMLIFrameElemen
 
 export function openFrame(place: Place, src: string): HTMLIFrameElement {
   frameAt(place)?.remove();
-  const capture = setup.forbidsCapture ? "" : "; display-capture";
-  const allow = `autoplay; fullscreen; encrypted-media; clipboard-write${capture}`;
+  const capture = setup.forbidsCapture ? "display-capture 'none'" : "display-capture";
+  const allow = `autoplay; fullscreen; encrypted-media; clipboard-write; ${capture}`;
   const frame = Object.assign(document.createElement("iframe"), {
     name: place,
     title: `App: ${place}`,
