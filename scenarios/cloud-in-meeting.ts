@@ -4,9 +4,10 @@ import { scenario } from "./support/scenario";
 import { clickOverlayControl } from "./support/stagePixels";
 
 const MEETING = "dailies";
-const PRESENTER = "noel@example.com";
+const PRESENTER = "mara@example.com";
 /** Each sample clip counts from a thousand of its own. */
 const HARBOUR_FRAME = 2000;
+const CHANNEL_LIMIT = "You've reached the 5-file MediaPackage limit. Remove a file to add another.";
 
 export default scenario("cloud-in-meeting", async (harness) => {
   const presenter = await openMeeting(harness, PRESENTER, MEETING);
@@ -14,6 +15,7 @@ export default scenario("cloud-in-meeting", async (harness) => {
   const panel = presenter.getByRole("dialog", { name: "Present" });
   const button = (name: string | RegExp) => panel.getByRole("button", { name });
 
+  const integrations = panel.getByRole("region", { name: "App integrations" });
   const files = panel.getByRole("region", { name: "Files" });
   const open = async (...names: string[]) => {
     for (const name of names) await files.getByRole("button", { name }).click();
@@ -34,7 +36,7 @@ export default scenario("cloud-in-meeting", async (harness) => {
   });
   await openPanel();
   await button(/App integrations/).click();
-  await button(/^Box/).click();
+  await integrations.getByRole("button", { name: /^Box/ }).click();
   await panel.getByText("Connect your Box account to continue.").waitFor();
   await letWindowsOpen.evaluate((allow) => allow());
   const [consent] = await Promise.all([presenter.waitForEvent("popup"), button("Connect").click()]);
@@ -51,4 +53,45 @@ export default scenario("cloud-in-meeting", async (harness) => {
   await harness.screenshot(presenter, "live");
   await button("Stop presenting").click();
   await viewer.getByText("No active presentations").waitFor();
+
+  harness.step("Flow Production Tracking is connected with the credentials of its own page");
+  await button(/App integrations/).click();
+  await integrations.getByRole("button", { name: /^Flow Production Tracking/ }).click();
+  const dialog = presenter.getByRole("dialog", { name: "Connect to Flow Production Tracking" });
+  const [site] = await Promise.all([
+    presenter.waitForEvent("popup"),
+    dialog.getByRole("button", { name: "Open Flow Production Tracking" }).click(),
+  ]);
+  await site.getByRole("button", { name: "Add script" }).click();
+  await harness.screenshot(presenter, "flowpt");
+  for (const [shown, label] of [
+    ["Site URL", "Site URL"],
+    ["Script name", "Script Name"],
+    ["Application key", "Application Key"],
+  ]) {
+    const value = await site.locator("li", { hasText: shown }).locator("code").textContent();
+    await dialog.getByLabel(label ?? "").fill(value ?? "");
+  }
+  await site.close();
+  await dialog.getByRole("button", { name: "Continue" }).click();
+  await open("Northlight Pictures");
+  await panel.getByText(PRESENTER).first().waitFor();
+
+  harness.step("while all five channels are taken, nothing more can be added");
+  await presenter.evaluate(async () => {
+    const request = (method: string, path: string, body: object) =>
+      fetch(`/api/v1/${path}`, {
+        method,
+        headers: { "content-type": "application/json" },
+        body: JSON.stringify(body),
+      });
+    await request("PATCH", "users/me/buffer-preferences", { fileBufferMode: "no_cache" });
+    for (let channel = 0; channel < 5; channel++) await request("POST", "mediapackage/channels", {});
+  });
+  await presenter.reload();
+  await openPanel();
+  await panel.getByTitle(CHANNEL_LIMIT).first().waitFor();
+  await button(/App integrations/).click();
+  await presenter.getByText(CHANNEL_LIMIT).first().waitFor();
+  await harness.screenshot(presenter, "full");
 });
