@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { drawTestPicture } from "../local/engine/testPicture";
 import { runFfmpeg, words } from "../local/media/runFfmpeg";
+import { checkAccessibility } from "./support/accessibility";
 import { cancelNextPick, runningCaptures, watchCaptures } from "./support/captures";
 import { openCountingTab, seesCounting } from "./support/countingTab";
 import { assert, until } from "./support/expect";
@@ -63,6 +64,11 @@ export default scenario(
     await panel.panel.getByRole("switch", { name: "Text watermark" }).click();
     await panel.panel.getByLabel("Custom text").fill("Reel 4, not for release");
     await inBothThemes(harness, presenter, "security");
+    await presenter.setViewportSize({ width: 390, height: 780 });
+    await inBothThemes(harness, presenter, "phone-security");
+    await panel.button("Collapse watermark panel").click();
+    await inBothThemes(harness, presenter, "phone");
+    await presenter.setViewportSize({ width: 1280, height: 800 });
     await panel.start();
     await seesCounting(viewer);
     await viewer.getByText("Reel 4, not for release").waitFor();
@@ -123,11 +129,12 @@ export default scenario(
     await control.setPermissions(MEETING, PRESENTER, { canPresent: true });
     const display = await openVirtualDisplay(harness, SCREEN);
     const onScreen = presentPanel(await openPresenter(harness, { display: display.name }));
-    await display.openImage("Still", await writeNumber(harness));
     await onScreen.open();
     await onScreen.addScreen();
     await onScreen.panel.getByText("Entire screen").waitFor();
     await onScreen.start();
+    // On top of the browser's own window.
+    await display.openImage("Still", await writeNumber(harness));
     await until(
       "the viewer sees the screen",
       async () => (await readStage(viewer))?.frame === NUMBER_ON_SCREEN,
@@ -167,6 +174,7 @@ const hearsSomething = (viewer: Page): Promise<boolean> =>
 async function inBothThemes(harness: Harness, page: Page, name: string): Promise<void> {
   for (const theme of ["dark", "light"]) {
     await page.evaluate((value) => document.documentElement.setAttribute("data-theme", value), theme);
+    await checkAccessibility(page, `The ${theme} panel, ${name}`, "[role=dialog]");
     await harness.screenshot(page, `${name}-${theme}`);
   }
 }

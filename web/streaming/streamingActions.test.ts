@@ -172,3 +172,14 @@ it.each<[rule: string, drmEnforced: boolean, told: string]>([
   expect(log).toEqual([`warning: ${told}`]);
   applySecurityDefaults({ ...off, drmEnforced: false, drmDefaultOn: false, drmCapable: true }, true);
 });
+
+it("replaces what is live, unless a stop came in between", async () => {
+  const { toggleStreaming, replacePresentation, stopStreaming, log } = stage();
+  await toggleStreaming();
+  const next = vi.fn(async () => {});
+  await replacePresentation(next);
+  expect(log.slice(2)).toEqual(["release 1", "stop engine"]);
+  const replaced = replacePresentation(next);
+  await Promise.all([stopStreaming(), replaced]);
+  expect([next.mock.calls.length, isWaiting()]).toEqual([1, false]);
+});

@@ -4,7 +4,15 @@ import { Refusal } from "../core/refusal";
 import type { Service } from "../service";
 
 /** What a client needs to reach the media gateway, and the clock that all of them share. */
-export function gatewayRoutes(app: FastifyInstance, { sessions, gateway, gatewayTokens }: Service) {
+export function gatewayRoutes(
+  app: FastifyInstance,
+  { sessions, gateway, gatewayTokens, startPage }: Service,
+) {
+  startPage.add({
+    section: "present",
+    title: "Present from a browser",
+    text: 'In the meeting\'s toolbar press "File buffer", and pick a tab or the sample video. Watch it in a private window.',
+  });
   app.get("/api/v1/auth/janus", async (request) => {
     requireCaller(sessions, request);
     const running = await gateway.get().catch((error: Error) => {
