@@ -10,6 +10,7 @@ import {
 import { ownBufferedScreenshareActiveAtom } from "../../stores/meetingRoomState";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { activeUploadsAtom } from "../../stores/uploadQueueState";
+import { Popover, PopoverTrigger } from "../../ui/Popover";
 import { StatusDot } from "../../ui/StatusDot";
 import { useOnDemand } from "../stage/useOnDemand";
 import { ToolbarButton } from "./ToolbarButton";
@@ -26,22 +27,20 @@ export function FileBufferButton({ open, onOpenChange }: FileBufferButtonProps) 
   const [isWanted, setWanted] = useState(false);
   const Sidebar = useOnDemand(loadSidebar, isWanted || open)?.FileUploadSidebar;
   const isPresenting = useAtomValue(isPresentingHereAtom);
-  const button = (
-    <ToolbarButton
-      title="File buffer"
-      aria-label={isPresenting ? "File buffer, presenting" : "File buffer"}
-      onPointerEnter={() => setWanted(true)}
-      onFocus={() => setWanted(true)}
-      onClick={Sidebar ? undefined : () => onOpenChange(true)}
-    >
-      <FileBufferButtonIcon isPresenting={isPresenting} />
-    </ToolbarButton>
-  );
-  if (!Sidebar) return button;
   return (
-    <Sidebar open={open} onOpenChange={onOpenChange}>
-      {button}
-    </Sidebar>
+    <Popover open={open} onOpenChange={onOpenChange}>
+      <PopoverTrigger asChild>
+        <ToolbarButton
+          title="File buffer"
+          aria-label={isPresenting ? "File buffer, presenting" : "File buffer"}
+          onPointerEnter={() => setWanted(true)}
+          onFocus={() => setWanted(true)}
+        >
+          <FileBufferButtonIcon isPresenting={isPresenting} />
+        </ToolbarButton>
+      </PopoverTrigger>
+      {Sidebar && <Sidebar />}
+    </Popover>
   );
 }
 

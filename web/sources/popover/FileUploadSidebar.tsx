@@ -1,10 +1,10 @@
 import { X } from "lucide-react";
-import { type ReactNode, useEffect, useRef } from "react";
+import { useEffect, useRef } from "react";
 import { useBufferPreferencesSync } from "../../policy/useBufferPreferencesSync";
 import { useAtomValue } from "../../stores/sharedStore";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { IconButton } from "../../ui/IconButton";
-import { Popover, PopoverClose, PopoverContent, PopoverTrigger } from "../../ui/Popover";
+import { PopoverClose, PopoverContent } from "../../ui/Popover";
 import { useFrameInterval } from "../../webrtc/frames/useFrameInterval";
 import { isPresentingHereAtom } from "../presenting/presenting";
 import { useReadyToPresentItems } from "../ready/useReadyToPresentItems";
@@ -17,35 +17,25 @@ import { holdPreview } from "./preview/previewTransport";
 import { ReadySection } from "./ReadySection";
 import { SafariNotice } from "./SafariNotice";
 
-interface FileUploadSidebarProps {
-  open: boolean;
-  onOpenChange: (isOpen: boolean) => void;
-  /** The button that opens it. */
-  children: ReactNode;
-}
-
-/** The panel in which a participant chooses what to present from the meeting's page. */
-export function FileUploadSidebar({ open, onOpenChange, children }: FileUploadSidebarProps) {
+/** The popover's content, in which a participant chooses what to present from the meeting's page. */
+export function FileUploadSidebar() {
   return (
-    <Popover open={open} onOpenChange={onOpenChange}>
-      <PopoverTrigger asChild>{children}</PopoverTrigger>
-      <PopoverContent
-        side="top"
-        align="end"
-        alignOffset={-60}
-        // Clear of the seek bar.
-        sideOffset={30}
-        aria-label="Present"
-        onOpenAutoFocus={(event) => {
-          // The keyboard has no other way in: its next step outside would close the panel.
-          if (!document.activeElement?.matches(":focus-visible")) event.preventDefault();
-        }}
-        className="flex h-[calc(100dvh-120px)] max-h-180 w-auto overflow-hidden p-0"
-      >
-        <PresentContent />
-        <SidePanelFrame />
-      </PopoverContent>
-    </Popover>
+    <PopoverContent
+      side="top"
+      align="end"
+      alignOffset={-60}
+      // Clear of the seek bar.
+      sideOffset={30}
+      aria-label="Present"
+      onOpenAutoFocus={(event) => {
+        // The keyboard has no other way in: its next step outside would close the panel.
+        if (!document.activeElement?.matches(":focus-visible")) event.preventDefault();
+      }}
+      className="flex h-[calc(100dvh-120px)] max-h-180 w-auto overflow-hidden p-0"
+    >
+      <PresentContent />
+      <SidePanelFrame />
+    </PopoverContent>
   );
 }
 
