@@ -20,7 +20,7 @@ import {
 } from "../../publishing/realTime/webPublisherController";
 import { usePublisherHeartbeat } from "../../realtime/publisherHeartbeat";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
-import { browserFileList } from "../../stores/browserFileList";
+import { browserFileList, localFileListAtom } from "../../stores/browserFileList";
 import { useAtomValue } from "../../stores/sharedStore";
 import { usePublisherReadyFailedHandler } from "../../streaming/seat/publisherReadyFailed";
 import { toast } from "../../ui/toast";
@@ -38,6 +38,12 @@ export function useWebPublisher(): void {
     browserFileList.presentSelected();
     return () => browserFileList.setPresenting(null);
   }, [isFileInFlight]);
+  const isFilePreviewed = lifecycle.status === "preview" && lifecycle.kind === "file";
+  const isFileSelected = useAtomValue(localFileListAtom).selectedId !== null;
+  useEffect(() => {
+    // It was withdrawn, such as by DRM, which no real-time stream can carry.
+    if (isFilePreviewed && !isFileSelected) void controller.stop();
+  }, [isFilePreviewed, isFileSelected]);
   useEffect(() => {
     if (error) toast.warning("Could not present", error.message, { group: "web-publish" });
   }, [error]);
