@@ -15,6 +15,8 @@ const PRESENTER = "mara@example.com";
 /** On a busy machine a press takes a while to arrive. */
 const SECONDS = 120;
 const START_FRAME = 4;
+/** The page converts the file while it sends another one. */
+const SLOW_UPLOAD_MS = 120_000;
 const viewport = { width: 640, height: 400 };
 
 interface Film extends TestFilmOptions {
@@ -138,19 +140,18 @@ export default scenario(
     await panel.addFiles(pathOf("few-key-frames.mp4"));
     await panel.button("Buffer it").click();
     await presenter.locator("button[title='File buffer'] svg circle").first().waitFor();
-    const buffered = panel.row("few-key-frames.mp4");
-    await until("it is playable", () => buffered.isEnabled(), { withinMs: 60_000 });
-    await harness.screenshot(presenter, "buffered");
-    await buffered.click();
-    await until(
-      "the seat is a buffered file's",
-      async () => (await control.listSeats())[0]?.roomId !== roomId,
-    );
+    const [realTimeSeat] = await control.listSeats();
+    await panel.row("few-key-frames.mp4").click({ timeout: SLOW_UPLOAD_MS });
+    await until("another seat is taken", async () => {
+      const [seat] = await control.listSeats();
+      return seat?.isLive && seat.roomId !== realTimeSeat?.roomId;
+    });
     await restOn(0);
+    await harness.screenshot(presenter, "buffered");
 
     harness.step("it goes on over a reload of the presenter's page");
     await until("the upload is complete", async () => (await control.listLocalFiles(PRESENTER)).length > 0, {
-      withinMs: 60_000,
+      withinMs: SLOW_UPLOAD_MS,
     });
     await presenter.reload();
     await panel.open();
