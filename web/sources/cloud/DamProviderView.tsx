@@ -17,7 +17,6 @@ interface DamProviderViewProps {
   auth: ProviderAuth;
   /** Opens the provider's consent page; providers with credentials have none. */
   onConnect?: () => void;
-  onReconnect?: () => void;
   onCancel: () => void;
   /** The meeting's Present panel lists the prepared files itself. */
   isInMeeting?: boolean;
@@ -72,13 +71,13 @@ function ConnectedProvider({ damType, isInMeeting }: DamProviderViewProps) {
   );
 }
 
-function ConnectionNote({ damType, auth, onConnect, onReconnect, onCancel }: DamProviderViewProps) {
+function ConnectionNote({ damType, auth, onConnect, onCancel }: DamProviderViewProps) {
   const label = PROVIDER_LABELS[damType];
   switch (auth.connection.phase) {
     case "expired":
       return (
         <EmptyNote title={`Your ${label} session expired.`}>
-          <Button size="sm" onClick={onReconnect ?? auth.reconnect}>
+          <Button size="sm" onClick={auth.reconnect}>
             Reconnect
           </Button>
         </EmptyNote>

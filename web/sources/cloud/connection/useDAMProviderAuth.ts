@@ -11,6 +11,7 @@ import { streamingStoreActions } from "../../../streaming/store/streamingStoreAc
 import { streaming } from "../../../streaming/streaming";
 import { toast } from "../../../ui/toast";
 import { storeDamNavState } from "../browser/damPlace";
+import { refreshPreparedFiles } from "../preparation/preparedFiles";
 import { cloudProviderOf, PROVIDER_EVENT_KEYS, type StorageProvider } from "../providers";
 import { type ConnectionResult, checkConnection } from "./providerConnection";
 import { useDamTokenRefresh } from "./useDamTokenRefresh";
@@ -74,6 +75,7 @@ async function disconnectProvider(damType: StorageProvider): Promise<void> {
   mixpanelService.track(MixpanelEvent[`DesktopDisconnect${PROVIDER_EVENT_KEYS[damType]}`], { damType });
   damSessionActions.setAuthFailed(damType, false);
   storeDamNavState(damType, null);
+  void refreshPreparedFiles(damType);
 }
 
 /** The presenter's account at one provider, checked when the panel opens and kept connected while it is open. */
