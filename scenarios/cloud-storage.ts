@@ -16,6 +16,9 @@ const MEETING = "dailies";
 const HARBOUR_FRAME = 2000;
 const TITLES_FRAME = 3000;
 
+/** The service first makes the sample clip, and then converts it. */
+const CONVERSION = { timeout: 120_000 };
+
 /** Makes credentials on a provider's own page; returns them by their labels. */
 async function makeCredentials(page: Page): Promise<Record<string, string>> {
   await page.getByRole("button", { name: /New application|Add script/ }).click();
@@ -156,7 +159,7 @@ export default scenario(
 
     harness.step("a clip is prepared, presented, and read from the viewer's pixels");
     await prepare("Harbour at dawn.mp4").click();
-    await files.getByRole("img", { name: "Already added" }).waitFor();
+    await files.getByRole("img", { name: "Already added" }).waitFor(CONVERSION);
     await until("the preview shows it", async () => (await readStage(page))?.frame === HARBOUR_FRAME);
     await console.start();
     await expectRestingFrame({ viewer }, HARBOUR_FRAME);
@@ -166,7 +169,7 @@ export default scenario(
 
     harness.step("the room moves to a second clip");
     await prepare("Opening titles.mov").click();
-    await ready("Opening titles.mov").click();
+    await ready("Opening titles.mov").click(CONVERSION);
     await expectRestingFrame({ viewer }, TITLES_FRAME);
 
     harness.step("signing out of the provider ends the presentation of its file");
@@ -185,12 +188,12 @@ export default scenario(
 
     harness.step("a preparation that fails says why; one that is cancelled leaves nothing behind");
     await prepare("Damaged take.mov").click();
-    await hears("The file is damaged, or holds no video.");
+    await page.getByText("The file is damaged, or holds no video.").waitFor(CONVERSION);
     await prepare("Damaged take.mov").waitFor();
     const data = dirname(dirname(await control.storageFolder("frameio")));
     await control.setPreparationFault(PRESENTER, { isSlow: true });
     await prepare("The crossing.mp4").click();
-    await files.getByText(/Preparing: \d+%/).waitFor();
+    await files.getByText(/Preparing: \d+%/).waitFor(CONVERSION);
     await inBothThemes(harness, page, "preparing");
     assert.equal((await processesOn(data)).length, 1);
     await cancel("The crossing.mp4").click();
@@ -206,7 +209,7 @@ export default scenario(
     await button(/^App integrations/).click();
     await integration("Frame.io").click();
     await prepare("Opening titles.mov").click();
-    await ready("Opening titles.mov").filter({ hasText: "DRM" }).click();
+    await ready("Opening titles.mov").filter({ hasText: "DRM" }).click(CONVERSION);
     await console.start();
     await until(
       "the viewer sees the protected clip",
