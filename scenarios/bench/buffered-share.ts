@@ -127,7 +127,7 @@ async function measure(harness: Harness): Promise<Figure[]> {
     figures.age.push(median(ages ?? []));
     figures.bareAge.push(median(bareAges ?? []));
     figures.fps.push(await framesPerSecond(viewer));
-    figures.beepDelay.push(median(await readBeepDelays(viewer, 3)));
+    figures.beepDelay.push(...(await readBeepDelays(viewer, 3)));
     await panel.stop();
     await viewer.getByText("No active presentations").waitFor();
 
@@ -161,7 +161,12 @@ async function measure(harness: Harness): Promise<Figure[]> {
       from: compare(middle.start, middle.bareStart),
     },
     { what: "frames at the viewer", value: middle.fps, unit: "a second" },
-    { what: "audio after its picture", value: Math.round(middle.beepDelay), unit: "ms" },
+    {
+      what: "audio after its picture",
+      value: figures.beepDelay.length > 0 ? Math.round(middle.beepDelay) : Number.NaN,
+      unit: "ms",
+      from: `${figures.beepDelay.length} beeps heard`,
+    },
     {
       what: "processor time of the presenter's browser",
       value: Math.round(middle.pageCpu),

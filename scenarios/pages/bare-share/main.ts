@@ -7,6 +7,8 @@ import { watchBarely } from "./watchBarely";
  */
 
 const FPS = 30;
+/** What the product sends, whatever the size of the capture. */
+const FRAME_SIZE = { width: 1920, height: 1080 };
 const BITRATE = 10_000_000;
 const KEY_FRAME_MS = 1_000;
 /** Viewers can start sooner while key frames are frequent. */
@@ -16,10 +18,30 @@ const FREQUENT_FOR_MS = 3_000;
 let connection: RTCPeerConnection | undefined;
 let capture: MediaStream | undefined;
 
+/** Draws a capture into frames of a fixed size. The page is hidden behind what it captures, so a worker ticks. */
+function pump(video: MediaStreamTrack): MediaStreamTrack {
+  const player = Object.assign(document.createElement("video"), {
+    muted: true,
+    srcObject: new MediaStream([video]),
+  });
+  void player.play();
+  const { canvas, context } = clockIn(document.createElement("canvas"), FRAME_SIZE);
+  const [track] = canvas.captureStream(0).getVideoTracks() as CanvasCaptureMediaStreamTrack[];
+  if (!track) throw new Error("No video track");
+  const ticks = `setInterval(() => postMessage(Date.now()), ${1000 / FPS})`;
+  new Worker(URL.createObjectURL(new Blob([ticks]))).onmessage = ({ data: dueAt }) => {
+    if (player.readyState < 2 || Date.now() - dueAt > 1000 / FPS) return;
+    context.drawImage(player, 0, 0, canvas.width, canvas.height);
+    track.requestFrame();
+  };
+  return track;
+}
+
 /** Captures what the browser picks, for the next shares. */
 async function pick(): Promise<void> {
   const audio = { echoCancellation: false, noiseSuppression: false, autoGainControl: false };
-  capture = await navigator.mediaDevices.getDisplayMedia({ video: true, audio });
+  const picked = await navigator.mediaDevices.getDisplayMedia({ video: true, audio });
+  capture = new MediaStream([...picked.getVideoTracks().map(pump), ...picked.getAudioTracks()]);
 }
 
 /** Fills the page with the clock, to be captured, and plays its beeps. */
