@@ -1,7 +1,8 @@
 /** 20 bits of milliseconds repeat after 17 minutes. */
 export const CLOCK_BITS = 20;
 const CLOCK_HEIGHT = 0.45;
-const BEEP_MS = 100;
+const BEEP_SECONDS = 0.1;
+const MAX_SECONDS = 1200;
 const PITCH_HZ = 1000;
 
 /** Draws the time as black and white blocks, and something below them that moves like a scrolled page. */
@@ -22,16 +23,20 @@ export function drawClock(context: CanvasRenderingContext2D): void {
   }
 }
 
-/** Returns a track that is silent but for a beep at each full second. */
-export function playBeeps(): MediaStreamTrack {
-  const context = new AudioContext();
-  const output = context.createMediaStreamDestination();
+/**
+ * Plays a beep at each full second. All are scheduled in advance on the audio clock: the page may lie in the
+ * background, where its timers are slowed.
+ */
+export async function playBeeps(output: AudioNode): Promise<void> {
+  const context = output.context as AudioContext;
   const gain = new GainNode(context, { gain: 0 });
   const tone = new OscillatorNode(context, { frequency: PITCH_HZ });
   tone.connect(gain).connect(output);
   tone.start();
-  setInterval(() => {
-    gain.gain.value = Date.now() % 1000 < BEEP_MS ? 0.5 : 0;
-  }, 5);
-  return output.stream.getAudioTracks()[0] as MediaStreamTrack;
+  await context.resume();
+  const nextSecond = context.currentTime + (1000 - (Date.now() % 1000)) / 1000;
+  for (let second = 0; second < MAX_SECONDS; second++) {
+    gain.gain.setValueAtTime(0.5, nextSecond + second);
+    gain.gain.setValueAtTime(0, nextSecond + second + BEEP_SECONDS);
+  }
 }

@@ -55,8 +55,7 @@ function showClock(title: string): void {
     requestAnimationFrame(draw);
   };
   draw();
-  const speakers = new AudioContext();
-  speakers.createMediaStreamSource(new MediaStream([playBeeps()])).connect(speakers.destination);
+  void playBeeps(new AudioContext().destination);
 }
 
 function clockIn(canvas: HTMLCanvasElement, size: { width: number; height: number }) {
@@ -68,7 +67,13 @@ function clockIn(canvas: HTMLCanvasElement, size: { width: number; height: numbe
 function drawnClock(size: { width: number; height: number }, hasAudio: boolean): MediaStream {
   const { canvas, context } = clockIn(document.createElement("canvas"), size);
   setInterval(() => drawClock(context), 1000 / FPS);
-  return new MediaStream([...canvas.captureStream(FPS).getVideoTracks(), ...(hasAudio ? [playBeeps()] : [])]);
+  const stream = canvas.captureStream(FPS);
+  if (hasAudio) {
+    const output = new AudioContext().createMediaStreamDestination();
+    void playBeeps(output);
+    for (const track of output.stream.getAudioTracks()) stream.addTrack(track);
+  }
+  return stream;
 }
 
 /** Resolves once media flow. */
