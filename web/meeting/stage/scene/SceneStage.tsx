@@ -48,7 +48,7 @@ function OpenScene({ stream, viewerKey, assetId, showOverlay }: OpenSceneProps) 
       )}
       <MirisPreviewControls
         className={mergeClassNames(
-          "right-6 bottom-[85px] transition-opacity duration-slow focus-within:opacity-100",
+          "right-6 bottom-[85px] transition-opacity duration-slow has-focus-visible:opacity-100",
           isRendering && !showOverlay && "opacity-0",
         )}
         renderEnabled={isRendering}
