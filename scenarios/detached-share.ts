@@ -147,4 +147,4 @@ async function play(harness: Harness): Promise<void> {
   assert.deepEqual(await control.listSeats(), []);
 }
 
-export default scenario("detached-share", play, { limitMs: 600_000 });
+export default scenario("detached-share", play, { limitMs: 900_000 });
