@@ -64,11 +64,6 @@ export default scenario(
     await panel.panel.getByRole("switch", { name: "Text watermark" }).click();
     await panel.panel.getByLabel("Custom text").fill("Reel 4, not for release");
     await inBothThemes(harness, presenter, "security");
-    await presenter.setViewportSize({ width: 390, height: 780 });
-    await inBothThemes(harness, presenter, "phone-security");
-    await panel.button("Collapse watermark panel").click();
-    await inBothThemes(harness, presenter, "phone");
-    await presenter.setViewportSize({ width: 1280, height: 800 });
     await panel.start();
     await seesCounting(viewer);
     await viewer.getByText("Reel 4, not for release").waitFor();
@@ -125,8 +120,17 @@ export default scenario(
     assert.equal(await presenter.getByRole("button", { name: /^File buffer/ }).count(), 0);
     await presenter.context().close();
 
-    harness.step("the whole screen");
+    harness.step("at a phone's width");
     await control.setPermissions(MEETING, PRESENTER, { canPresent: true });
+    const phone = await openMeeting(harness, PRESENTER, MEETING, { viewport: { width: 390, height: 780 } });
+    const narrow = presentPanel(phone);
+    await narrow.open();
+    await inBothThemes(harness, phone, "phone");
+    await narrow.button("Security settings").click();
+    await inBothThemes(harness, phone, "phone-security");
+    await phone.context().close();
+
+    harness.step("the whole screen");
     const display = await openVirtualDisplay(harness, SCREEN);
     const onScreen = presentPanel(await openPresenter(harness, { display: display.name }));
     await onScreen.open();

@@ -13,7 +13,8 @@ import { presentPanel } from "../support/presentPanel";
 import { shownPictures } from "../support/shownFrames";
 
 const MEETING = "bench";
-const PRESENTER = "noel@example.com";
+/** In their workspace files go out in real time. */
+const PRESENTER = "mara@example.com";
 const ROUNDS = 5;
 const FILM_MS = 20_000;
 const HD = { width: 1280, height: 720 };

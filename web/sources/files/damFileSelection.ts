@@ -5,7 +5,7 @@ import { activeDamAssetIdAtom, publisherRoomIdAtom } from "../../stores/activity
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType, type PlaybackMode } from "../../stores/vocabulary";
 import { promptForGraphicsAcceleration } from "../../streaming/promptForGraphicsAcceleration";
-import { isBufferedLiveAtom } from "../../streaming/store/liveState";
+import { isBufferedLiveAtom, isLiveAtom } from "../../streaming/store/liveState";
 import { type SelectedDamFile, selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
@@ -83,7 +83,10 @@ export async function selectDamFile(
 ): Promise<boolean> {
   const source = damSourceOf(damType, file, extras);
   const { assetId } = source.damFile;
-  if (sharedStore.get(selectedSourceAtom)?.damFile?.assetId === assetId) return false;
+  const isSelected = sharedStore.get(selectedSourceAtom)?.damFile?.assetId === assetId;
+  // An upload that has become playable selects itself, also while the room sees something else.
+  const isElsewhereLive = sharedStore.get(isLiveAtom) && sharedStore.get(activeDamAssetIdAtom) !== assetId;
+  if (isSelected && !isElsewhereLive) return false;
   const roomId = sharedStore.get(publisherRoomIdAtom);
   const channel = currentChannel();
   if (roomId && channel && sharedStore.get(activeDamAssetIdAtom) !== assetId) {
