@@ -116,8 +116,9 @@ export default scenario(
     await control.setPermissions(MEETING, PRESENTER, { canPresent: false });
     await viewer.getByText("No active presentations").waitFor();
     await until("the seat is free", async () => (await control.listSeats()).length === 0);
-    assert.equal(await runningCaptures(presenter), 0);
-    assert.equal(await presenter.getByRole("button", { name: /^File buffer/ }).count(), 0);
+    // The service ends the presentation first, and then tells the page.
+    await until("the capture ends", async () => (await runningCaptures(presenter)) === 0);
+    await presenter.getByRole("button", { name: /^File buffer/ }).waitFor({ state: "detached" });
     await presenter.context().close();
 
     harness.step("at a phone's width");
