@@ -17,8 +17,15 @@ export function presentPanel(page: Page, app: Page | FrameLocator = page) {
       const stage = await app.locator("body").boundingBox();
       await until("the panel opens", async () => {
         await page.mouse.move((stage?.x ?? 0) + 50 + Math.random() * 20, (stage?.y ?? 0) + 300);
-        await app.getByRole("button", { name: /^File buffer/ }).click({ timeout: 5_000 });
-        return panel.waitFor({ timeout: 10_000 }).then(() => true);
+        // After a reload the toolbar may move away under the pointer.
+        await app
+          .getByRole("button", { name: /^File buffer/ })
+          .click({ timeout: 5_000 })
+          .catch(() => {});
+        return panel.waitFor({ timeout: 10_000 }).then(
+          () => true,
+          () => false,
+        );
       });
     },
     async switchProtection(name: "DRM" | "Forensic watermark", isOn: boolean) {
