@@ -46,20 +46,23 @@ export function splitInitSegment(bytes: Bytes): { init: Bytes; segment: Bytes } 
   return start ? { init: bytes.subarray(0, start), segment: bytes.subarray(start) } : undefined;
 }
 
-/** Takes a fragmented MP4 with its moov. Fragments of tracks that the moov does not describe are left out. */
-export function listTrackFragments(bytes: Uint8Array): TrackFragment[] {
+/**
+ * Takes a fragmented MP4 with its moov, or with its init segment apart. Fragments of tracks that the moov does not
+ * describe are left out.
+ */
+export function listTrackFragments(bytes: Uint8Array, init = bytes): TrackFragment[] {
   const view = viewOf(bytes);
-  const below = (parentType: string, type: string) =>
-    listBoxes(bytes)
+  const below = (from: Uint8Array, parentType: string, type: string) =>
+    listBoxes(from)
       .filter((box) => box.type === parentType)
-      .flatMap((parent) => childBoxes(bytes, parent).filter((box) => box.type === type));
+      .flatMap((parent) => childBoxes(from, parent).filter((box) => box.type === type));
 
-  const tracks = below("moov", "trak").map((trak) => ({
-    trackId: readFieldAfterTimes(bytes, findBox(bytes, trak, "tkhd")),
-    timescale: readFieldAfterTimes(bytes, findBox(bytes, trak, "mdia", "mdhd")),
-    handlerType: handlerTypeOf(bytes, trak),
+  const tracks = below(init, "moov", "trak").map((trak) => ({
+    trackId: readFieldAfterTimes(init, findBox(init, trak, "tkhd")),
+    timescale: readFieldAfterTimes(init, findBox(init, trak, "mdia", "mdhd")),
+    handlerType: handlerTypeOf(init, trak),
   }));
-  return below("moof", "traf").flatMap((traf) => {
+  return below(bytes, "moof", "traf").flatMap((traf) => {
     const tfhd = findBox(bytes, traf, "tfhd");
     const track = tfhd && tracks.find(({ trackId }) => trackId === view.getUint32(tfhd.body + 4));
     if (!track?.timescale) return [];
@@ -71,6 +74,16 @@ export function listTrackFragments(bytes: Uint8Array): TrackFragment[] {
       runs: truns.map((trun) => parseTrunLayout(view, trun)),
     };
   });
+}
+
+/** When the first video frame is shown, in seconds of the fragments' own timeline. */
+export function firstFrameTime(fragments: TrackFragment[]): number | undefined {
+  const video = fragments.find(({ handlerType, runs }) => handlerType === "vide" && runs.length > 0);
+  if (!video?.tfdt) return undefined;
+  const { view, tfdt, timescale, runs } = video;
+  const offsetAt = runs[0]?.compositionOffsetsAt[0];
+  const compositionOffset = offsetAt === undefined ? 0 : view.getInt32(offsetAt);
+  return (readDecodeTime(view, tfdt) + compositionOffset) / timescale;
 }
 
 /** Sets a last sample that lasts more than twice the one before it back to that length. Returns how many. */
@@ -110,11 +123,10 @@ export function fixFirstSampleDuration(fragments: TrackFragment[], expectedSec?:
 export function shiftTfdt(fragments: TrackFragment[], videoSec: number, audioSec: number): void {
   for (const { view, tfdt, trackId, handlerType, timescale } of fragments) {
     if (!tfdt) continue;
-    const isWide = view.getUint8(tfdt.body) === 1;
     const at = tfdt.body + 4;
     const ticks = Math.round((handlerType === "soun" ? audioSec : videoSec) * timescale);
-    const time = Math.max(0, (isWide ? readUint64(view, at) : view.getUint32(at)) + ticks);
-    if (isWide) view.setBigUint64(at, BigInt(time));
+    const time = Math.max(0, readDecodeTime(view, tfdt) + ticks);
+    if (hasWideTime(view, tfdt)) view.setBigUint64(at, BigInt(time));
     else if (time <= 0xffffffff) view.setUint32(at, time);
     else console.warn(`[fmp4-tfdt] track ${trackId}: decode time overflows a v0 tfdt — left unshifted`);
   }
@@ -132,6 +144,11 @@ export function shiftCompositionOffsets(fragments: TrackFragment[], seconds: num
     }
   }
 }
+
+const hasWideTime = (view: DataView, tfdt: BoxEntry) => view.getUint8(tfdt.body) === 1;
+
+const readDecodeTime = (view: DataView, tfdt: BoxEntry) =>
+  hasWideTime(view, tfdt) ? readUint64(view, tfdt.body + 4) : view.getUint32(tfdt.body + 4);
 
 function parseTrunLayout(view: DataView, trun: BoxEntry): TrunLayout {
   const flags = view.getUint32(trun.body);

@@ -1,11 +1,18 @@
 // @vitest-environment jsdom
-import Hls, { type FragLoadingData, type FragParsedData } from "hls.js";
+import Hls, { type BufferAppendingData, type Fragment } from "hls.js";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { fragmentedTestFilm } from "../../../local/media/testFilm";
 import { mixpanelService } from "../../analytics/service";
 import { getMediaOffset } from "../sync/timeMapping";
 import { HlsPort, type HlsPortCallbacks } from "./hlsPort";
 
 const drmConfig = { widevine: { licenseUrl: "l" } };
+const film = await fragmentedTestFilm({ seconds: 1 });
+const muxed = {
+  segment: new Uint8Array(film.segment),
+  init: { data: new Uint8Array(film.init) } as Fragment,
+};
+const startOf = (startPTS: number) => ({ video: { startPTS } }) as Fragment["elementaryStreams"];
 let steps: string[];
 let port: HlsPort;
 
@@ -48,18 +55,23 @@ test("keys that cannot be cleared end in an error", async () => {
   expect(track.mock.calls[0]?.[1]).toMatchObject({ error: "mediaKeysClearFailed", drmSystems: ["widevine"] });
 });
 
-test.each([
-  [4.0833, 0.0833],
-  [4.0003, 0],
-  [5.2, 0],
-])("a channel's fragment at 4 s whose video starts at %s s gives the offset %s", (startPTS, offset) => {
+test.each<[string, number, Partial<BufferAppendingData>, Partial<Fragment>]>([
+  ["a later video start", 0.0833, {}, { elementaryStreams: startOf(4.0833) }],
+  ["a rounding difference", 0, {}, { elementaryStreams: startOf(4.0003) }],
+  ["a playlist that starts elsewhere", 0, {}, { elementaryStreams: startOf(5.2) }],
+  // Its B-frames put the first frame two frames after the start of the audio.
+  ["muxed fMP4", 0.08, { type: "audiovideo", offset: 4, data: muxed.segment }, { initSegment: muxed.init }],
+])("a channel's first fragment with %s gives the offset %s", (_name, offset, append, facts) => {
   const video = document.createElement("video");
   video.dataset.frameRate = "25";
   const { hls } = port.create(video, { measureMediaOffset: true });
   vi.spyOn(hls, "media", "get").mockReturnValue(video);
-  const frag = { type: "main", sn: 2, level: 0, start: 4.01, elementaryStreams: { video: { startPTS } } };
+  const frag = { type: "main", sn: 2, level: 0, start: 4.01, elementaryStreams: {}, ...facts };
   // Only the port's own listeners, which are the last: hls.js knows no such fragment.
-  hls.listeners(Hls.Events.FRAG_LOADING).at(-1)?.(Hls.Events.FRAG_LOADING, { frag } as FragLoadingData);
-  hls.listeners(Hls.Events.FRAG_PARSED).at(-1)?.(Hls.Events.FRAG_PARSED, { frag } as FragParsedData);
+  const { FRAG_LOADING, BUFFER_APPENDING, FRAG_PARSED } = Hls.Events;
+  for (const event of [FRAG_LOADING, BUFFER_APPENDING, FRAG_PARSED]) {
+    const listener = hls.listeners(event).at(-1) as ((name: string, data: object) => void) | undefined;
+    listener?.(event, { frag, ...append });
+  }
   expect(getMediaOffset(video)).toBeCloseTo(offset, 4);
 });
