@@ -1,7 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type MediaPackageChannel, mediaPackageApi } from "../../../api/mediaPackageApi";
-import { activeDamAssetIdAtom } from "../../../stores/activityState";
 import { sharedStore } from "../../../stores/sharedStore";
 import { toast } from "../../../ui/toast";
 import { processFile } from "../pipeline/processFile";
@@ -24,6 +23,7 @@ vi.mock("../pipeline/readElementDuration", () => ({ readElementDuration: async (
 vi.mock("../../../media/thumbnails/poster", () => ({ extractPoster: async () => undefined }));
 
 const held = new Map<string, MediaPackageChannel>();
+const locks = new Set<string>();
 const add = (...names: string[]) =>
   addMediaPackageFiles(names.map((name) => new File([], name, { lastModified: 1 })));
 const idOf = (name: string) => getMediaPackageQueue().find((item) => item.name === name)?.id ?? "";
@@ -39,6 +39,12 @@ beforeEach(() => {
   updateMediaPackageQueue(() => []);
   sharedStore.set(mediaPackageChannelCountAtom, null);
   vi.spyOn(toast, "error");
+  const request = (name: string, hold: () => unknown) => {
+    locks.add(name);
+    return hold();
+  };
+  const query = async () => ({ held: [...locks].map((name) => ({ name })) });
+  Object.assign(navigator, { locks: { request, query } });
   vi.spyOn(mediaPackageApi, "claimChannel").mockImplementation(async ({ fileName }) => {
     const channel = { channelId: `mp-${fileName}`, fileName, status: "ingesting" };
     held.set(channel.channelId, channel);
@@ -123,14 +129,16 @@ test("a change of mode leaves only finished channels, also when a claim is on it
   await expectState(["a ready"], 1);
 });
 
-test("the presented channel that a reload left unfinished is listed, and can be released", async () => {
-  for (const fileName of ["a", "other page's"])
-    held.set(`mp-${fileName}`, { channelId: `mp-${fileName}`, fileName, status: "ingesting" });
-  sharedStore.set(activeDamAssetIdAtom, "mp-a");
+test("a channel whose page has crashed is listed, and can be released", async () => {
+  await add("slow");
+  await expectState(["slow ingesting"], 1);
+  held.set("mp-other", { channelId: "mp-other", fileName: "other device's", status: "ingesting" });
+  updateMediaPackageQueue(() => []);
   await syncMediaPackageChannels({ force: true });
-  sharedStore.set(activeDamAssetIdAtom, null);
+  await expectState([], 2);
+  locks.clear();
   await syncMediaPackageChannels({ force: true });
-  await expectState(["a error"], 2);
-  await removeMediaPackageItem(idOf("a"));
+  await expectState(["slow error"], 2);
+  await removeMediaPackageItem(idOf("slow"));
   await expectState([], 1);
 });

@@ -5,7 +5,6 @@ import { errorMessage } from "../../../lib/errorMessage";
 import { probeMp4Duration } from "../../../media/container/describeSourceMedia";
 import { extractPoster } from "../../../media/thumbnails/poster";
 import { drmActiveAtom } from "../../../policy/securityState";
-import { activeDamAssetIdAtom } from "../../../stores/activityState";
 import { resetMediaPackageProgress } from "../../../stores/mediaPackageProgress";
 import { sharedStore } from "../../../stores/sharedStore";
 import {
@@ -33,6 +32,7 @@ import {
   updateMediaPackageItem,
   updateMediaPackageQueue,
 } from "./mediaPackageState";
+import { findOrphanedClaims, forgetClaim, noteClaim } from "./pageClaims";
 
 export const MEDIA_PACKAGE_LIMIT_TEXT = `You've reached the ${MEDIA_PACKAGE_FILE_LIMIT}-file MediaPackage limit. Remove a file to add another.`;
 const INTERRUPTED_TEXT = "Buffering was interrupted. Remove the file and add it again.";
@@ -119,7 +119,9 @@ export function removeUnfinishedChannels(sparedChannelId: string | null): void {
 export function abandonUnfinishedChannels(sparedChannelId: string | null): void {
   for (const { abortController, channelId } of unfinishedItems(sparedChannelId)) {
     abortController?.abort();
-    if (channelId) mediaPackageApi.releaseChannel(channelId, true).catch(() => {});
+    if (!channelId) continue;
+    forgetClaim(channelId);
+    mediaPackageApi.releaseChannel(channelId, true).catch(() => {});
   }
 }
 
@@ -132,10 +134,12 @@ export async function syncMediaPackageChannels({ force = false } = {}): Promise<
   const releasing = [...mediaPackageReleasingIds];
   try {
     const channels = await mediaPackageApi.listChannels();
+    const orphaned = await findOrphanedClaims();
     sharedStore.set(mediaPackageChannelCountAtom, channels.length);
     const local = channels.filter(({ source }) => source !== "cloud");
     const items = getMediaPackageQueue();
-    const merged = mergeChannels(items, local, new Set([...releasing, ...mediaPackageReleasingIds]));
+    const released = new Set([...releasing, ...mediaPackageReleasingIds]);
+    const merged = mergeChannels(items, local, released, orphaned);
     if (merged.length !== items.length || merged.some((item, index) => item !== items[index])) {
       sharedStore.set(mediaPackageQueueAtom, merged);
     }
@@ -217,6 +221,7 @@ async function claimFor({ id, file, name, useDrm, abortController }: PickedItem,
       return claimOnce();
     });
     if (signal.aborted) return await mediaPackageApi.releaseChannel(channel.channelId);
+    noteClaim(channel.channelId);
     const originSegmentSeconds = channel.segmentDurationSeconds;
     updateMediaPackageItem(id, { ...addressesOf(channel), originSegmentSeconds, status: "queued" });
     adjustMediaPackageChannelCount(1);
@@ -259,6 +264,7 @@ function mergeChannels(
   items: readonly MediaPackageItem[],
   channels: readonly MediaPackageChannel[],
   releasing: ReadonlySet<string>,
+  orphaned: ReadonlySet<string>,
 ): MediaPackageItem[] {
   const kept = items.flatMap((item) => {
     const channel = channels.find(({ channelId }) => channelId === item.channelId);
@@ -268,12 +274,11 @@ function mergeChannels(
     return [isNewer ? { ...item, thumbnailUrl } : item];
   });
   const held = new Set(kept.filter(({ status }) => status !== "error").map(({ channelId }) => channelId));
-  // A reload spares the presented channel, but ends its ingest. Any other may be what another page is filling.
-  const interrupted = sharedStore.get(activeDamAssetIdAtom);
+  // An unfinished channel may be what another page is filling, unless that page has ended.
   const found = channels
     .filter(
       ({ channelId, status }) =>
-        (status !== "ingesting" || channelId === interrupted) &&
+        (status !== "ingesting" || orphaned.has(channelId)) &&
         !held.has(channelId) &&
         !releasing.has(channelId) &&
         !kept.some(({ id }) => id === channelId),
