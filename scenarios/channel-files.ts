@@ -4,7 +4,7 @@ import { assert, until } from "./support/expect";
 import { openMeeting } from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
 import { playbackBar } from "./support/playbackBar";
-import { expectRestingFrame, frameOnScreen, untilPlaying } from "./support/restingFrame";
+import { expectRestingFrame, untilPlaying, untilProtectedFrame } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
 import { openVirtualDisplay } from "./support/virtualDisplay";
 
@@ -160,18 +160,30 @@ export default scenario("channel-files", async (harness) => {
   await hears("Preview is not available for DRM-protected files");
   await screenshot("protected");
   await console.start();
-  const framesOnScreen = () => Promise.all(Object.values(viewers).map((one) => frameOnScreen(one)));
-  await until("both show the first frame", async () =>
-    (await framesOnScreen()).every((frame) => frame === 0),
-  );
+  await untilProtectedFrame(viewers, 0);
+  await bar.step("forward");
+  await untilProtectedFrame(viewers, 1);
+  await bar.seek(8);
+  await untilProtectedFrame(viewers, 8 * FPS);
   await bar.play();
-  await until("both play", async () => (await framesOnScreen()).every((frame) => frame > FPS));
-  await bar.pause();
-  await until("both rest on the same frame", async () => {
-    const frames = [...(await framesOnScreen()), ...(await framesOnScreen())];
-    return new Set(frames).size === 1;
-  });
-  for (const one of Object.values(viewers)) {
-    assert.ok(await one.evaluate(() => document.querySelector("video")?.mediaKeys));
-  }
+  await untilProtectedFrame(viewers, 10 * FPS - 1);
+  await console.stop();
+
+  harness.step("a channel whose page crashed is listed as interrupted, and gives its slot back");
+  const channelsBefore = (await listChannels()).length;
+  await hold("[1-9]");
+  await console.addFiles(first);
+  await row(first)
+    .filter({ hasText: /Buffering: [1-9]/ })
+    .waitFor();
+  const session = await page.context().newCDPSession(page);
+  const crash = page.waitForEvent("crash");
+  // It never replies.
+  session.send("Page.crash").catch(() => {});
+  await crash;
+  const revived = await openConsole(harness, await desktop.page(), PRESENTER);
+  await revived.hears("Buffering was interrupted");
+  await harness.screenshot(revived.page, "interrupted");
+  await revived.button(`Remove ${basename(first)}`).click();
+  await holdsChannels(channelsBefore);
 });

@@ -10,7 +10,7 @@ import { assert, until } from "./support/expect";
 import { openFirefox, openMeetingInFirefox } from "./support/firefox";
 import { openMeeting } from "./support/meetingPeople";
 import { playbackBar } from "./support/playbackBar";
-import { frameOnScreen, type Viewer } from "./support/restingFrame";
+import { frameOnScreen, untilProtectedFrame } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
 import { signIn } from "./support/signIn";
 import { openUploadsPage, UPLOADER } from "./support/uploadsPage";
@@ -19,23 +19,6 @@ const MEETING = "protected";
 const ADMIN = "noel@example.com";
 const VIEWER = "mara@example.com";
 const FPS = 25;
-
-/** A canvas stays blank for protected video, so frames are read from screenshots. */
-async function untilFrame(viewers: Record<string, Viewer>, frame: number): Promise<void> {
-  await Promise.all(
-    Object.entries(viewers).map(([name, viewer]) =>
-      until(`${name} rests on frame ${frame}`, async () => {
-        const isResting = await viewer.evaluate(() => {
-          const video = document.querySelector("video");
-          return (
-            video?.mediaKeys && video.paused && !video.seeking && video.readyState >= video.HAVE_CURRENT_DATA
-          );
-        }, undefined);
-        return isResting && (await frameOnScreen(viewer)) === frame;
-      }),
-    ),
-  );
-}
 
 const decodedFrames = (page: Page) =>
   page.evaluate(() => document.querySelector("video")?.getVideoPlaybackQuality().totalVideoFrames ?? 0);
@@ -70,7 +53,7 @@ export default scenario("protected-file", async (harness) => {
   harness.atEnd(presenter.leave);
   const damOptions = { damType: "local", assetId: first, metadataDuration: 60 } as const;
   const roomId = await presenter.start({ streamType: "dam", damOptions, drmEnabled: true });
-  await untilFrame(viewers, 0);
+  await untilProtectedFrame(viewers, 0);
   const untilPast = (frame: number) =>
     Promise.all(
       Object.entries(viewers).map(([name, viewer]) =>
@@ -95,9 +78,9 @@ export default scenario("protected-file", async (harness) => {
     return record?.state === "paused" && record;
   });
   const pausedFrame = Math.floor(anchorPos * FPS + 0.01);
-  await untilFrame(viewers, pausedFrame);
+  await untilProtectedFrame(viewers, pausedFrame);
   await bar.step("forward");
-  await untilFrame(viewers, pausedFrame + 1);
+  await untilProtectedFrame(viewers, pausedFrame + 1);
   await bar.hoverAt(20);
   await harness.screenshot(admin, "playing");
 
@@ -105,17 +88,17 @@ export default scenario("protected-file", async (harness) => {
   const switchTo = (assetId: string) => presenter.command({ action: "switch", damType: "local", assetId });
   assert.equal((await switchTo(second)).ok, true);
   await presenter.command({ action: "pause", pauseAtFileTime: 77.5 / FPS });
-  await untilFrame(viewers, 77);
+  await untilProtectedFrame(viewers, 77);
   await control.addLocalFile(UPLOADER, "plain.mp4", {});
   assert.equal((await switchTo("plain.mp4")).ok, false);
-  await untilFrame(viewers, 77);
+  await untilProtectedFrame(viewers, 77);
   await presenter.stop();
   await firefox.goto("about:blank");
 
   harness.step("all that a viewer can download of a protected sample is encrypted");
   await control.presentSample(MEETING, "25", "software");
   await control.controlSample({ action: "pause", pauseAtFileTime: 333.5 / FPS });
-  await untilFrame({ admin }, 333);
+  await untilProtectedFrame({ admin }, 333);
   const asset = sampleAssetId("25", true);
   const master = await admin.evaluate(
     () => performance.getEntriesByType("resource").findLast(({ name }) => name.includes("master.m3u8"))?.name,
@@ -170,7 +153,7 @@ export default scenario("protected-file", async (harness) => {
   await expectScreen("refused-license", "Playback error.");
   await control.setPlaybackFault(VIEWER, {});
   await retry();
-  await untilFrame({ page }, 333);
+  await untilProtectedFrame({ page }, 333);
 
   harness.step("without WebGL the viewer is asked for graphics acceleration");
   const withoutWebgl = await person.newPage();
@@ -186,5 +169,5 @@ export default scenario("protected-file", async (harness) => {
   await control.controlSample({ action: "pause", pauseAtFileTime: 44.5 / FPS });
   await expectScreen("no-hardware", "To view this protected presentation, please switch to Safari on Mac");
   await joinWith("hardware");
-  await untilFrame({ page }, 44);
+  await untilProtectedFrame({ page }, 44);
 });

@@ -94,6 +94,23 @@ export async function expectRestingFrame(viewers: Record<string, Viewer>, frame:
   assert.deepEqual(Object.fromEntries(shown), Object.fromEntries(entries.map(([name]) => [name, frame])));
 }
 
+/** Like `expectRestingFrame`, for protected video: a canvas stays blank, so frames are read from screenshots. */
+export async function untilProtectedFrame(viewers: Record<string, Viewer>, frame: number): Promise<void> {
+  await Promise.all(
+    Object.entries(viewers).map(([name, viewer]) =>
+      until(`${name} rests on frame ${frame}`, async () => {
+        const isResting = await viewer.evaluate(() => {
+          const video = document.querySelector("video");
+          return (
+            video?.mediaKeys && video.paused && !video.seeking && video.readyState >= video.HAVE_CURRENT_DATA
+          );
+        }, undefined);
+        return isResting && (await frameOnScreen(viewer)) === frame;
+      }),
+    ),
+  );
+}
+
 /** Waits until every viewer plays and shows a frame that `isWanted`. */
 export async function untilPlaying(
   viewers: Record<string, Viewer>,
