@@ -1,6 +1,5 @@
 import { X } from "lucide-react";
 import { useEffect, useRef } from "react";
-import { useBufferPreferencesSync } from "../../policy/useBufferPreferencesSync";
 import { useAtomValue } from "../../stores/sharedStore";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { IconButton } from "../../ui/IconButton";
@@ -45,7 +44,6 @@ function PresentContent() {
   const { getFrameIntervalSeconds } = useFrameInterval({ videoRef, videoReady: !isPresenting });
   const items = useReadyToPresentItems();
   const selectedAssetId = useAtomValue(selectedSourceAtom)?.damFile?.assetId;
-  useBufferPreferencesSync();
   useEffect(() => closeSidePanel, []);
   useEffect(() => {
     if (isPresenting) closeSidePanel();

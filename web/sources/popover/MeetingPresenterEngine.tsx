@@ -4,6 +4,7 @@ import { useUploadQueueProcessor } from "../../ingest/upload/queue/useUploadQueu
 import { createSegmenterPlayer } from "../../playback/publisher/segmenterPlayer";
 import { usePublisherPlaybackSync } from "../../playback/publisher/usePublisherPlaybackSync";
 import { getPlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
+import { useBufferPreferencesSync } from "../../policy/useBufferPreferencesSync";
 import { useLockModesWhileLive } from "../../policy/useLockModesWhileLive";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { meetingDamAssetIdAtom, publisherRoomIdAtom } from "../../stores/activityState";
@@ -23,6 +24,8 @@ import { useWebPublisher } from "./useWebPublisher";
  * a presentation must not end with the panel that it was started in.
  */
 export function MeetingPresenterEngine() {
+  // Before the panel opens: a quick click must not go out in the wrong delivery mode.
+  useBufferPreferencesSync();
   useUploadQueueProcessor();
   useCloudFileEvents();
   useWebPublisher();
