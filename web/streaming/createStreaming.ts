@@ -18,7 +18,13 @@ export function createStreaming(deps: StreamingDeps) {
     createScenePipeline(deps, seat),
   ];
   const actions = createStreamingActions(deps, pipelines);
-  const { restartStreaming: _restart, endWaiting: _end, readEngineStatus: _read, ...operations } = actions;
+  const {
+    restartStreaming: _restart,
+    endWaiting: _end,
+    readEngineStatus: _read,
+    startingPipeline: _starting,
+    ...operations
+  } = actions;
   return {
     ...operations,
     selectSource: createSourceSelection(pipelines, actions),

@@ -14,10 +14,11 @@ const selection = () => sharedStore.get(selectedSourceAtom);
 const WINDOW: SelectionRequest = { type: "window", windowId: 7 };
 const FILE: SelectionRequest = { type: "file", filePath: "/films/a.mp4" };
 const GONE: SelectionRequest = { type: "file", filePath: "/films/gone.mp4" };
-const BUFFERED: SelectionRequest = {
+const buffered = (assetId: string): SelectionRequest => ({
   type: "dam",
-  damFile: { assetId: "b", name: "b.mp4", damType: "local" },
-};
+  damFile: { assetId, name: `${assetId}.mp4`, damType: "local" },
+});
+const BUFFERED = buffered("b");
 
 const scene = (mirisAssetUuid: string): SelectionRequest => ({ type: "miris", mirisAssetUuid });
 
@@ -68,6 +69,32 @@ it.each<[fault: string, from: SelectionRequest, to: SelectionRequest, told: stri
   expect(log).toEqual(told);
   expect(selection()).toMatchObject(from);
 });
+
+it.each<[change: string, from: SelectionRequest, to: SelectionRequest, shown: string[]]>([
+  ["a window to a buffered file", WINDOW, BUFFERED, ["ready"]],
+  ["a buffered file to a window", BUFFERED, WINDOW, ["publish 2"]],
+  ["a buffered file to another", buffered("a"), BUFFERED, ["ready"]],
+  ["a buffered file to a window that has gone", BUFFERED, { type: "window", windowId: 11 }, ["ready"]],
+])(
+  "while a start waits for its seat, from %s: only the selection is shown",
+  async (_change, from, to, shown) => {
+    let grantSeat = () => {};
+    const seatGranted = new Promise<void>((resolve) => {
+      grantSeat = resolve;
+    });
+    const { selectSource, toggleStreaming, log, locks } = createTestStreaming({ seatGranted });
+    await selectSource(from);
+    const started = toggleStreaming();
+    await vi.waitFor(() => expect(locks).toHaveLength(1));
+    const selected = selectSource(to);
+    await new Promise((resolve) => setTimeout(resolve));
+    grantSeat();
+    await Promise.all([started, selected]);
+    expect(log.filter((line) => /^(ready|publish)/.test(line))).toEqual(shown);
+    expect(getStoredBufferedSource()?.assetId).toBe(selection()?.damFile?.assetId);
+    expect(sharedStore.get(streamingLoadingAtom).isLoading).toBe(false);
+  },
+);
 
 it("goes back to what the engine shows when a window has gone, also after two quick picks", async () => {
   const { selectSource } = await presenting(WINDOW);

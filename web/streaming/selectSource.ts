@@ -34,13 +34,19 @@ export function createSourceSelection(pipelines: Pipelines, actions: StreamingAc
     const former = pipelineFor(pipelines, previous);
     const releaseFormer = async () => (former === pipeline ? undefined : former.release?.());
     const wasLive = livePipeline(pipelines);
+    const starting = wasLive ? undefined : actions.startingPipeline();
     if (wasLive) streamingStoreActions.setIsLoading(true, "switching");
     streamingStoreActions.setSelectedSource(source);
     let isEngineStarting = false;
     try {
       // Before anything ends: a source that is refused leaves the room on its video.
-      const result = await pipeline.select(source, { previous, isLive: wasLive === pipeline });
-      const live = livePipeline(pipelines);
+      const result = await pipeline.select(source, {
+        previous,
+        isLive: wasLive === pipeline,
+        isStarting: starting === pipeline,
+      });
+      // A start that is under way would go live with the source that it has taken.
+      const live = livePipeline(pipelines) ?? actions.startingPipeline();
       const isHandover = live !== undefined && live !== pipeline;
       if (!result.success) {
         if (isHandover) streamingStoreActions.setSelectedSource(previous);

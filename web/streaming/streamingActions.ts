@@ -8,7 +8,7 @@ import { publisherRoomIdAtom, type StreamingLoading } from "../stores/activitySt
 import { sharedStore } from "../stores/sharedStore";
 import { uploadHistoryAtom, uploadQueueAtom } from "../stores/uploadQueueState";
 import { DamType, isCrossWorkspaceCancel, StreamMode } from "../stores/vocabulary";
-import { livePipeline, type Pipelines, pipelineFor } from "./pipelines/pipeline";
+import { livePipeline, type Pipeline, type Pipelines, pipelineFor } from "./pipelines/pipeline";
 import { SurfacedStreamingError } from "./seat/publisherSeat";
 import { isLiveAtom, isNativePublishActiveAtom } from "./store/liveState";
 import { fileNameOf, type SelectedSource, selectedSourceAtom } from "./store/selectedSource";
@@ -33,6 +33,8 @@ type Direction = NonNullable<StreamingLoading["direction"]>;
 interface Start {
   abort: AbortController;
   done: Promise<void>;
+  /** Known once the start has taken its source: what is selected after that needs another start. */
+  pipeline?: Pipeline;
 }
 
 /**
@@ -57,7 +59,9 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
       try {
         await former;
         const source = sourceToPresent();
-        if (!signal.aborted) await pipelineFor(pipelines, source).start(source, { signal, isRestart });
+        if (signal.aborted) return;
+        start.pipeline = pipelineFor(pipelines, source);
+        await start.pipeline.start(source, { signal, isRestart });
       } catch (error) {
         if (!signal.aborted) throw error;
       } finally {
@@ -186,6 +190,7 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
   return {
     startStreaming,
     stopStreaming,
+    startingPipeline: () => starting?.pipeline,
     restartStreaming,
     replacePresentation,
     endWaiting,

@@ -6,6 +6,8 @@ import { streamingStoreActions } from "./store/streamingStoreActions";
 
 export interface TestStreamingOptions extends Partial<StreamingDeps> {
   publish?: () => Promise<NativeCallResult>;
+  /** The service grants no seat before. */
+  seatGranted?: Promise<void>;
 }
 
 /**
@@ -14,6 +16,7 @@ export interface TestStreamingOptions extends Partial<StreamingDeps> {
  */
 export function createTestStreaming({
   publish = async () => ({ success: true }),
+  seatGranted,
   ...deps
 }: TestStreamingOptions = {}) {
   const log: string[] = [];
@@ -64,6 +67,7 @@ export function createTestStreaming({
     async lockSeat(request) {
       const room = locks.push(request);
       log.push(`lock ${room}`);
+      await seatGranted;
       return {
         video_room_id: room,
         server: { wsUrl: "ws://gateway" },

@@ -40,14 +40,15 @@ export function createBufferedPipeline(deps: BufferedDeps, seat: Seat): Pipeline
     sourceTypes: [SourceType.DAM],
     isLiveAtom: isBufferedLiveAtom,
 
-    async select({ type, damFile }, { previous }) {
+    async select({ type, damFile }, { previous, isStarting }) {
       if (!damFile) return { success: false };
-      if (damFile.assetId !== previous?.damFile?.assetId) streamingStoreActions.setPlaybackState(null);
+      const isOther = damFile.assetId !== previous?.damFile?.assetId;
+      if (isOther) streamingStoreActions.setPlaybackState(null);
       mixpanelService.track(MixpanelEvent.DesktopSwitchSource, {
         type,
         metadata: { fileName: damFile.name },
       });
-      return { success: true };
+      return { success: true, needsRestart: isStarting && isOther };
     },
 
     async start(source, { signal }) {

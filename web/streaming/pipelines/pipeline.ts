@@ -10,7 +10,7 @@ export interface SelectionResult {
   /** Only for a window or Premiere that the engine refused. */
   reason?: SelectWindowResult["reason"];
   state?: SelectWindowResult["state"];
-  /** The pipeline is live and shows the new source only in a new presentation. */
+  /** The pipeline is live, or starting, and shows the new source only in a new presentation. */
   needsRestart?: boolean;
 }
 
@@ -28,10 +28,13 @@ export interface Pipeline {
   readonly isLiveAtom: Atom<boolean>;
   /** Choosing its source while another pipeline is live ends that presentation, and starts none. */
   readonly isStartedByHand?: boolean;
-  /** Prepares a source that has just become the selection; `isLive` says that this pipeline shows it at once. */
+  /**
+   * Prepares a source that has just become the selection. `isLive` says that this pipeline shows it at once,
+   * `isStarting` that it is about to go live with the previous one.
+   */
   select(
     source: SelectedSource,
-    context: { previous: SelectedSource | null; isLive: boolean },
+    context: { previous: SelectedSource | null; isLive: boolean; isStarting: boolean },
   ): Promise<SelectionResult>;
   /** The selection has moved on to another pipeline, or to nothing. */
   release?(): Promise<void>;

@@ -19,7 +19,7 @@ export function createScenePipeline(deps: BufferedDeps, seat: Seat): Pipeline {
     isLiveAtom: isMirisStreamingAtom,
     isStartedByHand: true,
 
-    async select(source, { previous, isLive }) {
+    async select(source, { previous, isLive, isStarting }) {
       const mirisAssetUuid = source.mirisAssetUuid?.trim();
       if (!mirisAssetUuid) return { success: false };
       streamingStoreActions.setSelectedSource({
@@ -33,7 +33,10 @@ export function createScenePipeline(deps: BufferedDeps, seat: Seat): Pipeline {
         type: SourceType.Miris,
         metadata: { mirisAssetUuid },
       });
-      return { success: true, needsRestart: isLive && mirisAssetUuid !== previous?.mirisAssetUuid };
+      return {
+        success: true,
+        needsRestart: (isLive || isStarting) && mirisAssetUuid !== previous?.mirisAssetUuid,
+      };
     },
 
     async start(source, { signal }) {
