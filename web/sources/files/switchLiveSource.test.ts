@@ -87,3 +87,23 @@ it.each<[rule: string, picks: Record<string, Outcome>, shown: string, isTold: bo
   ]).toEqual([shown, shown, shown]);
   expect(showError.mock.calls.length > 0).toBe(isTold);
 });
+
+it("a refusal leaves the presented file known when nothing was selected", async () => {
+  const channel = openRoom({ a: "refuses" });
+  streamingStoreActions.setSelectedSource(null);
+  void switchLiveSource(channel, "1", sourceOf("a"), () => channel);
+  await vi.advanceTimersByTimeAsync(10);
+  expect([sharedStore.get(selectedSourceAtom), sharedStore.get(activeDamAssetIdAtom)]).toEqual([
+    null,
+    "first",
+  ]);
+});
+
+it("a late refusal does not touch the presentation that has followed in another room", async () => {
+  const channel = openRoom({ a: "refuses" });
+  void switchLiveSource(channel, "1", sourceOf("a"), () => channel);
+  streamingStoreActions.setPublisherRoomId(null);
+  streamingStoreActions.setPublisherRoomId("2", sourceOf("a").damFile);
+  await vi.advanceTimersByTimeAsync(10);
+  expect(sharedStore.get(activeDamAssetIdAtom)).toBe("a");
+});

@@ -9,9 +9,14 @@ import { mixpanelService } from "../../analytics/service";
 import { delay } from "../../lib/delay";
 import { streamNameFromFile } from "../../lib/fileNames";
 import type { PlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
-import { activeDamAssetIdAtom } from "../../stores/activityState";
+import {
+  activeDamAssetIdAtom,
+  meetingStreamDamTypeAtom,
+  publisherRoomIdAtom,
+} from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { damPublishRecord } from "../../streaming/pipelines/bufferedPipeline";
+import type { BufferedSource } from "../../streaming/store/publisherRecords";
 import {
   type SelectedDamFile,
   type SelectedSource,
@@ -32,15 +37,21 @@ type Channel = Pick<PlaybackRecordChannel, "control" | "sync">;
 interface Bookkeeping {
   /** Switches that were sent and are not answered yet. */
   inFlight: number;
-  /** What the room is known to show: the state to roll back to. */
-  applied: SelectedSource | null;
+  applied: Applied;
+}
+
+/** What the room is known to show: the state to roll back to. */
+interface Applied {
+  source: SelectedSource | null;
+  /** The selection may lack it, or name another one. */
+  file: BufferedSource | null;
 }
 
 const switchBookkeeping = new WeakMap<Channel, Map<string, Bookkeeping>>();
 
 function bookkeepingOf(channel: Channel, roomId: string): Bookkeeping {
   const rooms = switchBookkeeping.get(channel) ?? new Map<string, Bookkeeping>();
-  const entry = rooms.get(roomId) ?? { inFlight: 0, applied: null };
+  const entry = rooms.get(roomId) ?? { inFlight: 0, applied: { source: null, file: null } };
   switchBookkeeping.set(channel, rooms.set(roomId, entry));
   return entry;
 }
@@ -56,22 +67,24 @@ export async function switchLiveSource(
   currentChannel: () => Channel | null,
 ): Promise<void> {
   const { assetId, damType } = source.damFile;
+  const target = { source, file: source.damFile };
   const book = bookkeepingOf(channel, roomId);
-  if (book.inFlight === 0) book.applied = sharedStore.get(selectedSourceAtom);
+  if (book.inFlight === 0) book.applied = readShown();
   book.inFlight += 1;
   const answer = channel.control(roomId, { action: "switch", assetId, damType });
-  show(source);
+  show(target);
   renewPublishRecord(source.damFile, roomId);
 
   const { ack, superseded } = await answer;
   book.inFlight -= 1;
   if (superseded) return;
   const isConfirmed = ack ? ack.ok : await verify(currentChannel, roomId, assetId);
-  if (isConfirmed) book.applied = source;
+  if (isConfirmed) book.applied = target;
   // Of several switches the last one decides.
   if (isConfirmed !== false || book.inFlight > 0) return;
 
-  const isStillWanted = sharedStore.get(activeDamAssetIdAtom) === assetId;
+  const isStillWanted =
+    sharedStore.get(publisherRoomIdAtom) === roomId && sharedStore.get(activeDamAssetIdAtom) === assetId;
   if (isStillWanted) show(book.applied);
   // The service explains these itself, with "playback-error".
   if (ack?.reason === "refused" || ack?.reason === "forbidden" || ack?.code === "switch_failed") return;
@@ -83,10 +96,19 @@ export async function switchLiveSource(
   toast.error("Failed to switch source", { group: "source-switch-failed" });
 }
 
+function readShown(): Applied {
+  const assetId = sharedStore.get(activeDamAssetIdAtom);
+  const damType = sharedStore.get(meetingStreamDamTypeAtom);
+  return {
+    source: sharedStore.get(selectedSourceAtom),
+    file: assetId && damType ? { assetId, damType } : null,
+  };
+}
+
 /** Also stores the file, so that a reload resumes the one that the room shows. */
-function show(source: SelectedSource | null): void {
+function show({ source, file }: Applied): void {
   streamingStoreActions.setSelectedSource(source);
-  streamingStoreActions.setPresentedFile(source?.damFile ?? null);
+  streamingStoreActions.setPresentedFile(file);
 }
 
 /** Whether the room shows the asset, by its record; null when there is none. */
