@@ -75,6 +75,15 @@ test("a request waits until it times out, or its stream stops", async () => {
   expect(asked()).toEqual([]);
 });
 
+test("a viewer who may have missed the decision can ask again", async () => {
+  const { service, requestControl, reply } = meeting();
+  void requestControl("71");
+  await reply("request", { ok: true });
+  service.emit("disconnect");
+  service.emit("connect");
+  expect([...sharedStore.get(askedPlaybackRoomsAtom)]).toEqual([]);
+});
+
 test("a sync brings back no resolved request, and counts only on the connection that asked", async () => {
   const { service, reply } = meeting();
   service.emit("playback-control-request-resolved", { ...request, decision: "decline" });

@@ -147,7 +147,11 @@ export function createPlaybackControlRequests(socket: ControlSocket | null) {
         },
       }),
     ];
-    const onConnect = () => void sync();
+    const onConnect = () => {
+      // The decision may have been missed, and is not repeated. A viewer who asks again replaces the request.
+      store.forgetAsked();
+      void sync();
+    };
     socket.on("connect", onConnect);
     socket.on("disconnect", discardSyncs);
     onConnect();

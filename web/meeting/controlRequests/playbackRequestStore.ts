@@ -58,6 +58,7 @@ export function createPlaybackRequestStore({ get, set } = sharedStore) {
     removeRequest,
     clearRoom,
     setAsked: (roomId: string, isWaiting: boolean) => setMember(askedPlaybackRoomsAtom, roomId, isWaiting),
+    forgetAsked: () => set(askedPlaybackRoomsAtom, (ids) => (ids.size > 0 ? new Set<string>() : ids)),
     setGranted: (roomId: string) => setMember(grantedPlaybackRoomsAtom, roomId, true),
     hasAnyGrant: () => get(grantedPlaybackRoomsAtom).size > 0,
 
