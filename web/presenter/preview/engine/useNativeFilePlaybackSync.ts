@@ -1,4 +1,5 @@
 import { useEffect, useMemo } from "react";
+import { desktopBridge } from "../../../platform/desktopBridge";
 import { applyPlaybackAction } from "../../../playback/publisher/applyPlaybackAction";
 import { recordMatchesWebrtcFile } from "../../../playback/publisher/fileIdentity";
 import { PERIODIC_ACK_MS, type PublisherPlayer } from "../../../playback/publisher/publisherPlaybackSync";
@@ -6,11 +7,15 @@ import { usePublisherPlaybackSync } from "../../../playback/publisher/usePublish
 import { elapsedSeconds } from "../../../playback/sync/extrapolation";
 import { frameDurationFromFps } from "../../../playback/sync/frameMath";
 import { useCurrentSocket } from "../../../realtime/useCurrentSocket";
-import { publisherRoomIdAtom, streamingStatusAtom } from "../../../stores/activityState";
+import {
+  isJanusPublishingAtom,
+  publisherRoomIdAtom,
+  streamingStatusAtom,
+} from "../../../stores/activityState";
 import { atom, sharedStore, useAtomValue } from "../../../stores/sharedStore";
 import { playbackStateAtom } from "../../../streaming/store/streamingState";
 import { broadcastPlaybackState, desktopFileIdAtom } from "./broadcastPlaybackState";
-import { createDesktopNativeController, type DesktopNativeController } from "./desktopNativeController";
+import { createDesktopNativeController } from "./desktopNativeController";
 
 /** The engine's status lags behind a command; what was applied stands in for it this long. */
 const OPTIMISTIC_LOCAL_STATE_MS = 1500;
@@ -22,10 +27,7 @@ export function useNativeFilePlaybackSync({ isActive }: { isActive: boolean }): 
   const socket = useCurrentSocket();
   const roomId = useAtomValue(publisherRoomIdAtom);
   const fileId = useAtomValue(desktopFileIdAtom);
-  const player = useMemo(
-    () => (isActive ? createNativeFilePlayer(createDesktopNativeController(), fileId) : null),
-    [isActive, fileId],
-  );
+  const player = useMemo(() => (isActive ? createNativeFilePlayer(fileId) : null), [isActive, fileId]);
   const { ackNow } = usePublisherPlaybackSync({ roomId, socket, player });
 
   useEffect(() => sharedStore.sub(isPlayingAtom, ackNow), [ackNow]);
@@ -37,7 +39,11 @@ export function useNativeFilePlaybackSync({ isActive }: { isActive: boolean }): 
   }, [isActive, socket, roomId]);
 }
 
-function createNativeFilePlayer(engine: DesktopNativeController, fileId: string | null): PublisherPlayer {
+export function createNativeFilePlayer(fileId: string | null): PublisherPlayer {
+  // What is still being carried out when another file is selected, or the presentation ends, stops there.
+  const isCurrent = () =>
+    sharedStore.get(isJanusPublishingAtom) && sharedStore.get(desktopFileIdAtom) === fileId;
+  const engine = createDesktopNativeController(() => (isCurrent() ? desktopBridge()?.streaming : undefined));
   let applied: { isPlaying: boolean; currentTime: number; loop: boolean; at: number } | undefined;
   const playback = () => sharedStore.get(playbackStateAtom) ?? {};
   const frameDuration = () =>
