@@ -17,7 +17,8 @@ export async function openConsole(harness: Harness, page: Page, email: string) {
   const fileRow = (path: string, within: Page | Locator = page) =>
     within.getByRole("button").filter({ hasText: basename(path) });
   async function chooseSetting(name: RegExp, choice: RegExp | string) {
-    await button("Account").click();
+    // Integrations say "Connect to your account".
+    await page.getByRole("button", { name: "Account", exact: true }).click();
     await page.getByRole("menuitem", { name: "Settings" }).click();
     await button(name).click();
     await page.getByRole("menuitemradio", { name: choice }).click();

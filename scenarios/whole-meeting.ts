@@ -1,0 +1,259 @@
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { PNG } from "pngjs";
+import { writeTestFilm } from "../local/media/testFilm";
+import { openCountingTab } from "./support/countingTab";
+import { FRAMED_VIEW, untilCube } from "./support/cubeFaces";
+import { assert, pause, until } from "./support/expect";
+import { openMeetingInFirefox } from "./support/firefox";
+import { openMeeting } from "./support/meetingPeople";
+import { openConsole } from "./support/openConsole";
+import { presentPanel } from "./support/presentPanel";
+import { frameOnScreen, type Viewer } from "./support/restingFrame";
+import { scenario } from "./support/scenario";
+import { openVirtualDisplay } from "./support/virtualDisplay";
+
+const PRESENTER = "iris@example.com";
+const BROWSER_PRESENTER = "mara@example.com";
+const ADMIN = "noel@example.com";
+const MEETING = "dailies";
+const CLOUD_FILM = "Harbour at dawn.mp4";
+/** The cloud film's burnt-in numbers begin here. */
+const CLOUD_FRAME = 2000;
+
+interface OpenResources {
+  connections: number;
+  sockets: number;
+  workers: number;
+  media: number;
+}
+
+declare global {
+  interface Window {
+    countOpenResources(): OpenResources;
+  }
+}
+
+/** Runs in the viewers' pages. Notes what a page opens, so that a leak shows. */
+function watchResources(): void {
+  const connections: RTCPeerConnection[] = [];
+  const sockets: WebSocket[] = [];
+  const workers = new Set<Worker>();
+  window.RTCPeerConnection = class extends RTCPeerConnection {
+    constructor(configuration?: RTCConfiguration) {
+      super(configuration);
+      connections.push(this);
+    }
+  };
+  window.WebSocket = class extends WebSocket {
+    constructor(url: string | URL, protocols?: string | string[]) {
+      super(url, protocols);
+      sockets.push(this);
+    }
+  };
+  window.Worker = class extends Worker {
+    constructor(url: string | URL, options?: WorkerOptions) {
+      super(url, options);
+      workers.add(this);
+    }
+    override terminate() {
+      super.terminate();
+      workers.delete(this);
+    }
+  };
+  window.countOpenResources = () => ({
+    connections: connections.filter(({ signalingState }) => signalingState !== "closed").length,
+    sockets: sockets.filter(({ readyState }) => readyState <= WebSocket.OPEN).length,
+    workers: workers.size,
+    media: document.querySelectorAll("video, audio").length,
+  });
+}
+
+function drawPlain([red, green, blue]: readonly [number, number, number]): Buffer {
+  const image = new PNG({ width: 480, height: 270 });
+  for (let at = 0; at < image.data.length; at += 4) image.data.set([red, green, blue, 255], at);
+  return PNG.sync.write(image);
+}
+
+const resourcesOf = (viewer: Viewer) => viewer.evaluate(() => window.countOpenResources(), undefined);
+
+async function centreColour(viewer: Viewer): Promise<string> {
+  const { width, height, data } = PNG.sync.read(await viewer.screenshot());
+  const at = 4 * (Math.floor(height / 2) * width + Math.floor(width / 2));
+  const [red = 0, green = 0, blue = 0] = data.subarray(at, at + 3);
+  if (red > 180 && green > 150 && blue < 90) return "gold";
+  if (blue > 180 && red < 90 && green < 90) return "blue";
+  return `${red}, ${green}, ${blue}`;
+}
+
+export default scenario(
+  "whole-meeting",
+  async (harness) => {
+    const { control } = harness;
+    const folder = await harness.temporaryFolder();
+    const display = await openVirtualDisplay(harness, { width: 1920, height: 1080 });
+    // Beside the console: nothing keeps the video of a window that lies under another.
+    for (const [title, colour, top] of [
+      ["Storyboard", [255, 215, 0], 100],
+      ["Callsheet", [0, 0, 255], 500],
+    ] as const) {
+      const file = join(folder, `${title}.png`);
+      await writeFile(file, drawPlain(colour));
+      await (await display.openImage(title, file)).move(1200, top);
+    }
+    const film = (name: string) => writeTestFilm(join(folder, name), { seconds: 20 });
+    const [take, reel, scene, master] = await Promise.all(
+      ["take.mp4", "reel.mp4", "scene.mp4", "master.mp4"].map(film),
+    );
+    assert.ok(take && reel && scene && master);
+    await Promise.all([control.connectStorage(PRESENTER, "iconik"), control.connectSceneAccount(PRESENTER)]);
+
+    harness.step("two viewers, one in Firefox, a presenter with the desktop app, and one with a browser");
+    const chromium = await openMeeting(harness, ADMIN, MEETING);
+    await chromium.addInitScript(watchResources);
+    await chromium.reload();
+    const firefox = await openMeetingInFirefox(harness, "tess@harbour.example", MEETING);
+    const viewers: Record<string, Viewer> = { chromium, firefox };
+    for (const viewer of Object.values(viewers)) {
+      await viewer.evaluate(() => void Object.assign(window, { wasNotReloaded: true }), undefined);
+    }
+    for (const person of [PRESENTER, BROWSER_PRESENTER]) {
+      await control.setPermissions(MEETING, person, { canPresent: true });
+    }
+    const [desktop, browser] = await Promise.all([
+      harness.desktop({ headless: false, env: { DISPLAY: display.name } }),
+      openMeeting(harness, BROWSER_PRESENTER, MEETING, { capture: { tab: "Counting" } }),
+      openMeeting(harness, PRESENTER, MEETING),
+    ]);
+    const console = await openConsole(harness, await desktop.page(), PRESENTER);
+    const { page, button, fileRow } = console;
+    await chromium.getByText("No active presentations").waitFor();
+    const before = await resourcesOf(chromium);
+
+    /** Every viewer shows the source, and only its presentation holds a seat. */
+    async function everybodySees(what: string, shows: (viewer: Viewer) => Promise<boolean>): Promise<void> {
+      await Promise.all(
+        Object.entries(viewers).map(([name, viewer]) =>
+          until(`${name} shows ${what}`, () => shows(viewer), { withinMs: 60_000, everyMs: 300 }),
+        ),
+      );
+      assert.equal((await control.listSeats()).length, 1, `one seat while ${what} is shown`);
+      // A former source that is still received would be heard.
+      await until(`nothing else plays beside ${what}`, async () => {
+        const { connections, media } = await resourcesOf(chromium);
+        return media <= 1 && connections <= 1;
+      });
+    }
+    const seesFrame = (frame: number) => async (viewer: Viewer) => (await frameOnScreen(viewer)) === frame;
+    const seesColour = (colour: string) => async (viewer: Viewer) => (await centreColour(viewer)) === colour;
+    const presentRow = (path: string) => fileRow(path).filter({ hasText: "Ready" }).click();
+
+    harness.step("a window, live");
+    await console.addFiles(take);
+    await console.setBuffering("Buffer with S3");
+    await console.addFiles(reel);
+    await fileRow(reel).filter({ hasText: "Ready" }).waitFor();
+    await console.pick("Storyboard");
+    await console.start();
+    await everybodySees("the window", seesColour("gold"));
+
+    harness.step("a file in real time, then a buffered one, then one from cloud storage");
+    await presentRow(take);
+    await everybodySees("the real-time file", seesFrame(0));
+    await presentRow(reel);
+    await until("the buffered file has a record", async () => {
+      const [seat] = await control.listSeats();
+      return (await control.listPlaybackRecords(seat?.roomId ?? "")).at(-1)?.pipe === "hls";
+    });
+    await everybodySees("the buffered file", seesFrame(0));
+    await button(/^App integrations/).click();
+    await button(/^Iconik/).click();
+    for (const name of ["Northlight Pictures", "Features", "The Long Tide"]) await button(name).click();
+    await button(`Prepare ${CLOUD_FILM}`).click();
+    await page
+      .getByRole("region", { name: /^Ready to present/ })
+      .getByRole("button")
+      .filter({ hasText: CLOUD_FILM })
+      .click();
+    await everybodySees("the cloud file", seesFrame(CLOUD_FRAME));
+
+    harness.step("a window through the buffer, then a 3D scene");
+    await console.setScreenshareBuffering(true);
+    await console.pick("Callsheet");
+    await everybodySees("the buffered window", seesColour("blue"));
+    // Back from the provider to the list.
+    await page
+      .getByRole("complementary", { name: "App integrations" })
+      .getByRole("button", { name: "App integrations" })
+      .click();
+    await button(/^Miris/).click();
+    await page.getByTestId("miris-asset-list").getByRole("button", { name: "Colour cube" }).click();
+    await button("Continue").click();
+    // A scene ends what is live, and waits for Start.
+    await console.start();
+    await Promise.all([
+      untilCube(chromium, FRAMED_VIEW, "chromium"),
+      firefox.waitForText("3D preview failed to load"),
+    ]);
+    await console.stop();
+    await Promise.all([
+      chromium.getByText("No active presentations").waitFor(),
+      firefox.waitForText("No active presentations"),
+    ]);
+
+    harness.step("a channel, and a protected file");
+    await console.setBuffering("Buffer without caching");
+    await console.addFiles(scene);
+    await presentRow(scene);
+    await console.stepPreview(2);
+    await console.start();
+    await everybodySees("the channel", seesFrame(2));
+    await console.stop();
+    await button("Security settings").click();
+    await page.getByRole("switch", { name: "DRM" }).click();
+    await button("Turn on").click();
+    await console.addFiles(master);
+    await presentRow(master);
+    await console.start();
+    await everybodySees("the protected file", async (viewer) => {
+      const isProtected = () => Boolean(document.querySelector("video")?.mediaKeys);
+      return (await viewer.evaluate(isProtected, undefined)) && (await frameOnScreen(viewer)) === 0;
+    });
+    await console.stop();
+
+    harness.step("a tab of somebody else's browser");
+    await openCountingTab(browser.context(), "Counting");
+    const panel = presentPanel(browser);
+    await panel.open();
+    await panel.pickScreen();
+    await panel.start();
+    const counted = new Map<Viewer, Set<number>>();
+    await everybodySees("the tab", async (viewer) => {
+      const seen = counted.get(viewer) ?? new Set();
+      counted.set(viewer, seen.add(await frameOnScreen(viewer)));
+      return seen.size > 3;
+    });
+    await panel.stop();
+
+    harness.step("nothing is left on the air, nor in a viewer's page that was never reloaded");
+    await until("every seat is free", async () => (await control.listSeats()).length === 0);
+    await chromium.getByText("No active presentations").waitFor();
+    await pause(1000);
+    assertNoMore(await resourcesOf(chromium), before, chromium);
+    for (const viewer of Object.values(viewers)) {
+      assert.ok(await viewer.evaluate(() => "wasNotReloaded" in window, undefined));
+    }
+  },
+  { limitMs: 600_000 },
+);
+
+/** Some workers stay for the page's life: those of the 3D scene's decoder. */
+function assertNoMore(after: OpenResources, before: OpenResources, page: Page): void {
+  const { workers: _workers, ...rest } = after;
+  const { workers: _earlier, ...earlier } = before;
+  assert.deepEqual(rest, earlier);
+  const urls = page.workers().map((worker) => worker.url());
+  const lasting = urls.filter((url) => !url.startsWith("blob:"));
+  assert.ok(lasting.length <= before.workers, `workers: ${urls.join(", ")}`);
+}
