@@ -123,7 +123,10 @@ export default scenario(
     }
     const [desktop, browser] = await Promise.all([
       harness.desktop({ headless: false, env: { DISPLAY: display.name } }),
-      openMeeting(harness, BROWSER_PRESENTER, MEETING, { capture: { tab: "Counting" } }),
+      openMeeting(harness, BROWSER_PRESENTER, MEETING, {
+        capture: { tab: "Counting" },
+        viewport: { width: 1280, height: 720 },
+      }),
       openMeeting(harness, PRESENTER, MEETING),
     ]);
     const console = await openConsole(harness, await desktop.page(), PRESENTER);
@@ -223,6 +226,8 @@ export default scenario(
     await console.stop();
 
     harness.step("a tab of somebody else's browser");
+    // Debian's Firefox has no H.264 for live video.
+    await control.setRoomCodecs("vp9");
     await openCountingTab(browser.context(), "Counting");
     const panel = presentPanel(browser);
     await panel.open();
