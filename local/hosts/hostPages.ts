@@ -15,6 +15,14 @@ const CLIENTS: Record<HostClient, { title: string; steps: string }> = {
   meet: { title: "Meet", steps: 'Press "Open side panel".' },
 };
 
+/**
+ * Teams' library asks its maker for a list of origins whenever it loads, and has one of its own for when there is
+ * no response. Here nothing leaves the machine.
+ */
+const LOCAL_CONNECTIONS = `connect-src 'self' blob: data: ${["http", "https", "ws", "wss"]
+  .flatMap((scheme) => [`${scheme}://localhost:*`, `${scheme}://127.0.0.1:*`])
+  .join(" ")}`;
+
 const STYLE = html`<style>
 main { max-width: none; padding: 0 }
 #host { display: flex; flex-direction: column; height: 100dvh }
@@ -56,6 +64,9 @@ export function hostPages(app: FastifyInstance, tables: JsonTables, service: Ser
     return origin;
   };
   app.addHook("onClose", async () => (await front)?.stop());
+  app.addHook("onSend", async ({ url }, reply) => {
+    if (/^\/teams\b/.test(url)) reply.header("content-security-policy", LOCAL_CONNECTIONS);
+  });
 
   app.get<{ Querystring: { as?: string } }>("/hosts/:client", async (request, reply) => {
     const { client } = readInput(ClientParam, request.params);
