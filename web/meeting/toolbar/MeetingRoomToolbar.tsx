@@ -97,7 +97,7 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
       className={mergeClassNames(
         "absolute inset-x-6 bottom-6 z-30 flex justify-end gap-2 transition-[opacity,translate] duration-slow",
         // Clear of the bar that Zoom draws over the app there.
-        detectPlatform() === Platform.ZOOM && isIOS() && "bottom-10",
+        detectPlatform() === Platform.ZOOM && isIOS() && "bottom-10 landscape:bottom-6",
         !showOverlay && !drawing.isDrawing && "pointer-events-none translate-y-6 opacity-0",
       )}
     >
