@@ -1,9 +1,11 @@
 import type { Page } from "playwright-core";
 import type { HostClient } from "../../local/hosts/hostProtocol";
-import { until } from "./expect";
+import { assert, until } from "./expect";
 import type { Harness, PersonOptions } from "./harness";
-import { openRemotePresenter } from "./remotePresenter";
-import { seesMovingVideo } from "./shownFrames";
+import { makeNumberedClip } from "./numberedClip";
+import { openConsole } from "./openConsole";
+import { shownPictures } from "./shownFrames";
+import { openVirtualDisplay } from "./virtualDisplay";
 
 /** Somebody in a meeting client. `query` is that of the host page: who they are, and how it misbehaves. */
 export async function openHostPage(
@@ -13,8 +15,11 @@ export async function openHostPage(
   options?: PersonOptions,
 ) {
   const person = await harness.person({ ignoreHTTPSErrors: true, ...options });
-  // Teams' library asks its vendor for a list of origins when it loads.
-  await person.route(/^https:\/\/(?!localhost[:/])/, (route) => route.abort());
+  const outsideRequests: string[] = [];
+  await person.route(/^https?:\/\/(?!(localhost|127\.0\.0\.1)[:/])/, (route) => {
+    outsideRequests.push(route.request().url());
+    return route.abort();
+  });
   const page = await person.newPage();
   await page.goto(`/hosts/${client}?${new URLSearchParams(query)}`);
   // Zoom has one frame, which it resizes.
@@ -24,6 +29,8 @@ export async function openHostPage(
   return {
     page,
     app,
+    /** What would have left the machine. */
+    outsideRequests,
     panel: page.frameLocator("iframe[name=panel]"),
     button,
     frame: () => until("the app's frame", () => page.frame(appFrame)),
@@ -33,6 +40,11 @@ export async function openHostPage(
     async windowOpenedBy(act: () => Promise<unknown>): Promise<Page> {
       const [opened] = await Promise.all([person.waitForEvent("page"), act()]);
       return opened;
+    },
+    async signOut() {
+      await app.locator("body").hover();
+      await button("Account").click();
+      await app.getByRole("menuitem", { name: "Sign out" }).click();
     },
     /** Submits an address whose company signs in by itself. */
     async submitEmail(email: string) {
@@ -44,13 +56,37 @@ export async function openHostPage(
 
 export type HostPage = Awaited<ReturnType<typeof openHostPage>>;
 
-export async function presentTo(harness: Harness, meetingId: string, viewer: HostPage): Promise<void> {
-  const email = "oskar@example.com";
-  const presenter = await openRemotePresenter(harness, email, meetingId);
-  await harness.control.setPermissions(meetingId, email, { canPresent: true });
-  await presenter.start();
-  await seesMovingVideo(await viewer.frame(), 30_000);
+/** A participant presents from the desktop application, which names the client; a viewer sees it in the frame. */
+export async function presentFromDesktop(
+  harness: Harness,
+  { email, meetingId, client }: { email: string; meetingId: string; client: string },
+  viewer: HostPage,
+): Promise<void> {
+  const display = await openVirtualDisplay(harness);
+  const clip = await makeNumberedClip(await harness.temporaryFolder(), 30);
+  display.openPlayer("Reel 3", clip);
+  const [desktop] = await Promise.all([
+    harness.desktop({ headless: true, env: { DISPLAY: display.name } }),
+    harness.control.setPermissions(meetingId, email, { canPresent: true }),
+  ]);
+  const console = await openConsole(harness, await desktop.page(), email);
+  await console.hears(`Connected to ${client}`);
+  await harness.screenshot(console.page, "console");
+  await console.pick("Reel 3");
+  await console.start();
+
+  const frame = await viewer.frame();
+  const numbers = await until(
+    "the viewer sees the clip",
+    async () => {
+      const shown = [...(await shownPictures(frame, 20)).keys()];
+      return shown.length > 10 && shown;
+    },
+    { withinMs: 60_000 },
+  );
+  const falls = numbers.filter((number, index) => number < (numbers[index - 1] ?? 0));
+  assert.ok(falls.length <= 1, `only the clip's end leads back to its start: ${numbers}`);
   await harness.screenshot(viewer.page, "watching");
-  await presenter.stop();
-  presenter.leave();
+  await console.stop();
+  await desktop.stop();
 }

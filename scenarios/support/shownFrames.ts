@@ -5,7 +5,7 @@ import { pause, until } from "./expect";
 
 /** When a page showed which numbered frame, on the machine's clock. */
 export async function shownPictures(
-  page: Page,
+  page: Pick<Page, "evaluate">,
   count: number,
   withinMs = 30_000,
 ): Promise<Map<number, number>> {
