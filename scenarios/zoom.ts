@@ -74,10 +74,19 @@ export default scenario(
     await noel.button("Send app invitation").waitFor({ state: "detached" });
     await tess.page.context().close();
 
+    harness.step("a guest asks for an account, and gets it through the browser too");
+    await robin.button("OK").click();
+    await robin.app.locator("body").hover();
+    await robin.button("Account").click();
+    await robin.app.getByRole("menuitem", { name: "Sign in" }).click();
+    const again = await robin.windowOpenedBy(() => robin.submitEmail("tess@harbour.example"));
+    await again.getByRole("button", { name: "Tess Okoro" }).click();
+    await robin.isInMeeting();
+
     harness.step("the end of collaborate mode returns both to the waiting room");
     await noel.press("End collaborate mode");
     await noel.button("Get started").waitFor();
-    await robin.app.getByText("Welcome Robin").waitFor();
+    await robin.app.getByText("Welcome Tess Okoro").waitFor();
 
     harness.step("a missing scope takes Zoom's button away, and leaves the other ways");
     await noel.button("Get started").click();

@@ -1,3 +1,4 @@
+import { signInIntent } from "../../account/signInIntent";
 import { hasJustSignedOut } from "../../account/signOutDestination";
 import { authActions } from "../../account/useAuthActions";
 import { mixpanelService } from "../../analytics/service";
@@ -32,7 +33,11 @@ type GoTo = (path: string) => unknown;
 
 export const isZoomMeetingPath = (path: string) => path.includes("/zoom/meeting/");
 
-/** Stores the participant. One who is not signed in to Zoom is a guest at once, unless they have signed out here. */
+/** Somebody who has signed out here, or asked for an account, is not made a guest again. */
+const mayBecomeGuest = () =>
+  !hasJustSignedOut() && !signInIntent.isNoted() && !sharedStore.get(currentIdentityAtom);
+
+/** Stores the participant. One who is not signed in to Zoom is a guest at once. */
 export async function loadZoomUser(): Promise<ZoomUserContext> {
   const { participantUUID, screenName, role, status } = await queryClient.fetchQuery({
     queryKey: ["checkingZoomUserAuthorizationStatus"],
@@ -41,9 +46,7 @@ export async function loadZoomUser(): Promise<ZoomUserContext> {
   });
   const user = { participantUUID, screenName, role, status, isGuest: status === "unauthenticated" };
   setZoomUserContext(user);
-  if (user.isGuest && !hasJustSignedOut() && !sharedStore.get(currentIdentityAtom)) {
-    authActions.setGuest({ id: participantUUID, name: screenName });
-  }
+  if (user.isGuest && mayBecomeGuest()) authActions.setGuest({ id: participantUUID, name: screenName });
   mixpanelService.setPlatformUserId(participantUUID);
   return user;
 }
@@ -98,9 +101,11 @@ export async function runZoomSession(navigate: GoTo, signal: AbortSignal): Promi
   const steps = [
     onZoomEvent("onCollaborateChange", (event) => followCollaborateChange(event, goTo), signal),
     onZoomEvent("onAuthorized", () => void loadZoomUser().catch(logZoomFailure), signal),
-    loadZoomUser().then(({ isGuest }) =>
-      isGuest || isMobileOrTablet() ? undefined : exchangePendingSignIn(),
-    ),
+    loadZoomUser().then(({ isGuest }) => {
+      // A guest in Zoom may have asked for an account, and signed in through the browser.
+      const mayHaveSignedIn = !isGuest || signInIntent.isNoted();
+      return mayHaveSignedIn && !isMobileOrTablet() ? exchangePendingSignIn() : undefined;
+    }),
     routeByCollaboration(goTo),
   ];
   await Promise.all(steps.map((step) => step.catch(logZoomFailure)));
