@@ -22,8 +22,18 @@ function frameTypeOrUnknown(): string {
   }
 }
 
+/** The sign-in page has Meet's parameter only in its way back, where the SDK does not look after a reload. */
+function restoreSdkParam(): void {
+  const query = new URLSearchParams(window.location.search);
+  const wayBack = query.get("redirect");
+  if (query.has("meet_sdk") || !wayBack?.includes("meet_sdk=")) return;
+  // The browser refuses a URL of another origin.
+  window.history.replaceState(window.history.state, "", wayBack);
+}
+
 /** Returns the meeting's path on the main stage. The side panel only starts the activity. */
 async function startAddon(): Promise<string | undefined> {
+  restoreSdkParam();
   setMeetCrashContext(frameTypeOrUnknown());
   reportMeetJoinAttempt(frameTypeOrUnknown());
   const session = await traceMeetSdkStep("createAddonSession", () =>
