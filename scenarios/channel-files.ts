@@ -165,6 +165,9 @@ export default scenario("channel-files", async (harness) => {
   await untilProtectedFrame(viewers, 1);
   await bar.seek(8);
   await untilProtectedFrame(viewers, 8 * FPS);
+  // From now on it starts with a later segment.
+  await viewer.reload();
+  await untilProtectedFrame(viewers, 8 * FPS);
   await bar.play();
   await untilProtectedFrame(viewers, 10 * FPS - 1);
   await console.stop();
