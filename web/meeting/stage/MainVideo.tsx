@@ -108,6 +108,7 @@ export const MainVideo = memo(function MainVideo({
   const fileRoomId = isFile ? roomId : null;
   const { onLocalStroke, holdCommit, cancelPending } = useAnnotationWriteback({
     fileRoomId,
+    assetId: client instanceof DAMClient ? client.getDAMStreamData().assetId : undefined,
     videoRef,
     getMediaTimeSec: () =>
       playhead

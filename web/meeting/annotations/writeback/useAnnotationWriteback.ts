@@ -11,15 +11,19 @@ import { type AnnotatedVideo, AnnotationCollector } from "./annotationCollector"
 interface AnnotationWritebackOptions extends Omit<AnnotatedVideo, "streamId" | "element"> {
   /** Null unless a buffered file is watched. */
   fileRoomId: string | null;
+  /** The file that the room shows. */
+  assetId: string | undefined;
   videoRef: RefObject<HTMLVideoElement | null>;
 }
 
 /** Sends what this viewer draws on a file to the presenter's review tool, and tells them how it went. */
-export function useAnnotationWriteback({ fileRoomId, videoRef, ...video }: AnnotationWritebackOptions) {
+export function useAnnotationWriteback(options: AnnotationWritebackOptions) {
+  const { fileRoomId, assetId, videoRef, ...video } = options;
   const socket = useCurrentSocket();
   const latest = useRef(video);
   latest.current = video;
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what was drawn on one file must not be saved with the next one, which the same room may show.
   const collector = useMemo(
     () =>
       fileRoomId === null
@@ -35,7 +39,7 @@ export function useAnnotationWriteback({ fileRoomId, videoRef, ...video }: Annot
             },
             getSocket,
           ),
-    [fileRoomId, videoRef],
+    [fileRoomId, assetId, videoRef],
   );
   useEffect(() => () => collector?.cancel(), [collector]);
 
