@@ -110,9 +110,12 @@ export function dropPreparation(assetId: string): void {
 }
 
 export async function cancelPreparation(damType: StorageProvider, assetId: string): Promise<void> {
+  const isInChannel = findPreparation(assetId)?.useMediaPackage;
   try {
     await damApi.deleteDamCache(damType, assetId);
     dropPreparation(assetId);
+    // "dam-file-removed" may come before the reply and empty the queue, which gives no channel's place back.
+    if (isInChannel) await syncMediaPackageChannels({ force: true });
   } catch (error) {
     console.error("[DAMBrowser] Failed to cancel file preparation:", error);
     toast.error("Failed to cancel", { group: "dam-load-error" });

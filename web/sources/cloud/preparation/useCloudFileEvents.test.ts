@@ -1,10 +1,13 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, it, vi } from "vitest";
+import { damApi } from "../../../api/damApi";
+import { mediaPackageApi } from "../../../api/mediaPackageApi";
 import { mediaPackageChannelCountAtom } from "../../../ingest/channel/queue/mediaPackageState";
 import { uploadQueue } from "../../../ingest/upload/queue/uploadQueue";
 import { fileBufferModeOverrideAtom } from "../../../policy/bufferState";
 import { sharedStore } from "../../../stores/sharedStore";
 import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
+import { cancelPreparation } from "./cloudPreparation";
 import { cloudFileHandlers } from "./useCloudFileEvents";
 
 const COMPLETE = { assetId: "77", damType: "box", duration: 9, isCustomerBucket: true, mode: "remux" };
@@ -61,4 +64,13 @@ it("gives the channel of a failed preparation back, also after a change of mode"
   prepare(true);
   cloudFileHandlers.onPrepareError?.({ assetId: "77", damType: "box", error: "Damaged" });
   expect([uploadQueue.getItemById("77"), sharedStore.get(mediaPackageChannelCountAtom)]).toEqual([null, 4]);
+});
+
+it("gives the channel of a cancelled preparation back when the queue has already lost it", async () => {
+  vi.spyOn(mediaPackageApi, "listChannels").mockResolvedValue([]);
+  vi.spyOn(damApi, "deleteDamCache").mockImplementation(async () => uploadQueue.removeFromQueue("77"));
+  sharedStore.set(mediaPackageChannelCountAtom, 1);
+  prepare(true);
+  await cancelPreparation("box", "77");
+  expect(sharedStore.get(mediaPackageChannelCountAtom)).toBe(0);
 });
