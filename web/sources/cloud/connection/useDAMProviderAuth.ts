@@ -74,6 +74,8 @@ async function disconnectProvider(damType: StorageProvider): Promise<void> {
   if (isFileOf(damType)) streamingStoreActions.setSelectedSource(null);
   mixpanelService.track(MixpanelEvent[`DesktopDisconnect${PROVIDER_EVENT_KEYS[damType]}`], { damType });
   damSessionActions.setAuthFailed(damType, false);
+  // Or the next panel would refresh the token that is gone, and call the session expired.
+  damSessionActions.setTokenExpiry(damType, null);
   storeDamNavState(damType, null);
   void refreshPreparedFiles(damType);
 }
