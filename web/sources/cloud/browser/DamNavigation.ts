@@ -1,5 +1,6 @@
 import { isUnauthorizedError } from "../../../api/errors";
 import type { DamItem, DamPage } from "../../../api/types";
+import { delay } from "../../../lib/delay";
 import { atom, sharedStore } from "../../../stores/sharedStore";
 import { damSessionActions } from "../../../streaming/store/damSessions";
 import { toast } from "../../../ui/toast";
@@ -15,6 +16,8 @@ import {
   readDamNavState,
   storeDamNavState,
 } from "./damPlace";
+
+const FAILED_PAGE_PAUSE_MS = 5000;
 
 export interface DamListing {
   place: DamNavState;
@@ -164,7 +167,9 @@ export class DamNavigation {
     } catch (error) {
       if (visit !== this.visit) return;
       this.handle(error, { log: isAll ? "Error loading all pages for search:" : "Error loading more data:" });
-      this.change({ isLoadingMore: false });
+      // The end of the list is still in view: it would ask again at once, and again.
+      if (!isAll) await delay(FAILED_PAGE_PAUSE_MS);
+      if (visit === this.visit) this.change({ isLoadingMore: false });
     }
   }
 
