@@ -86,8 +86,11 @@ export function saveRequestedDrawings(socket: NotesSocket): () => void {
     [AnnotationWritebackEvent.REQUEST]: (request) => {
       if (handledIds.has(request.annotationId)) return;
       handledIds.add(request.annotationId);
+      // Now: by the time its turn comes, the room may show another file.
+      const isOwnRoom = request.streamId === sharedStore.get(publisherRoomIdAtom);
+      const target = isOwnRoom ? sharedStore.get(annotationTargetAtom) : null;
       latest = latest.then(async () => {
-        const outcome = await saveDrawing(request);
+        const outcome = await saveDrawing(request, target);
         const { authorSocketId, annotationId } = request;
         const result: AnnotationWritebackResult = { authorSocketId, annotationId, ...outcome };
         socket.emit(AnnotationWritebackEvent.RESULT, result);
@@ -98,11 +101,11 @@ export function saveRequestedDrawings(socket: NotesSocket): () => void {
 
 type Outcome = { ok: true; noteUrl: string } | { ok: false; error: string };
 
-async function saveDrawing(request: AnnotationWritebackRequest): Promise<Outcome> {
-  const target = sharedStore.get(annotationTargetAtom);
-  if (!target || request.streamId !== sharedStore.get(publisherRoomIdAtom)) {
-    return { ok: false, error: "The presenter is no longer streaming this file." };
-  }
+async function saveDrawing(
+  request: AnnotationWritebackRequest,
+  target: AnnotationTarget | null,
+): Promise<Outcome> {
+  if (!target) return { ok: false, error: "The presenter is no longer streaming this file." };
   const name = ANNOTATION_PROVIDER_NAMES[target.provider];
   try {
     const { noteUrl, attachmentUploaded } = await saveAnnotationToProvider(target, request);
