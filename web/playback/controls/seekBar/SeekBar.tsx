@@ -46,6 +46,9 @@ export interface SeekBarProps {
 
 export const versionOf = (record?: PlaybackRecord) => record && `${record.epoch}:${record.version}`;
 
+/** React also passes on the events of a dialog that a marker has opened, which lies elsewhere on the page. */
+const isOnBar = ({ currentTarget, target }: PointerEvent) => currentTarget.contains(target as Node);
+
 /** The seek bar over the bottom of the stage. While it follows the room, it doesn't render. */
 export function SeekBar(props: SeekBarProps) {
   const {
@@ -110,7 +113,7 @@ export function SeekBar(props: SeekBarProps) {
   }
 
   function press(event: PointerEvent) {
-    if (!canSeek || event.button !== 0) return;
+    if (!isOnBar(event) || !canSeek || event.button !== 0) return;
     const thumb = rootRef.current?.querySelector<HTMLElement>("[role=slider]");
     thumb?.focus({ preventScroll: true });
     // Taking hold of the thumb is no seek yet.
@@ -133,6 +136,7 @@ export function SeekBar(props: SeekBarProps) {
         isHidden && "pointer-events-none opacity-0",
       )}
       onPointerMove={(event) => {
+        if (!isOnBar(event)) return;
         setHover(pointOf(event));
         if (gesture.current) drag(event);
       }}
