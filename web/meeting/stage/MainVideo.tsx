@@ -1,5 +1,5 @@
 import { memo, type Ref, useCallback, useEffect, useImperativeHandle, useRef } from "react";
-import { DAMClient } from "../../playback/sync/damClient";
+import { DAMClient, type DAMStreamData } from "../../playback/sync/damClient";
 import type { RoomWatermark, StreamEntry } from "../../realtime/events/streams";
 import { mutedAtom, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
@@ -53,6 +53,10 @@ interface MainVideoProps {
   strokeColor: string;
   ref: Ref<MainVideoHandle>;
 }
+
+/** The preview of a protected file plays without a key system, and must not leave the page either. */
+const isProtectedFile = ({ drmConfig, drmProtected }: DAMStreamData) =>
+  drmConfig !== undefined || drmProtected === true;
 
 /**
  * The meeting's stage: the active stream's video, or the reason why there is none. Each kind of stream is a
@@ -116,7 +120,7 @@ export const MainVideo = memo(function MainVideo({
         : (videoRef.current?.currentTime ?? 0),
     isCaptureBlocked:
       activeStream?.forensicWatermarkEnabled === true ||
-      (client instanceof DAMClient && client.getDAMStreamData().drmConfig !== undefined),
+      (client instanceof DAMClient && isProtectedFile(client.getDAMStreamData())),
   });
   const completeStroke = (draft: StrokeDraft) => {
     const stroke = handleStrokeComplete(draft);
