@@ -83,7 +83,9 @@ function followCollaborateChange(
   if ((action === "start" || action === "join") && !isOwn) {
     sharedStore.set(isZoomCollaborateModeAtom, true);
     const meetingId = sharedStore.get(zoomMeetingIdAtom);
-    if (meetingId) goTo(hostMeetingPath("zoom", meetingId));
+    // The sign-in page goes there by itself. Leaving it earlier would lose a sign-in that is under way.
+    const isSigningIn = window.location.pathname === AppRoute.ZOOM_LOGIN;
+    if (meetingId && !isSigningIn) goTo(hostMeetingPath("zoom", meetingId));
   } else if (action === "end" || (action === "leave" && isOwn)) {
     sharedStore.set(isZoomCollaborateModeAtom, false);
     awaitingParticipantsActions.clearZoomMeetingParticipants();
