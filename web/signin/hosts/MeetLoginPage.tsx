@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import { useNavigate } from "react-router";
+import { signOutSettled } from "../../account/signingOut";
 import { authActions } from "../../account/useAuthActions";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
@@ -17,6 +18,7 @@ import { SafariPopupBlockedDialog } from "./SafariPopupBlockedDialog";
 
 /** Returns whether somebody is signed in. The session is kept as a bearer: the frame may get no cookies. */
 async function redeemCode(code: string): Promise<boolean> {
+  await signOutSettled();
   try {
     const { token } = await authApi.exchangeAuthCode(code);
     if (token) setSessionBearer(token);

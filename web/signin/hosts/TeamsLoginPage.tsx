@@ -1,5 +1,6 @@
 import { useState } from "react";
 import { useNavigate, useOutletContext } from "react-router";
+import { signOutSettled } from "../../account/signingOut";
 import { authActions } from "../../account/useAuthActions";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
@@ -34,6 +35,7 @@ async function loginInPopup(connection: string): Promise<boolean> {
     await initializeTeams();
     const code = await authenticateInPopup(signInPath({ connection, from: "teams" }));
     if (!code) throw new Error("Failed to login in Teams");
+    await signOutSettled();
     await authApi.teamsExchangeCode(code);
     authActions.setUser(await authApi.getMe());
     return true;
@@ -51,7 +53,9 @@ async function loginInPopup(connection: string): Promise<boolean> {
 
 async function loginWithTeamsAccount(): Promise<boolean> {
   try {
-    await authApi.teamsSsoExchange(await getTeamsSsoToken());
+    const token = await getTeamsSsoToken();
+    await signOutSettled();
+    await authApi.teamsSsoExchange(token);
     authActions.setUser(await authApi.getMe());
     mixpanelService.track(MixpanelEvent.TeamsSsoSuccess);
     return true;

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 import { settleUnsentSignOut } from "../../account/endServiceSession";
+import { signOutSettled } from "../../account/signingOut";
 import { authActions } from "../../account/useAuthActions";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
@@ -74,6 +75,7 @@ function useZoomAuthorization() {
     if (decision.kind !== "granted") return;
     pending.current = null;
     try {
+      await signOutSettled();
       await authApi.zoomAuthorizationExchange({ code: decision.code, codeVerifier: decision.codeVerifier });
       const user = await fetchNewUser({ attempts: 2, pauseMs: 300 });
       if (signal.aborted) return;
