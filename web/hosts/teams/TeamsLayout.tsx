@@ -1,7 +1,6 @@
 import { useEffect, useState } from "react";
 import { Outlet, useNavigate } from "react-router";
-import { fetchSessionUser } from "../../account/fetchSessionUser";
-import { authActions } from "../../account/useAuthActions";
+import { identifyVisitor } from "../../account/identifyVisitor";
 import { mixpanelService } from "../../analytics/service";
 import { withTimeout } from "../../lib/withTimeout";
 import { AppRoute, hostMeetingPath } from "../../platform/routePaths";
@@ -23,7 +22,7 @@ const WELCOME_PATH = `/error?${new URLSearchParams({
 })}`;
 
 /** Returns the page for this frame. */
-async function startTeamsFrame(): Promise<string> {
+async function startTeamsFrame(signal: AbortSignal): Promise<string> {
   await initializeTeams();
   const { frame, threadId, user } = await withTimeout(
     readTeamsContext(),
@@ -41,10 +40,9 @@ async function startTeamsFrame(): Promise<string> {
     );
     return AppRoute.TEAMS_SIDE_PANEL;
   }
-  const sessionUser = await fetchSessionUser().catch(() => null);
-  if (!sessionUser?.id) return `${AppRoute.TEAMS_LOGIN}?redirect=${encodeURIComponent(meetingPath)}`;
-  authActions.setUser(sessionUser);
-  return meetingPath;
+  // A guest stays one through a reload, as the meeting's page has it.
+  const visitor = await identifyVisitor(signal);
+  return visitor ? meetingPath : `${AppRoute.TEAMS_LOGIN}?redirect=${encodeURIComponent(meetingPath)}`;
 }
 
 export default function TeamsLayout() {
@@ -54,20 +52,18 @@ export default function TeamsLayout() {
   useEffect(() => {
     // The popup's last page has no meeting, and does its own start-up.
     if (window.location.pathname.includes("/auth/callback")) return;
-    let left = false;
-    void startTeamsFrame()
+    const mounted = new AbortController();
+    void startTeamsFrame(mounted.signal)
       .catch((error: unknown) => {
         console.error("[Teams] Initialization failed, redirecting to login:", error);
         return AppRoute.TEAMS_LOGIN;
       })
       .then(async (path) => {
-        if (left) return;
+        if (mounted.signal.aborted) return;
         await navigate(path, { replace: true });
         setIsStarted(true);
       });
-    return () => {
-      left = true;
-    };
+    return () => mounted.abort();
   }, [navigate]);
 
   return <Outlet context={{ isStarted } satisfies TeamsOutletContext} />;
