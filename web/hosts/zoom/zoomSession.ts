@@ -104,9 +104,9 @@ export async function runZoomSession(navigate: GoTo, signal: AbortSignal): Promi
     onZoomEvent("onCollaborateChange", (event) => followCollaborateChange(event, goTo), signal),
     onZoomEvent("onAuthorized", () => void loadZoomUser().catch(logZoomFailure), signal),
     loadZoomUser().then(({ isGuest }) => {
-      // A guest in Zoom may have asked for an account, and signed in through the browser.
-      const mayHaveSignedIn = !isGuest || signInIntent.isNoted();
-      return mayHaveSignedIn && !isMobileOrTablet() ? exchangePendingSignIn() : undefined;
+      // A guest in Zoom, or somebody on a phone, signs in through the browser only after asking for an account.
+      const mayHaveSignedIn = signInIntent.isNoted() || !(isGuest || isMobileOrTablet());
+      return mayHaveSignedIn ? exchangePendingSignIn() : undefined;
     }),
     routeByCollaboration(goTo),
   ];
