@@ -103,6 +103,14 @@ it("neither sends nor leaves the shared view without the right to control", () =
   expect([view.orientation, sync.followShared]).toEqual([turned(3), true]);
 });
 
+it("follows the room when the perspective is shared in the middle of its own gesture", () => {
+  const { sync, configure, receive, view } = participant({ canControl: false, hostShared: false });
+  sync.beginGesture();
+  configure({ hostShared: true });
+  receive(3, 30);
+  expect(view.orientation).toEqual(turned(3));
+});
+
 it("ignores its own messages when they come back, and others' while a gesture is under way", () => {
   const { sent, drag, receive, view, sync } = participant();
   drag(1);

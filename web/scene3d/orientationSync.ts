@@ -108,6 +108,8 @@ export class OrientationSync {
       this.followShared = true;
       this.deferred = null;
     }
+    // Their controls are taken away, also in the middle of a gesture, which then never ends.
+    if (this.isActive && !canControl) this.isLocal = false;
     if (this.isActive && !wasActive) this.applyDeferred();
   }
 
