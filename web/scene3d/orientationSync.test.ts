@@ -92,6 +92,26 @@ it("sends a drag as one final message, and a long one every 100 ms with the late
   ]);
 });
 
+it("sends both of two gestures that overlap", () => {
+  const { sent, sync } = participant();
+  sync.beginGesture();
+  // The second finger of a pinch, which ends the turn of the first.
+  sync.beginGesture();
+  sync.endTurn();
+  sync.zoomed(8);
+  // The wheel, in the middle of a drag.
+  sync.beginGesture();
+  sync.beginGesture();
+  sync.zoomed(6);
+  sync.turned(turned(1));
+  sync.endTurn();
+  expect(sent.filter(({ final }) => final)).toMatchObject([
+    { cameraDistance: 8 },
+    { cameraDistance: 6 },
+    { orientation: turned(1) },
+  ]);
+});
+
 it("neither sends nor leaves the shared view without the right to control", () => {
   const { sent, sync, drag, receive, view } = participant({ canControl: false });
   drag(1);

@@ -249,7 +249,7 @@ export class OrientationSync {
   };
 
   private report(candidate: Perspective, isFinal: boolean): void {
-    if (!this.maySend() || !this.isLocal) return;
+    if (!this.maySend()) return;
     if (isSame(candidate, this.current) && !(isFinal && this.owesFinal)) return;
     this.retries = 0;
     this.pending = candidate;
