@@ -134,7 +134,7 @@ it("follows the room when the perspective is shared in the middle of its own ges
 it("ignores its own messages when they come back, and others' while a gesture is under way", () => {
   const { sent, drag, receive, view, sync } = participant();
   drag(1);
-  receive(9, 90, { transactionId: sent.at(-1)?.transactionId });
+  for (const [index, { transactionId }] of sent.entries()) receive(9, 90 + index, { transactionId });
   expect(view.orientation).toEqual(turned(1));
   sync.beginGesture();
   receive(8, 95);

@@ -73,7 +73,7 @@ export class OrientationSync {
   private last: Partial<Perspective> = {};
   private viewerDistance: number | undefined;
   private lastRemoteId: string | undefined;
-  private ownId: string | undefined;
+  private readonly ownIds = new Set<string>();
   private deferred: RemoteUpdate | null = null;
 
   /** A gesture of this participant is under way. */
@@ -174,7 +174,7 @@ export class OrientationSync {
   private applyRemote(update: RemoteUpdate, { isForced = false, isFinal = false } = {}): void {
     const { orientation, stamp, transactionId } = update;
     // The service may send a page's own messages back, and answers a subscription with the latest one.
-    const isKnown = transactionId && [this.lastRemoteId, this.ownId].includes(transactionId);
+    const isKnown = transactionId && (transactionId === this.lastRemoteId || this.ownIds.has(transactionId));
     if (isKnown && !isForced) return;
     if (!this.isActive) {
       if (stamp <= Math.max(this.deferred?.stamp ?? 0, this.newestStamp)) return;
@@ -279,7 +279,7 @@ export class OrientationSync {
     this.current = { orientation: update.orientation, distance: update.distance ?? former.distance };
     this.last = { orientation: update.orientation, distance: update.distance ?? this.last.distance };
     this.lastRemoteId = transactionId;
-    this.ownId = transactionId;
+    this.ownIds.add(transactionId);
     this.owesFinal = !isFinal;
     this.deps.send({
       roomId,
