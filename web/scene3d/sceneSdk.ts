@@ -169,10 +169,10 @@ export class ObjectRotateControl extends EventDispatcher<{ start: object; end: o
     }
   }
 
-  private press({ pointerId, button, clientX: x, clientY: y }: PointerEvent): void {
-    // A second finger pinches.
+  private press({ pointerId, isPrimary, button, clientX: x, clientY: y }: PointerEvent): void {
+    // A second finger pinches, also when the first one missed the object.
     if (this.dragged) this.release();
-    else if (button === 0) this.grasp(pointerId, x, y);
+    else if (isPrimary && button === 0) this.grasp(pointerId, x, y);
   }
 
   private grasp(pointerId: number, x: number, y: number): void {
