@@ -51,7 +51,14 @@ export function useMirisOAuthPolling(callbacks: PollingCallbacks) {
   const latest = useRef(callbacks);
   latest.current = callbacks;
   const current = useRef<AbortController | null>(null);
-  useEffect(() => () => current.current?.abort(), []);
+  const isMounted = useRef(false);
+  useEffect(() => {
+    isMounted.current = true;
+    return () => {
+      isMounted.current = false;
+      current.current?.abort();
+    };
+  }, []);
 
   const stopPolling = () => {
     current.current?.abort();
@@ -63,6 +70,8 @@ export function useMirisOAuthPolling(callbacks: PollingCallbacks) {
     stopPolling,
     async startPolling(intervalSeconds: number): Promise<void> {
       stopPolling();
+      // The code may arrive after the dialog was closed.
+      if (!isMounted.current) return;
       const attempt = new AbortController();
       current.current = attempt;
       setPolling(true);
