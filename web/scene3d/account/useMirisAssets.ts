@@ -17,10 +17,12 @@ interface AssetList {
 }
 
 const EMPTY: AssetList = { assets: [], nextCursor: null, loading: null, error: null, authFailed: false };
+/** The first page is on its way, or will be. */
+const UNLOADED: AssetList = { ...EMPTY, loading: "first" };
 
 /** The assets of the connected account, page by page. */
 export function useMirisAssets({ enabled = true }: { enabled?: boolean } = {}) {
-  const [list, setList] = useState(EMPTY);
+  const [list, setList] = useState(UNLOADED);
   const [searchQuery, setSearchQuery] = useState("");
   /** A newer request makes the responses of older ones worthless. */
   const latest = useRef(0);
@@ -48,7 +50,11 @@ export function useMirisAssets({ enabled = true }: { enabled?: boolean } = {}) {
   }, []);
 
   useEffect(() => {
-    if (!enabled) return;
+    if (!enabled) {
+      // The next account has other assets.
+      setList(UNLOADED);
+      return;
+    }
     const timer = setTimeout(() => void load(searchQuery), SEARCH_SETTLE_MS);
     return () => {
       clearTimeout(timer);
