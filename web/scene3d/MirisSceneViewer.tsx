@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useRef } from "react";
+import { type RefObject, useEffect, useReducer, useRef } from "react";
 import { mergeClassNames } from "../ui/mergeClassNames";
 import { openSceneView, type SceneView, type SceneViewInput } from "./sceneView";
 
@@ -13,7 +13,7 @@ export interface MirisSceneViewerProps extends SceneViewInput {
   captureRef?: RefObject<CaptureScene | null>;
 }
 
-/** One 3D scene, filling its parent. Built anew for another key or asset only. */
+/** One 3D scene, filling its parent. Built anew for another key or asset, and after the graphics driver failed. */
 export function MirisSceneViewer({
   viewerKey,
   uuid,
@@ -26,18 +26,28 @@ export function MirisSceneViewer({
   const latest = useRef(input);
   latest.current = input;
   const { enableRotate, enableZoom } = input;
+  const [restorations, contextRestored] = useReducer((count: number) => count + 1, 0);
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a restored drawing context has lost the scene
   useEffect(() => {
-    if (!container.current) return;
-    const opened = openSceneView(container.current, { viewerKey, uuid }, () => latest.current);
+    const element = container.current;
+    if (!element) return;
+    const opened = openSceneView(element, { viewerKey, uuid }, () => latest.current);
+    // The event doesn't bubble up from the canvas, but can be captured.
+    const onRestored = () => {
+      // A session may begin with that: the context moves to the headset's graphics processor.
+      if (!opened.hasVrSession()) contextRestored();
+    };
+    element.addEventListener("webglcontextrestored", onRestored, true);
     view.current = opened;
     if (captureRef) captureRef.current = opened.capture;
     return () => {
+      element.removeEventListener("webglcontextrestored", onRestored, true);
       if (captureRef) captureRef.current = null;
       view.current = null;
       opened.dispose();
     };
-  }, [viewerKey, uuid, captureRef]);
+  }, [viewerKey, uuid, captureRef, restorations]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the view reads both from its latest input
   useEffect(() => view.current?.applyControls(), [enableRotate, enableZoom]);

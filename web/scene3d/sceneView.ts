@@ -38,6 +38,8 @@ export interface SceneView {
   applyControls(): void;
   /** Returns a JPEG data URL of the last frame. */
   capture(): string | null;
+  /** A VR session is on, or begins. */
+  hasVrSession(): boolean;
   dispose(): void;
 }
 
@@ -255,6 +257,7 @@ export function openSceneView(
   return {
     applyControls,
     capture: () => captureSceneCanvas(canvas),
+    hasVrSession: () => renderer.xr.getSession() !== null,
     dispose() {
       ending.abort();
       const distance = camera.position.distanceTo(orbit.target);
