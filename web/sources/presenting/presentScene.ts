@@ -11,10 +11,12 @@ import { sceneEngine } from "./sceneEngine";
 /** Presents a scene at once, in place of what is live. Shows its own messages. */
 export async function presentScene({ id, name }: ChosenMirisAsset): Promise<void> {
   releaseOthers(sceneEngine);
+  // The selection restarts a live scene by itself. If it ends there, it was stopped or refused, and stays ended.
+  const wasLive = sharedStore.get(isMirisStreamingAtom);
   try {
     const scene = { type: SourceType.Miris, mirisAssetUuid: id, mirisAssetName: name };
     const { success } = await streaming.selectSource(scene);
-    if (success && !sharedStore.get(isMirisStreamingAtom)) await streaming.startStreaming();
+    if (success && !wasLive && !sharedStore.get(isMirisStreamingAtom)) await streaming.startStreaming();
   } catch (error) {
     if (error instanceof SurfacedStreamingError || isCrossWorkspaceCancel(error)) return;
     console.error("[CloudStoragePanel] Failed to present Miris asset:", error);

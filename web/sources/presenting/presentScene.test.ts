@@ -1,0 +1,24 @@
+// @vitest-environment jsdom
+import { expect, it, vi } from "vitest";
+import { isMirisStreamingAtom } from "../../stores/activityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { streaming } from "../../streaming/streaming";
+import { presentScene } from "./presentScene";
+
+vi.mock("../../streaming/streaming", () => ({
+  streaming: { selectSource: vi.fn(), startStreaming: vi.fn() },
+}));
+vi.mock("./presenting", () => ({ releaseOthers() {} }));
+vi.mock("./sceneEngine", () => ({ sceneEngine: {} }));
+
+it("starts a scene when none was live, but not again after a stop in the middle of a switch", async () => {
+  vi.mocked(streaming.selectSource).mockImplementation(async () => {
+    sharedStore.set(isMirisStreamingAtom, false);
+    return { success: true };
+  });
+  sharedStore.set(isMirisStreamingAtom, true);
+  await presentScene({ id: "cube" });
+  expect(streaming.startStreaming).not.toHaveBeenCalled();
+  await presentScene({ id: "cube" });
+  expect(streaming.startStreaming).toHaveBeenCalledOnce();
+});
