@@ -85,3 +85,13 @@ test("a room reported gone counts as stale until the next full list", () => {
   expect([list.streams.length, list.staleRooms]).toEqual([1, ["1"]]);
   expect(withFullList(list, [a1, b3]).staleRooms).toEqual([]);
 });
+
+test("a full list tells of another scene, and of a shared perspective that was switched meanwhile", () => {
+  const scene = (assetId: string, sharedOrientationControl: boolean) =>
+    entry("ann", "1", { streamType: "miris", mirisMetadata: { assetId, sharedOrientationControl } });
+  const list = withFullList(NO_STREAMS, [scene("cube", false)]);
+  expect(withFullList(list, [scene("cube", false)]).streams).toBe(list.streams);
+  for (const changed of [scene("cube", true), scene("knot", false)]) {
+    expect(withFullList(list, [changed]).streams).toEqual([changed]);
+  }
+});

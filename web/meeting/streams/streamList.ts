@@ -47,8 +47,14 @@ const LISTED_FIELDS: readonly Field[] = [
 ];
 const STARTED_FIELDS: readonly Field[] = [...LISTED_FIELDS, "userEmail", "canPresent"];
 
+/** How a scene is turned comes as events; a switch that was missed while disconnected comes only with the list. */
+const sceneOf = ({ mirisMetadata: scene }: StreamEntry) =>
+  scene ? `${scene.assetId} ${scene.sharedOrientationControl === true}` : null;
+
 const isSame = (fields: readonly Field[], a: StreamEntry, b: StreamEntry | undefined) =>
-  b !== undefined && fields.every((field) => (a[field] ?? null) === (b[field] ?? null));
+  b !== undefined &&
+  sceneOf(a) === sceneOf(b) &&
+  fields.every((field) => (a[field] ?? null) === (b[field] ?? null));
 
 export const omitKeys = <Value>(record: Readonly<Record<string, Value>>, keys: readonly string[]) =>
   Object.fromEntries(Object.entries(record).filter(([key]) => !keys.includes(key)));

@@ -20,7 +20,13 @@ export function useSceneSource(
   if (readyRoomId !== null && readyRoomId !== roomId) setReadyRoomId(null);
   return {
     view: SceneHost && stream && (
-      <SceneHost key={roomId} stream={stream} showOverlay={showOverlay} onReady={setReadyRoomId} />
+      <SceneHost
+        // Another scene has another key, also in the same room.
+        key={`${roomId} ${stream.mirisMetadata?.assetId}`}
+        stream={stream}
+        showOverlay={showOverlay}
+        onReady={setReadyRoomId}
+      />
     ),
     hasVideo: false,
     sourceKey: roomId,
