@@ -17,6 +17,11 @@ import { type LocalService, startService } from "../startService";
 vi.mock("../../../web/ingest/channel/pipeline/readElementDuration", () => ({
   readElementDuration: async () => 0,
 }));
+vi.mock("../../../web/ingest/channel/queue/pageClaims", () => ({
+  noteClaim() {},
+  forgetClaim() {},
+  findOrphanedClaims: async () => new Set(),
+}));
 vi.mock("../../../web/media/thumbnails/poster", () => ({ extractPoster: async () => undefined }));
 vi.mock("../../../web/platform/clientHeaders", () => ({ clientHeaders: () => ({}) }));
 vi.mock("../../../web/platform/sessionBearer", () => ({ sessionBearerHeaders: () => ({ authorization }) }));
