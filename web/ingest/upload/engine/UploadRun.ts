@@ -292,6 +292,7 @@ export class UploadRun {
 
     this.encoder.feed(missing);
     let pending: Promise<void> | undefined;
+    let uploading: number | undefined;
     for (const chunk of missing) {
       this.step = `presigned URLs for segment ${chunk.index}`;
       await this.rendition.urlWindow.topup(chunk.index);
@@ -303,8 +304,10 @@ export class UploadRun {
         onFailure(chunk.index, error);
         return undefined;
       });
+      if (pending) this.step = `uploading segment ${uploading}`;
       await pending;
       signal.throwIfAborted();
+      uploading = chunk.index;
       pending =
         segment &&
         this.uploadEncodedSegment(chunk, segment, signal).catch((error) => {
