@@ -97,6 +97,18 @@ it("restarts after a stall where the latest seek was, with the thumbnails it alr
   expect((await stored.get("thumbnails.m3u8")?.text())?.match(/\.jpg/g)).toHaveLength(10);
 });
 
+it("keeps a seek that comes after a restart has failed for want of the service", async () => {
+  respond = (name) => (/segment_[1-9]/.test(name) ? 404 : 200);
+  await start();
+  vi.mocked(damApi.planHLSUpload).mockRejectedValueOnce(new Error("down"));
+  await start();
+  expect(await segmenter.handleSeek("a", 13)).toEqual({ localPosition: 13 });
+
+  respond = () => 200;
+  await start();
+  expect(log).toEqual([0, "HttpStatusError", "Error", 5, 6, "playable", 7, 8, 9, 1, 2, 3, 4]);
+});
+
 it("gives up on a file that has become unreadable, also after a seek, without trying all its chunks", async () => {
   const long = asRangeFile(await testFilmFile("long.mp4", { seconds: 60, fps: 5, audio: false }));
   const slice = vi.spyOn(long, "slice");

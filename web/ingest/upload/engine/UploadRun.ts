@@ -91,6 +91,7 @@ export class UploadRun {
     this.pdtAnchorEpochMs = earlier?.pdtAnchorEpochMs ?? Date.now();
     this.encoder = new SegmentEncoder(analysis, signal);
     this.rendition = new UploadedRendition(assetId, analysis, signal);
+    this.rendition.anchor = earlier?.anchor ?? 0;
     this.thumbnails = new SegmentThumbnails({
       analysis,
       encoder: this.encoder,
@@ -111,7 +112,8 @@ export class UploadRun {
   }
 
   get progress(): UploadProgress | undefined {
-    if (!this.isVerified) return this.options.earlier;
+    const { earlier } = this.options;
+    if (!this.isVerified) return earlier && { ...earlier, anchor: this.rendition.anchor };
     return {
       segments: [...this.rendition.s3Uploaded],
       thumbs: [...this.thumbnails.uploadedThumbs],
@@ -183,8 +185,8 @@ export class UploadRun {
     if (resume) {
       for (const index of resume.thumbs) thumbnails.uploadedThumbs.add(index);
       thumbnails.thumbRes = resume.thumbRes;
-      if (resumeSeekTarget(resume) !== undefined) rendition.anchor = resume.anchor;
     }
+    rendition.anchor = resume && resumeSeekTarget(resume) !== undefined ? resume.anchor : 0;
     sharedStore.set(patchProgressiveSessionAtom, assetId, { initUrl });
     for (const index of confirmed) {
       const s3Url = initUrl.replace(INIT_NAME, segmentObjectName(index));
