@@ -132,6 +132,22 @@ it("fails rather than store a file in the clear that should have been protected"
   expect([log, stored.size]).toEqual([["DrmUploadError"], 0]);
 });
 
+it("holds a seek until its protected copies exist, also once the upload is complete", async () => {
+  vi.spyOn(damApi, "mintDrmKey").mockResolvedValue({
+    eligible: true,
+    hlsSignaling: { widevine: { media: btoa("#EXT-X-KEY") } },
+  });
+  let isReady = false;
+  const probe = vi.spyOn(damApi, "encSegmentReady").mockImplementation(async () => isReady);
+  await start(film, true);
+  const answered = vi.fn();
+  const seek = segmenter.handleSeek("a", 13).finally(answered);
+  await vi.waitFor(() => expect(probe).toHaveBeenCalled());
+  expect(answered).not.toHaveBeenCalled();
+  isReady = true;
+  expect(await seek).toEqual({ localPosition: 13 });
+});
+
 it("transcodes ahead of a stuck upload only up to the memory bound", async () => {
   const prores = await testFilmFile("film.mov", { seconds: 30, fps: 5, video: PRORES, audio: false });
   const made: unknown[] = [];

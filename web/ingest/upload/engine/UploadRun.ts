@@ -73,6 +73,8 @@ export class UploadRun {
 
   /** Aborted by the next seek. */
   private sweep = new AbortController();
+  /** Aborted by the next seek too, but not by completion: the protected copies follow the upload. */
+  private gate = new AbortController();
   private generation = 0;
   private isVerified = false;
   private playableAnnounced = false;
@@ -134,26 +136,28 @@ export class UploadRun {
     const localPosition = before + assetTimeSec - target.startTime;
 
     await this.prepared;
-    if (this.finalized) return { localPosition };
     // Also set when this run has failed: the next one starts there.
-    this.rendition.anchor = Math.max(0, target.index - 1);
-    if (this.lifetime.signal.aborted) return { localPosition };
+    if (!this.finalized) this.rendition.anchor = Math.max(0, target.index - 1);
+    if (this.lifetime.signal.aborted && !this.isComplete) return { localPosition };
 
     const generation = ++this.generation;
-    this.sweep.abort(new SeekSupersededError(generation - 1, generation));
-    this.sweep = new AbortController();
-    const { signal } = this.sweep;
+    const superseded = new SeekSupersededError(generation - 1, generation);
+    this.gate.abort(superseded);
+    this.gate = new AbortController();
+    const gate = this.gate.signal;
     const log = (text: string) => console.info(`[Seek] gen ${generation}: ${text}`);
     log(`${assetTimeSec.toFixed(2)} s → segment ${target.index}`);
     try {
-      const startedAt = performance.now();
-      await this.uploadTargetRun(target.index, signal);
-      const elapsedMs = (performance.now() - startedAt).toFixed(0);
-      log(`target run uploaded in ${elapsedMs} ms → local ${localPosition.toFixed(2)} s`);
-      if (this.rendition.drmSignalled) await this.waitForProtectedCopies(target.index, signal, log);
+      if (!this.finalized) {
+        this.sweep.abort(superseded);
+        this.sweep = new AbortController();
+        const startedAt = performance.now();
+        await this.uploadTargetRun(target.index, this.sweep.signal);
+        const elapsedMs = (performance.now() - startedAt).toFixed(0);
+        log(`target run uploaded in ${elapsedMs} ms → local ${localPosition.toFixed(2)} s`);
+      }
+      if (this.rendition.drmSignalled) await this.waitForProtectedCopies(target.index, gate, log);
     } catch (error) {
-      // A short file can be complete before the gate opens.
-      if (this.isComplete) return { localPosition };
       if (error instanceof SeekSupersededError) console.info(`[Seek] ${error.message}`);
       else console.warn(`[Seek] gen ${generation} failed:`, error);
       throw error;
@@ -164,6 +168,7 @@ export class UploadRun {
   private end(reason?: unknown): void {
     this.lifetime.abort(reason);
     this.sweep.abort(reason);
+    if (!this.isComplete) this.gate.abort(reason);
   }
 
   private async prepare(): Promise<void> {
