@@ -202,6 +202,17 @@ describe("this page's controls", () => {
     expect([video.frame, video.paused]).toEqual([1000, true]);
   });
 
+  test("somebody else's seek that crosses a play is followed, not taken back", async () => {
+    const { socket, room, video, controller } = await joinRoom();
+    controller.play();
+    room.run({ action: "seek", position: 40.02 });
+    await wait(300);
+    await room.accept();
+    await wait(2000);
+    expect(video.currentTime).toBeCloseTo(42.02, 0);
+    expect(socket.sent).toEqual([]);
+  });
+
   test("quick seeks reach the element twice, and a pause stops at the last", async () => {
     const { socket, video, controller } = await joinRoom(playing);
     video.seeks.length = 0;

@@ -112,15 +112,17 @@ export class RecordEchoFeed {
     });
   }
 
-  private feed(previous: PlaybackRecord | null, reason?: Echo["reason"]): void {
+  private feed(latest: PlaybackRecord | null, reason?: Echo["reason"]): void {
     const { element, engine, controls, tracker } = this.deps;
     const { intent, seek, pressHold, mode } = engine.state;
     const record = this.deps.record();
     if (!record) return;
+    // The engine has not heard of the records in between, and what they asked for still holds.
+    const previous = this.owed?.previous ?? latest;
     const contradictsOwnControl =
       controls.playPauseInFlight() && (record.state === "playing") !== intent.play;
     if (pressHold || contradictsOwnControl || controls.isOvertaken(record)) {
-      this.owed ??= { previous };
+      this.owed = { previous };
       return;
     }
     this.owed = null;
