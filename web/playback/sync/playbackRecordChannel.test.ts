@@ -123,6 +123,20 @@ test("a play is not carried over what somebody has done in the new epoch", async
   expect(socket.bodies("play")).toHaveLength(1);
 });
 
+test("a command that waits for the connection is withdrawn when its time is up", async () => {
+  const { socket, channel } = setUp();
+  const sendBuffer: { data: unknown[] }[] = [];
+  Object.assign(socket, {
+    sendBuffer,
+    emit: (...data: unknown[]) => void sendBuffer.push({ data: data.slice(0, 2) }),
+  });
+  void channel.control("r1", { action: "pause" });
+  await vi.advanceTimersByTimeAsync(4_000);
+  expect(sendBuffer).toMatchObject([{ data: ["playback-command", { action: "pause" }] }]);
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(sendBuffer).toMatchObject([{ data: ["playback-command", { action: "sync" }] }]);
+});
+
 test("a progressive report is retried five times, and waits for the socket when that is down", async () => {
   const { socket, channel } = setUp();
   void channel.progressive("r1", { assetPos: 20, localPos: 19 });

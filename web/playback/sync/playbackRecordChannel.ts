@@ -30,6 +30,8 @@ const RECORD_CHANNEL_TIMING = {
 
 export interface RecordSocket extends EventSource {
   readonly connected: boolean;
+  /** What waits for the connection: packets whose data are the event's name and its arguments. */
+  readonly sendBuffer?: { data?: unknown[] }[];
   emit(event: string, body: unknown, acknowledge: (reply: unknown) => void): unknown;
 }
 
@@ -267,21 +269,33 @@ export class PlaybackRecordChannel {
     body: Omit<PlaybackRecordCommand, "v">,
     timeoutMs = RECORD_CHANNEL_TIMING.replyTimeoutMs,
   ): Promise<PlaybackRecordReply | null> {
-    const fields = Object.entries({ v: PLAYBACK_PROTOCOL_VERSION, ...body }).filter(([, value]) =>
-      typeof value === "number" ? Number.isFinite(value) : value != null,
+    const command = Object.fromEntries(
+      Object.entries({ v: PLAYBACK_PROTOCOL_VERSION, ...body }).filter(([, value]) =>
+        typeof value === "number" ? Number.isFinite(value) : value != null,
+      ),
     );
     return new Promise((resolve) => {
       const finish = (reply?: unknown) => {
         clearTimeout(timeout);
         resolve(PlaybackRecordReply.safeParse(reply).data ?? null);
       };
-      const timeout = setTimeout(finish, timeoutMs);
+      const timeout = setTimeout(() => {
+        this.withdraw(command);
+        finish();
+      }, timeoutMs);
       try {
-        this.socket.emit(PLAYBACK_COMMAND_EVENT, Object.fromEntries(fields), finish);
+        this.socket.emit(PLAYBACK_COMMAND_EVENT, command, finish);
       } catch {
         finish();
       }
     });
+  }
+
+  /** The socket would still deliver a command from an outage when it reconnects, to a room that has moved on. */
+  private withdraw(command: object): void {
+    const { sendBuffer = [] } = this.socket;
+    const index = sendBuffer.findIndex(({ data }) => data?.[1] === command);
+    if (index >= 0) sendBuffer.splice(index, 1);
   }
 
   private async drainSwitches(roomId: string, queue: SwitchQueue): Promise<void> {
