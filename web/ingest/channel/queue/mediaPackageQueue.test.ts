@@ -117,6 +117,18 @@ test("a failed release keeps the file, which is then buffered", async () => {
   await expectState(["a ready"], 1);
 });
 
+test("a list that was on its way while a file was removed does not bring it back", async () => {
+  await add("a", "b");
+  await expectState(["a ready", "b ready"], 2);
+  const outdated = [...held.values()];
+  vi.mocked(mediaPackageApi.listChannels).mockImplementationOnce(async () => {
+    await removeMediaPackageItem(idOf("a"));
+    return outdated;
+  });
+  await syncMediaPackageChannels({ force: true });
+  await expectState(["b ready"], 1);
+});
+
 test("a change of mode leaves only finished channels, also when a claim is on its way", async () => {
   await add("a", "slow", "b");
   await expectState(["a ready", "slow ingesting", "b queued"], 3);

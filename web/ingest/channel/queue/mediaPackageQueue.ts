@@ -26,6 +26,7 @@ import {
   findMediaPackageItem,
   getMediaPackageQueue,
   mediaPackageChannelCountAtom,
+  mediaPackageCountChanges,
   mediaPackageReleasingIds,
   mediaPackageSyncingAtom,
   releaseItemChannel,
@@ -130,16 +131,12 @@ export async function syncMediaPackageChannels({ force = false } = {}): Promise<
   if (isSynced && !force) return;
   isSynced = true;
   sharedStore.set(mediaPackageSyncingAtom, true);
-  // The reply may still list a channel whose release ends while it is on its way.
-  const releasing = [...mediaPackageReleasingIds];
   try {
-    const channels = await mediaPackageApi.listChannels();
-    const orphaned = await findOrphanedClaims();
+    const { channels, orphaned } = await listChannels();
     sharedStore.set(mediaPackageChannelCountAtom, channels.length);
     const local = channels.filter(({ source }) => source !== "cloud");
     const items = getMediaPackageQueue();
-    const released = new Set([...releasing, ...mediaPackageReleasingIds]);
-    const merged = mergeChannels(items, local, released, orphaned);
+    const merged = mergeChannels(items, local, mediaPackageReleasingIds, orphaned);
     if (merged.length !== items.length || merged.some((item, index) => item !== items[index])) {
       sharedStore.set(mediaPackageQueueAtom, merged);
     }
@@ -154,6 +151,16 @@ export async function syncMediaPackageChannels({ force = false } = {}): Promise<
     console.warn("[MediaPackage] listChannels failed — local count may be stale", error);
   } finally {
     sharedStore.set(mediaPackageSyncingAtom, false);
+  }
+}
+
+/** Asks again when a channel was claimed or released meanwhile: the reply may be older than that. */
+async function listChannels() {
+  for (;;) {
+    const changes = mediaPackageCountChanges();
+    const channels = await mediaPackageApi.listChannels();
+    const orphaned = await findOrphanedClaims();
+    if (changes === mediaPackageCountChanges()) return { channels, orphaned };
   }
 }
 

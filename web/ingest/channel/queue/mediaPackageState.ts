@@ -28,7 +28,12 @@ export function updateMediaPackageItem(id: string, patch: Partial<MediaPackageIt
   updateMediaPackageQueue((items) => items.map((item) => (item.id === id ? patched(item) : item)));
 }
 
+let countChanges = 0;
+/** Changes with every claim and release: a list of channels that was asked for before is out of date. */
+export const mediaPackageCountChanges = () => countChanges;
+
 export function adjustMediaPackageChannelCount(delta: number): void {
+  countChanges++;
   sharedStore.set(mediaPackageChannelCountAtom, (count) => Math.max(0, (count ?? 0) + delta));
 }
 
