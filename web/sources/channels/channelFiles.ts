@@ -94,13 +94,17 @@ export async function removeChannelFile(row: ReadyItem): Promise<void> {
     channelId: item.channelId,
     fileName: item.name,
   });
+  await endPresentationOf(item);
+  if (!(await removeMediaPackageItem(item.id))) toast.error("Failed to remove file");
+}
+
+/** To be called before a release, so that viewers hear of the end before their segments vanish. */
+async function endPresentationOf({ channelId }: MediaPackageItem): Promise<void> {
   const shown = [
     sharedStore.get(selectedSourceAtom)?.damFile?.assetId,
     sharedStore.get(activeDamAssetIdAtom),
   ];
-  // First, so that viewers hear of the end before their segments vanish.
-  if (item.channelId && shown.includes(item.channelId)) await streaming.clearSelection();
-  if (!(await removeMediaPackageItem(item.id))) toast.error("Failed to remove file");
+  if (channelId && shown.includes(channelId)) await streaming.clearSelection();
 }
 
 /** Buffers a failed file again. Its old entry goes first: it would make the file a duplicate. */
@@ -112,6 +116,7 @@ export async function retryChannelFile(row: ReadyItem): Promise<void> {
     toast.info(`Re-add "${row.name}" to try again.`, { group: "retry-upload" });
     return;
   }
+  await endPresentationOf(item);
   if (await removeMediaPackageItem(item.id)) await addMediaPackageFiles([item.file]);
 }
 

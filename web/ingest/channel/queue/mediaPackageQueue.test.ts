@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type MediaPackageChannel, mediaPackageApi } from "../../../api/mediaPackageApi";
+import { activeDamAssetIdAtom } from "../../../stores/activityState";
 import { sharedStore } from "../../../stores/sharedStore";
 import { toast } from "../../../ui/toast";
 import { processFile } from "../pipeline/processFile";
@@ -88,6 +89,15 @@ test("a failed file and one removed in mid-push each give their slot back once",
   await removeMediaPackageItem(idOf("bad"));
   await removeMediaPackageItem(idOf("slow"));
   await expectState(["a ready", "b ready"], 2);
+});
+
+test("a failed file that the room watches keeps its channel until it is removed", async () => {
+  sharedStore.set(activeDamAssetIdAtom, "mp-bad");
+  await add("bad");
+  await expectState(["bad error"], 1);
+  sharedStore.set(activeDamAssetIdAtom, null);
+  await removeMediaPackageItem(idOf("bad"));
+  await expectState([], 0);
 });
 
 test.each([

@@ -6,6 +6,7 @@ import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
 import { probeMp4SourceMedia } from "../../../media/container/describeSourceMedia";
 import { captureException } from "../../../platform/crashReports";
 import { serverNow } from "../../../playback/sync/serverClock";
+import { activeDamAssetIdAtom } from "../../../stores/activityState";
 import {
   mediaPackageConversionKindAtom,
   mediaPackageConversionProgressAtom,
@@ -121,7 +122,8 @@ async function ingestMediaPackageItem(item: ClaimedItem): Promise<void> {
         toast.error(`Can't upload ${item.name}`, error.message, { group: "mediapackage-codec-reject" });
     }
     updateItem({ status: "error", error: errorMessage(error) });
-    await releaseItemChannel(id);
+    // The room plays on what was pushed. The presenter gives the channel back by removing the file.
+    if (sharedStore.get(activeDamAssetIdAtom) !== channelId) await releaseItemChannel(id);
   } finally {
     sink.close();
     resetMediaPackageProgress();
