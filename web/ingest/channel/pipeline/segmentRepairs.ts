@@ -4,7 +4,13 @@ import { errorMessage } from "../../../lib/errorMessage";
 import { segmentRateCapArgs } from "../../../media/chunks/convertChunkToTs";
 import { outputFpsArgs } from "../../../media/chunks/frameRates";
 import { firstVideoPts, shiftTsTimestamps } from "../../../media/chunks/mpegTs";
-import type { ParsedMovie } from "../../../media/container/sampleTable";
+import {
+  compositionTimes,
+  earliest,
+  type ParsedMovie,
+  sampleCount,
+  sampleDuration,
+} from "../../../media/container/sampleTable";
 import type { Bytes } from "../../../media/container/sourceFile";
 import { type FfmpegManager, WHOLE_FILE_INPUT } from "../../../media/ffmpeg/FfmpegManager";
 import type { ChannelSegment } from "./channelPlaylists";
@@ -14,6 +20,8 @@ import { h264ProfileArgs, mebibytes, padToBoundary, roundTo, SEGMENT_BYTE_CAP, s
 const MAX_PATCHES = 12;
 const MAX_PATCHED_SHARE = 0.05;
 const CLOSER = { sourceSec: 0.04, padSec: 1 };
+/** More than the rounding of a long playlist adds up to, and less than a frame. */
+const START_TOLERANCE_SEC = 0.002;
 
 export interface HlsSegment extends ChannelSegment {
   blob: Blob;
@@ -59,7 +67,6 @@ export function tailRebuildPlan(durations: readonly number[], boundary: number) 
   const newDurationSec = roundTo(sourceSec + padSec, 6);
   return {
     index: durations.length - 1,
-    startSec: sum(durations.slice(0, -1)),
     sourceSec,
     padSec,
     newDurationSec,
@@ -85,7 +92,7 @@ export class SegmentRepairs {
     let doneSec = 0;
     for (const [index, { seconds }] of listed) {
       onProgress?.(doneSec, totalSec);
-      const range = { startSec: totalSeconds(this.segments.slice(0, index)), durationSec: seconds };
+      const range = { startSec: this.startOf(index), durationSec: seconds };
       try {
         const bytes = await this.manager.transcodeRangeToTs(
           WHOLE_FILE_INPUT,
@@ -107,7 +114,8 @@ export class SegmentRepairs {
   async rebuildTail(plan: NonNullable<ReturnType<typeof tailRebuildPlan>>): Promise<void> {
     try {
       const options = this.encodeOptions(plan.newDurationSec);
-      const bytes = await this.manager.transcodeTailToTs(WHOLE_FILE_INPUT, plan, options);
+      const range = { ...plan, startSec: this.startOf(plan.index) };
+      const bytes = await this.manager.transcodeTailToTs(WHOLE_FILE_INPUT, range, options);
       await this.replace(plan.index, bytes, plan.newDurationSec);
     } catch (error) {
       const detail = `Could not rebuild the final segment; MediaPackage will drop ~${plan.sourceSec.toFixed(1)}s of tail`;
@@ -126,7 +134,9 @@ export class SegmentRepairs {
       ?.filename.replace(/\d+(?=\.ts$)/, (number) => `${Number(number) + 1}`);
     if (!filename) return false;
     const seconds = CLOSER.sourceSec + CLOSER.padSec;
-    const range = { ...CLOSER, startSec: Math.max(0, totalSeconds(this.segments) - CLOSER.sourceSec) };
+    // From before the last frame, however long that is: without a frame there is nothing to hold.
+    const reachSec = Math.max(CLOSER.sourceSec, 1.5 * this.lastFrameSeconds());
+    const range = { ...CLOSER, startSec: Math.max(0, totalSeconds(this.segments) - reachSec) };
     try {
       const bytes = await this.manager.transcodeTailToTs(
         WHOLE_FILE_INPUT,
@@ -140,6 +150,26 @@ export class SegmentRepairs {
       this.run.log(`Closer segment build failed (non-fatal): ${errorMessage(error)}`);
       return false;
     }
+  }
+
+  /**
+   * Where the segment starts in the source. The playlist's durations are rounded, and in a long film their sum
+   * can lie behind the segment's first frame, which FFmpeg would then drop.
+   */
+  private startOf(index: number): number {
+    const listedSec = totalSeconds(this.segments.slice(0, index));
+    const { videoTrack } = this.movie;
+    if (!videoTrack) return listedSec;
+    const times = compositionTimes(videoTrack);
+    const firstTime = earliest(times);
+    const secondsOf = (time: number) => (time - firstTime) / videoTrack.timescale;
+    const frameTime = times.find((time) => Math.abs(secondsOf(time) - listedSec) < START_TOLERANCE_SEC);
+    return frameTime === undefined ? listedSec : secondsOf(frameTime);
+  }
+
+  private lastFrameSeconds(): number {
+    const { videoTrack } = this.movie;
+    return videoTrack ? sampleDuration(videoTrack, sampleCount(videoTrack) - 1) / videoTrack.timescale : 0;
   }
 
   private encodeOptions(seconds: number) {
