@@ -1,5 +1,8 @@
-import { expect, test } from "vitest";
-import { foldShortSegments, oversizedSegmentsToPatch } from "./segmentRepairs";
+import { expect, test, vi } from "vitest";
+import type { ParsedMovie } from "../../../media/container/sampleTable";
+import type { FfmpegManager } from "../../../media/ffmpeg/FfmpegManager";
+import { PipelineRun, type PipelineSink } from "./PipelineRun";
+import { foldShortSegments, oversizedSegmentsToPatch, SegmentRepairs } from "./segmentRepairs";
 
 test.each([
   [[2, 0.8, 3, 2], 9, "ab 2.8,c 3,d 2"],
@@ -28,3 +31,38 @@ test.each([
   expect(oversizedSegmentsToPatch(sizes(most), 1)).toHaveLength(most);
   expect(oversizedSegmentsToPatch(sizes(most + 1), 1)).toBeUndefined();
 });
+
+test.each([
+  [30_000, 8.341667],
+  [24_000, 10.427083],
+])(
+  "a long film at %d/1001 frames a second is repaired from the right frames on",
+  async (timescale, seconds) => {
+    const [segmentCount, framesEach, frameTicks] = [77, 250, 1001];
+    const frames = segmentCount * framesEach;
+    const videoTrack = {
+      codecFourCC: "avc1",
+      timescale,
+      stts: [{ count: frames, duration: frameTicks }],
+      stsz: new Uint32Array(frames),
+    };
+    const encode = vi.fn(async (_input: string, _range: { startSec: number }) => new Uint8Array());
+    const repairs = new SegmentRepairs(
+      new PipelineRun({} as PipelineSink, {}, {}),
+      { transcodeRangeToTs: encode, transcodeTailToTs: encode } as unknown as FfmpegManager,
+      { videoTrack, audioTrack: null } as unknown as ParsedMovie,
+      Array.from({ length: segmentCount }, (_, i) => ({
+        filename: `stream${i}.ts`,
+        seconds,
+        blob: new Blob(),
+      })),
+    );
+    await repairs.reencodeOversizedSegments([segmentCount - 1]);
+    await repairs.appendCloserSegment();
+    // FFmpeg drops the frames before the tick that is nearest to the start.
+    const firstFrames = encode.mock.calls.map(([, { startSec }]) =>
+      Math.ceil(Math.round(startSec * timescale) / frameTicks),
+    );
+    expect(firstFrames).toEqual([frames - framesEach, frames - 1]);
+  },
+);
