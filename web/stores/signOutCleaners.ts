@@ -7,6 +7,7 @@ const ORDER = [
   "meetingRoomStreams",
   "permissions",
   "uploadQueue",
+  "channels",
   "localFiles",
   "damSessions",
 ] as const;

@@ -7,6 +7,7 @@ import { extractPoster } from "../../../media/thumbnails/poster";
 import { drmActiveAtom } from "../../../policy/securityState";
 import { resetMediaPackageProgress } from "../../../stores/mediaPackageProgress";
 import { sharedStore } from "../../../stores/sharedStore";
+import { provideSignOutCleaner } from "../../../stores/signOutCleaners";
 import {
   MEDIA_PACKAGE_FILE_LIMIT,
   type MediaPackageItem,
@@ -125,6 +126,19 @@ export function abandonUnfinishedChannels(sparedChannelId: string | null): void 
     mediaPackageApi.releaseChannel(channelId, true).catch(() => {});
   }
 }
+
+// The next person must not see these files, and nothing may go on pushing them.
+provideSignOutCleaner("channels", () => {
+  for (const { status, abortController, channelId } of getMediaPackageQueue()) {
+    if (status === "ready") continue;
+    abortController?.abort();
+    // The service's session ends a moment later.
+    if (channelId) mediaPackageApi.releaseChannel(channelId).catch(() => {});
+  }
+  updateMediaPackageQueue(() => []);
+  sharedStore.set(mediaPackageChannelCountAtom, null);
+  isSynced = false;
+});
 
 /** Merges the service's channels into the list. Never rejects. */
 export async function syncMediaPackageChannels({ force = false } = {}): Promise<void> {
