@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type MediaPackageChannel, mediaPackageApi } from "../../../api/mediaPackageApi";
 import { activeDamAssetIdAtom } from "../../../stores/activityState";
 import { sharedStore } from "../../../stores/sharedStore";
+import { runSignOutCleaners } from "../../../stores/signOutCleaners";
 import { toast } from "../../../ui/toast";
 import { processFile } from "../pipeline/processFile";
 import {
@@ -149,6 +150,14 @@ test("a change of mode leaves only finished channels, also when a claim is on it
   });
   await add("c", "d");
   await expectState(["a ready"], 1);
+});
+
+test("signing out ends the buffering and forgets every file", async () => {
+  await add("a", "slow", "b");
+  await expectState(["a ready", "slow ingesting", "b queued"], 3);
+  runSignOutCleaners();
+  expect(listed()).toEqual([]);
+  await expect.poll(() => [...held.keys()]).toEqual(["mp-a"]);
 });
 
 test("a channel whose page has crashed is listed, and can be released", async () => {
