@@ -1,9 +1,15 @@
 import { type ConvertMode, requireVideoTrack } from "../../../media/chunks/chunkSource";
 import { segmentRateCapArgs } from "../../../media/chunks/convertChunkToTs";
 import { audioEditSeconds, editListInfo } from "../../../media/chunks/editList";
-import { outputFpsArgs } from "../../../media/chunks/frameRates";
+import { outputFpsArgs, rationalOf, transcodeOutputRate } from "../../../media/chunks/frameRates";
 import { isAacAudio, isH264Fourcc } from "../../../media/container/fourcc";
-import { type ParsedMovie, trackSeconds } from "../../../media/container/sampleTable";
+import {
+  type MovTrack,
+  type ParsedMovie,
+  sampleCount,
+  sampleDuration,
+  trackSeconds,
+} from "../../../media/container/sampleTable";
 import { FfmpegManager, type HlsOutput, WHOLE_FILE_INPUT } from "../../../media/ffmpeg/FfmpegManager";
 import { evenSizeFilter } from "../../../media/ffmpeg/ffmpegArgs";
 import { assertNoHole, buildVariantPlaylist, extinfDurations, leadingRun } from "./channelPlaylists";
@@ -156,12 +162,19 @@ async function transcode(job: Job): Promise<Rendition> {
       fpsArgs: outputFpsArgs(track),
       hasAudio: movie.audioTrack !== null,
       rateArgs: segmentRateCapArgs(hlsTime),
-      videoFilter: evenSizeFilter(track),
+      videoFilter: [longEndFilter(track), evenSizeFilter(track)].filter(Boolean).join(","),
       padSec,
       padAudioToSec,
     }),
   );
   return { mode: "transcode", ...encoded };
+}
+
+/** A still can end a screen recording. Without this filter FFmpeg drops the time for which the last frame stays. */
+function longEndFilter(track: MovTrack): string {
+  const rate = transcodeOutputRate(track);
+  const lastFrameSec = sampleDuration(track, sampleCount(track) - 1) / track.timescale;
+  return lastFrameSec * rate.rate > 1.5 ? `fps=${rationalOf(rate)}` : "";
 }
 
 async function convert(
