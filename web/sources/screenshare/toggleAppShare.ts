@@ -1,4 +1,5 @@
 import { webPublisherController } from "../../publishing/realTime/webPublisherController";
+import { browserFileList } from "../../stores/browserFileList";
 import { sharedStore } from "../../stores/sharedStore";
 import { isLiveAtom } from "../../streaming/store/liveState";
 import { browserEngine } from "../presenting/browserEngine";
@@ -11,5 +12,7 @@ export async function toggleAppShare(): Promise<void> {
   const isLive = sharedStore.get(isLiveAtom);
   if (!(await webPublisherController.prepareScreen())) return;
   releaseOthers(browserEngine);
+  // Still selected, a file would take the capture's place when that ends, and end it when it is removed.
+  browserFileList.select(null);
   if (isLive) await presentInstead(webPublisherController.startPresenting);
 }
