@@ -1,4 +1,4 @@
-import { useMemo } from "react";
+import { useEffect, useMemo } from "react";
 import { useParams } from "react-router";
 import { useUploadQueueProcessor } from "../../ingest/upload/queue/useUploadQueueProcessor";
 import { createSegmenterPlayer } from "../../playback/publisher/segmenterPlayer";
@@ -9,13 +9,13 @@ import { useLockModesWhileLive } from "../../policy/useLockModesWhileLive";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { meetingDamAssetIdAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { graphicsAccelerationPromptAtom } from "../../stores/consoleState";
-import { watchBlockAtom } from "../../stores/meetingRoomState";
+import { meetingPermissionsAtom, watchBlockAtom } from "../../stores/meetingRoomState";
 import { useProgressiveSeek } from "../../stores/progressiveSeek";
 import { useAtom, useAtomValue } from "../../stores/sharedStore";
 import { GraphicsAccelerationDialog } from "../../ui/GraphicsAccelerationDialog";
 import { useCloudFileEvents } from "../cloud/preparation/useCloudFileEvents";
 import { useDrmModeGuard } from "../files/useDrmModeGuard";
-import { isPresentingHereAtom } from "../presenting/presenting";
+import { isPresentingHereAtom, readyCaptureAtom } from "../presenting/presenting";
 import { useDetachedWindow } from "../screenshare/useDetachedWindow";
 import { useWebPublisher } from "./useWebPublisher";
 
@@ -33,8 +33,18 @@ export function MeetingPresenterEngine() {
   useDetachedWindow(useParams().id);
   useLockModesWhileLive(useAtomValue(isPresentingHereAtom));
   useBlockedRoomSegmenterSync();
+  useCaptureOnlyWithPermission();
   const [isAccelerationMissing, setAccelerationMissing] = useAtom(graphicsAccelerationPromptAtom);
   return <GraphicsAccelerationDialog open={isAccelerationMissing} onOpenChange={setAccelerationMissing} />;
+}
+
+/** Who may no longer present has no panel in which to end a capture that still waits for Start. */
+function useCaptureOnlyWithPermission(): void {
+  const { canPresent } = useAtomValue(meetingPermissionsAtom);
+  const capture = useAtomValue(readyCaptureAtom);
+  useEffect(() => {
+    if (!canPresent) capture?.engine.release();
+  }, [canPresent, capture]);
 }
 
 /** A device without hardware DRM has no player for its own room, and the upload must still follow the seeks. */
