@@ -5,13 +5,13 @@ import { localFileListAtom } from "../../stores/browserFileList";
 import { useAtomValue } from "../../stores/sharedStore";
 import { promptForGraphicsAcceleration } from "../../streaming/promptForGraphicsAcceleration";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
-import { streaming } from "../../streaming/streaming";
 import { useCloudReadyList } from "../cloud/preparation/useCloudReadyList";
 import type { ReadyItem } from "../rows/readyItem";
-import { browserFileToReadyItem, isReadyItemId, readyItemDamRef } from "../rows/readyItems";
+import { browserFileToReadyItem, readyItemDamRef } from "../rows/readyItems";
 import { mergeReadyItems, type ReadyList } from "./readyList";
 import { useChannelReadyList } from "./useChannelReadyList";
 import { useUploadReadyList } from "./useUploadReadyList";
+import { withdrawFile } from "./withdrawFile";
 
 /**
  * Every file that can be presented from a meeting, as one "Now playing" row and one ordered list. Rows of the
@@ -52,8 +52,7 @@ export function useReadyToPresentItems() {
       if (item.selectable) await listOf(item)?.select(item);
     },
     async remove(item: ReadyItem): Promise<void> {
-      if (isReadyItemId(item, activeAssetId) || isReadyItemId(item, selectedId))
-        await streaming.clearSource();
+      await withdrawFile(item.id);
       await listOf(item)?.remove(item);
     },
     retry(item: ReadyItem): void {
