@@ -7,8 +7,11 @@ import {
   type PublishOptions,
 } from "./janusPublisher";
 
+/** A gateway that is still there reports the failure itself well within this. */
+const HANGUP_WAIT_MS = 10_000;
+
 export interface PublisherClientEvents extends Pick<JanusPublisherEvents, "hangup" | "error"> {
-  /** The peer connection has failed and the session is gone, so no hangup can arrive. */
+  /** The peer connection has failed, and no hangup can arrive or came in time. */
   lost: undefined;
 }
 
@@ -23,10 +26,13 @@ export class JanusPublisherClient extends LoggedEventEmitter<PublisherClientEven
     this.publisher.on("error", (error) => this.emit("error", error));
     // Either may come first. A lost socket alone ends nothing: the media doesn't need it.
     const checkLoss = () => {
-      const hasFailed = this.getPeerConnection()?.connectionState === "failed";
-      if (hasFailed && !this.session.isConnected()) this.emit("lost");
+      if (this.hasFailed() && !this.session.isConnected()) this.emit("lost");
     };
-    this.publisher.on("pc-state-change", checkLoss);
+    this.publisher.on("pc-state-change", () => {
+      checkLoss();
+      // The socket of a gateway that has vanished looks open for many minutes.
+      if (this.hasFailed()) setTimeout(() => this.hasFailed() && this.emit("lost"), HANGUP_WAIT_MS);
+    });
     this.session.on("disconnected", checkLoss);
   }
 
@@ -37,6 +43,10 @@ export class JanusPublisherClient extends LoggedEventEmitter<PublisherClientEven
   setVideoBitrate = (bps: number) => this.publisher.setVideoBitrate(bps);
   unpublish = () => this.publisher.unpublish();
   getPeerConnection = () => this.publisher.getPeerConnection();
+
+  private hasFailed(): boolean {
+    return this.getPeerConnection()?.connectionState === "failed";
+  }
 
   disconnect(): void {
     this.removeAllListeners();
