@@ -1,6 +1,6 @@
 import type { PlaybackRecord } from "../../realtime/events/playback";
 import { publisherRoomIdAtom } from "../../stores/activityState";
-import { atom, sharedStore } from "../../stores/sharedStore";
+import { sharedStore } from "../../stores/sharedStore";
 import { PlaybackCommand } from "../../stores/vocabulary";
 import type { PausedFrameOverlay } from "../controls/pause/pausedFrameOverlay";
 import { currentElementFramePts } from "../controls/pause/pressedFrames";
@@ -28,10 +28,8 @@ import { buildPlaybackCommand, reconcilePlaybackRecord } from "../sync/reconcile
 import { isServerClockSynced, serverNow } from "../sync/serverClock";
 import { displayPositionOf, runPlaybackController } from "./playbackController";
 import { findPressedFrame, pauseCommandFromPressedFrame, pressedOverlayImage } from "./pressedPause";
+import { webFileFramePathAtom } from "./webFileFramePath";
 import { WebrtcFilePort } from "./webrtcFilePort";
-
-/** How this page's own publisher gets the frames of its file; null while it publishes none. */
-export const webFileFramePathAtom = atom<"webcodecs" | "canvas" | null>(null);
 
 export interface WebrtcFilePlaybackDeps {
   roomId: string;

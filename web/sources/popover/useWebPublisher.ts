@@ -8,6 +8,7 @@ import {
 import { fileIdentity, recordMatchesWebrtcFile } from "../../playback/publisher/fileIdentity";
 import { PERIODIC_ACK_MS, type PublisherPlayer } from "../../playback/publisher/publisherPlaybackSync";
 import { usePublisherPlaybackSync } from "../../playback/publisher/usePublisherPlaybackSync";
+import { webFileFramePathAtom } from "../../playback/realTime/webFileFramePath";
 import { frameDurationFromFps } from "../../playback/sync/frameMath";
 import { PLAYBACK_STATE_EVENT, playbackStateMessage } from "../../playback/sync/playbackStateMessage";
 import { useServerTimeSync } from "../../playback/sync/serverClock";
@@ -21,7 +22,7 @@ import {
 import { usePublisherHeartbeat } from "../../realtime/publisherHeartbeat";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { browserFileList, localFileListAtom } from "../../stores/browserFileList";
-import { useAtomValue } from "../../stores/sharedStore";
+import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { usePublisherReadyFailedHandler } from "../../streaming/seat/publisherReadyFailed";
 import { toast } from "../../ui/toast";
 
@@ -64,6 +65,12 @@ function usePublishedFileSync(roomId: string | null, filePlayer: WebFilePlayer |
     [filePlayer],
   );
   const { ackNow } = usePublisherPlaybackSync({ roomId, socket, player });
+
+  useEffect(() => {
+    if (!filePlayer) return;
+    sharedStore.set(webFileFramePathAtom, filePlayer.describeSource().engine);
+    return () => sharedStore.set(webFileFramePathAtom, null);
+  }, [filePlayer]);
 
   useEffect(() => {
     if (!roomId || !socket || !filePlayer) return;
