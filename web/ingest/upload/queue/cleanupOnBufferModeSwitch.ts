@@ -2,6 +2,7 @@ import { damApi } from "../../../api/damApi";
 import type { FileBufferMode } from "../../../policy/bufferModes";
 import { fileBufferModeAtom } from "../../../policy/bufferState";
 import { activeDamAssetIdAtom } from "../../../stores/activityState";
+import { browserFileList } from "../../../stores/browserFileList";
 import { sharedStore } from "../../../stores/sharedStore";
 import { activeUploadsAtom, type UploadQueueItem } from "../../../stores/uploadQueueState";
 import { DamType } from "../../../stores/vocabulary";
@@ -46,6 +47,8 @@ export function cleanupOnBufferModeSwitch(from: FileBufferMode, to: FileBufferMo
   if (selected && selected !== presented && (changesStorage || isDropped)) {
     streamingStoreActions.setSelectedSource(null);
   }
+  // The mode lists no file that the browser plays, and Start would still present the one that was selected.
+  if (to === "mediapackage") browserFileList.select(null);
 }
 
 /** A cloud file that the service is preparing for the former mode. */
