@@ -6,16 +6,18 @@ import { Tooltip, TooltipContent, TooltipDescription, TooltipTitle, TooltipTrigg
 interface InfoTooltipProps {
   title: string;
   description?: ReactNode;
+  /** Of the icon; the title, unless given. */
+  label?: string;
   className?: string;
 }
 
-export function InfoTooltip({ title, description, className }: InfoTooltipProps) {
+export function InfoTooltip({ title, description, label = title, className }: InfoTooltipProps) {
   const [open, setOpen] = useState(false);
   return (
     <Tooltip open={open} onOpenChange={setOpen}>
       <TooltipTrigger
         type="button"
-        aria-label={title}
+        aria-label={label}
         className={mergeClassNames(
           "relative inline-flex rounded-full text-ink-muted before:absolute before:-inset-1.5 hover:text-ink",
           className,

@@ -46,6 +46,7 @@ export function ReadySection({ items }: { items: ReturnType<typeof useReadyToPre
         </h3>
         {mode === FileBufferMode.MEDIAPACKAGE && (
           <InfoTooltip
+            label="Ready to present info"
             title={`Load up to ${MEDIA_PACKAGE_FILE_LIMIT} items to present`}
             description="Add files or app windows to preview and present"
           />
