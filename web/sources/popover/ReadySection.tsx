@@ -7,7 +7,12 @@ import { InfoTooltip } from "../../ui/InfoTooltip";
 import { StatusDot } from "../../ui/StatusDot";
 import { bufferBrowserFile, removeBrowserFile, selectBrowserFile } from "../presenting/browserFiles";
 import { bufferedEngine } from "../presenting/bufferedEngine";
-import { isPresentingHereAtom, readyCaptureAtom, releaseOthers } from "../presenting/presenting";
+import {
+  cancelCapture,
+  isPresentingHereAtom,
+  readyCaptureAtom,
+  releaseOthers,
+} from "../presenting/presenting";
 import type { useReadyToPresentItems } from "../ready/useReadyToPresentItems";
 import { ReadyToPresentRow } from "../rows/ReadyToPresentRow";
 import type { ReadyItem } from "../rows/readyItem";
@@ -57,7 +62,7 @@ export function ReadySection({ items }: { items: ReturnType<typeof useReadyToPre
           item={capture.row}
           active
           onSelect={() => {}}
-          onRemove={() => capture.engine.release()}
+          onRemove={() => cancelCapture(capture.engine)}
         />
       )}
       {items.ready.map((item) => (

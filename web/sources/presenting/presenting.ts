@@ -1,5 +1,6 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
+import { streamingLoadingAtom } from "../../stores/activityState";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { isLiveAtom } from "../../streaming/store/liveState";
 import { isSwitchingAtom } from "../../streaming/store/streamingState";
@@ -47,6 +48,19 @@ const findCapture = (isLive: boolean) => (get: typeof sharedStore.get) => {
 /** Only one source is chosen at a time. */
 export function releaseOthers(chosen: PresentEngine): void {
   for (const engine of PRESENT_ENGINES) if (engine !== chosen) engine.release();
+}
+
+/** Takes back a capture that waits for Start, or is already on its way to the viewers. */
+export function cancelCapture(engine: PresentEngine): void {
+  // An engine without a phase of its own starts through the streaming store.
+  const phase = engine.busyAtom
+    ? sharedStore.get(engine.busyAtom)
+    : sharedStore.get(streamingLoadingAtom).direction;
+  engine.release();
+  if (phase !== "starting" && phase !== "switching") return;
+  streaming.stopStreaming().catch((error: unknown) => {
+    console.warn("[PresentPanel] The cancelled start left a trace:", error);
+  });
 }
 
 /** `start` presents a source that was chosen in the middle of a presentation, in place of what is live. */
