@@ -28,11 +28,18 @@ function pump(video: MediaStreamTrack): MediaStreamTrack {
   const { canvas, context } = clockIn(document.createElement("canvas"), FRAME_SIZE);
   const [track] = canvas.captureStream(0).getVideoTracks() as CanvasCaptureMediaStreamTrack[];
   if (!track) throw new Error("No video track");
-  const ticks = `setInterval(() => postMessage(Date.now()), ${1000 / FPS})`;
-  new Worker(URL.createObjectURL(new Blob([ticks]))).onmessage = ({ data: dueAt }) => {
-    if (player.readyState < 2 || Date.now() - dueAt > 1000 / FPS) return;
-    context.drawImage(player, 0, 0, canvas.width, canvas.height);
-    track.requestFrame();
+  // One tick at a time: on a slow machine they would pile up.
+  const ticks = `let isDue = false, isDone = true;
+    const send = () => { if (isDue && isDone) { isDue = isDone = false; postMessage(null); } };
+    onmessage = () => { isDone = true; send(); };
+    setInterval(() => { isDue = true; send(); }, ${1000 / FPS});`;
+  const worker = new Worker(URL.createObjectURL(new Blob([ticks])));
+  worker.onmessage = () => {
+    if (player.readyState >= 2) {
+      context.drawImage(player, 0, 0, canvas.width, canvas.height);
+      track.requestFrame();
+    }
+    worker.postMessage(null);
   };
   return track;
 }

@@ -65,19 +65,32 @@ function createPainter(context: CanvasRenderingContext2D, start: Size) {
   };
 }
 
+/** Sends the next tick once it is due and the page has done the last one. */
+const TICKS_SCRIPT = `
+let isDue = false, isDone = true;
+const send = () => {
+  if (!isDue || !isDone) return;
+  isDue = isDone = false;
+  postMessage(null);
+};
+onmessage = ({ data: intervalMs }) => {
+  if (intervalMs) setInterval(() => { isDue = true; send(); }, intervalMs);
+  else { isDone = true; send(); }
+};`;
+
 /**
  * Calls `tick` at the interval, also where the page's own timers are slowed. Returns the function that ends it.
- * A tick that has waited longer than the interval is dropped: on a slow machine they would pile up, and the page
- * would get to nothing else.
+ * On a slow machine ticks would pile up, and the page would get to nothing else. So there is only one at a time,
+ * and it queues behind whatever has come in during the last.
  */
 function startTicks(tick: () => void, intervalMs: number): () => void {
   try {
-    const script = "onmessage = ({ data }) => setInterval(() => postMessage(Date.now()), data);";
-    const url = URL.createObjectURL(new Blob([script], { type: "text/javascript" }));
+    const url = URL.createObjectURL(new Blob([TICKS_SCRIPT], { type: "text/javascript" }));
     const worker = new Worker(url);
     URL.revokeObjectURL(url);
-    worker.onmessage = ({ data: dueAt }: MessageEvent<number>) => {
-      if (Date.now() - dueAt <= intervalMs) tick();
+    worker.onmessage = () => {
+      tick();
+      worker.postMessage(null);
     };
     worker.postMessage(intervalMs);
     return () => worker.terminate();
