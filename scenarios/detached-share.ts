@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { openCountingTab } from "./support/countingTab";
+import { COUNTING_TAB_SIZE, openCountingTab } from "./support/countingTab";
 import { assert, pause, until } from "./support/expect";
 import type { Harness } from "./support/harness";
 import { openHostPage } from "./support/hostPage";
@@ -83,6 +83,8 @@ async function play(harness: Harness): Promise<void> {
 
   harness.step("a second window closes itself");
   const duplicate = await popup.context().newPage();
+  // Tabs share a browser window, and its size is that of the captured tab.
+  await duplicate.setViewportSize(COUNTING_TAB_SIZE);
   await duplicate.goto(popup.url());
   await duplicate.getByText("Screenshare popup is already open in another tab").waitFor();
   await harness.screenshot(duplicate, "duplicate");

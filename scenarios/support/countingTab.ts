@@ -7,10 +7,12 @@ import { readStage } from "./restingFrame";
 const CELLS: [x: number, y: number][] = [];
 readFrameNumber((x, y) => CELLS.push([x, y]));
 
+export const COUNTING_TAB_SIZE = { width: 960, height: 540 };
+
 /** A tab to be captured: it counts up in a form that `readFrameNumber` reads, and sounds a tone. */
 export async function openCountingTab(context: BrowserContext, title: string): Promise<Page> {
   const page = await context.newPage();
-  await page.setViewportSize({ width: 960, height: 540 });
+  await page.setViewportSize(COUNTING_TAB_SIZE);
   await page.goto("/scenarios/kit/index.html");
   await page.setContent(`<title>${title}</title><body style="margin:0;overflow:hidden"><canvas></canvas>`);
   await page.evaluate((cells) => {
