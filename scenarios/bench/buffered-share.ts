@@ -1,4 +1,4 @@
-import type { Browser, Page } from "playwright-core";
+import type { Browser, Locator, Page } from "playwright-core";
 import type { Bench, Figure } from "../support/bench";
 import { pause, until } from "../support/expect";
 import { Harness } from "../support/harness";
@@ -44,6 +44,18 @@ const nextPicture = (page: Page) =>
         look();
       }),
   );
+
+/** Clicks, and returns when the page heard of it. Before that, the click itself waits for the button to rest. */
+async function clickTime(page: Page, button: Locator): Promise<number> {
+  await page.evaluate(() => {
+    const note = () => {
+      document.documentElement.dataset.clickedAt = String(Date.now());
+    };
+    document.addEventListener("click", note, { capture: true, once: true });
+  });
+  await button.click();
+  return page.evaluate(() => Number(document.documentElement.dataset.clickedAt));
+}
 
 async function framesPerSecond(page: Page): Promise<number> {
   const count = () =>
@@ -105,8 +117,7 @@ async function measure(harness: Harness): Promise<Figure[]> {
   for (let round = 0; round < ROUNDS; round++) {
     await panel.pickScreen();
     const picture = nextPicture(viewer);
-    const startedAt = Date.now();
-    await panel.button("Start presenting").click();
+    const startedAt = await clickTime(presenter, panel.button("Start presenting"));
     figures.start.push((await picture) - startedAt);
 
     const seat = await until("a stream", async () =>
