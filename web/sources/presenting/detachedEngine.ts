@@ -29,7 +29,8 @@ export const detachedMeetingIdAtom = atom<string | undefined>(undefined);
 
 /** Its last label: the window says nothing of a capture while that is live. */
 const labelAtom = atom<string | null>(null);
-const isRequestedAtom = atom(false);
+/** The window was told to go live, and has not yet. */
+export const isDetachedStartingAtom = atom(false);
 
 /** A share of this page or one that was stopped here: the meeting's list still has it for a moment. */
 const knownRoomAtom = atom<string | null>(null);
@@ -56,7 +57,7 @@ function publishDetached(): Promise<void> {
     const finish = () => {
       clearTimeout(limit);
       for (const end of ends) end();
-      sharedStore.set(isRequestedAtom, false);
+      sharedStore.set(isDetachedStartingAtom, false);
       resolve();
     };
     const limit = setTimeout(() => {
@@ -72,7 +73,7 @@ function publishDetached(): Promise<void> {
         if (sharedStore.get(isDetachedLiveAtom) || !sharedStore.get(detachedCaptureAtom)) finish();
       }),
     );
-    sharedStore.set(isRequestedAtom, true);
+    sharedStore.set(isDetachedStartingAtom, true);
     requestDetachedPublish(sharedStore.get(detachedMeetingIdAtom));
   });
 }
@@ -81,7 +82,7 @@ function publishDetached(): Promise<void> {
 export const detachedEngine: PresentEngine = {
   isLiveAtom: isDetachedLiveAtom,
   isReadyAtom: atom((get) => get(detachedCaptureAtom) !== null),
-  busyAtom: atom((get) => (get(isRequestedAtom) ? "starting" : null)),
+  busyAtom: atom((get) => (get(isDetachedStartingAtom) ? "starting" : null)),
   captureAtom: atom((get) =>
     get(detachedCaptureAtom) || get(isDetachedLiveAtom)
       ? screenshareRow(get(labelAtom), get(isDetachedLiveAtom) && get(ownBufferedScreenshareDrmAtom))

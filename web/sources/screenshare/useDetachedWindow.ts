@@ -24,6 +24,7 @@ import {
   detachedEngine,
   detachedMeetingIdAtom,
   isDetachedLiveAtom,
+  isDetachedStartingAtom,
   setDetachedCapture,
 } from "../presenting/detachedEngine";
 import { presentInstead, releaseOthers } from "../presenting/presenting";
@@ -64,13 +65,21 @@ function followDetachedWindow(meetingId: string): () => void {
         if (isOtherLive) void presentInstead(() => detachedEngine.start(0));
       },
       "capture-released": ({ reason }) => {
+        const wasStarting = sharedStore.get(isDetachedStartingAtom);
         setDetachedCapture(null);
-        if (reason !== PROTECTION_UNAVAILABLE_REASON) return;
-        toast.error(
-          "The screen share couldn't start",
-          "Your organization's security settings couldn't be loaded. Close the screen share window and try again.",
-          DETACHED_NOTICE,
-        );
+        if (reason === PROTECTION_UNAVAILABLE_REASON) {
+          toast.error(
+            "The screen share couldn't start",
+            "Your organization's security settings couldn't be loaded. Close the screen share window and try again.",
+            DETACHED_NOTICE,
+          );
+        } else if (wasStarting) {
+          toast.error(
+            "Buffered screenshare failed",
+            "Could not start the stream. Please try again.",
+            DETACHED_NOTICE,
+          );
+        }
       },
     }),
     sharedStore.sub(isDetachedLiveAtom, () => {
