@@ -7,6 +7,7 @@ import { sharedStore } from "../../stores/sharedStore";
 import { currentWorkspaceSlugAtom } from "../../stores/workspaceState";
 import { createScreensharePublisher, type ScreensharePublisherDeps } from "./createScreensharePublisher";
 import {
+  isScreensharePublishingAtom,
   isScreenshareStoppingAtom,
   screenshareCaptureAtom,
   seatReleaseFailureCountAtom,
@@ -149,6 +150,21 @@ it("frees a seat that is granted after the stop, and takes no other before", asy
   expect(await finish(published)).toMatchObject({ name: "AbortError" });
   expect(log).toEqual(["release 5"]);
   expect(lockSeat).toHaveBeenCalledTimes(2);
+});
+
+it("starts again after a stop while it was connecting", async () => {
+  const connect = vi.fn(async () => ({}) as WhipConnection);
+  connect.mockReturnValueOnce(new Promise(() => {}));
+  const { pick, publish, stop, finish, log } = setUp({ connect });
+  await pick();
+  const published = publish().catch((error: Error) => error);
+  await vi.advanceTimersByTimeAsync(0);
+  await finish(stop());
+  expect(await published).toMatchObject({ name: "AbortError" });
+  expect(sharedStore.get(isScreensharePublishingAtom)).toBe(false);
+  await pick();
+  await finish(publish());
+  expect(log).toEqual(["lock 1", "release 1", "lock 2", "live"]);
 });
 
 it("ends the capture and frees the seat when the media server refuses the offer", async () => {

@@ -68,6 +68,10 @@ export const isAbort = (error: unknown) => (error as Error | null)?.name === "Ab
 export const isDismissedPick = (error: unknown) =>
   isAbort(error) || (error as Error | null)?.name === "NotAllowedError";
 
+/** What a peer connection was doing when it is closed never settles. */
+const rejectOnAbort = (signal: AbortSignal) =>
+  new Promise<never>((_, reject) => signal.addEventListener("abort", () => reject(signal.reason)));
+
 function stopCapture(capture: MediaStream): void {
   for (const track of capture.getTracks()) {
     track.onended = null;
@@ -334,7 +338,7 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
     if (flags.drmEnabled && !seat.drm_effective)
       throw new Error("The service cannot protect this share with DRM");
     const ingest = ingestOf(seat, window.location.origin);
-    const connection = await deps.connect({
+    const connecting = deps.connect({
       capture,
       iceServers,
       ingestUrl: ingest.url,
@@ -343,6 +347,7 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
       onFailed: () => void (share === own && stop("connection-lost")),
       signal,
     });
+    const connection = await Promise.race([connecting, rejectOnAbort(signal)]);
     signal.throwIfAborted();
     sharedStore.set(screenshareDrmActiveAtom, seat.drm_effective === true);
     sharedStore.set(isScreensharingAtom, true);
