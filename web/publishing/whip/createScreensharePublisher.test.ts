@@ -167,6 +167,15 @@ it("starts again after a stop while it was connecting", async () => {
   expect(log).toEqual(["lock 1", "release 1", "lock 2", "live"]);
 });
 
+it("takes no seat when it is stopped before its turn", async () => {
+  const { pick, publish, stop, finish, log } = setUp();
+  await pick();
+  const published = finish(publish());
+  await finish(stop());
+  expect(await published).toMatchObject({ name: "AbortError" });
+  expect(log).toEqual([]);
+});
+
 it("ends the capture and frees the seat when the media server refuses the offer", async () => {
   const refusal = new Error("WHIP POST failed: 403");
   const { pick, publish, finish, log } = setUp({ connect: () => Promise.reject(refusal) });

@@ -242,7 +242,10 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
 
   function startShare(capture: MediaStream): Promise<void> {
     return whilePublishing(async () => {
+      const pick = picks;
       await Promise.all([ending, starting]);
+      // Stopped, or another choice made, while the former share was ending.
+      if (pick !== picks) throw superseded();
       if (share) {
         console.warn("[WhipScreenshare] publishing over a live session — tearing the old one down");
         closeShare(share);
