@@ -139,7 +139,7 @@ export default scenario(
     await files.getByRole("button", { name: "Search" }).click();
     await files.getByRole("searchbox").fill("LIGHTHOUSE");
     await file("Wrap at the lighthouse.mp4").waitFor();
-    assert.equal(await file("Take 01.mov").count(), 0);
+    await file("Take 01.mov").waitFor({ state: "detached" });
     await inBothThemes(harness, page, "search");
     await files.getByRole("searchbox").fill("report");
     await files.getByText("No results found").waitFor();
