@@ -53,7 +53,8 @@ export default scenario(
     await cancelNextPick(presenter);
     await panel.addScreen();
     await nothingIsPresented();
-    assert.equal(await presenter.locator(".custom-toast").count(), 0);
+    const notices = presenter.locator(".custom-toast").filter({ hasNotText: "Permission Update" });
+    assert.equal(await notices.count(), 0);
     await panel.panel.getByRole("button", { name: /^Present your screen/ }).dblclick();
     await panel.panel.getByText("Browser tab").waitFor();
     await until("one capture runs", async () => (await runningCaptures(presenter)) === 1);

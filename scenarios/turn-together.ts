@@ -133,7 +133,8 @@ export default scenario(
     const placed = vr.waitForEvent("console", (message) => message.text().includes("[miris] VR placement"));
     await vr.getByRole("button", { name: "ENTER VR" }).click();
     await placed;
-    await vr.getByRole("button", { name: "EXIT VR" }).click();
+    // The emulator shows the headset's view over the whole page.
+    await vr.getByRole("button", { name: "EXIT VR" }).dispatchEvent("click");
     await vr.getByRole("button", { name: "ENTER VR" }).waitFor();
     await untilCube(vr, FRAMED_VIEW, "the guest, back from VR");
     assert.ok(Math.abs((await sizeOf(vr)) / framedSize - 1) < 0.05);

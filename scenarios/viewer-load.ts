@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { CHUNK_MODULES_FILE } from "../local/build/webBuild";
+import { until } from "./support/expect";
 import { openMeetingAsGuest } from "./support/meetingPeople";
 import { openRemotePresenter } from "./support/remotePresenter";
 import { scenario } from "./support/scenario";
@@ -20,10 +21,20 @@ export default scenario("viewer-load", async (harness) => {
   harness.step("a guest watches a live presentation");
   const viewer = await openMeetingAsGuest(harness, "Rosa", MEETING);
   await seesMovingVideo(viewer);
-  // What waits for the first frame is loaded by now, too.
-  await viewer.waitForLoadState("networkidle");
-  const paths = await viewer.evaluate(() =>
-    performance.getEntriesByType("resource").map(({ name }) => new URL(name).pathname.slice(1)),
+  const readPaths = () =>
+    viewer.evaluate(() =>
+      performance.getEntriesByType("resource").map(({ name }) => new URL(name).pathname.slice(1)),
+    );
+  // What waits for the first frame is loaded after it.
+  let paths: string[] = [];
+  await until(
+    "the page has loaded everything",
+    async () => {
+      const former = paths.length;
+      paths = await readPaths();
+      return paths.length === former;
+    },
+    { everyMs: 2000 },
   );
   const scripts = paths.filter((path) => modulesOf.has(path));
   assert.ok(scripts.length > 5, `the page reports its scripts: ${paths.join(", ")}`);

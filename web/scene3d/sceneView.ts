@@ -215,6 +215,8 @@ export function openSceneView(
     renderer.xr.addEventListener("sessionstart", enterVr);
     renderer.xr.addEventListener("sessionend", leaveVr);
     vrButton = VRButton.createButton(renderer);
+    // Clear of the room's controls, which would take its clicks.
+    vrButton.style.bottom = "84px";
     container.append(vrButton);
   };
 
