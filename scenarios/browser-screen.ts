@@ -67,7 +67,7 @@ export default scenario(
     await inBothThemes(harness, presenter, "security");
     await panel.start();
     await seesCounting(viewer);
-    await viewer.getByText("Reel 4, not for release").waitFor();
+    await viewer.getByText("Reel 4, not for release").first().waitFor();
     await clickOverlayControl(viewer, (options) =>
       viewer.getByRole("button", { name: "Unmute" }).click(options),
     );
