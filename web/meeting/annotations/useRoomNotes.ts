@@ -4,8 +4,7 @@ import { annotationAcks, annotationEvents } from "../../realtime/events/annotati
 import { onEvents } from "../../realtime/onEvents";
 import { requestReply } from "../../realtime/requestReply";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
-
-const QUERY_REPLY_MS = 5000;
+import { QUERY_REPLY_MS } from "./writeback/annotationCollector";
 
 type StateEvent = "annotation-writeback-state" | "source-annotations-state";
 type QueryEvent = "annotation-writeback-query" | "source-annotations-query";

@@ -5,7 +5,8 @@ export const DEFAULT_TEXT_SIZE = 0.04;
 /** Of the shorter side. */
 export const DEFAULT_STROKE_WIDTH = 0.005;
 export const TEXT_OUTLINE_COLOR = "rgba(0, 0, 0, 0.6)";
-const FALLBACK_COLOR = "#FF5733";
+/** For a colour that a canvas or a review tool does not know. */
+export const FALLBACK_COLOR = "#FF5733";
 /** A canvas keeps its colour when it refuses a new one. */
 const PROBE_COLOR = "#010203";
 

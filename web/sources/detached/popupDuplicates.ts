@@ -38,8 +38,8 @@ interface PingDeps {
 }
 
 /**
- * Answers a detached window that has just opened, which then closes itself. One that was opened for another
- * protection takes over instead, and so does any while this window is about to close.
+ * Replies to the ping of a detached window that has just opened, which then closes itself. One that was opened
+ * for another protection takes over instead, and so does any while this window is about to close.
  */
 export function answerPings({ meetingId, protection }: PopupParams, deps: PingDeps): () => void {
   return onWindowMessage((message: Ping) => {

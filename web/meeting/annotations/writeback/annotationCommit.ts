@@ -1,5 +1,9 @@
 import { roundTo } from "../../../lib/numbers";
-import { DEFAULT_STROKE_WIDTH, DEFAULT_TEXT_SIZE } from "../../../overlays/drawing/paintAnnotations";
+import {
+  DEFAULT_STROKE_WIDTH,
+  DEFAULT_TEXT_SIZE,
+  FALLBACK_COLOR,
+} from "../../../overlays/drawing/paintAnnotations";
 import type { AnnotationCommit } from "../../../realtime/events/annotations";
 import { MAX_ANNOTATION_TEXT_LENGTH, type StrokeRecord } from "../../../realtime/events/drawing";
 
@@ -7,7 +11,6 @@ const MAX_COMMIT_STROKES = 50;
 const MAX_COMMIT_POINTS = 120;
 const MAX_COMMIT_TEXTS = 20;
 const DECIMALS = 4;
-const FALLBACK_COLOR = "#FF5733";
 
 /** Returns at most `count` points, evenly spread, with the first and the last among them. */
 export function downsamplePoints<Point>(points: readonly Point[], count: number): Point[] {
