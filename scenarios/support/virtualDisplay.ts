@@ -30,7 +30,14 @@ export async function openVirtualDisplay(
   const start = (program: string, args: string[], options: object = {}): ChildProcess => {
     const child = spawn(program, args, { stdio: "ignore", ...options });
     child.on("error", (error) => console.log(`  ${program}: ${error.message}`));
-    harness.atEnd(() => void child.kill());
+    const exited = new Promise((resolve) => child.once("exit", resolve).once("error", resolve));
+    harness.atEnd(async () => {
+      child.kill();
+      // A player whose display is busy may take its time.
+      const hard = setTimeout(() => child.kill("SIGKILL"), 1_000);
+      await exited;
+      clearTimeout(hard);
+    });
     return child;
   };
   // It takes a free number and writes that to the fourth stream.
