@@ -8,6 +8,7 @@ const colors = process.stdout.isTTY ? "force" : "off";
 const steps = [
   ["types", "tsc", "-p", "."],
   ["lint and format", "biome", "ci", `--colors=${colors}`, "."],
+  ["unused code", "knip"],
 ] as const;
 
 let failed = false;

@@ -204,25 +204,6 @@ export async function openMeetingInFirefox(
   return page;
 }
 
-/** Joins a meeting through the guest form. The dialog "You're in as a Guest" is left open. */
-export async function openMeetingInFirefoxAsGuest(
-  harness: Harness,
-  name: string,
-  meetingId: string,
-  tab?: FirefoxPage,
-): Promise<FirefoxPage> {
-  const page = tab ?? (await openFirefox(harness));
-  await page.goto(`/web/meeting/${meetingId}`);
-  await page.click("Continue as a guest");
-  await page.click("Name");
-  await page.type(name);
-  await page.click("Email");
-  await page.type(`${name.toLowerCase()}@example.com`);
-  await page.click("Join as guest");
-  await page.waitForText("You're in as a Guest");
-  return page;
-}
-
 async function connect(url: string): Promise<Send> {
   const socket = new WebSocket(url);
   await once(socket, "open");

@@ -157,6 +157,7 @@ export function forensicFlagFromSeat(
   return typeof flag === "boolean" ? flag : fallback;
 }
 
+/** @public */
 export function drmEffectiveFromSeat(
   seat: { drm_effective?: unknown } | null | undefined,
 ): boolean | undefined {

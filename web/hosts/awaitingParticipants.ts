@@ -46,6 +46,7 @@ export const awaitingParticipantsActions = {
 
 provideSignOutCleaner("awaitingParticipants", awaitingParticipantsActions.clearZoomMeetingParticipants);
 
+/** @public */
 export function useAwaitingParticipantsActions() {
   return awaitingParticipantsActions;
 }

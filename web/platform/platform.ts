@@ -190,6 +190,7 @@ export function resolvePlatform(detected: Platform, stored: Platform | null): Pl
   return detected === Platform.WEB && stored ? stored : detected;
 }
 
+/** @public */
 export function hostPlatformOrNull(platform: Platform): Platform | null {
   return IN_MEETING_PLATFORMS.has(platform) ? platform : null;
 }
@@ -206,6 +207,7 @@ export function withHostPlatformParams(
   return `${url}${url.includes("?") ? "&" : "?"}${params.join("&")}`;
 }
 
+/** @public */
 export function usePlatformDetection(): { platform: Platform; isMobileOrTablet: boolean } {
   const [answer] = useState(() => ({
     platform: detectPlatform(),

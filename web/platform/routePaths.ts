@@ -26,6 +26,7 @@ export function hostMeetingPath(host: "zoom" | "teams" | "google-meet", meetingI
   return `/${host}/meeting/${encodeURIComponent(meetingId)}`;
 }
 
+/** @public */
 export const AUTH_ROUTES_CONFIG = {
   defaultRedirect: AppRoute.HOME,
   loginRoute: AppRoute.LOGIN,

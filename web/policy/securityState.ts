@@ -97,6 +97,7 @@ export function applyFeatureDefaults(defaults: FeatureDefaults | undefined): voi
   );
 }
 
+/** @public */
 export function useApplySecurityDefaults() {
   return applySecurityDefaults;
 }

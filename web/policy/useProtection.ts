@@ -66,6 +66,7 @@ export function useProtectionEntitlements(enabled = true): ProtectionAvailabilit
   return useMemo(() => protectionAvailability(enabled && !isLoading), [enabled, isLoading]);
 }
 
+/** @public */
 export function useSecuritySummary() {
   const isLoaded = useCurrentWorkspace().workspace !== undefined;
   return {

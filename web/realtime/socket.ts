@@ -91,6 +91,7 @@ export function disconnectWebSocket(): void {
 
 export const getSocket = (): Socket | null => channel.socket();
 export const getSocketId = (): string | null => channel.socket()?.id ?? null;
+/** @public */
 export const getSocketUserId = (): string | null => channel.userId();
 
 /** Calls the listener at once and after every change. */

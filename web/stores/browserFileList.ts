@@ -60,6 +60,7 @@ provideSignOutCleaner("localFiles", browserFileList.clear);
 
 export const useLocalFileListValue = () => useAtomValue(localFileListAtom);
 
+/** @public */
 export function useBrowserFileList() {
   return { ...useLocalFileListValue(), ...browserFileList };
 }

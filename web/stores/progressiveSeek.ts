@@ -34,4 +34,5 @@ export function useProgressiveSeek(assetId: string | null | undefined): Progress
     : null;
 }
 
+/** @public */
 export const hasProgressiveSeekHandlerAtom = atom((get) => get(progressiveSeekHandlerAtom) !== null);

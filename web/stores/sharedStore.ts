@@ -2,7 +2,7 @@ import type { Atom } from "jotai";
 import { getDefaultStore } from "jotai";
 import { useCallback } from "react";
 
-export type { Atom, Getter, PrimitiveAtom, Setter, WritableAtom } from "jotai";
+export type { Atom, Getter, PrimitiveAtom, WritableAtom } from "jotai";
 export { atom, useAtom, useAtomValue, useSetAtom } from "jotai";
 
 /** The page's one store: plain functions read and write the same atoms as the components, without a provider. */

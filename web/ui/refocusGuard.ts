@@ -43,7 +43,7 @@ const guard = createRefocusGuard(
   typeof window === "undefined" ? new EventTarget() : window,
 );
 
-/** True once for the click that brought the window back. */
+/** True once for the click that brought the window back. @public */
 export const consumeRefocusOutsideClick = guard.consume;
 
 interface OutsideInteraction {

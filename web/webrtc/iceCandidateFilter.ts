@@ -13,6 +13,7 @@ import { addBreadcrumb } from "../platform/crashReports";
 import { atom, useAtom } from "../stores/sharedStore";
 
 export type { IceFilterConfig, PcRole };
+/** @public */
 export {
   decideTrickleCandidate as gaFilterCandidate,
   filterSdpCandidates as filterGaSdpCandidates,

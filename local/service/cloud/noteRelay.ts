@@ -251,5 +251,3 @@ export function openNoteRelay({ channel, meetings, storage, preparations }: Rela
 
   return { faults };
 }
-
-export type NoteRelay = ReturnType<typeof openNoteRelay>;

@@ -114,5 +114,3 @@ export function openReviewNotes(tables: JsonTables, folder: string, trees: Provi
     },
   };
 }
-
-export type ReviewNotes = ReturnType<typeof openReviewNotes>;

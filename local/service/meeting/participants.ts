@@ -172,5 +172,3 @@ export function openParticipants({ attendance, meetings, streams }: ParticipantD
     },
   };
 }
-
-export type Participants = ReturnType<typeof openParticipants>;

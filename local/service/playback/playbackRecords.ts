@@ -117,5 +117,3 @@ export function openPlaybackRecords(onRecord: (record: PlaybackRecord) => void) 
     },
   };
 }
-
-export type PlaybackRecords = ReturnType<typeof openPlaybackRecords>;

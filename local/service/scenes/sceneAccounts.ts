@@ -61,5 +61,3 @@ export function openSceneAccounts(tables: JsonTables, now: () => number = Date.n
     },
   };
 }
-
-export type SceneAccounts = ReturnType<typeof openSceneAccounts>;

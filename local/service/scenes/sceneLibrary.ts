@@ -36,8 +36,6 @@ export function openSceneLibrary(folder: string) {
   };
 }
 
-export type SceneLibrary = ReturnType<typeof openSceneLibrary>;
-
 /** Seen from the corner where the viewer's camera starts. */
 function project({ centre: [x, y, z], scales, colour }: Splat) {
   const depth = (x + y + z) / Math.sqrt(3);

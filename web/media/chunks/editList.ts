@@ -44,4 +44,5 @@ export function editListInfo(movie: ParsedMovie): EditListInfo {
   return { ...info, hiddenVideoSec, hiddenVideoFrames: times.filter((time) => time < editMediaTime).length };
 }
 
+/** @public */
 export const editListHidesFrames = (movie: ParsedMovie) => editListInfo(movie).hiddenVideoFrames > 0;

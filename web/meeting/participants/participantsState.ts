@@ -169,4 +169,5 @@ export const participantsStore = {
 
 provideSignOutCleaner("participants", participantsStore.clearParticipants);
 
+/** @public */
 export const useParticipantsStore = () => participantsStore;

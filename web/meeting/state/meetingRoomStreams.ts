@@ -59,4 +59,5 @@ export const meetingRoomStreams = {
 
 provideSignOutCleaner("meetingRoomStreams", meetingRoomStreams.clearMeetingRoomStreams);
 
+/** @public */
 export const useMeetingRoomStreams = () => meetingRoomStreams;

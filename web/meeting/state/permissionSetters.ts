@@ -19,4 +19,5 @@ export const permissionSetters = {
 
 provideSignOutCleaner("permissions", permissionSetters.clearPermissions);
 
+/** @public */
 export const usePermissionSetters = () => permissionSetters;

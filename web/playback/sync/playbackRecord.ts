@@ -4,7 +4,6 @@ import type { PlaybackRecord } from "../../realtime/events/playback";
 export const PLAYBACK_PROTOCOL_VERSION = 1;
 export const PLAYBACK_COMMAND_EVENT = "playback-command";
 export const PLAYBACK_RECORD_EVENT = "playback-record";
-export const PLAYBACK_ACTIVITY_EVENT = "playback-activity";
 export const PLAYBACK_RECORD_REMOVED_EVENT = "playback-record-removed";
 
 /** A file that is still being uploaded is not played past the part that exists. */

@@ -271,6 +271,7 @@ export function createNativeHlsAdapter(element: HTMLMediaElement): PlayerAdapter
   return adapter;
 }
 
+/** @public */
 export function createMp4PlayerAdapter(element: HTMLMediaElement): PlayerAdapter {
   return createMediaElementAdapter(element, { kind: "mp4", capabilities: FILE_CAPABILITIES });
 }

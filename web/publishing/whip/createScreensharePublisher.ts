@@ -412,5 +412,3 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
     },
   };
 }
-
-export type ScreensharePublisher = ReturnType<typeof createScreensharePublisher>;

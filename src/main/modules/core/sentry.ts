@@ -72,6 +72,7 @@ export function initializeSentry(
   }
 }
 
+/** @public */
 export function isSentryInitialized(): boolean {
   return crashReporter() !== undefined;
 }

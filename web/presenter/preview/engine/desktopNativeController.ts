@@ -55,5 +55,3 @@ export function createDesktopNativeController(
     },
   };
 }
-
-export type DesktopNativeController = ReturnType<typeof createDesktopNativeController>;
