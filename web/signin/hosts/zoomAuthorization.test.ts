@@ -10,6 +10,7 @@ test.each([
   ["no attempt pending", { result: true, code: "c" }, null, "unrequested"],
   ["no code", { result: true }, pending, "ignored"],
   ["consent declined", { result: false }, pending, "cancelled"],
+  ["somebody else's consent declined", { result: false, state: "theirs" }, pending, "ignored"],
 ])("an authorisation with %s", (_name, event, attempt, kind) => {
   expect(decideAuthorization(event, attempt).kind).toBe(kind);
 });

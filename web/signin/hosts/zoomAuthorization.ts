@@ -28,8 +28,9 @@ export function decideAuthorization(
   { result, code, state }: { result: boolean; code?: string; state?: string },
   pending: ZoomAttempt | null,
 ): Decision {
-  if (!result) return { kind: "cancelled" };
+  const isForeign = Boolean(pending && state && state !== pending.state);
+  if (!result) return { kind: isForeign ? "ignored" : "cancelled" };
   if (!code) return { kind: "ignored" };
-  if (!pending || (state && state !== pending.state)) return { kind: "unrequested" };
+  if (!pending || isForeign) return { kind: "unrequested" };
   return { kind: "granted", code, codeVerifier: pending.codeVerifier };
 }
