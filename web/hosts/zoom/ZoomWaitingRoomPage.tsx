@@ -42,7 +42,7 @@ export default function ZoomWaitingRoomPage() {
   useEffect(() => mixpanelService.track(MixpanelEvent.MeetingRoomOpenWaitingRoom, { platform }), []);
   useZoomCollaborationContext((inCollaborate) => {
     if (inCollaborate && meetingId) void navigate(hostMeetingPath("zoom", meetingId), { replace: true });
-  });
+  }, isEntering);
 
   const enter = () => {
     setIsEntering(true);

@@ -3,10 +3,23 @@ import { detectPlatform, Platform } from "../../platform/platform";
 import { getZoomRunningContext } from "../../platform/zoomSdk";
 
 const MIN_RESIZE_PX = 5;
+const AWAITED_CHECK_MS = 500;
 
-/** Zoom resizes the app when collaborate mode starts or ends; whoever caused the change gets no other sign. */
-export function useZoomCollaborationContext(onContextCheck: (inCollaborate: boolean) => void): void {
+/**
+ * Zoom resizes the app when collaborate mode starts or ends; whoever caused the change gets no other sign. The
+ * new size may come before the new context does, so a change that is awaited is also asked for.
+ */
+export function useZoomCollaborationContext(
+  onContextCheck: (inCollaborate: boolean) => void,
+  isChangeAwaited = false,
+): void {
   const report = useEffectEvent(onContextCheck);
+  const check = useEffectEvent((signal: AbortSignal) => {
+    getZoomRunningContext().then(
+      ({ context }) => signal.aborted || report(context === "inCollaborate"),
+      () => undefined, // The next resize asks again.
+    );
+  });
 
   useEffect(() => {
     if (detectPlatform() !== Platform.ZOOM) return;
@@ -17,12 +30,19 @@ export function useZoomCollaborationContext(onContextCheck: (inCollaborate: bool
       const change = Math.max(Math.abs(window.innerWidth - width), Math.abs(window.innerHeight - height));
       if (change < MIN_RESIZE_PX) return;
       ({ innerWidth: width, innerHeight: height } = window);
-      getZoomRunningContext().then(
-        ({ context }) => signal.aborted || report(context === "inCollaborate"),
-        () => undefined, // The next resize asks again.
-      );
+      check(signal);
     };
     window.addEventListener("resize", checkAfterResize, { signal });
     return () => mounted.abort();
   }, []);
+
+  useEffect(() => {
+    if (!isChangeAwaited) return;
+    const awaiting = new AbortController();
+    const timer = setInterval(() => check(awaiting.signal), AWAITED_CHECK_MS);
+    return () => {
+      clearInterval(timer);
+      awaiting.abort();
+    };
+  }, [isChangeAwaited]);
 }
