@@ -283,7 +283,7 @@ export enum MixpanelEvent {
   WebRTCPublishFailed = "webrtcPublishFailed",
   WebRTCSubscribeFailed = "webrtcSubscribeFailed",
   WebRTCViewerBlack = "webrtcViewerBlack",
-  WebRTCFirstFrame = "webrtcFirstFrame",
+  WebRTCFirstPicture = "webrtcFirstPicture",
   WebRTCViewerNeverStarted = "webrtcViewerNeverStarted",
 
   FileUploadStart = "fileUploadStart",

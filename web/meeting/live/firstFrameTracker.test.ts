@@ -34,8 +34,8 @@ test("each wait for a video is timed once, from the first request on", () => {
   tracker.firstFrame("1");
   vi.advanceTimersByTime(60_000);
   expect(pictures).toEqual([
-    { roomId: "1", trigger: "subscribe", timeToFirstFrameMs: 1200, attempts: 1 },
-    { roomId: "1", trigger: "source_switch", timeToFirstFrameMs: 50, attempts: 0 },
+    { roomId: "1", trigger: "subscribe", timeToFirstPictureMs: 1200, attempts: 1 },
+    { roomId: "1", trigger: "source_switch", timeToFirstPictureMs: 50, attempts: 0 },
   ]);
   expect(reports).toEqual([]);
 });

@@ -130,10 +130,10 @@ export class FirstFrameTracker {
     if (!wait) return;
     this.endWait();
     this.attempt(() =>
-      this.deps.track(MixpanelEvent.WebRTCFirstFrame, {
+      this.deps.track(MixpanelEvent.WebRTCFirstPicture, {
         roomId,
         trigger: wait.trigger,
-        timeToFirstFrameMs: this.elapsed(wait),
+        timeToFirstPictureMs: this.elapsed(wait),
         attempts: wait.attempts,
         ...extra,
       }),
