@@ -24,15 +24,19 @@ import {
 } from "./bufferState";
 
 /** When saving fails the choice still holds for this page. */
-function savePreference(change: BufferPreferences): void {
+async function savePreference(change: BufferPreferences): Promise<void> {
   // The cached response is applied again at every change of workspace and would bring the old choice back.
-  queryClient.setQueryData<BufferPreferences>(
+  const known = queryClient.setQueryData<BufferPreferences>(
     BUFFER_PREFERENCES_QUERY_KEY,
-    (known) => known && { ...known, ...change },
+    (last) => last && { ...last, ...change },
   );
-  usersApi.updateBufferPreferences(change).catch((error: unknown) => {
+  try {
+    await usersApi.updateBufferPreferences(change);
+    // The first response may still be on its way, from before the change.
+    if (!known) await queryClient.invalidateQueries({ queryKey: BUFFER_PREFERENCES_QUERY_KEY });
+  } catch (error) {
     console.warn("[bufferMode] The choice could not be saved:", error);
-  });
+  }
 }
 
 function setFileBufferMode(mode: FileBufferMode): void {
@@ -43,14 +47,14 @@ function setFileBufferMode(mode: FileBufferMode): void {
   sharedStore.set(userFileBufferModeAtom, mode);
   sharedStore.set(localFileBufferModeAtom, mode);
   browserStorage.write(BUFFER_MODE_STORAGE_KEY, mode);
-  savePreference({ fileBufferMode: fileBufferModeToServer(mode) });
+  void savePreference({ fileBufferMode: fileBufferModeToServer(mode) });
 }
 
 /** Unlike a file's, a screenshare's new mode applies at once. */
 function setScreenshareBufferMode(mode: ScreenshareBufferMode): void {
   sharedStore.set(screenshareBufferModeOverrideAtom, null);
   sharedStore.set(userScreenshareBufferModeAtom, mode);
-  savePreference({ appWindowBufferMode: mode });
+  void savePreference({ appWindowBufferMode: mode });
 }
 
 export function useFileBufferMode() {
