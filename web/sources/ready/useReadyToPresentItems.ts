@@ -1,3 +1,4 @@
+import { withdrawFile } from "../../ingest/upload/queue/withdrawFile";
 import { fileBufferModeAtom } from "../../policy/bufferState";
 import { drmActiveAtom, drmEnforcedAtom, forensicActiveAtom } from "../../policy/securityState";
 import { activeDamAssetIdAtom, meetingDamAssetIdAtom } from "../../stores/activityState";
@@ -11,7 +12,6 @@ import { browserFileToReadyItem, readyItemDamRef } from "../rows/readyItems";
 import { mergeReadyItems, type ReadyList } from "./readyList";
 import { useChannelReadyList } from "./useChannelReadyList";
 import { useUploadReadyList } from "./useUploadReadyList";
-import { withdrawFile } from "./withdrawFile";
 
 /**
  * Every file that can be presented from a meeting, as one "Now playing" row and one ordered list. Rows of the

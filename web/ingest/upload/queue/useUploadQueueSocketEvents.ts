@@ -20,6 +20,7 @@ import { streamingStoreActions } from "../../../streaming/store/streamingStoreAc
 import { streaming } from "../../../streaming/streaming";
 import { toast } from "../../../ui/toast";
 import { isSameStorageKey, uploadQueue } from "./uploadQueue";
+import { withdrawFile } from "./withdrawFile";
 
 /** Progress is passed on in steps of this many percent, as each one re-renders the file lists. */
 const PROGRESS_STEP = 5;
@@ -63,11 +64,11 @@ export function followUploadEvents(socket: EventSource): () => void {
       mixpanelService.track(MixpanelEvent.DesktopFileUploadPrepareFileFailure, { assetId, error });
     },
     "dam-sprites-ready": onSpritesReady,
-    "dam-file-removed": ({ assetId }) => {
+    "dam-file-removed": ({ assetId, damType }) => {
       lastProgress.delete(assetId);
       uploadQueue.removeFileUploadFileByS3Key(assetId);
-      removeItem(assetId);
-      if (isPresentedOrSelected(assetId)) resetStreaming("remove");
+      if (!isCloudFile(damType)) removeItem(assetId);
+      settleReset("remove", withdrawFile(assetId));
     },
   });
 
@@ -77,7 +78,7 @@ export function followUploadEvents(socket: EventSource): () => void {
       if (window.location.pathname === "/desktop") return;
       if (reason !== "seat-released" || roomId !== sharedStore.get(publisherRoomIdAtom)) return;
       endLivePublishes({ roomId, endReason: "seat-released", extra: endCauseProps({ cause }) });
-      if (!sharedStore.get(activeDamAssetIdAtom)) resetStreaming("stream-stopped");
+      if (!sharedStore.get(activeDamAssetIdAtom)) settleReset("stream-stopped", streaming.resetStreaming());
     },
   });
 
@@ -103,21 +104,9 @@ function removeItem(assetId: string): void {
   if (item) uploadQueue.removeFromQueue(item.id);
 }
 
-function resetStreaming(occasion: string): void {
-  streaming
-    .resetStreaming()
-    .catch((error) =>
-      console.error(`[UploadQueueProcessor] Failed to reset streaming on ${occasion}:`, error),
-    );
-}
-
-function isPresentedOrSelected(assetId: string): boolean {
-  const name = baseFileName(assetId);
-  const selected = sharedStore.get(selectedSourceAtom);
-  const selectedPath = selected?.type === SourceType.File ? selected.filePath : undefined;
-  return (
-    selected?.damFile?.assetId === assetId ||
-    [sharedStore.get(activeDamAssetIdAtom), selectedPath].some((path) => path && baseFileName(path) === name)
+function settleReset(occasion: string, reset: Promise<void>): void {
+  reset.catch((error) =>
+    console.error(`[UploadQueueProcessor] Failed to reset streaming on ${occasion}:`, error),
   );
 }
 

@@ -109,13 +109,18 @@ export function dropPreparation(assetId: string): void {
   if (item.useMediaPackage) adjustMediaPackageChannelCount(-1);
 }
 
+/** Files of which this page is removing a prepared copy. */
+const losingCopy = new Set<string>();
+
+/** "dam-file-removed" names no mode: the removal of a prepared copy must not end a preparation for the other mode. */
+export function dropRemovedPreparation(assetId: string): void {
+  if (!losingCopy.delete(assetId)) dropPreparation(assetId);
+}
+
 export async function cancelPreparation(damType: StorageProvider, assetId: string): Promise<void> {
-  const isInChannel = findPreparation(assetId)?.useMediaPackage;
   try {
     await damApi.deleteDamCache(damType, assetId);
     dropPreparation(assetId);
-    // "dam-file-removed" may come before the reply and empty the queue, which gives no channel's place back.
-    if (isInChannel) await syncMediaPackageChannels({ force: true });
   } catch (error) {
     console.error("[DAMBrowser] Failed to cancel file preparation:", error);
     toast.error("Failed to cancel", { group: "dam-load-error" });
@@ -132,14 +137,17 @@ export async function removePreparedFile(copy: PreparedCopy): Promise<void> {
   ];
   if (shown.includes(presentedIdOf(copy))) await streaming.clearSource();
   const restore = hidePreparedFile(copy);
+  losingCopy.add(assetId);
   try {
     await damApi.deleteDamCache(damType, assetId, isChannel ? "mediapackage" : "s3");
     const preparation = findPreparation(assetId);
-    if (preparation) uploadQueue.removeFromQueue(preparation.id);
+    if (preparation && Boolean(preparation.useMediaPackage) === isChannel)
+      uploadQueue.removeFromQueue(preparation.id);
     if (isChannel) adjustMediaPackageChannelCount(-1);
   } catch (error) {
     console.error("[ReadyToPresent] Failed to remove file:", error);
     toast.error("Failed to remove file");
+    losingCopy.delete(assetId);
     restore();
     if (isChannel) void syncMediaPackageChannels({ force: true });
   }

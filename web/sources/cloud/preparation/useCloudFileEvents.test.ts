@@ -1,13 +1,12 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, it, vi } from "vitest";
 import { damApi } from "../../../api/damApi";
-import { mediaPackageApi } from "../../../api/mediaPackageApi";
 import { mediaPackageChannelCountAtom } from "../../../ingest/channel/queue/mediaPackageState";
 import { uploadQueue } from "../../../ingest/upload/queue/uploadQueue";
 import { fileBufferModeOverrideAtom } from "../../../policy/bufferState";
 import { sharedStore } from "../../../stores/sharedStore";
 import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
-import { cancelPreparation } from "./cloudPreparation";
+import { cancelPreparation, removePreparedFile } from "./cloudPreparation";
 import { cloudFileHandlers } from "./useCloudFileEvents";
 
 const COMPLETE = { assetId: "77", damType: "box", duration: 9, isCustomerBucket: true, mode: "remux" };
@@ -66,11 +65,16 @@ it("gives the channel of a failed preparation back, also after a change of mode"
   expect([uploadQueue.getItemById("77"), sharedStore.get(mediaPackageChannelCountAtom)]).toEqual([null, 4]);
 });
 
-it("gives the channel of a cancelled preparation back when the queue has already lost it", async () => {
-  vi.spyOn(mediaPackageApi, "listChannels").mockResolvedValue([]);
-  vi.spyOn(damApi, "deleteDamCache").mockImplementation(async () => uploadQueue.removeFromQueue("77"));
+it.each([true, false])("hears of a removal before its reply (cancelled: %s)", async (isCancelled) => {
+  vi.spyOn(damApi, "deleteDamCache").mockImplementation(async () =>
+    cloudFileHandlers.onFileRemoved?.({ assetId: "77", damType: "box" }),
+  );
   sharedStore.set(mediaPackageChannelCountAtom, 1);
   prepare(true);
-  await cancelPreparation("box", "77");
-  expect(sharedStore.get(mediaPackageChannelCountAtom)).toBe(0);
+  // The copy in storage goes, while the one for a channel is being made.
+  await (isCancelled
+    ? cancelPreparation("box", "77")
+    : removePreparedFile({ damType: "box", assetId: "77" }));
+  expect(uploadQueue.getItemById("77") === null).toBe(isCancelled);
+  expect(sharedStore.get(mediaPackageChannelCountAtom)).toBe(isCancelled ? 0 : 1);
 });

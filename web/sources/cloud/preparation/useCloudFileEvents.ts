@@ -7,7 +7,7 @@ import { damSourceOf } from "../../files/damFileSelection";
 import { type DamMessageHandlers, useDamSocketMessages } from "../../files/useDamSocketMessages";
 import { trackDamBrowseEvent } from "../browser/damBrowseEvents";
 import { isStorageProvider, type StorageProvider } from "../providers";
-import { dropPreparation, findPreparation } from "./cloudPreparation";
+import { dropPreparation, dropRemovedPreparation, findPreparation } from "./cloudPreparation";
 import { preparationModeAtom, refreshPreparedFiles } from "./preparedFiles";
 
 type PreparedEvent = Parameters<NonNullable<DamMessageHandlers["onPrepareComplete"]>>[0];
@@ -50,7 +50,8 @@ export const cloudFileHandlers: DamMessageHandlers = {
     trackDamBrowseEvent(damType, "PrepareFileFailure", { assetId, error, useMediaPackage, useDrm });
     dropPreparation(assetId);
   },
-  onFileRemoved({ damType }) {
+  onFileRemoved({ damType, assetId }) {
+    if (isStorageProvider(damType)) dropRemovedPreparation(assetId);
     void refreshPreparedFiles(isStorageProvider(damType) ? damType : undefined);
   },
 };
