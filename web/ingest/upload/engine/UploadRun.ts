@@ -169,6 +169,17 @@ export class UploadRun {
     this.lifetime.abort(reason);
     this.sweep.abort(reason);
     if (!this.isComplete) this.gate.abort(reason);
+    this.resetSegments();
+  }
+
+  /** What is encoded but not stored will be encoded anew, and must not stay in memory until then. */
+  private resetSegments(): void {
+    const { segments = [] } = sharedStore.get(progressiveSessionsAtom).get(this.assetId) ?? {};
+    for (const { index, state } of segments) {
+      if (state !== SegmentState.Pending && state !== SegmentState.Uploaded) {
+        this.setSegment(index, { state: SegmentState.Pending });
+      }
+    }
   }
 
   private async prepare(): Promise<void> {
@@ -240,12 +251,7 @@ export class UploadRun {
 
   /** Whether or not the target's segments get through, the rest of the file follows in the background. */
   private async uploadTargetRun(target: number, signal: AbortSignal): Promise<void> {
-    for (const { index, state } of sharedStore.get(progressiveSessionsAtom).get(this.assetId)?.segments ??
-      []) {
-      if (state !== SegmentState.Pending && state !== SegmentState.Uploaded) {
-        this.setSegment(index, { state: SegmentState.Pending });
-      }
-    }
+    this.resetSegments();
     this.reportProgress();
     try {
       const targetRun = this.chunks.slice(this.rendition.anchor, target + SEGMENTS_AFTER_TARGET + 1);
@@ -385,6 +391,8 @@ export class UploadRun {
 
   private async finalize(): Promise<void> {
     this.finalized = true;
+    // The whole file is there, wherever a seek had moved the upload.
+    this.rendition.anchor = 0;
     await this.thumbnails.settle();
     await this.rendition.publishPlaylists(this.thumbnails, { isFinal: true });
     await this.rendition.completeDrmEncryptNotifier();

@@ -57,6 +57,7 @@ type Failure = [error: Error, confirmedSegments: number];
 const times = (count: number, error: Error): Failure[] => Array.from({ length: count }, () => [error, 0]);
 const outage = new HttpStatusError(503);
 const broken = new Error("FFmpeg remux failed");
+const stalledOn = (what: string) => new UploadStalledError(180_000, `${what} segment 0`);
 const keyOutage = new DrmUploadError(undefined, { cause: outage });
 
 it.each<[string, Failure[], string]>([
@@ -73,6 +74,8 @@ it.each<[string, Failure[], string]>([
   ],
   ["gives up after five runs without a new segment", times(5, broken), "a@1 a@3 a@7 a@15 b@15"],
   ["outlasts any outage", times(7, outage), "a@1 a@3 a@7 a@15 a@31 a@61 a@91"],
+  ["and any stalled connection", times(5, stalledOn("uploading")), "a@1 a@3 a@7 a@15 a@31"],
+  ["but not an encoder that always hangs", times(5, stalledOn("encoding")), "a@1 a@3 a@7 a@15 b@15"],
   [
     "starts afresh with a new segment",
     [...times(4, broken), [broken, 1], [broken, 1]],

@@ -95,7 +95,8 @@ export class UploadQueueProcessor {
       error instanceof DrmUploadError && isOutage(error.cause) && current.confirmedSegments > 0;
     if (hasAdvanced) Object.assign(current, { confirmedSegments, failedRuns: 0, fruitlessRuns: 0 });
     else current.failedRuns += 1;
-    if (!hasAdvanced && !isOutage(error) && !isKeyOutage) current.fruitlessRuns += 1;
+    const isNoFaultOfFile = isOutage(error) || isKeyOutage || isStalledOnNetwork(error);
+    if (!hasAdvanced && !isNoFaultOfFile) current.fruitlessRuns += 1;
 
     const hasFailed = (isPermanent(error) && !isKeyOutage) || current.fruitlessRuns >= MAX_FRUITLESS_RUNS;
     if (error instanceof UploadStalledError && !hasFailed) {
@@ -162,6 +163,9 @@ function isStartable({ status, source, file, uploadDeferred }: UploadQueueItem):
   if (status !== "queued" || source !== DamType.LOCAL || !file || uploadDeferred) return false;
   return file.type.startsWith("video/") || isVideoFileName(file.name);
 }
+
+const isStalledOnNetwork = (error: unknown) =>
+  error instanceof UploadStalledError && /^(uploading|presigned)/.test(error.step);
 
 const isRefusedFile = (error: unknown) =>
   error instanceof UnsupportedCodecError || isSourceAnalysisError(error);
