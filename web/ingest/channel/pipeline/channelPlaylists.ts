@@ -12,15 +12,15 @@ export const programDateTime = (anchorMs: number, offsetSeconds: number) =>
   `#EXT-X-PROGRAM-DATE-TIME:${new Date(anchorMs + Math.round(offsetSeconds * 1000)).toISOString()}`;
 
 /**
- * Builds the EVENT playlist of the first `count` segments. The target duration covers all of them, because it
- * may not change while the playlist grows.
+ * Builds the EVENT playlist of the first `count` segments. The target duration covers all of them and `longestSec`,
+ * because it may not change while the playlist grows.
  */
 export function buildVariantPlaylist(
   segments: readonly ChannelSegment[],
   anchorMs: number,
-  { count = segments.length, isFinal = false } = {},
+  { count = segments.length, isFinal = false, longestSec = 1 } = {},
 ): string {
-  const longest = segments.reduce((most, { seconds }) => Math.max(most, seconds), 1);
+  const longest = segments.reduce((most, { seconds }) => Math.max(most, seconds), longestSec);
   const lines = [
     "#EXTM3U",
     "#EXT-X-VERSION:3",

@@ -51,7 +51,9 @@ interface WholeFileInput {
 interface Job extends WholeFileInput {
   run: PipelineRun;
   manager: FfmpegManager;
+  /** Of the longest track, as the browser sees it. */
   duration: number;
+  videoSec: number;
   /** The length to fill the audio up to; 0 when it lasts as long as the video. */
   padAudioToSec: number;
 }
@@ -62,6 +64,8 @@ interface Rendition {
   segments: HlsSegment[];
   /** Repairs that still run, by the first index they change. Each resolves with whether the push may go on. */
   pending?: Map<number, Promise<boolean>>;
+  /** The longest segment that a repair will make. */
+  longestRepairSec?: number;
   /** The last segment is there to be discarded, and is left out of the final playlist. */
   hasCloser?: boolean;
 }
@@ -78,7 +82,7 @@ export function ingestWholeFile(run: PipelineRun, input: WholeFileInput): Promis
     assertLongEnough(duration, run.endpointSeconds);
 
     const padAudioToSec = videoSec - audioSec > AUDIO_SHORTFALL_SEC ? videoSec : 0;
-    const job = { ...input, run, manager, duration, padAudioToSec };
+    const job = { ...input, run, manager, duration, videoSec, padAudioToSec };
     const rendition = (input.mode === "remux" && (await transmux(job))) || (await transcode(job));
     const thumbnails = new ThumbnailTrack(run, totalSeconds(rendition.segments));
     await thumbnails.extract(file);
@@ -128,8 +132,9 @@ async function transmux(job: Job): Promise<Rendition | undefined> {
     return { ...rendition, hasCloser: await repairs.appendCloserSegment() };
   }
   // Any other codec would change to H.264 in the last segment.
-  const plan =
-    isH264 && tailRebuildPlan(durations, tailPadTarget(run.endpointSeconds, totalSeconds(segments)));
+  const plan = isH264
+    ? tailRebuildPlan(durations, tailPadTarget(run.endpointSeconds, totalSeconds(segments)))
+    : undefined;
   if (plan) {
     run.log(
       `Rebuilding the final ${plan.sourceSec}s segment as ${plan.newDurationSec}s (+${plan.padSec}s held frame)`,
@@ -139,18 +144,19 @@ async function transmux(job: Job): Promise<Rendition | undefined> {
       patched.then((isPatched) => repairs.rebuildTail(plan).then(() => isPatched)),
     );
   }
-  return rendition;
+  return { ...rendition, longestRepairSec: plan?.newDurationSec };
 }
 
 async function transcode(job: Job): Promise<Rendition> {
-  const { run, manager, file, movie, duration, padAudioToSec } = job;
+  const { run, manager, file, movie, duration, videoSec, padAudioToSec } = job;
   const track = requireVideoTrack(movie);
   const hlsTime = clampSegmentSeconds(duration, PREFERRED_SEGMENT_SECONDS);
   // A transmux has left the source there.
   if (job.mode !== "remux") await manager.writeWhole(WHOLE_FILE_INPUT, file);
   await run.resizeEndpoint([hlsTime]);
-  const target = run.options.padTail ? tailPadTarget(run.endpointSeconds, duration) : 0;
-  const padSec = padToBoundary(duration, target);
+  // The output ends with the video, also when the audio lasts longer.
+  const target = run.options.padTail ? tailPadTarget(run.endpointSeconds, videoSec) : 0;
+  const padSec = padToBoundary(videoSec, target);
   if (padSec > 0) {
     run.log(
       `Padding tail by ${padSec}s to reach a ${target}s boundary (MediaPackage drops the trailing partial segment)`,
@@ -158,7 +164,7 @@ async function transcode(job: Job): Promise<Rendition> {
   }
   const encoded = await convert(job, "Transcoding", () =>
     manager.transcodeToHls(hlsTime, {
-      sourceSec: duration,
+      sourceSec: videoSec,
       fpsArgs: outputFpsArgs(track),
       hasAudio: movie.audioTrack !== null,
       rateArgs: segmentRateCapArgs(hlsTime),
@@ -202,7 +208,7 @@ async function convert(
 
 async function pushRendition(
   { run, manager }: Job,
-  { mode, master, segments, pending, hasCloser }: Rendition,
+  { mode, master, segments, pending, longestRepairSec, hasCloser }: Rendition,
   thumbnails: ThumbnailTrack,
 ): Promise<PipelineResult> {
   const { sink } = run;
@@ -211,8 +217,11 @@ async function pushRendition(
   const lastBatchStart = Math.floor((total - 1) / BATCH_SIZE) * BATCH_SIZE;
   const accepted = new Set<number>();
   let anchorMs = 0;
-  const pushVariant = () =>
-    sink.pushPlaylist("stream", buildVariantPlaylist(segments, anchorMs, { count: leadingRun(accepted) }));
+  const pushVariant = (count = leadingRun(accepted), isFinal = false) =>
+    sink.pushPlaylist(
+      "stream",
+      buildVariantPlaylist(segments, anchorMs, { count, isFinal, longestSec: longestRepairSec }),
+    );
 
   run.progress("Ingesting", 0, total);
   for (const [index, segment] of segments.entries()) {
@@ -246,8 +255,7 @@ async function pushRendition(
   assertNoHole(accepted, total);
   // The sink can hold the final playlist for minutes, and the instance holds the whole file.
   manager.terminate();
-  const count = hasCloser ? total - 1 : total;
-  await sink.pushPlaylist("stream", buildVariantPlaylist(segments, anchorMs, { count, isFinal: true }));
+  await pushVariant(hasCloser ? total - 1 : total, true);
   const durationMs = elapsedMs(startedAt);
   run.log(`Ingest complete: ${durationMs}ms`);
   return { segmentCount: total, durationMs, mode, firstSegmentEpochMs: anchorMs };

@@ -13,9 +13,10 @@ import {
 import { ENDLIST, extinfDurations } from "./channelPlaylists";
 import type { PipelineOptions, PipelineSink } from "./PipelineRun";
 import { processFile } from "./processFile";
+import { readElementDuration } from "./readElementDuration";
 import { sum } from "./segmentSizing";
 
-vi.mock("./readElementDuration", () => ({ readElementDuration: async () => 0 }));
+vi.mock("./readElementDuration", () => ({ readElementDuration: vi.fn() }));
 vi.setConfig({ testTimeout: FILM_TEST_TIMEOUT_MS });
 afterEach(() => expect(liveInstances.size).toBe(0));
 
@@ -49,13 +50,12 @@ function recordingSink(accepts: (name: string) => boolean = () => true) {
   return { sink, objects, playlists, early };
 }
 
-const ingest = async (film: TestFilmOptions, sink: PipelineSink, options: PipelineOptions = {}) =>
-  processFile(
-    await testFilmFile("a.mov", { seconds: 10, ...film }),
-    sink,
-    {},
-    { thumbnailMode: "off", ...options },
-  );
+async function ingest(film: TestFilmOptions, sink: PipelineSink, options: PipelineOptions = {}) {
+  const { seconds = 10, audioSeconds = seconds } = film;
+  vi.mocked(readElementDuration).mockResolvedValue(Math.max(seconds, audioSeconds));
+  const file = await testFilmFile("a.mov", { ...film, seconds });
+  return processFile(file, sink, {}, { thumbnailMode: "off", ...options });
+}
 
 test.each<[string, TestFilmOptions, PipelineOptions, mode: string, firstName: string, seconds: number]>([
   ["a copy of the whole file", {}, {}, "remux", "stream0.ts", 10],
@@ -69,13 +69,21 @@ test.each<[string, TestFilmOptions, PipelineOptions, mode: string, firstName: st
     "stream0.ts",
     12,
   ],
+  [
+    "one keyframe, and audio that lasts longer",
+    { seconds: 11, video: `${H264} -g 999`, audioSeconds: 11.7 },
+    {},
+    "transcode",
+    "stream0.ts",
+    12,
+  ],
   ["audio that ends early, copied", { audioSeconds: 3 }, {}, "remux", "stream0.ts", 10],
   ["audio that ends early, chunked", { audioSeconds: 3 }, CHUNKED, "remux", "seg0.ts", 10],
   ["audio that ends early, encoded", { audioSeconds: 3, video: PRORES }, {}, "transcode", "seg0.ts", 10],
   ["fragmented", { container: "-movflags empty_moov+frag_keyframe" }, {}, "remux", "stream0.ts", 10],
   ["open-GOP HEVC", { video: HEVC_OPEN_GOP }, {}, "transcode", "stream0.ts", 10],
   ["an oversized segment, rebuilt", OVERSIZED, {}, "remux", "stream0.ts", 10],
-  ["a short tail, rebuilt", { seconds: 11.4 }, {}, "remux", "stream0.ts", 12],
+  ["a short tail, rebuilt", { seconds: 11 }, {}, "remux", "stream0.ts", 12],
   ["a short tail, folded", { seconds: 10.6 }, CHUNKED, "remux", "seg0.ts", 10.6],
   ["a short tail, closed", { seconds: 11.4 }, PROTECTED, "remux", "stream0.ts", 11.4],
 ])("%s arrives with every frame in order", async (_name, film, options, mode, firstName, seconds) => {
@@ -85,6 +93,7 @@ test.each<[string, TestFilmOptions, PipelineOptions, mode: string, firstName: st
   const names = namesIn(final);
   expect([result.mode, names[0], early]).toEqual([mode, firstName, []]);
   expect(playlists.filter((text) => text.includes(ENDLIST))).toEqual([final]);
+  expect(new Set(playlists.map((text) => /TARGETDURATION:\d+/.exec(text)?.[0])).size).toBe(1);
   expect(final.match(/DISCONTINUITY/g)?.length === 2).toBe(film === OVERSIZED);
   expect(objects.size - names.length).toBe(options === PROTECTED ? 1 : 0);
   expect(sum(extinfDurations(final))).toBeCloseTo(seconds, 1);
