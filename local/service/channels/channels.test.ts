@@ -19,7 +19,7 @@ vi.mock("../../../web/ingest/channel/pipeline/readElementDuration", () => ({
 }));
 vi.mock("../../../web/ingest/channel/queue/pageClaims", () => ({
   noteClaim() {},
-  forgetClaim() {},
+  wasAbandoned: () => false,
   findOrphanedClaims: async () => new Set(),
 }));
 vi.mock("../../../web/media/thumbnails/poster", () => ({ extractPoster: async () => undefined }));

@@ -51,6 +51,17 @@ test("pushes to a protected channel wait until it is armed", async () => {
   expect(sent).toEqual(["seg0.ts"]);
 });
 
+test("a push outlasts an outage, but not a refusal", async () => {
+  const { sink, sent } = open("mp-1", () => ({}));
+  const push = vi.mocked(mediaPackageApi.ingestSegmentDirect);
+  for (let failure = 0; failure < 5; failure++) push.mockRejectedValueOnce(new TypeError("Failed to fetch"));
+  const pushed = sink.pushSegment("seg0.ts", new Blob());
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect([await pushed, sent]).toEqual([{ ok: true }, ["seg0.ts"]]);
+  push.mockRejectedValueOnce(new Error("Direct MediaPackage PUT failed: 413 Payload Too Large"));
+  await expect(sink.pushSegment("seg1.ts", new Blob())).rejects.toThrow("20 MB");
+});
+
 const REPAIR = " open seg9.ts closed";
 test.each<[string, string, (sent: string[]) => number, string, string[]]>([
   ["a full end is closed once", "mp-1", () => 20, "closed", []],

@@ -12,6 +12,7 @@ const ARMING = { tries: 40, intervalMs: 3000, primeAtTry: 10 };
 const CATCH_UP = { tries: 90, intervalMs: 2000, toleranceSec: 0.25, holdBackSec: 6, plateauRepeats: 3 };
 const VERIFY = { tries: 20, intervalMs: 2000, toleranceSec: 0.5, reportedGapSec: 1.5 };
 const REPAIR = { rounds: 2, waitMs: 4000 };
+const OUTAGE = { firstDelayMs: 1000, longestDelayMs: 10_000, limitMs: 5 * 60_000 };
 /** The packager needs this long to take the last segment in. */
 const SETTLE_MS = 5000;
 
@@ -57,7 +58,7 @@ export class ChannelSink implements PipelineSink {
 
   async pushMasterPlaylist(text: string): Promise<void> {
     await this.arming;
-    await mediaPackageApi.ingestMaster(this.deps.channelId, text);
+    await this.outlastOutage(() => mediaPackageApi.ingestMaster(this.deps.channelId, text));
     this.deps.updateItem({ masterPushed: true });
   }
 
@@ -67,8 +68,7 @@ export class ChannelSink implements PipelineSink {
     if (!this.hasPushed) updateItem({ ingestStart: Date.now() });
     this.hasPushed = true;
     try {
-      signal.throwIfAborted();
-      await mediaPackageApi.ingestSegmentDirect(channelId, filename, blob, signal);
+      await this.outlastOutage(() => mediaPackageApi.ingestSegmentDirect(channelId, filename, blob, signal));
     } catch (error) {
       if (signal.aborted) return { ok: false };
       const message = pushFailureText(filename, errorMessage(error));
@@ -100,8 +100,26 @@ export class ChannelSink implements PipelineSink {
   }
 
   private async ingest(text: string, variant = "stream"): Promise<void> {
-    this.deps.signal.throwIfAborted();
-    await mediaPackageApi.ingestPlaylist(this.deps.channelId, variant, text);
+    await this.outlastOutage(() => mediaPackageApi.ingestPlaylist(this.deps.channelId, variant, text));
+  }
+
+  /** Repeats a request while the service can't be reached: one lost push would void everything pushed so far. */
+  private async outlastOutage(request: () => Promise<unknown>): Promise<void> {
+    const { signal, onActivity } = this.deps;
+    let failedAt: number | undefined;
+    for (let delayMs = OUTAGE.firstDelayMs; ; delayMs = Math.min(2 * delayMs, OUTAGE.longestDelayMs)) {
+      signal.throwIfAborted();
+      onActivity();
+      try {
+        await request();
+        return;
+      } catch (error) {
+        failedAt ??= performance.now();
+        if (!isOutage(error) || performance.now() - failedAt > OUTAGE.limitMs) throw error;
+        this.log(`trying again after: ${errorMessage(error)}`);
+      }
+      await delay(delayMs, signal);
+    }
   }
 
   private log(line: string): void {
@@ -209,6 +227,12 @@ export class ChannelSink implements PipelineSink {
       });
     }
   }
+}
+
+function isOutage(error: unknown): boolean {
+  // How `fetch` reports that there was no response.
+  if (error instanceof TypeError) return true;
+  return /^(.* failed: )?(5\d\d|408|429) /.test(errorMessage(error));
 }
 
 function pushFailureText(filename: string, message: string): string {

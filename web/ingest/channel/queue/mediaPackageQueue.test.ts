@@ -7,6 +7,7 @@ import { runSignOutCleaners } from "../../../stores/signOutCleaners";
 import { toast } from "../../../ui/toast";
 import { processFile } from "../pipeline/processFile";
 import {
+  abandonUnfinishedChannels,
   addMediaPackageFiles,
   MEDIA_PACKAGE_LIMIT_TEXT,
   removeMediaPackageItem,
@@ -38,6 +39,7 @@ async function expectState(items: string[], channelCount: number) {
 
 beforeEach(() => {
   held.clear();
+  localStorage.clear();
   updateMediaPackageQueue(() => []);
   sharedStore.set(mediaPackageChannelCountAtom, null);
   vi.spyOn(toast, "error");
@@ -158,6 +160,21 @@ test("signing out ends the buffering and forgets every file", async () => {
   runSignOutCleaners();
   expect(listed()).toEqual([]);
   await expect.poll(() => [...held.keys()]).toEqual(["mp-a"]);
+});
+
+test("a channel that a page could not release as it went is released by the next page", async () => {
+  await add("slow");
+  await expectState(["slow ingesting"], 1);
+  vi.mocked(mediaPackageApi.releaseChannel).mockRejectedValue(new Error("503 Service Unavailable"));
+  abandonUnfinishedChannels(null);
+  updateMediaPackageQueue(() => []);
+  locks.clear();
+  await syncMediaPackageChannels({ force: true });
+  await expectState(["slow error"], 1);
+  updateMediaPackageQueue(() => []);
+  vi.mocked(mediaPackageApi.releaseChannel).mockImplementation(async (id) => void held.delete(id));
+  await syncMediaPackageChannels({ force: true });
+  await expectState([], 0);
 });
 
 test("a channel whose page has crashed is listed, and can be released", async () => {

@@ -30,11 +30,12 @@ import {
   mediaPackageCountChanges,
   mediaPackageReleasingIds,
   mediaPackageSyncingAtom,
+  releaseChannel,
   releaseItemChannel,
   updateMediaPackageItem,
   updateMediaPackageQueue,
 } from "./mediaPackageState";
-import { findOrphanedClaims, forgetClaim, noteClaim } from "./pageClaims";
+import { findOrphanedClaims, noteAbandoned, noteClaim, wasAbandoned } from "./pageClaims";
 
 export const MEDIA_PACKAGE_LIMIT_TEXT = `You've reached the ${MEDIA_PACKAGE_FILE_LIMIT}-file MediaPackage limit. Remove a file to add another.`;
 const INTERRUPTED_TEXT = "Buffering was interrupted. Remove the file and add it again.";
@@ -122,7 +123,7 @@ export function abandonUnfinishedChannels(sparedChannelId: string | null): void 
   for (const { abortController, channelId } of unfinishedItems(sparedChannelId)) {
     abortController?.abort();
     if (!channelId) continue;
-    forgetClaim(channelId);
+    noteAbandoned(channelId);
     mediaPackageApi.releaseChannel(channelId, true).catch(() => {});
   }
 }
@@ -172,10 +173,18 @@ export async function syncMediaPackageChannels({ force = false } = {}): Promise<
 async function listChannels() {
   for (;;) {
     const changes = mediaPackageCountChanges();
-    const channels = await mediaPackageApi.listChannels();
+    const channels = await releaseAbandoned(await mediaPackageApi.listChannels());
     const orphaned = await findOrphanedClaims();
     if (changes === mediaPackageCountChanges()) return { channels, orphaned };
   }
+}
+
+/** Releases what an earlier page could not as it went, and returns the other channels. */
+async function releaseAbandoned(channels: MediaPackageChannel[]): Promise<MediaPackageChannel[]> {
+  const isHeld = async ({ channelId }: MediaPackageChannel) =>
+    !wasAbandoned(channelId) || !(await releaseChannel(channelId));
+  const held = await Promise.all(channels.map(isHeld));
+  return channels.filter((_, index) => held[index]);
 }
 
 export const showMediaPackageLimit = (text = MEDIA_PACKAGE_LIMIT_TEXT) =>

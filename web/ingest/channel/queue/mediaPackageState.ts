@@ -80,6 +80,14 @@ export async function releaseItemChannel(id: string): Promise<boolean> {
 
 async function release(id: string, channelId: string): Promise<boolean> {
   clearVanishedMediaPackageSelection(channelId);
+  if (!(await releaseChannel(channelId))) return false;
+  adjustMediaPackageChannelCount(-1);
+  updateMediaPackageItem(id, { channelId: undefined });
+  return true;
+}
+
+/** Resolves with false when the service still holds the channel. */
+export async function releaseChannel(channelId: string): Promise<boolean> {
   mediaPackageReleasingIds.add(channelId);
   try {
     await mediaPackageApi.releaseChannel(channelId);
@@ -91,7 +99,5 @@ async function release(id: string, channelId: string): Promise<boolean> {
   } finally {
     mediaPackageReleasingIds.delete(channelId);
   }
-  adjustMediaPackageChannelCount(-1);
-  updateMediaPackageItem(id, { channelId: undefined });
   return true;
 }
