@@ -1,5 +1,6 @@
 import { X, Zap } from "lucide-react";
 import type { ReactNode } from "react";
+import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
 import { assetIdOf } from "../../ingest/upload/queue/uploadQueue";
 import { formatDateSlashed, formatDurationOrEmpty } from "../../lib/formatters";
 import { cloudProviderOf } from "../../sources/cloud/providers";
@@ -12,7 +13,8 @@ import { DamType, StreamMode } from "../../stores/vocabulary";
 import { fileNameOf, type SelectedSource } from "../../streaming/store/selectedSource";
 import { FileName } from "../../ui/FileName";
 import { IconButton } from "../../ui/IconButton";
-import { ListRow } from "../../ui/ListRow";
+import { ListRow, ListTile } from "../../ui/ListRow";
+import { LockGlyph } from "../../ui/LockGlyph";
 import { StatusDot } from "../../ui/StatusDot";
 import { useBufferingState } from "../quality/useBufferingState";
 import type { SelectedRowProps } from "./SelectedCaptureRow";
@@ -27,15 +29,20 @@ export function SelectedFileRow({ source, onRemove }: SelectedRowProps) {
   );
   const { thumbnailUrl, vttUrl } = [sprite, source, upload].find((one) => one?.thumbnailUrl) ?? {};
   const { activeFileMode } = useBufferingState();
+  const corner = sourceStateBadge(source, activeFileMode);
+  // As in the lists, no thumbnail tells what a protected file shows.
+  const isProtected = upload?.useDrm || isDrmMediaPackageAsset(assetId);
   return (
     <ListRow
       current
       tile={
-        <FileThumbnail
-          thumbnailUrl={thumbnailUrl}
-          vttUrl={vttUrl}
-          corner={sourceStateBadge(source, activeFileMode)}
-        />
+        isProtected ? (
+          <ListTile className="bg-stage text-white group-data-current/row:bg-stage" corner={corner}>
+            <LockGlyph size={16} />
+          </ListTile>
+        ) : (
+          <FileThumbnail thumbnailUrl={thumbnailUrl} vttUrl={vttUrl} corner={corner} />
+        )
       }
       name={<FileName name={name} />}
       more={fileFacts(source)}
