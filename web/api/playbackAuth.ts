@@ -1,4 +1,4 @@
-import { isSafariInFrame } from "../platform/platform";
+import { IS_SAFARI_IN_IFRAME } from "../platform/platform";
 import { isApiError } from "./errors";
 import { requestPlaybackCookie } from "./playbackCookieRequest";
 import { type PlaybackScope, scopeFromPath, scopeKey, withoutBucketPrefix } from "./playbackScope";
@@ -277,5 +277,5 @@ export const {
 } = createPlaybackAuth({
   requestCookie: requestPlaybackCookie,
   pageOrigin: isPage ? window.location.origin : "http://localhost",
-  isCookielessFrame: isPage && isSafariInFrame(),
+  isCookielessFrame: IS_SAFARI_IN_IFRAME,
 });

@@ -111,9 +111,8 @@ export function isSafari(): boolean {
 }
 
 /** There the browser sends no cookies to the page's own service. */
-export function isSafariInFrame(): boolean {
-  return isFramed() && /^(?!.*(chrome|android)).*safari/i.test(userAgent());
-}
+export const IS_SAFARI_IN_IFRAME =
+  typeof window !== "undefined" && isFramed() && /^(?!.*(chrome|android)).*safari/i.test(userAgent());
 
 export function hasWebKitMediaKeys(): boolean {
   return hostWindow().WebKitMediaKeys !== undefined;

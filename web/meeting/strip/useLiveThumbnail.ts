@@ -10,7 +10,7 @@ import type { StreamEntry } from "../../realtime/events/streams";
 import type { JanusViewerClient } from "../live/janusViewerClient";
 import { useForensicWatermarkQuery } from "../stage/forensic/useForensicWatermarkQuery";
 import { useViewerMarks } from "../stage/forensic/useViewerMarks";
-import { useStreamRecord } from "../stage/useStreamRecord";
+import { useStreamClient } from "../stage/useStreamClient";
 import { meetingRoomStreams } from "../state/meetingRoomStreams";
 
 const GRAB_INTERVAL_MS = 10_000;
@@ -29,7 +29,7 @@ export function useLiveThumbnail(
   const marks = useViewerMarks(needsMarks ? watermark?.bitmapContent : undefined);
   const [picture, setPicture] = useState<string>();
 
-  const record = useStreamRecord(client);
+  const record = useStreamClient(client);
   useEffect(() => {
     if (record) meetingRoomStreams.addAvailableStream(record);
   }, [record]);

@@ -9,7 +9,7 @@ import { SourceAnnotationMarkers } from "../../annotations/comments/SourceAnnota
 import { loadPlayer } from "../../buffered/loadPlayer";
 import type { StageSource, StageSourceInput } from "../stageSource";
 import { useOnDemand } from "../useOnDemand";
-import { useStreamRecord } from "../useStreamRecord";
+import { useStreamClient } from "../useStreamClient";
 import { fileWatchedPicture } from "./fileWatchedPicture";
 import { useFramesStalled } from "./useFramesStalled";
 
@@ -20,7 +20,7 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
   const { meetingId, videoRef, client, stream, isMuted, showOverlay, isReadOnlyPlayback } = input;
   const DAMVideoPlayer = useOnDemand(loadPlayer, stream !== undefined)?.DAMVideoPlayer;
 
-  const record = useStreamRecord(client);
+  const record = useStreamClient(client);
   const { assetId, damType } = client?.getDAMStreamData() ?? {};
   const manifestUrl = record?.manifestUrl ?? null;
   const fileKey = client && `${client.id}:${assetId}`;

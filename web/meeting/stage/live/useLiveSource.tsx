@@ -6,7 +6,7 @@ import { unreachableRoomIdsAtom } from "../../live/unreachableRooms";
 import { useDisplayedPts } from "../../live/useDisplayedPts";
 import { useMeetingIdentity } from "../../session/useMeetingIdentity";
 import type { StageSource, StageSourceInput } from "../stageSource";
-import { useStreamRecord } from "../useStreamRecord";
+import { useStreamClient } from "../useStreamClient";
 import { WatermarkErrorOverlay } from "../WatermarkErrorOverlay";
 import { liveWatchedPicture } from "./liveWatchedPicture";
 import { StageVideoView } from "./StageVideoView";
@@ -22,7 +22,7 @@ const SEEK_COVER_DELAY_MS = 300;
 export function useLiveSource(input: StageSourceInput<JanusViewerClient>) {
   const { meetingId, videoRef, client, stream, isMuted } = input;
   const roomId = stream?.roomId ?? null;
-  const record = useStreamRecord(client);
+  const record = useStreamClient(client);
   const mediaStream = record?.mediaStream ?? null;
   const needsMarks = stream?.forensicWatermarkEnabled === true;
   // A stream that needs marks from now on starts with a fresh video element.

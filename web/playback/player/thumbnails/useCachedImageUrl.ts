@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import { hasPlaybackTokenFor, playbackAuthHeaders } from "../../../api/playbackAuth";
-import { isSafariInFrame } from "../../../platform/platform";
+import { IS_SAFARI_IN_IFRAME } from "../../../platform/platform";
 import { createBlobUrlLru, fetchImageBlobUrl } from "./blobUrlLru";
 
 const RETRY_MS = 1000;
@@ -11,7 +11,7 @@ const cache = createBlobUrlLru(40);
 /** An image element sends no headers: an image that needs them is fetched here and shown as a blob. */
 export function needsBlobUrl(url: string): boolean {
   if (/^(data|blob):/.test(url)) return false;
-  return isSafariInFrame() || hasPlaybackTokenFor(url);
+  return IS_SAFARI_IN_IFRAME || hasPlaybackTokenFor(url);
 }
 
 /** The URL to put into an image; nothing while it is loading and after it failed. */

@@ -10,7 +10,7 @@ interface RecordHolder {
 }
 
 /** The client's record is another object after every change. */
-export function useStreamRecord(client: RecordHolder | null) {
+export function useStreamClient(client: RecordHolder | null) {
   const subscribe = useCallback(
     (onChange: () => void) => {
       client?.on("streamUpdated", onChange);
