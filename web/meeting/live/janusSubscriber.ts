@@ -9,7 +9,7 @@ import { attachVideoRoomPlugin } from "../../webrtc/janusHandle";
 import type { GatewayMessage, TrickledCandidate } from "../../webrtc/janusMessages";
 import { janusRegionFromUrl } from "../../webrtc/janusRegion";
 import type { JanusSession, JanusSessionEvents } from "../../webrtc/janusSession";
-import type { FirstFrameSnapshot } from "./firstFrameTracker";
+import type { FirstPictureSnapshot } from "./firstPictureTracker";
 import { decodeFreezeProps, reportViewerBlack } from "./frameReports";
 import { MediaProbe } from "./mediaProbe";
 import { ReceivingConnection } from "./receivingConnection";
@@ -106,7 +106,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     return this.subscription?.connection ?? null;
   }
 
-  firstFrameSnapshot(): Omit<FirstFrameSnapshot, "connected"> {
+  firstPictureSnapshot(): Omit<FirstPictureSnapshot, "connected"> {
     const iceState = this.getPeerConnection()?.iceConnectionState;
     const janusRegion = janusRegionFromUrl(this.session.getServerUrl());
     const { bytesReceived, framesDecoded } = this.probe.activity;

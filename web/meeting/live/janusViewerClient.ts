@@ -4,7 +4,7 @@ import type { StreamRecord } from "../../stores/streamRecord";
 import { PresentedFrameLog } from "../../webrtc/frames/presentedFrameLog";
 import { PtsTracker } from "../../webrtc/frames/ptsTracker";
 import { JanusSession } from "../../webrtc/janusSession";
-import type { FirstFrameSnapshot } from "./firstFrameTracker";
+import type { FirstPictureSnapshot } from "./firstPictureTracker";
 import { decideUnhealthyReason, RESUME_GAP_MS, type UnhealthyReason } from "./health";
 import { JanusSubscriber, type JanusSubscriberEvents } from "./janusSubscriber";
 import { WebRTCStatsReporter } from "./stats/webrtcStatsReporter";
@@ -158,8 +158,8 @@ export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvent
   lookupFpsForRtp = (rtp: number) => this.pts.lookupFpsForRtp(rtp);
   lookupNearestForRtp = (rtp: number, tolerance: number) => this.pts.lookupNearestForRtp(rtp, tolerance);
 
-  firstFrameSnapshot(): Omit<FirstFrameSnapshot, "connected"> {
-    return this.subscriber.firstFrameSnapshot();
+  firstPictureSnapshot(): Omit<FirstPictureSnapshot, "connected"> {
+    return this.subscriber.firstPictureSnapshot();
   }
 
   getStats(): Promise<RTCStatsReport | null> {

@@ -29,7 +29,7 @@ class FakeClient extends LoggedEventEmitter<JanusViewerClientEvents> implements 
   isConnected = () => this.isOpen;
   unhealthyReason = () => this.reason;
   getStream = () => null;
-  firstFrameSnapshot = () => ({ bytesReceived: this.bytesReceived, framesDecoded: 0 });
+  firstPictureSnapshot = () => ({ bytesReceived: this.bytesReceived, framesDecoded: 0 });
   fail(text: string) {
     this.emit("error", new Error(text));
   }
@@ -83,7 +83,7 @@ async function open(prepare: (client: FakeClient) => void = silent, { hasNoToken
     },
     isRefusal: () => true,
     reportNoPublisher: (roomId) => reported.push(roomId),
-    firstFrame: {
+    firstPicture: {
       want: silent,
       drop: silent,
       connecting: silent,

@@ -3,7 +3,7 @@ import { mixpanelService } from "../../analytics/service";
 import type { StreamEntry, WatchAnswer } from "../../realtime/events/streams";
 import { StreamMode } from "../../stores/vocabulary";
 import { classifyJanusError } from "../../webrtc/janusHandle";
-import type { FirstFrameTracker } from "./firstFrameTracker";
+import type { FirstPictureTracker } from "./firstPictureTracker";
 import { GatewayToken } from "./gatewayToken";
 import type { JanusViewerClient } from "./janusViewerClient";
 import { RoomRetries } from "./roomRetries";
@@ -36,7 +36,7 @@ export type ViewingClient = Pick<
   | "isConnected"
   | "unhealthyReason"
   | "getStream"
-  | "firstFrameSnapshot"
+  | "firstPictureSnapshot"
   | "on"
   | "removeAllListeners"
 >;
@@ -49,8 +49,8 @@ export interface LiveConnectionDeps<Client extends ViewingClient> {
   isRefusal(error: unknown): boolean;
   /** Asks the service to look after a room that it lists and the gateway knows no publisher of. */
   reportNoPublisher(roomId: string): void;
-  firstFrame: Pick<
-    FirstFrameTracker,
+  firstPicture: Pick<
+    FirstPictureTracker,
     "want" | "drop" | "connecting" | "connected" | "failed" | "setSnapshotReader" | "reset"
   >;
   setActiveRoomId(roomId: string | null): void;
@@ -90,12 +90,12 @@ export class LiveConnection<Client extends ViewingClient> {
 
   open(): void {
     this.isOpen = true;
-    this.deps.firstFrame.setSnapshotReader((roomId) => {
+    this.deps.firstPicture.setSnapshotReader((roomId) => {
       const client = this.clients.get(roomId);
       if (!client) return undefined;
       return {
         connected: !this.inFlight.has(roomId) && client.isConnected(),
-        ...client.firstFrameSnapshot(),
+        ...client.firstPictureSnapshot(),
       };
     });
     // Asked for now, it is there when the first stream is; a failure counts when the token is needed.
@@ -109,7 +109,7 @@ export class LiveConnection<Client extends ViewingClient> {
     clearInterval(this.watchdog);
     clearInterval(this.tokenTimer);
     clearTimeout(this.retryTimer);
-    this.deps.firstFrame.reset();
+    this.deps.firstPicture.reset();
     const clients = [...this.clients.values()];
     this.clients.clear();
     for (const client of clients) release(client);
@@ -147,21 +147,21 @@ export class LiveConnection<Client extends ViewingClient> {
   }
 
   private async reconcile(): Promise<void> {
-    const { firstFrame } = this.deps;
+    const { firstPicture } = this.deps;
     if (!this.isOpen || !this.target.viewerId) return;
     const target = this.targetStream();
     clearTimeout(this.retryTimer);
     if (!target) {
-      firstFrame.drop();
+      firstPicture.drop();
       this.removeAll();
       this.retries.forgetAllBut(undefined);
       return;
     }
-    firstFrame.want(target.roomId, "subscribe");
+    firstPicture.want(target.roomId, "subscribe");
     try {
       await this.token.get();
     } catch (error) {
-      firstFrame.failed(target.roomId, "auth_janus_failed", httpStatusOf(error));
+      firstPicture.failed(target.roomId, "auth_janus_failed", httpStatusOf(error));
       this.retries.noteFailure(target.roomId, "got no token");
       this.armRetry();
       throw error;
@@ -216,7 +216,7 @@ export class LiveConnection<Client extends ViewingClient> {
       console.error(`[useJanusConnection] Failed to get stream info for room ${roomId}:`, error);
       const isRefused = this.deps.isRefusal(error);
       const reason = isRefused ? "watch_refused" : "watch_failed";
-      this.deps.firstFrame.failed(roomId, reason, httpStatusOf(error));
+      this.deps.firstPicture.failed(roomId, reason, httpStatusOf(error));
       if (isRefused) this.retries.refuse(roomId);
       else this.retries.noteFailure(roomId, "watch failed");
       return undefined;
@@ -225,11 +225,11 @@ export class LiveConnection<Client extends ViewingClient> {
 
   private async connectClient(entry: LiveStreamEntry, wsUrl: string, pin: string | undefined): Promise<void> {
     const { roomId } = entry;
-    const { firstFrame, createClient, onClientsChanged, onError } = this.deps;
+    const { firstPicture, createClient, onClientsChanged, onError } = this.deps;
     const client = createClient();
     const isCurrent = () => this.clients.get(roomId) === client;
     this.clients.set(roomId, client);
-    firstFrame.connecting(roomId);
+    firstPicture.connecting(roomId);
     onClientsChanged();
     try {
       await this.attempt(entry, client, wsUrl, pin);
@@ -245,7 +245,7 @@ export class LiveConnection<Client extends ViewingClient> {
       return;
     }
     onError(null);
-    firstFrame.connected(roomId);
+    firstPicture.connected(roomId);
     mixpanelService.track(MixpanelEvent.MeetingRoomConnected, { roomId, serverUrl: wsUrl });
     if (pinnedRoomId === roomId && activeRoomId !== null && activeRoomId !== roomId) {
       this.deps.setActiveRoomId(roomId);
@@ -296,7 +296,7 @@ export class LiveConnection<Client extends ViewingClient> {
     // A token that ran out while the machine slept would be refused in all attempts.
     if (code === TOKEN_REFUSED) this.token.drop();
     const isTimeout = error instanceof Error && error.message === CONNECTION_TIMEOUT;
-    this.deps.firstFrame.failed(roomId, isTimeout ? "connect_timeout" : "connect_failed");
+    this.deps.firstPicture.failed(roomId, isTimeout ? "connect_timeout" : "connect_failed");
     this.retries.noteFailure(roomId, "connect failed");
     // It may be the PIN of the room's previous stream; by the next attempt the service has sent the current one.
     if (PIN_REFUSED.has(code ?? 0) && this.retries.notePinRefusal(roomId, pin)) this.retries.giveUp(roomId);
@@ -305,16 +305,16 @@ export class LiveConnection<Client extends ViewingClient> {
   }
 
   private handleClientError(roomId: string, error: Error): void {
-    const { firstFrame, reportNoPublisher } = this.deps;
+    const { firstPicture, reportNoPublisher } = this.deps;
     if (error.message.includes("No such room")) {
-      firstFrame.failed(roomId, "no_room");
+      firstPicture.failed(roomId, "no_room");
       console.error(`[useJanusConnection] Room ${roomId} is gone from the gateway (${error.message})`);
       this.retries.giveUp(roomId);
       this.retries.reportOnce(roomId, reportNoPublisher);
       return;
     }
     if (error.message.includes("No publishers in room")) {
-      firstFrame.failed(roomId, "no_publisher");
+      firstPicture.failed(roomId, "no_publisher");
       this.retries.noteFailure(roomId, "has no publishers yet");
       this.retries.reportOnce(roomId, () => {
         mixpanelService.track(MixpanelEvent.MeetingRoomError, {
@@ -412,7 +412,7 @@ export class LiveConnection<Client extends ViewingClient> {
     if (!this.clients.has(roomId) || this.inFlight.has(roomId)) return;
     console.info(`[useJanusConnection] Re-subscribing to room ${roomId} after source switch`);
     const wasActive = this.target.activeRoomId === roomId;
-    this.deps.firstFrame.want(roomId, "source_switch");
+    this.deps.firstPicture.want(roomId, "source_switch");
     this.removeClient(roomId);
     if (wasActive) this.deps.setActiveRoomId(roomId);
     this.rerun();
@@ -425,7 +425,7 @@ function release(client: ViewingClient): void {
   client.removeAllListeners();
 }
 
-const hasReceivedMedia = (client: ViewingClient) => client.firstFrameSnapshot().bytesReceived > 0;
+const hasReceivedMedia = (client: ViewingClient) => client.firstPictureSnapshot().bytesReceived > 0;
 
 function describe(health: ReturnType<typeof clientHealthSnapshot>): string {
   return Object.entries(health)

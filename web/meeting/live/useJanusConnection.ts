@@ -16,7 +16,7 @@ import { meetingRoomStreams } from "../state/meetingRoomStreams";
 import { onRoomEvent } from "../streams/roomEvents";
 import { streamsAtom } from "../streams/streamsState";
 import { isBlockingWatchError } from "../streams/watchErrors";
-import { firstFrameTracker } from "./firstFrameTracker";
+import { firstPictureTracker } from "./firstPictureTracker";
 import { JanusViewerClient } from "./janusViewerClient";
 import { LiveConnection, type LiveTarget } from "./liveConnection";
 import { unreachableRoomIdsAtom } from "./unreachableRooms";
@@ -60,7 +60,7 @@ export function useJanusConnection(input: JanusConnectionInput) {
           ),
         isRefusal: isBlockingWatchError,
         reportNoPublisher: (roomId) => latest.current.reportNoPublisher(roomId),
-        firstFrame: firstFrameTracker,
+        firstPicture: firstPictureTracker,
         setActiveRoomId: (roomId) =>
           roomId === null
             ? meetingRoomStreams.resetActiveRoomId()

@@ -1,6 +1,6 @@
 import { useCallback, useState } from "react";
 import { useAtomValue } from "../../../stores/sharedStore";
-import { firstFrameTracker } from "../../live/firstFrameTracker";
+import { firstPictureTracker } from "../../live/firstPictureTracker";
 import type { JanusViewerClient } from "../../live/janusViewerClient";
 import { unreachableRoomIdsAtom } from "../../live/unreachableRooms";
 import { useDisplayedPts } from "../../live/useDisplayedPts";
@@ -46,7 +46,7 @@ export function useLiveSource(input: StageSourceInput<JanusViewerClient>) {
 
   const takePicture = useCallback(() => {
     setShown({ stream: mediaStream, hasMarks: needsMarks });
-    if (roomId) firstFrameTracker.firstFrame(roomId);
+    if (roomId) firstPictureTracker.firstFrame(roomId);
   }, [mediaStream, needsMarks, roomId]);
 
   const noteRefused = useCallback((isNow: boolean) => {

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type FirstFrameSnapshot, FirstFrameTracker } from "./firstFrameTracker";
+import { type FirstPictureSnapshot, FirstPictureTracker } from "./firstPictureTracker";
 
 beforeEach(() => void vi.useFakeTimers({ now: 0 }));
 afterEach(() => void vi.useRealTimers());
@@ -7,7 +7,7 @@ afterEach(() => void vi.useRealTimers());
 function open() {
   const pictures: Record<string, unknown>[] = [];
   const reports: Record<string, unknown>[] = [];
-  const tracker = new FirstFrameTracker({
+  const tracker = new FirstPictureTracker({
     now: () => Date.now(),
     schedule: (task, delayMs) => {
       const timer = setTimeout(task, delayMs);
@@ -40,9 +40,9 @@ test("each wait for a video is timed once, from the first request on", () => {
   expect(reports).toEqual([]);
 });
 
-const connected: FirstFrameSnapshot = { connected: true, bytesReceived: 5, framesDecoded: 0 };
+const connected: FirstPictureSnapshot = { connected: true, bytesReceived: 5, framesDecoded: 0 };
 
-test.each<[string, FirstFrameSnapshot | undefined, object]>([
+test.each<[string, FirstPictureSnapshot | undefined, object]>([
   ["refused", undefined, { reason: "watch_refused", phase: "watch", httpStatus: 403 }],
   ["not decoded", connected, { reason: "no_decode", phase: "media", bytesReceived: 5 }],
   ["no way through", { ...connected, iceState: "failed" }, { reason: "ice_failed", iceState: "failed" }],

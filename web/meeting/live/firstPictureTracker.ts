@@ -4,7 +4,7 @@ import { MixpanelEvent } from "../../analytics/events";
 import type { EventProperties } from "../../analytics/scrubEventProperties";
 import { mixpanelService } from "../../analytics/service";
 
-export interface FirstFrameSnapshot {
+export interface FirstPictureSnapshot {
   connected: boolean;
   iceState?: RTCIceConnectionState;
   bytesReceived: number;
@@ -12,9 +12,9 @@ export interface FirstFrameSnapshot {
   janusRegion?: string;
 }
 
-export type FirstFrameTrigger = "subscribe" | "source_switch";
+export type FirstPictureTrigger = "subscribe" | "source_switch";
 type Phase = "watch" | "connect" | "media";
-type SnapshotReader = (roomId: string) => FirstFrameSnapshot | undefined;
+type SnapshotReader = (roomId: string) => FirstPictureSnapshot | undefined;
 
 export type StartFailure =
   | "watch_refused"
@@ -27,7 +27,7 @@ export type StartFailure =
 
 interface Wait {
   roomId: string;
-  trigger: FirstFrameTrigger;
+  trigger: FirstPictureTrigger;
   startedAt: number;
   phase: Phase;
   attempts: number;
@@ -35,14 +35,14 @@ interface Wait {
   cancel(): void;
 }
 
-export interface FirstFrameDeps {
+export interface FirstPictureDeps {
   now(): number;
   schedule(task: () => void, delayMs: number): () => void;
   track(event: MixpanelEvent, properties: EventProperties): void;
   report(report: EventProperties): void;
 }
 
-export function classifyNeverStarted(phase: Phase, snapshot: FirstFrameSnapshot | undefined): string {
+export function classifyNeverStarted(phase: Phase, snapshot: FirstPictureSnapshot | undefined): string {
   if (!snapshot?.connected) return phase === "watch" ? "watch_failed" : "connect_failed";
   if (snapshot.iceState === "failed" || snapshot.iceState === "disconnected") return "ice_failed";
   if (snapshot.bytesReceived === 0) return "no_media";
@@ -50,7 +50,7 @@ export function classifyNeverStarted(phase: Phase, snapshot: FirstFrameSnapshot 
 }
 
 /** Times how long the wanted room takes to show its first frame, and reports rooms that never do. */
-export class FirstFrameTracker {
+export class FirstPictureTracker {
   private wait: Wait | null = null;
   /** Reported once; only a new cause starts another wait. */
   private readonly quiet = new Set<string>();
@@ -58,13 +58,13 @@ export class FirstFrameTracker {
   private focus: string | null = null;
   private readSnapshot: SnapshotReader = () => undefined;
 
-  constructor(private readonly deps: FirstFrameDeps) {}
+  constructor(private readonly deps: FirstPictureDeps) {}
 
   setSnapshotReader(reader: SnapshotReader): void {
     this.readSnapshot = reader;
   }
 
-  want(roomId: string, trigger: FirstFrameTrigger): void {
+  want(roomId: string, trigger: FirstPictureTrigger): void {
     if (roomId !== this.focus) {
       this.forget();
       this.focus = roomId;
@@ -189,7 +189,7 @@ export class FirstFrameTracker {
   }
 }
 
-export const firstFrameTracker = new FirstFrameTracker({
+export const firstPictureTracker = new FirstPictureTracker({
   now: () => Date.now(),
   schedule: (task, delayMs) => {
     const timer = setTimeout(task, delayMs);
