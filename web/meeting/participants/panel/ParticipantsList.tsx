@@ -1,10 +1,11 @@
-import { useEffect } from "react";
+import { type TouchEvent, useEffect } from "react";
 import { MixpanelEvent } from "../../../analytics/events";
 import { mixpanelService } from "../../../analytics/service";
 import {
   awaitingParticipantCountAtom,
   filteredAwaitingParticipantsAtom,
 } from "../../../hosts/awaitingParticipants";
+import { isMobileOrTablet } from "../../../platform/platform";
 import { currentUserIdAtom } from "../../../stores/identityState";
 import { useAtomValue } from "../../../stores/sharedStore";
 import {
@@ -26,6 +27,11 @@ import { ParticipantItem } from "./ParticipantItem";
 import { type DecidePlaybackRequest, PlaybackRequestsSection } from "./PlaybackRequestsSection";
 import { participantRow, viewerSections } from "./panelRules";
 import { useParticipantListReports } from "./useParticipantListReports";
+
+/** Scrolling the list on a phone must not count as a touch of the page behind it. */
+const keepTouchFromPage = (event: TouchEvent) => {
+  if (isMobileOrTablet()) event.stopPropagation();
+};
 
 interface ParticipantsListProps {
   meetingId: string;
@@ -99,6 +105,8 @@ export function ParticipantsList({
       tabIndex={0}
       aria-label="People"
       className="min-h-0 flex-1 touch-pan-y overflow-y-auto overscroll-contain px-2.5 pb-2 -outline-offset-2"
+      onTouchStart={keepTouchFromPage}
+      onTouchMove={keepTouchFromPage}
     >
       {isAdmin && <PlaybackRequestsSection onDecide={onDecidePlaybackRequest} />}
       {awaiting.length > 0 && (
