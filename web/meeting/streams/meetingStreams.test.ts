@@ -55,7 +55,13 @@ test("the stage follows a presenter to another room, and falls back when the pre
   expect(active()).toBe("4");
 });
 
-test("a list that was overtaken while the own permission was asked for is asked for again", async () => {
+type Streams = ReturnType<typeof openStreams>;
+
+test.each<[string, (streams: Streams) => void]>([
+  ["an end", (streams) => streams.takeStopped("2", "ben")],
+  ["a sharing switch", (streams) => streams.takeSharedOrientation("2", true)],
+  ["stream info", (streams) => streams.takeInfo({ roomId: "2", colorTransfer: "pq" })],
+])("a list that %s overtook during the own permission check is asked for again", async (_, overtake) => {
   let answer = (_may: boolean) => {};
   const permission = new Promise<boolean>((resolve) => {
     answer = resolve;
@@ -63,7 +69,7 @@ test("a list that was overtaken while the own permission was asked for is asked 
   const streams = openStreams(() => permission);
   close = streams.close;
   const taking = streams.takeFullList([entry("me", "1"), entry("ben", "2")]);
-  streams.takeStopped("2", "ben");
+  overtake(streams);
   answer(true);
   await taking;
   expect(shown()).toEqual([]);

@@ -79,6 +79,8 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
   // A decision made before an await is void when a newer event has arrived meanwhile.
   let listsTaken = 0;
   let notices = 0;
+  /** Changes within a stream: they outdate a full list, but not the start of another stream. */
+  let details = 0;
   let isFirstList = true;
   let isClosed = false;
   let syncTimer: ReturnType<typeof setTimeout> | undefined;
@@ -114,10 +116,10 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
 
   const takeFullList = async (given: readonly StreamEntry[]) => {
     const turn = ++listsTaken;
-    const noticesBefore = notices;
+    const newsBefore = notices + details;
     let entries = await dropOwnUnlessAllowed(given.map(withReadableHdr));
     if (isClosed || turn !== listsTaken) return;
-    if (noticesBefore !== notices) {
+    if (newsBefore !== notices + details) {
       requestListSoon();
       return;
     }
@@ -230,6 +232,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     takeStopped,
 
     takeInfo(info: Pick<StreamEntry, "roomId" | "colorTransfer" | "hdrPeakNits" | "mediaInfo">) {
+      details += 1;
       const { roomId, colorTransfer, hdrPeakNits } = info;
       if ("mediaInfo" in info) {
         sharedStore.set(publisherMediaInfoAtom, (map) =>
@@ -246,6 +249,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     },
 
     takeSharedOrientation(roomId: string, sharedOrientationControl: boolean) {
+      details += 1;
       changeStreamList((held) => {
         const scene = held.streams.find((entry) => entry.roomId === roomId)?.mirisMetadata;
         if (!scene || scene.sharedOrientationControl === sharedOrientationControl) return held;
