@@ -32,7 +32,9 @@ export const MAX_ANNOTATION_IMAGE_LENGTH = 900_000;
 export const AnnotationImage = z
   .string()
   .max(MAX_ANNOTATION_IMAGE_LENGTH)
-  .regex(/^data:image\/(?:jpeg|png|webp|gif);base64,[A-Za-z0-9+/]+=*$/);
+  .regex(/^data:image\/(?:jpeg|png|webp|gif);base64,[A-Za-z0-9+/]+={0,2}$/)
+  // `atob` throws for incomplete base64.
+  .refine((dataUrl) => (dataUrl.length - dataUrl.indexOf(",") - 1) % 4 === 0);
 
 const Provider = z.enum(Object.keys(ANNOTATION_PROVIDER_NAMES) as [AnnotationProvider]);
 
