@@ -31,6 +31,7 @@ interface VideoStream {
   duration?: string;
   avg_frame_rate?: string;
   r_frame_rate?: string;
+  side_data_list?: { rotation?: number }[];
 }
 
 function numberOfFraction(fraction = "0/1"): number {
@@ -61,7 +62,9 @@ export async function planConversion(path: string): Promise<FilmPlan> {
   const fps = numberOfFraction(rate);
   const frameCount = Math.max(1, Math.round(seconds * fps));
   const framesPerSegment = Math.max(1, Math.round(fps * SEGMENT_SECONDS));
-  const { width = 16, height = 9 } = video;
+  const { width = 16, height = 9, side_data_list: sideData = [] } = video;
+  const isTurned = sideData.some(({ rotation = 0 }) => Math.abs(rotation) % 180 === 90);
+  const aspectRatio = isTurned ? height / width : width / height;
   return {
     rate,
     fps,
@@ -74,7 +77,7 @@ export async function planConversion(path: string): Promise<FilmPlan> {
     ),
     thumbnailSize: {
       width: THUMBNAIL_WIDTH,
-      height: 2 * Math.round((THUMBNAIL_WIDTH * height) / width / 2),
+      height: 2 * Math.round(THUMBNAIL_WIDTH / aspectRatio / 2),
     },
   };
 }
