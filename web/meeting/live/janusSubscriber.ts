@@ -155,7 +155,8 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
    */
   private async awaitSuccessor(subscription: ReceivingConnection): Promise<void> {
     this.silent = subscription;
-    while (this.subscription === subscription && this.listHandle !== undefined) {
+    const isWaiting = () => this.subscription === subscription && this.silent === subscription;
+    while (isWaiting() && this.listHandle !== undefined) {
       const answer = await askVideoRoom(
         this.session,
         this.sessionId(),
@@ -163,7 +164,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
         this.listRequest(),
       ).catch(() => undefined);
       // If the gateway cannot be queried there is no successor to find: the missing media ends this client soon.
-      if (!answer || this.subscription !== subscription) return;
+      if (!answer || !isWaiting()) return;
       const isBack = parseParticipants(answer).some(
         ({ id, publisher }) => publisher && id !== subscription.feedId,
       );
@@ -325,9 +326,10 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     }
     if (notice.bwe_estimate !== undefined) this.emit("bwe-update", { estimate: notice.bwe_estimate });
     const { subscription } = this;
-    const isSilent =
-      notice.streams && notice.streams.length > 0 && notice.streams.every((one) => !one.active);
-    if (isSilent && subscription && subscription !== this.silent) void this.awaitSuccessor(subscription);
+    if (notice.streams?.some((one) => one.active)) this.silent = null;
+    else if (notice.streams?.length && subscription && subscription !== this.silent) {
+      void this.awaitSuccessor(subscription);
+    }
     if (notice.leaving !== undefined && notice.leaving === subscription?.feedId) {
       this.endSubscription();
       this.updateStream(null);
