@@ -2,7 +2,10 @@ import { type RefObject, useEffect } from "react";
 
 const play = (video: HTMLVideoElement) => void video.play().catch(() => {});
 
-/** Browsers pause live video in hidden tabs, during calls and on media keys; the viewer has no play button. */
+/**
+ * Browsers pause live video in hidden tabs, during calls and on media keys; the viewer has no play button.
+ * Also plays on while a real-time file is paused: a step of the presenter arrives as a new frame.
+ */
 export function useKeepPlaying(videoRef: RefObject<HTMLVideoElement | null>): void {
   useEffect(() => {
     const video = videoRef.current;
