@@ -31,6 +31,11 @@ export class RenderBridge extends SparkRenderer {
   constructor(renderer: WebGLRenderer) {
     super({ renderer, enableLod: false, maxStdDev: SPLAT_EXTENT });
   }
+
+  /** False until the loaded splats are sorted: frames are black up to then. */
+  get hasSplats(): boolean {
+    return this.activeSplats > 0;
+  }
 }
 
 export class ThreeScene extends Scene {

@@ -36,7 +36,7 @@ export interface SceneViewInput {
 export interface SceneView {
   /** Call after `enableRotate` or `enableZoom` has changed. */
   applyControls(): void;
-  /** Returns a JPEG data URL of the last frame. */
+  /** Returns a JPEG data URL of the last frame; null until one shows the framed scene. */
   capture(): string | null;
   /** A VR session is on, or begins. */
   hasVrSession(): boolean;
@@ -224,6 +224,11 @@ export function openSceneView(
 
   /** The view of the last frame. A scene that stands still isn't drawn again. */
   let drawnView: number[] = [];
+  let isSceneDrawn = false;
+  const draw = (by: PerspectiveCamera) => {
+    renderer.render(scene, by);
+    isSceneDrawn ||= isFramed && bridge.hasSplats;
+  };
   const resize = () => {
     drawnView = [];
     const width = container.clientWidth || 1;
@@ -242,7 +247,7 @@ export function openSceneView(
     stream._update();
     if (isImmersive()) {
       drawnView = [];
-      renderer.render(scene, xrCamera);
+      draw(xrCamera);
       return;
     }
     camera.updateMatrixWorld();
@@ -251,14 +256,14 @@ export function openSceneView(
     );
     if (!bridge.dirty && view.every((value, index) => value === drawnView[index])) return;
     drawnView = view;
-    renderer.render(scene, camera);
+    draw(camera);
   });
   applyControls();
   void offerVr();
 
   return {
     applyControls,
-    capture: () => captureSceneCanvas(canvas),
+    capture: () => (isSceneDrawn ? captureSceneCanvas(canvas) : null),
     hasVrSession: () => renderer.xr.getSession() !== null,
     dispose() {
       ending.abort();

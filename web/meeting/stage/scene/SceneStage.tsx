@@ -32,7 +32,7 @@ function OpenScene({ stream, viewerKey, assetId, showOverlay }: OpenSceneProps) 
   const captureRef = useRef<CaptureScene>(null);
   const sync = useMirisOrientationSync(roomId, mirisMetadata);
   const { hostShared, canControl, followShared } = sync;
-  useMirisThumbnailCapture(captureRef, roomId, isRendering, assetId);
+  useMirisThumbnailCapture(captureRef, roomId, isRendering);
 
   return (
     <>

@@ -1,5 +1,5 @@
-import { type RefObject, useEffect, useRef } from "react";
-import { removeRoomThumbnail, storeRoomThumbnail } from "../../../overlays/previewThumbnail";
+import { type RefObject, useEffect } from "react";
+import { storeRoomThumbnail } from "../../../overlays/previewThumbnail";
 import type { CaptureScene } from "../../../scene3d/MirisSceneViewer";
 import { meetingPermissionsAtom } from "../../../stores/meetingRoomState";
 import { sharedStore } from "../../../stores/sharedStore";
@@ -12,22 +12,16 @@ export function useMirisThumbnailCapture(
   captureRef: RefObject<CaptureScene | null>,
   roomId: string,
   enabled: boolean,
-  assetId: string,
 ): void {
-  const formerAsset = useRef(assetId);
-  useEffect(() => {
-    if (formerAsset.current !== assetId) removeRoomThumbnail(roomId);
-    formerAsset.current = assetId;
-  }, [roomId, assetId]);
-
   useEffect(() => {
     if (!enabled) return;
     const capture = () => {
-      timer = setTimeout(capture, CAPTURE_INTERVAL_MS);
       // Only the strip shows thumbnails: other viewers are spared the read-back.
-      if (!sharedStore.get(meetingPermissionsAtom).canPinStream) return;
-      const thumbnail = captureRef.current?.();
+      const isNeeded = sharedStore.get(meetingPermissionsAtom).canPinStream;
+      const thumbnail = isNeeded ? captureRef.current?.() : null;
       if (thumbnail) storeRoomThumbnail(roomId, thumbnail);
+      const isLoading = isNeeded && !thumbnail;
+      timer = setTimeout(capture, isLoading ? FIRST_CAPTURE_MS : CAPTURE_INTERVAL_MS);
     };
     let timer = setTimeout(capture, FIRST_CAPTURE_MS);
     return () => clearTimeout(timer);

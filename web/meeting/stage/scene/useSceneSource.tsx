@@ -1,4 +1,5 @@
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
+import { removeRoomThumbnail } from "../../../overlays/previewThumbnail";
 import type { StreamEntry } from "../../../realtime/events/streams";
 import { publisherRoomIdAtom } from "../../../stores/activityState";
 import { sharedStore } from "../../../stores/sharedStore";
@@ -15,6 +16,14 @@ export function useSceneSource(
 ): StageSource {
   const SceneHost = useOnDemand(loadHost, stream !== undefined)?.SceneHost;
   const roomId = stream?.roomId ?? null;
+  const assetId = stream?.mirisMetadata?.assetId;
+  const former = useRef({ roomId, assetId });
+  useEffect(() => {
+    const { current } = former;
+    // The thumbnail still shows the room's former scene.
+    if (roomId && current.roomId === roomId && current.assetId !== assetId) removeRoomThumbnail(roomId);
+    former.current = { roomId, assetId };
+  }, [roomId, assetId]);
   const [readyRoomId, setReadyRoomId] = useState<string | null>(null);
   // Back on a scene that was shown before, it has to ask for its key again.
   if (readyRoomId !== null && readyRoomId !== roomId) setReadyRoomId(null);
@@ -22,7 +31,7 @@ export function useSceneSource(
     view: SceneHost && stream && (
       <SceneHost
         // Another scene has another key, also in the same room.
-        key={`${roomId} ${stream.mirisMetadata?.assetId}`}
+        key={`${roomId} ${assetId}`}
         stream={stream}
         showOverlay={showOverlay}
         onReady={setReadyRoomId}
