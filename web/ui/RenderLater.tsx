@@ -1,6 +1,15 @@
-import { type ReactNode, useDeferredValue } from "react";
+import { type ReactNode, useDeferredValue, useEffect, useState } from "react";
+
+const LATEST_MS = 1000;
 
 /** Renders its children at low priority, after urgent updates and without blocking input. */
 export function RenderLater({ children }: { children: ReactNode }) {
-  return useDeferredValue(true, false) ? children : null;
+  const isTurn = useDeferredValue(true, false);
+  // A page that is always busy would never come to them.
+  const [isOverdue, setOverdue] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(setOverdue, LATEST_MS, true);
+    return () => clearTimeout(timer);
+  }, []);
+  return isTurn || isOverdue ? children : null;
 }
