@@ -2,7 +2,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { StreamEntry } from "../../realtime/events/streams";
 import { userCell } from "../../stores/identityState";
-import { activeRoomIdAtom, meetingRoleAtom } from "../../stores/meetingRoomState";
+import { activeRoomIdAtom, meetingRoleAtom, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { publishersAtom } from "../participants/participantsState";
 import { meetingRoomStreams } from "../state/meetingRoomStreams";
@@ -85,6 +85,15 @@ test("a viewer who may not present here is not shown, and their presentation end
   await streams.takeStarted(entry("me", "1"));
   expect(shown()).toEqual(["ben:2"]);
   expect(streams.endOwnPresentation).toHaveBeenCalledTimes(2);
+});
+
+test("the end of a refused stream lifts its block, also while others present", async () => {
+  const streams = openStreams();
+  close = streams.close;
+  await streams.takeFullList([entry("ann", "1"), entry("ben", "2")]);
+  sharedStore.set(watchBlockAtom, { roomId: "2", reason: "guest_access" });
+  streams.takeStopped("2", "ben");
+  expect(sharedStore.get(watchBlockAtom)).toBeNull();
 });
 
 test("a presenter who comes back to a room that was gone is found with a new list", async () => {

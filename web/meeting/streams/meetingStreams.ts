@@ -209,10 +209,9 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
       return omitKeys(map, [...rooms, ...ofPublisher]);
     });
     const isLast = entry !== undefined && before.streams.every((one) => one.userId === entry.userId);
-    if (isLast) {
-      if (sharedStore.get(pinnedRoomIdAtom) === entry.roomId) meetingRoomStreams.resetPinnedRoom();
-      sharedStore.set(watchBlockAtom, null);
-    }
+    if (isLast && sharedStore.get(pinnedRoomIdAtom) === entry.roomId) meetingRoomStreams.resetPinnedRoom();
+    // The room's next stream may be allowed again.
+    sharedStore.set(watchBlockAtom, (held) => (isLast || rooms.includes(held?.roomId ?? "") ? null : held));
     changeStreamList((held) => withStopped(held, stoppedRoomId, publisherId));
     if (userId) participantsStore.removePublisher(userId);
     for (const roomId of rooms) tellRoomEvent("janus-room-liveness", { closedRoomId: roomId });
