@@ -214,7 +214,8 @@ export class UploadRun {
     );
 
     this.watchForStall();
-    await this.announceIfPlayable(isResume && resume ? 1 : PLAYABLE_SEGMENTS);
+    const isKnown = isResume && resume !== undefined;
+    await this.announceIfPlayable(isKnown ? 1 : PLAYABLE_SEGMENTS, { isKnown });
     void this.uploadRest("main", this.sweep.signal);
   }
 
@@ -376,12 +377,13 @@ export class UploadRun {
   }
 
   /** The file counts as playable only once the service knows it; after a failure the next segment tries again. */
-  private async announceIfPlayable(neededSegments: number): Promise<void> {
+  private async announceIfPlayable(neededSegments: number, { isKnown = false } = {}): Promise<void> {
     if (this.playableAnnounced || this.confirmedCount < neededSegments) return;
     this.playableAnnounced = true;
     try {
       await this.publishPlaylists();
-      await this.completeHLSUpload();
+      // Before the reload the service was told whether the file is protected.
+      await this.completeHLSUpload(isKnown ? undefined : this.options.drmEnabled);
     } catch (error) {
       if (!this.lifetime.signal.aborted) console.error("[HLS] completeHLSUpload failed:", error);
       this.playableAnnounced = false;
@@ -396,7 +398,10 @@ export class UploadRun {
     await this.thumbnails.settle();
     await this.rendition.publishPlaylists(this.thumbnails, { isFinal: true });
     await this.rendition.completeDrmEncryptNotifier();
-    await retryAsync(() => this.completeHLSUpload(), serviceRetries(this.lifetime.signal));
+    await retryAsync(
+      () => this.completeHLSUpload(this.options.drmEnabled),
+      serviceRetries(this.lifetime.signal),
+    );
     this.isComplete = !this.lifetime.signal.aborted;
     this.end();
   }
@@ -407,8 +412,8 @@ export class UploadRun {
   }
 
   /** Sent when the file becomes playable, and again at the end. */
-  private async completeHLSUpload(): Promise<void> {
-    const { analysis, drmEnabled } = this.options;
+  private async completeHLSUpload(drmEnabled: boolean | undefined): Promise<void> {
+    const { analysis } = this.options;
     this.lifetime.signal.throwIfAborted();
     await damApi.completeHLSUpload({
       assetId: this.assetId,

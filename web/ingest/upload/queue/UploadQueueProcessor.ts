@@ -38,6 +38,8 @@ interface CurrentUpload {
   /** Since the last run that confirmed a new segment. */
   failedRuns: number;
   fruitlessRuns: number;
+  /** Only the first run that makes the file playable selects it: later ones would bring back what was deselected. */
+  isPlayable?: boolean;
   pause?: ReturnType<typeof setTimeout>;
 }
 
@@ -65,7 +67,8 @@ export class UploadQueueProcessor {
   };
 
   readonly onPlaybackReady = (): void => {
-    if (!this.current) return;
+    if (!this.current || this.current.isPlayable) return;
+    this.current.isPlayable = true;
     const { id: assetId, fileName: name } = this.current;
     const selected = sharedStore.get(selectedSourceAtom);
     if (selected) {

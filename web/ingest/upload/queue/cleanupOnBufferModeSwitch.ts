@@ -4,13 +4,13 @@ import { fileBufferModeAtom } from "../../../policy/bufferState";
 import { activeDamAssetIdAtom } from "../../../stores/activityState";
 import { browserFileList } from "../../../stores/browserFileList";
 import { sharedStore } from "../../../stores/sharedStore";
-import { activeUploadsAtom, type UploadQueueItem } from "../../../stores/uploadQueueState";
+import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { DamType } from "../../../stores/vocabulary";
 import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { removeUnfinishedChannels } from "../../channel/queue/mediaPackageQueue";
 import { adjustMediaPackageChannelCount } from "../../channel/queue/mediaPackageState";
-import { assetIdOf, isSameStorageKey, uploadQueue } from "./uploadQueue";
+import { assetIdOf, hasBegun, isSameStorageKey, uploadQueue } from "./uploadQueue";
 
 /** Cleans up at every change of the file buffer mode. Returns the unsubscribe function. */
 export function followBufferMode(): () => void {
@@ -31,7 +31,7 @@ export function cleanupOnBufferModeSwitch(from: FileBufferMode, to: FileBufferMo
   const presentedOrigin = selectedFile?.assetId === presented ? selectedFile?.sourceAssetId : undefined;
   const isPresented = (item: UploadQueueItem) =>
     [presented, presentedOrigin].some((id) => isSameStorageKey(id, assetIdOf(item)));
-  const dropped = sharedStore.get(activeUploadsAtom).filter((item) => !isPresented(item));
+  const dropped = sharedStore.get(uploadQueueAtom).filter((item) => hasBegun(item) && !isPresented(item));
   const uploads = dropped.filter(({ source }) => source === DamType.LOCAL);
   for (const item of dropped) if (item.source !== DamType.LOCAL) cancelPreparation(item);
   for (const item of uploads) {

@@ -120,6 +120,10 @@ async function addFilesToQueue(
 export const assetIdOf = (item: Pick<UploadQueueItem, "id" | "s3Key" | "frameioAssetId">): string =>
   item.s3Key ?? item.frameioAssetId ?? item.id;
 
+/** Also true for an upload that waits for its restart: it is "queued" again, but keeps its progress. */
+export const hasBegun = ({ status, progress }: UploadQueueItem): boolean =>
+  status === "uploading" || status === "processing" || (status === "queued" && progress > 0);
+
 /** Takes a local file off the page's lists at once, which ends its upload, and then off the service. Never fails. */
 async function discardUpload(item: UploadQueueItem): Promise<void> {
   const s3Key = assetIdOf(item);

@@ -6,7 +6,7 @@ import { sharedStore } from "../../../stores/sharedStore";
 import { uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { DamType } from "../../../stores/vocabulary";
 import { abandonUnfinishedChannels } from "../../channel/queue/mediaPackageQueue";
-import { assetIdOf, isSameStorageKey } from "./uploadQueue";
+import { assetIdOf, hasBegun, isSameStorageKey } from "./uploadQueue";
 
 /** Cancels unfinished uploads when the page really goes. The presented file is spared: a reload resumes it. */
 export function useUploadCancelOnUnload(isEnabled: boolean): void {
@@ -22,13 +22,9 @@ function cancelUploads(): void {
   const presented = sharedStore.get(activeDamAssetIdAtom) ?? sharedStore.get(meetingDamAssetIdAtom);
   abandonUnfinishedChannels(presented);
   for (const item of sharedStore.get(uploadQueueAtom)) {
-    const { source, status, progress, fileName } = item;
     // By name alone, the service would also cancel another window's upload of a file that is called the same.
     const s3Key = assetIdOf(item);
-    // An upload that waits for its restart is "queued" again.
-    const hasBegun =
-      status === "uploading" || status === "processing" || (status === "queued" && progress > 0);
-    if (source !== DamType.LOCAL || !hasBegun || isSameStorageKey(presented, s3Key)) continue;
-    damApi.cancelUpload({ s3Key, fileName }, true).catch(() => {});
+    if (item.source !== DamType.LOCAL || !hasBegun(item) || isSameStorageKey(presented, s3Key)) continue;
+    damApi.cancelUpload({ s3Key, fileName: item.fileName }, true).catch(() => {});
   }
 }

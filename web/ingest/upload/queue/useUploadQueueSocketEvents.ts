@@ -53,15 +53,16 @@ export function followUploadEvents(socket: EventSource): () => void {
       }),
     "dam-prepare-complete": (event) => {
       lastProgress.delete(event.assetId);
-      if (!isCloudFile(event.damType)) onPrepareComplete(event);
+      if (isCloudFile(event.damType)) trackPrepared(event.assetId);
+      else onPrepareComplete(event);
     },
     "dam-prepare-error": ({ assetId, damType, error }) => {
       lastProgress.delete(assetId);
+      mixpanelService.track(MixpanelEvent.DesktopFileUploadPrepareFileFailure, { assetId, error });
       if (isCloudFile(damType)) return;
       console.error("[UploadQueueProcessor] Transcode error:", error);
       removeItem(assetId);
       toast.error("Processing failed", error ?? undefined, { group: "dam-prepare-error" });
-      mixpanelService.track(MixpanelEvent.DesktopFileUploadPrepareFileFailure, { assetId, error });
     },
     "dam-sprites-ready": onSpritesReady,
     "dam-file-removed": ({ assetId, damType }) => {
@@ -90,6 +91,9 @@ export function followUploadEvents(socket: EventSource): () => void {
 
 /** A provider's files have a handler of their own, which knows where their copies lie. */
 const isCloudFile = (damType: string | null | undefined) => Boolean(damType) && damType !== DamType.LOCAL;
+
+const trackPrepared = (assetId: string) =>
+  mixpanelService.track(MixpanelEvent.DesktopFileUploadPrepareFileComplete, { assetId });
 
 const drmFlag = (drmProtected: unknown) =>
   typeof drmProtected === "boolean" ? { useDrm: drmProtected } : {};
@@ -137,7 +141,7 @@ function onPrepareComplete(event: Payload<"dam-prepare-complete">): void {
   });
   if (item && item.status !== "completed" && item.status !== "processing")
     uploadQueue.removeFromQueue(item.id);
-  mixpanelService.track(MixpanelEvent.DesktopFileUploadPrepareFileComplete, { assetId });
+  trackPrepared(assetId);
 
   if (damType === DamType.LOCAL) {
     adoptLocalFile(assetId, item).catch((error) =>
