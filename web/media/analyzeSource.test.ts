@@ -1,6 +1,8 @@
 import { expect, test, vi } from "vitest";
+import { ffmpegFaults } from "../../local/media/nodeFfmpeg";
 import { FILM_TEST_TIMEOUT_MS, HEVC_OPEN_GOP, testFilmFile } from "../../local/media/testFilm";
 import { analyzeSource } from "./analyzeSource";
+import { terminateFFmpeg } from "./ffmpeg/sharedFfmpeg";
 
 vi.setConfig({ testTimeout: FILM_TEST_TIMEOUT_MS });
 
@@ -75,4 +77,20 @@ test("a file that was moved or changed after it was picked must be picked again"
     message: "This file couldn't be read. Pick it again.",
     detail: "permission problems",
   });
+});
+
+test("a file is not blamed for an FFmpeg that can't be loaded, or that is ended meanwhile", async () => {
+  const film = await testFilmFile("a.mkv", { seconds: 0.2 });
+  const refusal = expect.objectContaining({ name: "FfmpegUnavailableError" });
+  terminateFFmpeg();
+  ffmpegFaults.load = () => Promise.reject("failed to import ffmpeg-core.js");
+  await expect(analyzeSource(film)).rejects.toEqual(refusal);
+  ffmpegFaults.load = undefined;
+  ffmpegFaults.exec = () => {
+    terminateFFmpeg();
+    return new Promise(() => {});
+  };
+  await expect(analyzeSource(film)).rejects.toEqual(refusal);
+  ffmpegFaults.exec = undefined;
+  expect((await analyzeSource(film)).chunks).toHaveLength(1);
 });

@@ -39,6 +39,7 @@ import {
   remuxFragmentedMp4,
   rewrapMatroskaToMp4,
 } from "./ffmpeg/rewrap";
+import { FfmpegUnavailableError } from "./ffmpeg/sharedFfmpeg";
 
 /** A frame that stays longer than this is a still, not a dropped frame or two. */
 const STILL_SEC = 0.5;
@@ -74,14 +75,16 @@ interface Conversion extends Pick<SourceAnalysis, "convertMode" | "vuiPatchArgs"
 
 /**
  * Decides how a local file becomes fragmented-MP4 segments, and plans its chunks. A regular MP4 or MOV is never
- * read whole. Rejects with `SourceAnalysisError` or `UnsupportedCodecError`, or with the signal's reason.
+ * read whole. Rejects with `SourceAnalysisError` or `UnsupportedCodecError`; with `FfmpegUnavailableError` when
+ * another try may help; or with the signal's reason.
  */
 export async function analyzeSource(file: SourceFile, options: AnalyzeOptions = {}): Promise<SourceAnalysis> {
   try {
     return await analyze(file, options);
   } catch (error) {
     options.signal?.throwIfAborted();
-    throw error instanceof UnsupportedCodecError ? error : toSourceAnalysisError(error);
+    const isAboutFile = !(error instanceof UnsupportedCodecError || error instanceof FfmpegUnavailableError);
+    throw isAboutFile ? toSourceAnalysisError(error) : error;
   }
 }
 

@@ -13,6 +13,15 @@ export class FFmpegLoadCancelledError extends Error {
   }
 }
 
+/** The instance could not be loaded, or was ended for another job's sake. The file of this one is not to blame. */
+export class FfmpegUnavailableError extends Error {
+  override readonly name = "FfmpegUnavailableError";
+
+  constructor(cause: unknown) {
+    super("The video converter is not available.", { cause });
+  }
+}
+
 let current: { instance: FfmpegInstance; ready: Promise<FfmpegInstance> } | undefined;
 let resetInFlight: Promise<void> | undefined;
 /** How many `withSharedFfmpeg` jobs run on each instance, the current one or one that a failure retired. */
@@ -59,12 +68,16 @@ export function resetFFmpeg(): Promise<void> {
 export async function withSharedFfmpeg<Result>(
   job: (instance: FfmpegInstance) => Promise<Result>,
 ): Promise<Result> {
-  const instance = await getFFmpeg();
+  const instance = await getFFmpeg().catch((error: unknown) => {
+    throw new FfmpegUnavailableError(error);
+  });
   runningJobs.set(instance, (runningJobs.get(instance) ?? 0) + 1);
   try {
     return await job(instance);
   } catch (error) {
     if (current?.instance === instance) current = undefined;
+    // Ended, but not by a timeout of this job.
+    if (!instance.loaded && !isFfmpegTimeout(error)) throw new FfmpegUnavailableError(error);
     throw error;
   } finally {
     const others = (runningJobs.get(instance) ?? 1) - 1;

@@ -59,7 +59,9 @@ export class HlsSegmenter {
     void grant.request(signal);
 
     try {
-      const analysis = await analyzeSource(file, { drmEnabled, signal });
+      // A restart must not rewrap a large file again, nor need FFmpeg's files from a service that is down.
+      const analysis =
+        this.run?.analysisFor(file, drmEnabled) ?? (await analyzeSource(file, { drmEnabled, signal }));
       signal.throwIfAborted();
       describeUpload(assetId, analysis);
       this.run = new UploadRun({

@@ -126,6 +126,12 @@ export class UploadRun {
     };
   }
 
+  /** For the next run of the same file. */
+  analysisFor(file: UploadFile, drmEnabled: boolean): SourceAnalysis | undefined {
+    const { options } = this;
+    return options.file === file && options.drmEnabled === drmEnabled ? options.analysis : undefined;
+  }
+
   /** Uploads the segments around a time first. Rejects with `SeekSupersededError` when a newer seek comes. */
   async handleSeek(assetTimeSec: number): Promise<{ localPosition: number }> {
     const target = this.chunks.find(
