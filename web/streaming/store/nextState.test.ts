@@ -21,7 +21,8 @@ describe("the selection after an engine status", () => {
     ["and a 3D scene", scene, none, scene],
     ["a scene without an asset is nothing", { type: "miris" }, none, null],
     ["a source that is gone altogether takes a file too", file, null, null],
-    ["only a buffered file stays", dam, null, dam],
+    ["but not what the engine does not show: a buffered file", dam, null, dam],
+    ["or a screenshare of this page", { type: "screenshare" }, null, { type: "screenshare" }],
     [
       "the engine's source is the selection",
       null,

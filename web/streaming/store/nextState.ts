@@ -87,7 +87,11 @@ export function nextSelection(
   { source }: Pick<StreamingStatus, "source">,
   guards: SelectionGuards,
 ): SelectedSource | null {
-  if (source === null) return current?.type === "dam" || guards.modeSwitch ? current : null;
+  if (source === null) {
+    // An engine without a source says so in this way, too: also after it was cleared for what it doesn't show.
+    const isKept = guards.modeSwitch || guards.hdrReinit || (current && isBesideEngine(current));
+    return isKept ? current : null;
+  }
   const video = source?.video;
   if (!video) return current;
   const isEmpty = !video.type || video.type === "none";
