@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { isDrmMediaPackageAsset } from "../../../analytics/drmAssets";
 import { damApi } from "../../../api/damApi";
 import { type MediaPackageChannel, mediaPackageApi } from "../../../api/mediaPackageApi";
@@ -34,6 +34,8 @@ export function usePreviewUrl({
   isFreshUpload,
 }: PreviewTarget): PreviewStream | null | undefined {
   const [found, setFound] = useState<{ assetId: string; stream: PreviewStream | null }>();
+  // Read once for each file: when its preparation is over, the preview must not begin anew.
+  const isFresh = useEffectEvent(() => isFreshUpload);
 
   useEffect(() => {
     if (!assetId || !damType) return;
@@ -41,7 +43,7 @@ export function usePreviewUrl({
     const finding =
       damType === DamType.MEDIAPACKAGE
         ? findChannelStream(assetId, lookup.signal)
-        : findPreviewStream(damType, assetId, isFreshUpload, lookup.signal);
+        : findPreviewStream(damType, assetId, isFresh(), lookup.signal);
     finding.then(
       (stream) => lookup.signal.aborted || setFound({ assetId, stream }),
       (error: unknown) => {
@@ -54,7 +56,7 @@ export function usePreviewUrl({
       lookup.abort();
       setFound(undefined);
     };
-  }, [assetId, damType, isFreshUpload]);
+  }, [assetId, damType]);
 
   return found?.assetId === assetId ? found?.stream : undefined;
 }
