@@ -87,11 +87,11 @@ export async function selectDamFile(
   // An upload that has become playable selects itself, also while the room sees something else.
   const isElsewhereLive = sharedStore.get(isLiveAtom) && sharedStore.get(activeDamAssetIdAtom) !== assetId;
   if (isSelected && !isElsewhereLive) return false;
-  const roomId = sharedStore.get(publisherRoomIdAtom);
-  const channel = currentChannel();
-  if (roomId && channel && sharedStore.get(activeDamAssetIdAtom) !== assetId) {
+  if (isElsewhereLive) {
     if (promptForGraphicsAcceleration(assetId)) return false;
-    if (sharedStore.get(isBufferedLiveAtom)) {
+    const roomId = sharedStore.get(publisherRoomIdAtom);
+    const channel = currentChannel();
+    if (roomId && channel && sharedStore.get(isBufferedLiveAtom)) {
       void switchLiveSource(channel, roomId, source, currentChannel);
       return true;
     }
