@@ -3,7 +3,7 @@ import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { assetIdOf, isSameStorageKey } from "../../ingest/upload/queue/uploadQueue";
 import { fileReadinessByName } from "../../media/info/readiness";
-import { serverNow } from "../../playback/sync/serverClock";
+import { isServerClockSynced, serverNow } from "../../playback/sync/serverClock";
 import {
   isPickingCaptureAtom,
   isReplacingCaptureAtom,
@@ -32,6 +32,7 @@ import { useStartPresenting } from "./useStartPresenting";
 
 /** A longer timer would fire at once. */
 const MAX_TIMER_MS = 2 ** 31 - 1;
+const CLOCK_WAIT_MS = 1000;
 
 /** Something is selected, and enough of it is stored if it is to be buffered. */
 const isSelectionPresentableAtom = atom((get) => {
@@ -120,7 +121,8 @@ function useFileExpiry(): void {
     if (!expiresAt) return;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const check = () => {
-      const restMs = expiresAt - serverNow();
+      // By this computer's clock, if that is a day ahead, a file that was just uploaded would be gone.
+      const restMs = isServerClockSynced() ? expiresAt - serverNow() : CLOCK_WAIT_MS;
       if (restMs <= 0) void streaming.clearSelection();
       else timer = setTimeout(check, Math.min(restMs, MAX_TIMER_MS));
     };
