@@ -16,14 +16,15 @@ const refused = (status: number) =>
 
 let results: object[];
 let stop: () => void;
-let deliver: (annotationId: string, streamId?: string) => void;
+let deliver: (annotationId: string, streamId?: string, imageDataUrl?: string) => void;
 
 function connect(): void {
   const socket = new EventEmitter();
   socket.on("annotation-writeback-result", (result) => results.push(result));
   stop = saveRequestedDrawings(Object.assign(socket, { connected: true }) as unknown as NotesSocket);
-  deliver = (annotationId, streamId = "7") =>
+  deliver = (annotationId, streamId = "7", imageDataUrl) =>
     socket.emit("annotation-writeback-request", {
+      imageDataUrl,
       ...{ annotationId, streamId, authorSocketId: "a", mediaTimeSec: 1, strokeCount: 0, strokes: [] },
       ...{ author: { name: "Mara", isGuest: false }, context: {} },
     });
@@ -31,7 +32,6 @@ function connect(): void {
 
 beforeEach(() => {
   results = [];
-  connect();
   sharedStore.set(publisherRoomIdAtom, "7");
   // A file that is presented from a channel still belongs to its tool.
   streamingStoreActions.setSelectedSource({
@@ -41,6 +41,7 @@ beforeEach(() => {
       ...{ sourceDamType: DamType.FRAMEIO, sourceAssetId: "file-1" },
     },
   });
+  connect();
 });
 afterEach(() => {
   stop();
@@ -72,6 +73,21 @@ it("saves with a new token when the old one has ended", async () => {
   deliver("expired");
   await vi.waitFor(() => expect(results).toMatchObject([{ annotationId: "expired", ok: true }]));
   expect(sharedStore.get(damTokenExpiryAtomFamily(DamType.FRAMEIO))).toBe(123);
+});
+
+it("leaves out a broken image, and refuses what was drawn before a switch", async () => {
+  const post = vi
+    .spyOn(annotationsApi, "postAnnotation")
+    .mockResolvedValue({ noteUrl: "/note", attachmentUploaded: false });
+  deliver("before", "7", "data:image/jpeg;base64,A");
+  await vi.waitFor(() => expect(results).toMatchObject([{ ok: true }]));
+  expect(post.mock.lastCall?.at(-1)).toBeNull();
+  streamingStoreActions.setSelectedSource({
+    type: "dam",
+    damFile: { assetId: "file-2", name: "Next.mp4", damType: DamType.FRAMEIO },
+  });
+  deliver("during");
+  await vi.waitFor(() => expect(results).toMatchObject([{ ok: true }, { ok: false }]));
 });
 
 it("tells the author why a drawing wasn't saved", async () => {

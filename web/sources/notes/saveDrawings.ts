@@ -12,7 +12,7 @@ import { onEvents } from "../../realtime/onEvents";
 import { type RequestSocket, requestReply } from "../../realtime/requestReply";
 import { publisherRoomIdAtom } from "../../stores/activityState";
 import { userAtom } from "../../stores/identityState";
-import { sharedStore } from "../../stores/sharedStore";
+import { atom, sharedStore } from "../../stores/sharedStore";
 import { ANNOTATION_PROVIDER_NAMES, type AnnotationProvider } from "../../stores/vocabulary";
 import { toast } from "../../ui/toast";
 import { type AnnotationTarget, annotationTargetAtom } from "./annotationTarget";
@@ -23,6 +23,8 @@ import { withDamTokenRefresh } from "./withDamTokenRefresh";
 const REGISTER_ATTEMPTS = 5;
 const REGISTER_RETRY_MS = 3000;
 const REGISTER_REPLY_MS = 5000;
+/** A viewer's page sends a drawing this long after its last line. */
+const LEAST_DRAWING_AGE_MS = 3000;
 
 /** The page's connection, as the exchange of notes uses it. */
 export interface NotesSocket extends RequestSocket {
@@ -80,15 +82,26 @@ const handledIds = new Set<string>();
 /** One after the other, so that the notes stand in the tool as they were drawn. */
 let latest: Promise<void> = Promise.resolve();
 
+const shownFileAtom = atom((get) => {
+  const { provider, assetId } = get(annotationTargetAtom) ?? {};
+  return `${provider}:${assetId}`;
+});
+
 /** Saves the drawings that the service hands to this page. Returns the unsubscribe function. */
 export function saveRequestedDrawings(socket: NotesSocket): () => void {
-  return onEvents(socket, annotationEvents.toPage, {
+  let switchedAt = Number.NEGATIVE_INFINITY;
+  const stopWatching = sharedStore.sub(shownFileAtom, () => {
+    switchedAt = performance.now();
+  });
+  const stopListening = onEvents(socket, annotationEvents.toPage, {
     [AnnotationWritebackEvent.REQUEST]: (request) => {
       if (handledIds.has(request.annotationId)) return;
       handledIds.add(request.annotationId);
       // Now: by the time its turn comes, the room may show another file.
       const isOwnRoom = request.streamId === sharedStore.get(publisherRoomIdAtom);
-      const target = isOwnRoom ? sharedStore.get(annotationTargetAtom) : null;
+      // The request names no file. What comes this soon after a switch was drawn on the one before.
+      const isOfShownFile = performance.now() - switchedAt >= LEAST_DRAWING_AGE_MS;
+      const target = isOwnRoom && isOfShownFile ? sharedStore.get(annotationTargetAtom) : null;
       latest = latest.then(async () => {
         const outcome = await saveDrawing(request, target);
         const { authorSocketId, annotationId } = request;
@@ -97,6 +110,10 @@ export function saveRequestedDrawings(socket: NotesSocket): () => void {
       });
     },
   });
+  return () => {
+    stopWatching();
+    stopListening();
+  };
 }
 
 type Outcome = { ok: true; noteUrl: string } | { ok: false; error: string };

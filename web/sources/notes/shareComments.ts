@@ -38,6 +38,7 @@ export function shareComments(
   const sharedImages = new Set<string>();
   const imageFailures = new Map<string, number>();
   let published: string | null = null;
+  let hasAnnounced = false;
   let isRunning = false;
   let isDueAgain = false;
 
@@ -60,7 +61,7 @@ export function shareComments(
     } catch (error) {
       const text = requestErrorText(error);
       console.warn(`[SourceAnnotations] could not read ${name} comments: ${text}`);
-      if (published === null && !signal.aborted) toast.error(`Could not load ${name} comments`, text);
+      if (!hasAnnounced && !signal.aborted) toast.error(`Could not load ${name} comments`, text);
       return;
     }
     if (signal.aborted) return;
@@ -76,7 +77,8 @@ export function shareComments(
       if (!reply?.ok) {
         return console.warn(`[SourceAnnotations] publish refused: ${reply ? reply.error : "no answer"}`);
       }
-      if (published === null) announce(name, comments);
+      if (!hasAnnounced) announce(name, comments);
+      hasAnnounced = true;
       published = text;
     }
     await shareImages(comments);
@@ -119,17 +121,23 @@ export function shareComments(
   }
 
   const refreshNow = () => void refresh();
+  /** Behind a new connection the service may have started anew, and lost what it was told. */
+  const onConnect = () => {
+    published = null;
+    sharedImages.clear();
+    refreshNow();
+  };
   const afterSave = new Set<ReturnType<typeof setTimeout>>();
   const stopListening = onAnnotationWritebackSaved(() => {
     for (const delayMs of AFTER_SAVE_MS) afterSave.add(setTimeout(refreshNow, delayMs));
   });
   const timer = setInterval(refreshNow, REPUBLISH_MS);
-  socket.on("connect", refreshNow);
+  socket.on("connect", onConnect);
   signal.addEventListener("abort", () => {
     clearInterval(timer);
     for (const timeout of afterSave) clearTimeout(timeout);
     stopListening();
-    socket.off("connect", refreshNow);
+    socket.off("connect", onConnect);
     if (socket.connected) socket.emit(SourceAnnotationsEvent.CLEAR, { roomId });
   });
   refreshNow();
