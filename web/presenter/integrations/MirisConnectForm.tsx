@@ -1,4 +1,4 @@
-import { Copy } from "lucide-react";
+import { Copy, RotateCw } from "lucide-react";
 import { useEffect, useState } from "react";
 import { mirisApi } from "../../api/mirisApi";
 import type { MirisOAuthStart } from "../../api/types";
@@ -20,6 +20,7 @@ async function copy(code: string): Promise<void> {
 /** Connects a Miris account by a code that the presenter enters there. */
 export function MirisConnectForm({ onConnected }: { onConnected: () => void }) {
   const [authorization, setAuthorization] = useState<MirisOAuthStart | null>(null);
+  const [hasNoCode, setHasNoCode] = useState(false);
   /** Each failure needs a new code. */
   const [attempt, setAttempt] = useState(1);
   const { isPolling, startPolling } = useMirisOAuthPolling({
@@ -34,9 +35,14 @@ export function MirisConnectForm({ onConnected }: { onConnected: () => void }) {
   useEffect(() => {
     let isWanted = true;
     setAuthorization(null);
+    setHasNoCode(false);
     mirisApi.startOAuth().then(
       (started) => isWanted && setAuthorization(started),
-      () => isWanted && toast.error("Failed to start Miris authorization", FAILURE),
+      () => {
+        if (!isWanted) return;
+        setHasNoCode(true);
+        toast.error("Failed to start Miris authorization", FAILURE);
+      },
     );
     return () => {
       isWanted = false;
@@ -65,13 +71,19 @@ export function MirisConnectForm({ onConnected }: { onConnected: () => void }) {
           <output data-testid="miris-user-code" className="min-w-0 flex-1 truncate text-body-md tabular-nums">
             {code ?? "—"}
           </output>
-          <IconButton
-            label="Copy authorization code"
-            disabled={!code}
-            onClick={() => code && void copy(code)}
-          >
-            <Copy size={16} />
-          </IconButton>
+          {hasNoCode ? (
+            <IconButton label="Try again" onClick={() => setAttempt(attempt + 1)}>
+              <RotateCw size={16} />
+            </IconButton>
+          ) : (
+            <IconButton
+              label="Copy authorization code"
+              disabled={!code}
+              onClick={() => code && void copy(code)}
+            >
+              <Copy size={16} />
+            </IconButton>
+          )}
         </div>
       </div>
     </IntegrationConnectForm>
