@@ -10,7 +10,7 @@ import {
 } from "./IntegrationConnectForm";
 
 export function FlowPtConnectForm({ onConnected }: ConnectFormProps) {
-  const { values, setField, isComplete, isConnecting, submit } = useFlowPtCredentialForm(onConnected);
+  const form = useFlowPtCredentialForm(onConnected);
   return (
     <IntegrationConnectForm
       title="Connect to Flow Production Tracking"
@@ -22,35 +22,30 @@ export function FlowPtConnectForm({ onConnected }: ConnectFormProps) {
           Script).
         </ConnectInstructions>
       }
-      onSubmit={() => void submit()}
+      onSubmit={() => void form.submit()}
       submitLabel="Connect Flow Production Tracking account"
-      isSubmitting={isConnecting}
-      submitDisabled={!isComplete}
+      isSubmitting={form.isConnecting}
+      submitDisabled={!form.isComplete}
     >
       <CredentialField
-        label="Site URL"
+        form={form}
+        name="siteUrl"
         type="url"
+        label="Site URL"
         placeholder={settings.flowPtExampleUrl}
-        value={values.siteUrl}
-        onChange={(text) => setField("siteUrl", text)}
-        disabled={isConnecting}
       />
       <CredentialField
+        form={form}
+        name="scriptName"
         label="Script name"
         placeholder="Paste your script name here"
-        autoComplete="off"
-        value={values.scriptName}
-        onChange={(text) => setField("scriptName", text)}
-        disabled={isConnecting}
       />
       <CredentialField
-        label="Application key"
+        form={form}
+        name="scriptKey"
         type="password"
+        label="Application key"
         placeholder="Paste your application key here"
-        autoComplete="off"
-        value={values.scriptKey}
-        onChange={(text) => setField("scriptKey", text)}
-        disabled={isConnecting}
       />
     </IntegrationConnectForm>
   );

@@ -9,7 +9,7 @@ import {
 } from "./IntegrationConnectForm";
 
 export function IconikConnectForm({ onConnected }: ConnectFormProps) {
-  const { values, setField, isComplete, isConnecting, submit } = useIconikCredentialForm(onConnected);
+  const form = useIconikCredentialForm(onConnected);
   return (
     <IntegrationConnectForm
       title="Connect to Iconik"
@@ -24,27 +24,23 @@ export function IconikConnectForm({ onConnected }: ConnectFormProps) {
           Application Tokens).
         </ConnectInstructions>
       }
-      onSubmit={() => void submit()}
+      onSubmit={() => void form.submit()}
       submitLabel="Connect Iconik account"
-      isSubmitting={isConnecting}
-      submitDisabled={!isComplete}
+      isSubmitting={form.isConnecting}
+      submitDisabled={!form.isComplete}
     >
       <CredentialField
+        form={form}
+        name="appId"
         label="Paste the app ID"
         placeholder="Paste your app ID here"
-        autoComplete="off"
-        value={values.appId}
-        onChange={(text) => setField("appId", text)}
-        disabled={isConnecting}
       />
       <CredentialField
-        label="Paste the auth token"
+        form={form}
+        name="authToken"
         type="password"
+        label="Paste the auth token"
         placeholder="Paste your auth token here"
-        autoComplete="off"
-        value={values.authToken}
-        onChange={(text) => setField("authToken", text)}
-        disabled={isConnecting}
       />
     </IntegrationConnectForm>
   );

@@ -1,4 +1,5 @@
 import { type ReactNode, useId } from "react";
+import type { FlowPtForm, IconikForm } from "../../sources/cloud/connection/useDamCredentialForm";
 import { openCredentialPage } from "../../sources/cloud/integrations/openCredentialPage";
 import { Button } from "../../ui/Button";
 import { Input } from "../../ui/Input";
@@ -71,24 +72,33 @@ export function CredentialPageLink(props: { damType: "iconik" | "flowpt"; childr
   );
 }
 
-interface CredentialFieldProps {
+interface CredentialFieldProps<Form extends IconikForm | FlowPtForm> {
+  form: Form;
+  name: keyof Form["values"] & string;
   label: string;
   type?: "text" | "url" | "password";
   placeholder: string;
-  value: string;
-  onChange: (text: string) => void;
-  disabled: boolean;
-  autoComplete?: string;
 }
 
-export function CredentialField({ label, type = "text", onChange, ...input }: CredentialFieldProps) {
+export function CredentialField<Form extends IconikForm | FlowPtForm>(props: CredentialFieldProps<Form>) {
+  const { form, name, label, type = "text", placeholder } = props;
   const id = useId();
+  const values: Record<string, string> = form.values;
+  const setField = form.setField as (name: string, value: string) => void;
   return (
     <div className="flex flex-col gap-1.5">
       <Label htmlFor={id} className="text-body-sm text-ink-muted">
         {label}
       </Label>
-      <Input id={id} type={type} onChange={(event) => onChange(event.target.value)} {...input} />
+      <Input
+        id={id}
+        type={type}
+        placeholder={placeholder}
+        autoComplete={type === "url" ? undefined : "off"}
+        value={values[name] ?? ""}
+        disabled={form.isConnecting}
+        onChange={(event) => setField(name, event.target.value)}
+      />
     </div>
   );
 }
