@@ -24,6 +24,7 @@ export function MediaPackageFileList({ show = "all" }: { show?: "all" | "current
       active={isCurrent}
       onSelect={select}
       onRemove={remove}
+      removeTitle="Release channel and remove"
       onRetry={retry}
     />
   ));

@@ -24,6 +24,8 @@ interface ReadyToPresentRowProps {
   onRetry?: (item: ReadyItem) => void;
   active?: boolean;
   removeLabel?: string;
+  /** What removing does beside that, shown when the pointer rests on the button. */
+  removeTitle?: string;
   /** Offered beside the warning that jumps go wrong in real time. */
   onBufferInstead?: (item: ReadyItem) => void;
   /** Instead of the tile's corner sign. */
@@ -37,6 +39,7 @@ export function ReadyToPresentRow({
   onRetry,
   active = false,
   removeLabel,
+  removeTitle,
   onBufferInstead,
   statusDot,
 }: ReadyToPresentRowProps) {
@@ -55,7 +58,9 @@ export function ReadyToPresentRow({
           <FileName name={item.name} className={isBusyItem(item) || dimmed ? "text-ink-muted" : undefined} />
         }
         more={<SecondLine item={item} retryable={retry !== undefined} />}
-        actions={onRemove && <RemoveButton item={item} label={removeLabel} onRemove={onRemove} />}
+        actions={
+          onRemove && <RemoveButton item={item} label={removeLabel} title={removeTitle} onRemove={onRemove} />
+        }
       />
       {onBufferInstead && hasKeyframeWarning(item) && (
         <p className="flex items-center gap-2 pb-1 pl-[54px] text-body-xs text-ink-muted">
@@ -139,14 +144,16 @@ function SecondLine({ item, retryable }: { item: ReadyItem; retryable: boolean }
 interface RemoveButtonProps {
   item: ReadyItem;
   label?: string;
+  title?: string;
   onRemove: (item: ReadyItem) => void;
 }
 
-function RemoveButton({ item, label, onRemove }: RemoveButtonProps) {
+function RemoveButton({ item, label = `Remove ${item.name}`, title = label, onRemove }: RemoveButtonProps) {
   const removing = item.status === "removing";
   return (
     <IconButton
-      label={removing ? `Removing ${item.name}` : (label ?? `Remove ${item.name}`)}
+      label={removing ? `Removing ${item.name}` : label}
+      title={removing ? "Removing..." : title}
       disabled={removing}
       onClick={() => onRemove(item)}
     >
