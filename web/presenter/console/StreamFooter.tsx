@@ -4,6 +4,7 @@ import { mixpanelService } from "../../analytics/service";
 import { assetIdOf, isSameStorageKey } from "../../ingest/upload/queue/uploadQueue";
 import { fileReadinessByName } from "../../media/info/readiness";
 import { isServerClockSynced, serverNow } from "../../playback/sync/serverClock";
+import { protectionSyncedAtom } from "../../policy/securityState";
 import {
   isPickingCaptureAtom,
   isReplacingCaptureAtom,
@@ -62,6 +63,8 @@ export function StreamFooter() {
   const loading = useAtomValue(streamingLoadingAtom);
   const isLive = useAtomValue(isLiveAtom);
   const hasSource = useAtomValue(isSelectionPresentableAtom);
+  // Until the workspace's settings are applied, a start would leave out the protection that was chosen.
+  const isProtectionKnown = useAtomValue(protectionSyncedAtom);
   const { isStarting, start } = useStartPresenting();
   const { isOnline } = useInternetStatus({
     onOffline: () => void stopForOutage(),
@@ -95,7 +98,7 @@ export function StreamFooter() {
         isPicking ||
         isStarting ||
         busyPhase === "switching" ||
-        (!isLive && !(initialized && hasSource))
+        (!isLive && !(initialized && hasSource && isProtectionKnown))
       }
       onClick={isLive ? stop : () => void start()}
     />

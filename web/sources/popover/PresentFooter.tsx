@@ -1,3 +1,4 @@
+import { protectionSyncedAtom } from "../../policy/securityState";
 import { streamingLoadingAtom } from "../../stores/activityState";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { ConnectionStatus } from "../../stores/vocabulary";
@@ -29,6 +30,8 @@ export function PresentFooter({ holdPreview }: PresentFooterProps) {
   const isPresenting = useAtomValue(isPresentingHereAtom);
   const hasSource = useAtomValue(readyEngineAtom) !== undefined || isPresenting;
   const phase = useAtomValue(busyPhaseAtom);
+  // Until the workspace's settings are applied, a start would leave out the protection that was chosen.
+  const isProtectionKnown = useAtomValue(protectionSyncedAtom);
   return (
     <PresentButton
       janusState={isPresenting ? ConnectionStatus.Publishing : ConnectionStatus.Disconnected}
@@ -36,7 +39,7 @@ export function PresentFooter({ holdPreview }: PresentFooterProps) {
       isLoading={phase !== null}
       loadingDirection={phase}
       hasSource={hasSource || phase !== null}
-      disabled={!hasSource}
+      disabled={!(isPresenting || (hasSource && isProtectionKnown))}
       onClick={() => togglePresenting(holdPreview())}
     />
   );
