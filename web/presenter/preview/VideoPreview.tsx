@@ -1,5 +1,5 @@
-import { type ComponentProps, type RefObject, useRef } from "react";
-import { VisibleWatermarkOverlay } from "../../overlays/watermark/VisibleWatermarkOverlay";
+import { type ComponentProps, useRef } from "react";
+import { PreviewWatermark } from "../../sources/controls/PreviewWatermark";
 import { VideoController } from "../../sources/controls/VideoController";
 import {
   isPublishingAtom,
@@ -9,14 +9,7 @@ import {
 } from "../../stores/activityState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { selectedSourceTypeAtom } from "../../streaming/store/selectedSource";
-import {
-  isSwitchingAtom,
-  playbackStateAtom,
-  previewEnabledAtom,
-  watermarkPositionAtom,
-  watermarkSizeAtom,
-  watermarkTextAtom,
-} from "../../streaming/store/streamingState";
+import { isSwitchingAtom, playbackStateAtom, previewEnabledAtom } from "../../streaming/store/streamingState";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { useBufferedPreview } from "./buffered/useBufferedPreview";
 import { useEnginePreview } from "./engine/useEnginePreview";
@@ -103,19 +96,6 @@ export function VideoPreview({ isOverlayHidden = false, onFileDrop }: VideoPrevi
         />
       )}
     </div>
-  );
-}
-
-/** Also stands while the video is off, so that a change made live can be seen. */
-function PreviewWatermark({ videoRef }: { videoRef: RefObject<HTMLVideoElement | null> }) {
-  return (
-    <VisibleWatermarkOverlay
-      text={useAtomValue(watermarkTextAtom)}
-      position={useAtomValue(watermarkPositionAtom)}
-      size={useAtomValue(watermarkSizeAtom)}
-      videoRef={videoRef}
-      scaleToContentHeight
-    />
   );
 }
 

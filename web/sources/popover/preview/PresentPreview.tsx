@@ -1,12 +1,6 @@
 import { type RefObject, useEffect } from "react";
-import { VisibleWatermarkOverlay } from "../../../overlays/watermark/VisibleWatermarkOverlay";
-import { useAtomValue } from "../../../stores/sharedStore";
-import {
-  watermarkPositionAtom,
-  watermarkSizeAtom,
-  watermarkTextAtom,
-} from "../../../streaming/store/streamingState";
 import { mergeClassNames } from "../../../ui/mergeClassNames";
+import { PreviewWatermark } from "../../controls/PreviewWatermark";
 import { PreviewPlaybar } from "./PreviewPlaybar";
 import type { PopoverPreview } from "./popoverPreview";
 import { useBrowserPreview } from "./useBrowserPreview";
@@ -57,17 +51,5 @@ export function PresentPreview({ videoRef, getFrameSeconds }: PresentPreviewProp
         isFile={hasVideo && preview.isFile}
       />
     </div>
-  );
-}
-
-function PreviewWatermark({ videoRef }: { videoRef: RefObject<HTMLVideoElement | null> }) {
-  return (
-    <VisibleWatermarkOverlay
-      text={useAtomValue(watermarkTextAtom)}
-      position={useAtomValue(watermarkPositionAtom)}
-      size={useAtomValue(watermarkSizeAtom)}
-      videoRef={videoRef}
-      scaleToContentHeight
-    />
   );
 }
