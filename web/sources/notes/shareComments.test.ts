@@ -1,0 +1,26 @@
+// @vitest-environment jsdom
+import { EventEmitter } from "node:events";
+import { expect, it, vi } from "vitest";
+import { annotationsApi } from "../../api/annotationsApi";
+import { toast } from "../../ui/toast";
+import type { NotesSocket } from "./saveDrawings";
+import { shareComments } from "./shareComments";
+
+it("publishes unchanged comments again on a new connection, and announces them once", async () => {
+  vi.spyOn(annotationsApi, "getSourceAnnotations").mockResolvedValue({ annotations: [], untimed: 0 });
+  const announce = vi.spyOn(toast, "info");
+  const emitWithAck = vi.fn(async () => ({ ok: true }));
+  const socket = Object.assign(new EventEmitter(), { connected: true, timeout: () => ({ emitWithAck }) });
+  const sharing = new AbortController();
+  shareComments(
+    socket as unknown as NotesSocket,
+    "7",
+    { provider: "flowpt", assetId: "v1", streamName: "Reel" },
+    sharing.signal,
+  );
+  await vi.waitFor(() => expect(emitWithAck).toHaveBeenCalledTimes(1));
+  socket.emit("connect");
+  await vi.waitFor(() => expect(emitWithAck).toHaveBeenCalledTimes(2));
+  sharing.abort();
+  expect(announce).toHaveBeenCalledOnce();
+});
