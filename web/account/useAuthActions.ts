@@ -1,14 +1,16 @@
 import { mixpanelService } from "../analytics/service";
 import { authApi } from "../api/authApi";
+import { apiErrorStatus } from "../api/errors";
 import { setViewerIdParam } from "../api/viewerParams";
+import { delay } from "../lib/delay";
 import { tabStorage } from "../platform/browserStorage";
 import { setReportContext, setReportUser } from "../platform/crashReports";
 import { desktopBridge } from "../platform/desktopBridge";
 import { isGuestBearer, setSessionBearer } from "../platform/sessionBearer";
 import {
+  awaitedGuestCell,
   type GuestIdentity,
   guestCell,
-  isGuestSessionPendingAtom,
   type SessionUser,
   userCell,
 } from "../stores/identityState";
@@ -18,6 +20,8 @@ export const GUEST_INFO_KEY = "guest-info";
 export const VIEWER_ID_COOKIE = "x-viewer-id";
 
 const VIEWER_COOKIE_SECONDS = 86_400;
+const FIRST_RETRY_MS = 1_000;
+const LONGEST_RETRY_MS = 10_000;
 
 /** The service reads the cookie on media requests, which carry no headers of ours. */
 function setViewer(id: string | null): void {
@@ -49,6 +53,23 @@ export function setCrashReportUser(user: SessionUser | null): void {
   void desktopBridge()
     ?.sentry?.setUser?.(identity)
     .catch(() => undefined);
+}
+
+/** A guest without a session cannot join: a failure that may pass is retried for as long as they are here. */
+async function openGuestSession(guest: GuestIdentity): Promise<void> {
+  const { id, name, email } = guest;
+  for (let delayMs = FIRST_RETRY_MS; sharedStore.get(guestCell) === guest; delayMs *= 2) {
+    try {
+      await authApi.loginAsGuest({ name, email, guestId: id });
+      break;
+    } catch (error) {
+      console.error("[guest] failed to mint guest session", error);
+      const status = apiErrorStatus(error);
+      if (status !== undefined && status < 500 && status !== 429) break;
+    }
+    await delay(Math.min(delayMs, LONGEST_RETRY_MS));
+  }
+  sharedStore.set(awaitedGuestCell, (awaited) => (awaited === guest ? null : awaited));
 }
 
 /** The only writers of the identity: each keeps reports, analytics, media access and storage in step. */
@@ -86,11 +107,8 @@ export const authActions = {
     sharedStore.set(userCell, null);
     setViewer(id);
     mixpanelService.identify(id, { name, email, $email: email, isGuest: true, guest_id: id });
-    sharedStore.set(isGuestSessionPendingAtom, true);
-    authApi
-      .loginAsGuest({ name, email, guestId: id })
-      .catch((error: unknown) => console.error("[guest] failed to mint guest session", error))
-      .finally(() => sharedStore.set(isGuestSessionPendingAtom, false));
+    sharedStore.set(awaitedGuestCell, guest);
+    void openGuestSession(guest);
   },
 
   clearAllAuth(): void {

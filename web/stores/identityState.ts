@@ -24,8 +24,14 @@ export const guestCell = atom<GuestIdentity | null>(null);
 export const userAtom = atom((get) => get(userCell));
 export const guestUserAtom = atom((get) => get(guestCell));
 
+/** The guest whose session is on its way. */
+export const awaitedGuestCell = atom<GuestIdentity | null>(null);
+
 /** The guest is known here, and the service has not made their session yet: it would refuse a connection. */
-export const isGuestSessionPendingAtom = atom(false);
+export const isGuestSessionPendingAtom = atom((get) => {
+  const awaited = get(awaitedGuestCell);
+  return awaited !== null && awaited === get(guestCell);
+});
 
 export const currentUserIdAtom = atom((get) => get(userCell)?.id || get(guestCell)?.id || null);
 

@@ -1,0 +1,41 @@
+// @vitest-environment jsdom
+import { AxiosError, type AxiosResponse } from "axios";
+import { beforeEach, expect, test, vi } from "vitest";
+import { authApi } from "../api/authApi";
+import { isGuestSessionPendingAtom } from "../stores/identityState";
+import { sharedStore } from "../stores/sharedStore";
+import { authActions } from "./useAuthActions";
+
+const GUS = { id: "g1", name: "Gus" };
+const isPending = () => sharedStore.get(isGuestSessionPendingAtom);
+const failure = (status: number) =>
+  new AxiosError("refused", undefined, undefined, undefined, { status, data: {} } as AxiosResponse);
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, "error").mockReturnValue();
+  return () => vi.useRealTimers();
+});
+
+test("a guest whose session could not be made gets it a moment later", async () => {
+  const login = vi.spyOn(authApi, "loginAsGuest").mockRejectedValueOnce(failure(503)).mockResolvedValue({});
+  authActions.setGuest(GUS);
+  await vi.advanceTimersByTimeAsync(500);
+  expect(isPending()).toBe(true);
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(isPending()).toBe(false);
+  expect(login).toHaveBeenCalledTimes(2);
+});
+
+test("a refused guest is not asked for again, nor one who has left", async () => {
+  const login = vi.spyOn(authApi, "loginAsGuest").mockRejectedValueOnce(failure(403));
+  authActions.setGuest(GUS);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([login.mock.calls.length, isPending()]).toEqual([1, false]);
+
+  login.mockRejectedValue(failure(503));
+  authActions.setGuest({ ...GUS });
+  authActions.clearAllAuth();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([login.mock.calls.length, isPending()]).toEqual([2, false]);
+});
