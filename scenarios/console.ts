@@ -16,6 +16,7 @@ export default scenario("console", async (harness) => {
   const display = await openVirtualDisplay(harness);
   display.openWindow("Storyboard", "gold");
   display.openWindow("Letter to Ann", "tomato");
+  display.openWindow("Cubase - Song 3", "green");
   const userDataDir = await harness.temporaryFolder();
   const switches = join(userDataDir, "engine-switches.json");
   await writeFile(join(userDataDir, "advanced-mode.json"), `{"enabled":true,"features":["premiere"]}`);
@@ -49,8 +50,18 @@ export default scenario("console", async (harness) => {
   await button("Select").click();
   assert.deepEqual(await captured, ["video"]);
 
-  harness.step("a window that closes while she picks it is explained, and nothing is chosen");
+  harness.step("the windows are offered with their pictures; a production tool is hidden");
   await button("Present your screen").click();
+  const tiles = page.getByRole("dialog").locator("button[aria-pressed]");
+  await until("all windows have opened", async () => (await tiles.count()) >= 2);
+  const titles = await tiles.evaluateAll((all) => all.map((tile) => tile.getAttribute("title") ?? ""));
+  assert.deepEqual(titles.sort(), ["Letter to Ann", "Storyboard"]);
+  const widths = await tiles
+    .locator("img")
+    .evaluateAll((images) => images.map((image) => (image as HTMLImageElement).naturalWidth));
+  assert.ok(widths.filter((width) => width > 100).length >= 2, `pictures of ${widths.join(", ")} pixels`);
+
+  harness.step("a window that closes while she picks it is explained, and nothing is chosen");
   await button("Letter to Ann").click();
   await checkAccessibility(page, "the window picker", "[role=dialog]");
   spawnSync("xdotool", ["search", "--name", "Letter to Ann", "windowkill"], {

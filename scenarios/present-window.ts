@@ -100,6 +100,10 @@ export default scenario("present-window", async (harness) => {
   harness.step("the presented window is closed");
   const letter = display.openWindow("Letter to Ann", "tomato");
   await console.pick("Letter to Ann");
+  await until("the preview is red like the window", async () => {
+    const [red = 0, green = 0, blue = 0] = await previewColor(console.page);
+    return red > 180 && green < 140 && blue < 120;
+  });
   await console.start();
   const closed = await liveSeat(harness);
   letter.close();
@@ -174,6 +178,13 @@ export default scenario("present-window", async (harness) => {
   await desktop.stop();
   assert.deepEqual(await harness.control.listSeats(), []);
 });
+
+const previewColor = (page: Page) =>
+  page.getByLabel("Preview").evaluate((video) => {
+    const context = new OffscreenCanvas(1, 1).getContext("2d");
+    context?.drawImage(video as HTMLVideoElement, 0, 0, 1, 1);
+    return [...(context?.getImageData(0, 0, 1, 1).data ?? [])];
+  });
 
 /** Signs of life come twenty times as fast, and the service waits for them a tenth of the time. */
 async function quicken(harness: Harness, page: Page): Promise<void> {

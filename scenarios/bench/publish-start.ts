@@ -4,7 +4,7 @@ import type { Gateway } from "../../local/gateway/startGateway";
 import type { Bench } from "../support/bench";
 import { until } from "../support/expect";
 import { Harness } from "../support/harness";
-import { openPresenter } from "../support/openPresenter";
+import { openConsole } from "../support/openConsole";
 
 const ROUNDS = 7;
 const PIN = "1234";
@@ -32,7 +32,7 @@ const bench: Bench = {
     const harness = new Harness("publish-start");
     try {
       await harness.open();
-      const page = await openPresenter(harness);
+      const { page } = await openConsole(harness, await (await harness.desktop()).page(), "iris@example.com");
       const gateway = await harness.service.gateway();
       const room = await gateway.createRoom({ pin: PIN });
       await page.evaluate(() => window.desktopAPI?.streaming.selectScreenSource());
