@@ -1,4 +1,4 @@
-import { app, ipcMain } from "electron";
+import { app, ipcMain, autoUpdater as systemUpdater } from "electron";
 import { autoUpdater } from "electron-updater";
 import { getAppCacheDir } from "electron-updater/out/AppAdapter";
 import { bridgeRequests } from "../../../shared/bridgeRoutes";
@@ -52,6 +52,7 @@ export function initializeAutoUpdateHandlers(): void {
     send: sendToMainWindow,
     hasWindow: () => usableMainWindow() !== null,
     backUpRunningVersion: () => versionTracker().backUpRunningVersion(),
+    onceQuitting: (listener) => systemUpdater.once("before-quit-for-update", listener),
     exit: () => app.exit(0),
   });
   registerUpdateRequests(updater, records, failures);

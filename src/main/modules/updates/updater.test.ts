@@ -24,6 +24,8 @@ class Client extends BaseUpdater {
   readonly requested: string[] = [];
   readonly downloads: { version: string; finish(): void; fail(error: Error): void }[] = [];
   readonly installs: [file: string, isSilent: boolean, runsAfter: boolean][] = [];
+  /** Null while the system is still unpacking the update. */
+  quitApp: (() => void) | null = () => {};
   readonly closeAllConnections = vi.fn(async () => {});
   readonly httpExecutor = {
     request: async ({ path }: { path: string }) => {
@@ -63,6 +65,7 @@ class Client extends BaseUpdater {
 
   protected doInstall({ isSilent, isForceRunAfter }: InstallOptions) {
     this.installs.push([basename(this.installerPath ?? ""), isSilent, isForceRunAfter]);
+    this.quitApp?.();
     // True would make the client quit through Electron.
     return false;
   }
@@ -103,6 +106,9 @@ function setUp({ platform = "win32" as NodeJS.Platform, automaticBackground = fa
     send,
     hasWindow: () => true,
     backUpRunningVersion: () => Promise.reject(new Error("disk full")),
+    onceQuitting(listener) {
+      if (client.quitApp) client.quitApp = listener;
+    },
     exit,
   });
   const download = (index: number) => vi.waitUntil(() => client.downloads[index], { interval: 1 });
@@ -247,6 +253,18 @@ test("an install that the client refuses fails, and the app stays", async () => 
   ]);
   expect(exit).not.toHaveBeenCalled();
   expect(failureTypes()[0]).toBe("UPDATE_INSTALL_ERROR");
+});
+
+test("macOS may take long to unpack an update, and refuse it: the app stays, and can try again", async () => {
+  const { updater, client, complete, exit } = setUp({ platform: "darwin" });
+  await complete(updater.downloadUpdate(NEWER));
+  client.quitApp = null;
+  const install = expect(updater.installUpdate()).rejects.toThrow("not signed");
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([client.installs.length, exit.mock.calls.length]).toEqual([1, 0]);
+  client.emit("error", new Error("not signed"));
+  await install;
+  expect(await complete(updater.downloadUpdate(NEWER))).toMatchObject({ success: true });
 });
 
 test.each(["the cache is cleared", "another download starts"])(

@@ -40,6 +40,8 @@ export interface UpdaterDeps {
   send: typeof sendToMainWindow;
   hasWindow(): boolean;
   backUpRunningVersion(): Promise<void>;
+  /** Calls back once, when the system's updater makes the app quit. */
+  onceQuitting(listener: () => void): void;
   exit(): void;
 }
 
@@ -87,6 +89,7 @@ export class Updater {
   private lastProgress: UpdateDownloadProgress | null = null;
   /** From the decision to install until the app quits; a new download would replace the installer. */
   private isInstalling = false;
+  private failInstall = (_error: Error) => {};
 
   constructor(private readonly deps: UpdaterDeps) {
     const { client, feed } = deps;
@@ -164,54 +167,52 @@ export class Updater {
   async installUpdate(): Promise<void> {
     const { records, platform } = this.deps;
     if (this.isInstalling) return;
+    const version = records.pendingUpdateVersion;
     try {
-      if (!records.pendingUpdateVersion) {
+      if (!version) {
         throw new Error("No update is ready to install. Please download an update first.");
       }
       this.isInstalling = true;
       await this.deps.backUpRunningVersion().catch((error) => log.error("Backup error:", error));
       await new Promise((resolve) => setTimeout(resolve, INSTALL_DELAY_MS));
       if (platform === "win32") {
-        this.quitAndInstall(false, true);
+        await this.quitAndInstall(false, true);
       } else {
-        this.quitAndInstall();
+        await this.quitAndInstall();
         setTimeout(() => this.deps.exit(), EXIT_DELAY_MS);
       }
     } catch (error) {
-      this.onInstallFailed(error);
+      this.onInstallFailed(error, version);
       throw error;
     }
   }
 
   private installOlderVersion(): void {
     this.isInstalling = true;
+    const version = this.deps.records.pendingUpdateVersion;
     setTimeout(() => {
-      try {
-        this.quitAndInstall(this.deps.platform === "win32", true);
-      } catch (error) {
-        this.onInstallFailed(error);
-      }
+      this.quitAndInstall(this.deps.platform === "win32", true).catch((error) =>
+        this.onInstallFailed(error, version),
+      );
     }, DOWNGRADE_DELAY_MS);
   }
 
-  /** The client reports a failed install only by its error event; this throws it. */
-  private quitAndInstall(...options: Parameters<AppUpdater["quitAndInstall"]>): void {
-    let failure: Error | undefined;
-    const onError = (error: Error) => {
-      failure = error;
-    };
-    this.client.once("error", onError);
-    this.client.quitAndInstall(...options);
-    this.client.off("error", onError);
-    if (failure) throw failure;
+  /**
+   * Resolves when the app is about to quit. macOS unpacks and checks the update first: ending the app before
+   * would lose it. The client reports a failure only by its error event.
+   */
+  private quitAndInstall(...options: Parameters<AppUpdater["quitAndInstall"]>): Promise<void> {
+    return new Promise((resolve, reject) => {
+      this.deps.onceQuitting(resolve);
+      this.failInstall = reject;
+      this.client.quitAndInstall(...options);
+    });
   }
 
-  private onInstallFailed(error: unknown): void {
+  private onInstallFailed(error: unknown, version: string | null): void {
     this.isInstalling = false;
     log.error("Error during update installation:", error);
-    this.deps.failures.logInstallError(error, {
-      version: this.deps.records.pendingUpdateVersion ?? "unknown",
-    });
+    this.deps.failures.logInstallError(error, { version: version ?? "unknown" });
   }
 
   private urlOf(release: string): string {
@@ -305,8 +306,9 @@ export class Updater {
 
   private forgetDownload(): void {
     this.deps.records.clearPendingUpdate();
-    // The client has no public way to forget; it makes a new helper for its next download.
-    Object.assign(this.client, { downloadedUpdateHelper: null });
+    // The client has no public way to forget. It makes a new helper for its next download; on macOS the flag
+    // would make it install at once what the system has unpacked before, whatever version that is.
+    Object.assign(this.client, { downloadedUpdateHelper: null, squirrelDownloadedUpdate: false });
   }
 
   private onAvailable(info: UpdateInfo): void {
@@ -354,6 +356,11 @@ export class Updater {
 
   private onError(error: NodeJS.ErrnoException): void {
     if (this.runningCheck?.isAborted) return;
+    if (!this.runningCheck) {
+      // macOS can refuse an update long after the client has announced it as downloaded.
+      this.deps.records.clearPendingUpdate();
+      this.failInstall(error);
+    }
     this.watchdog.stop();
     log.error("Update error:", error.message);
     if (isCancellation(error.message)) return;
