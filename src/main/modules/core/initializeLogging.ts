@@ -7,6 +7,15 @@ import { createLogger } from "./logging";
 const log = createLogger("Logging");
 let copying = false;
 
+/** An object without a prototype has no text, and a log line must never throw. */
+function plainText(value: unknown): string {
+  try {
+    return String(value);
+  } catch {
+    return Object.prototype.toString.call(value);
+  }
+}
+
 /** Copies all console output of an installed application into the file that support asks for. */
 function copyConsoleToFile(folder: string): void {
   if (copying) return;
@@ -24,7 +33,9 @@ function copyConsoleToFile(folder: string): void {
   for (const kind of ["log", "error", "warn", "info"] as const) {
     console[kind] = (...args: unknown[]) => {
       if (writable)
-        file.write(`[${new Date().toISOString()}] [${kind.toUpperCase()}] ${args.map(String).join(" ")}\n`);
+        file.write(
+          `[${new Date().toISOString()}] [${kind.toUpperCase()}] ${args.map(plainText).join(" ")}\n`,
+        );
       plain[kind](...args);
     };
   }

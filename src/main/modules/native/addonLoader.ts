@@ -10,7 +10,7 @@ import { createLogger } from "../core/logging";
 import { sendToMainWindow } from "../core/sendToMainWindow";
 import { reportNativeError } from "../core/sentry";
 import { NativeState } from "../core/state";
-import { broadcastEngineReports } from "./broadcastEngineReports";
+import { initializeStreamingCallbacks } from "./initializeStreamingCallbacks";
 import type { NativeAddonInitConfig, NativeEngine } from "./nativeEngine";
 import { normalizeBlockedProcesses } from "./normalizeBlockedProcesses";
 
@@ -50,7 +50,7 @@ export function loadNativeAddonV2(): NativeEngine | null {
     log.debug("Engine methods:", methodNames(engine));
     if (!initialize(engine)) return null;
     followBlockedProcesses(engine);
-    broadcastEngineReports(engine);
+    initializeStreamingCallbacks(engine);
     NativeState.setAddonV2(engine);
     return engine;
   } catch (error) {

@@ -16,7 +16,7 @@ function sendToAllWindows<Event extends keyof BridgeEventValues>(
 }
 
 /** Lets every window follow the engine's status and the candidates of its own preview. Once per engine. */
-export function broadcastEngineReports(engine: NativeEngine): void {
+export function initializeStreamingCallbacks(engine: NativeEngine): void {
   try {
     engine.onStatusChange?.((status) => sendToAllWindows(bridgeEvents.engineStatus, status));
   } catch (error) {
