@@ -27,7 +27,8 @@ export default scenario("present-window", async (harness) => {
   await console.page.getByRole("switch", { name: "Text watermark" }).click();
   await console.page.getByLabel("Custom text").fill("Property of Northlight");
 
-  harness.step("the account presents in another workspace: that stream is stopped only when asked");
+  harness.step("another window covers it; the account presents elsewhere: that stream is stopped when asked");
+  const cover = display.openWindow("Mail", "gray", 0);
   const elsewhere = { code: "CROSS_WORKSPACE_STREAM_ACTIVE", extra: { currentWorkspaceSlug: "northlight" } };
   await harness.control.fail({
     path: "/api/v1/meeting/lock-publisher-seat",
@@ -43,10 +44,11 @@ export default scenario("present-window", async (harness) => {
   await console.button("Stop presenting").waitFor();
 
   harness.step(
-    "a viewer in the room sees the window move; the service was told once, and of the text before",
+    "a viewer in the room sees the window move under the other; the service was told once, and of the text before",
   );
   const seat = await liveSeat(harness);
   await sees(harness, seat);
+  cover.close();
   const [ready, again] = await harness.control.listEvents("publisher-ready");
   const [watermark] = await harness.control.listEvents("update-watermark");
   assert.equal(again, undefined);

@@ -11,6 +11,7 @@ import {
   NO_SOURCE,
 } from "./chosenSource";
 import { listDisplayWindows } from "./displayWindows";
+import { keepCoveredWindows } from "./keepCoveredWindows";
 import { LoopbackPreview } from "./loopbackPreview";
 import { MediaFeed, type MediaOutput } from "./mediaFeed";
 import { fitSize, type Size } from "./picture";
@@ -192,6 +193,7 @@ export function createEngine(): Omit<
       publisher.setBitrate(output.bitrate);
       feed.isAudioEnabled = config?.audio?.enabled ?? true;
       if (!isInitialized) {
+        keepCoveredWindows();
         // A relay that can't be loaded fails the start, with its reason.
         setTimeout(() => warmUpPublisher().catch(() => {}), WARM_UP_AFTER_MS).unref();
       }

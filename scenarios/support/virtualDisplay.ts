@@ -7,8 +7,8 @@ import type { Harness } from "./harness";
 export interface VirtualDisplay {
   /** The value of DISPLAY for programs that should show themselves there. */
   name: string;
-  /** Up to three fit. */
-  openWindow(title: string, color: string): { close(): void };
+  /** Up to three fit side by side, which is where they open. */
+  openWindow(title: string, color: string, left?: number): { close(): void };
   /** Plays a clip again and again, in place of one of the three. */
   openPlayer(title: string, clip: string): void;
   /** Shows an image at its own size in the top left corner. */
@@ -54,12 +54,12 @@ export async function openVirtualDisplay(
   });
   const options = { env: { ...process.env, DISPLAY: name } };
   let left = -420;
-  // Side by side: nothing keeps the video of a window that lies under another.
+  // Side by side: only the engine keeps the video of a window that lies under another.
   const nextLeft = () => (left += 420);
   return {
     name,
-    openWindow(title, color) {
-      const look = ["-bg", color, "-geometry", `400x225+${nextLeft()}+0`];
+    openWindow(title, color, left = nextLeft()) {
+      const look = ["-bg", color, "-geometry", `400x225+${left}+0`];
       const window = start("xmessage", ["-title", title, ...look, title], options);
       return { close: () => void window.kill() };
     },
