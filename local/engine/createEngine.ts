@@ -10,7 +10,6 @@ import {
   chooseWindow,
   NO_SOURCE,
 } from "./chosenSource";
-import { listDisplayWindows } from "./displayWindows";
 import { keepCoveredWindows } from "./keepCoveredWindows";
 import { LoopbackPreview } from "./loopbackPreview";
 import { MediaFeed, type MediaOutput } from "./mediaFeed";
@@ -31,7 +30,7 @@ const MAX_HEIGHT = Number(process.env.ENGINE_MAX_HEIGHT) || 1080;
 /** The engine's calls over real media: ffmpeg decodes and captures, WebRTC encodes and sends. */
 export function createEngine(): Omit<
   Required<NativeEngine>,
-  "setOnIceCandidateError" | "checkPremiereTransmitter"
+  "setOnIceCandidateError" | "checkPremiereTransmitter" | "listWindows"
 > {
   const output = { codec: "vp9", width: 1280, height: 720, fps: CAPTURE_FPS, bitrate: 3_000_000 };
   let isInitialized = false;
@@ -329,7 +328,6 @@ export function createEngine(): Omit<
       listeners.localCandidate = callback;
     },
 
-    listWindows: listDisplayWindows,
     getAppIconPng: () => "",
   };
 }

@@ -1,5 +1,4 @@
 import { execFile, spawnSync } from "node:child_process";
-import type { EngineWindow } from "../../src/main/modules/native/nativeEngine";
 import type { Size } from "./picture";
 
 export interface DisplayWindow extends Size {
@@ -18,16 +17,21 @@ function ask(program: string, args: string[]): string {
   return spawnSync(program, args, { timeout: ASK_TIMEOUT_MS, encoding: "utf8" }).stdout ?? "";
 }
 
+/** The same without blocking, for use while frames are being sent. */
+function askLater(program: string, args: string[]): Promise<string> {
+  return new Promise((resolve) => {
+    if (!process.env.DISPLAY) resolve("");
+    else execFile(program, args, { timeout: ASK_TIMEOUT_MS }, (_error, text) => resolve(text));
+  });
+}
+
 /** The whole display when no window is named; undefined when there is no such window, or no display. */
 export function describeWindow(windowId?: number): DisplayWindow | undefined {
   return parseWindowInfo(ask("xwininfo", selectWindow(windowId)), windowId);
 }
 
-/** The same without blocking, for use while frames are being sent. */
-export function describeWindowLater(windowId?: number): Promise<DisplayWindow | undefined> {
-  return new Promise((resolve) => {
-    execFile("xwininfo", selectWindow(windowId), (_error, text) => resolve(parseWindowInfo(text, windowId)));
-  });
+export async function describeWindowLater(windowId?: number): Promise<DisplayWindow | undefined> {
+  return parseWindowInfo(await askLater("xwininfo", selectWindow(windowId)), windowId);
 }
 
 const selectWindow = (windowId?: number) => (windowId === undefined ? ["-root"] : ["-id", String(windowId)]);
@@ -71,14 +75,10 @@ export function grabArguments(window: DisplayWindow): { input: string[]; filters
 }
 
 /** A window manager lists its windows; without one, every window stands directly on the display. */
-export function listDisplayWindows(): EngineWindow[] {
-  const managed = ask("xprop", ["-root", "_NET_CLIENT_LIST"]).match(/0x[0-9a-f]+/g);
-  const ids = managed ?? ask("xwininfo", ["-root", "-children"]).match(/^\s+0x[0-9a-f]+(?= ")/gm) ?? [];
-  return ids.flatMap((id) => {
-    const windowId = Number(id.trim());
-    const window = describeWindow(windowId);
-    if (!window?.title || window.isMinimized) return [];
-    const pid = /= (\d+)/.exec(ask("xprop", ["-id", String(windowId), "_NET_WM_PID"]))?.[1];
-    return [{ windowId, name: window.title, ...(pid ? { pid: Number(pid) } : {}) }];
-  });
+export async function listDisplayWindows(): Promise<DisplayWindow[]> {
+  const managed = (await askLater("xprop", ["-root", "_NET_CLIENT_LIST"])).match(/0x[0-9a-f]+/g);
+  const ids =
+    managed ?? (await askLater("xwininfo", ["-root", "-children"])).match(/^\s+0x[0-9a-f]+(?= ")/gm) ?? [];
+  const windows = await Promise.all(ids.map((id) => describeWindowLater(Number(id.trim()))));
+  return windows.flatMap((window) => (window?.title && !window.isMinimized ? [window] : []));
 }

@@ -45,6 +45,5 @@ export const {
   handleLocalIceCandidate,
   disconnectLocalClient,
   onLocalIceCandidate,
-  listWindows,
   getAppIconPng,
 } = createEngine();

@@ -1,11 +1,12 @@
 import { spawn } from "node:child_process";
 import type { SourcesOptions } from "electron";
 import {
-  describeWindow,
+  type DisplayWindow,
   describeWindowLater,
   grabArguments,
   listDisplayWindows,
 } from "../../engine/displayWindows";
+import type { Size } from "../../engine/picture";
 import { NativeImage } from "./nativeImage";
 
 interface Source {
@@ -27,12 +28,8 @@ const SOURCES_WITHOUT_DISPLAY = [
 ] as const;
 
 /** A screenshot of a window or of the whole display; empty when it cannot be taken. */
-async function grab(
-  windowId: number | undefined,
-  { width, height }: { width: number; height: number },
-): Promise<NativeImage> {
-  const window = await describeWindowLater(windowId);
-  const source = window && grabArguments(window);
+async function grab(window: DisplayWindow, { width, height }: Size): Promise<NativeImage> {
+  const source = grabArguments(window);
   if (!source) return new NativeImage();
   const filters = [...source.filters, `scale=w=${width}:h=${height}:force_original_aspect_ratio=decrease`];
   return run("ffmpeg", [
@@ -43,7 +40,7 @@ async function grab(
   ]);
 }
 
-function drawCard(name: string, { width, height }: { width: number; height: number }): Promise<NativeImage> {
+function drawCard(name: string, { width, height }: Size): Promise<NativeImage> {
   const card = `color=0x26324a:s=${width}x${height}`;
   const text = `drawtext=text=${name}:fontcolor=white:fontsize=h/8:x=(w-tw)/2:y=(h-th)/2`;
   return run("ffmpeg", [
@@ -62,31 +59,32 @@ function run(program: string, args: string[]): Promise<NativeImage> {
   });
 }
 
-function listWindows(): (readonly [string, string])[] {
-  return listDisplayWindows().map(({ windowId, name }) => [`window:${windowId}:0`, name] as const);
+type Entry = readonly [id: string, name: string, window?: DisplayWindow];
+
+async function listEntries(): Promise<readonly Entry[]> {
+  const display = await describeWindowLater();
+  if (!display) return SOURCES_WITHOUT_DISPLAY;
+  const windows = await listDisplayWindows();
+  return [
+    ["screen:0:0", "Entire screen", display],
+    ...windows.map((window): Entry => [`window:${window.windowId}:0`, window.title, window]),
+  ];
 }
 
 export const desktopCapturer = {
   async getSources({ types, thumbnailSize = DEFAULT_THUMBNAIL }: SourcesOptions): Promise<Source[]> {
-    const hasDisplay = describeWindow() !== undefined;
-    const all = hasDisplay
-      ? [["screen:0:0", "Entire screen"] as const, ...listWindows()]
-      : SOURCES_WITHOUT_DISPLAY;
-    const wanted = all.filter(([id]) => types.some((type) => id.startsWith(type)));
+    const wanted = (await listEntries()).filter(([id]) => types.some((type) => id.startsWith(type)));
     const hasPictures = thumbnailSize.width > 1 && thumbnailSize.height > 1;
+    const picture = (name: string, window?: DisplayWindow): Promise<NativeImage> =>
+      window ? grab(window, thumbnailSize) : drawCard(name, thumbnailSize);
     return Promise.all(
-      wanted.map(async ([id, name]) => {
-        const windowId = id.startsWith("window") ? Number(id.split(":")[1]) : undefined;
-        const picture = (): Promise<NativeImage> =>
-          hasDisplay ? grab(windowId, thumbnailSize) : drawCard(name, thumbnailSize);
-        return {
-          id,
-          name,
-          thumbnail: hasPictures ? await picture() : new NativeImage(),
-          display_id: windowId === undefined ? "0" : "",
-          appIcon: null,
-        };
-      }),
+      wanted.map(async ([id, name, window]) => ({
+        id,
+        name,
+        thumbnail: hasPictures ? await picture(name, window) : new NativeImage(),
+        display_id: id.startsWith("screen") ? "0" : "",
+        appIcon: null,
+      })),
     );
   },
 };
