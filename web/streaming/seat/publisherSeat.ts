@@ -125,6 +125,18 @@ export function createPublisherSeat(deps: SeatDeps) {
     });
   }
 
+  let lastLock: Promise<unknown> = Promise.resolve();
+
+  /** One request at a time: the service may grant that of a stopped start last, and its release frees the seat. */
+  function lockInTurn(request: PublisherSeatLock, signal: AbortSignal): Promise<PublisherSeat> {
+    const lock = lastLock.then(() => {
+      signal.throwIfAborted();
+      return deps.lockSeat(request);
+    });
+    lastLock = lock.catch(() => {});
+    return lock;
+  }
+
   /** Takes the seat and goes live in its room. A start that fails, or is aborted, leaves no seat behind. */
   async function startConnection(start: SeatStart, signal: AbortSignal): Promise<void> {
     const block = protectionBlock(start.option);
@@ -139,7 +151,7 @@ export function createPublisherSeat(deps: SeatDeps) {
 
     let roomId: string | undefined;
     try {
-      const seat = await deps.lockSeat({ ...seatContext(), ...start.request });
+      const seat = await lockInTurn({ ...seatContext(), ...start.request }, signal);
       if (!seat.video_room_id)
         throw webrtcError(`No room assigned for ${start.isScene ? "Miris" : "this"} stream`);
       roomId = String(seat.video_room_id);
@@ -153,7 +165,8 @@ export function createPublisherSeat(deps: SeatDeps) {
       await start.goLive(roomId, seat);
     } catch (error) {
       if (roomId) {
-        mixpanelService.setMeetingIdFromSeat(null);
+        // A stopped start can fail late, when another one is live.
+        if (sharedStore.get(publisherRoomIdAtom) === roomId) mixpanelService.setMeetingIdFromSeat(null);
         await Promise.all([giveBackSoon(roomId), start.undo?.().catch(() => {})]);
       }
       if (signal.aborted || isCrossWorkspaceCancel(error)) throw error;
