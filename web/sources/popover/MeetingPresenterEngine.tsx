@@ -6,6 +6,7 @@ import { usePublisherPlaybackSync } from "../../playback/publisher/usePublisherP
 import { getPlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
 import { useBufferPreferencesSync } from "../../policy/useBufferPreferencesSync";
 import { useLockModesWhileLive } from "../../policy/useLockModesWhileLive";
+import { webPublisherAtom } from "../../publishing/realTime/webPublisherController";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { meetingDamAssetIdAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { graphicsAccelerationPromptAtom } from "../../stores/consoleState";
@@ -31,7 +32,9 @@ export function MeetingPresenterEngine() {
   useWebPublisher();
   useDrmModeGuard();
   useDetachedWindow(useParams().id);
-  useLockModesWhileLive(useAtomValue(isPresentingHereAtom));
+  const isPreviewing = useAtomValue(webPublisherAtom).lifecycle.status === "preview";
+  // What waits for Start was chosen for the mode of that moment.
+  useLockModesWhileLive(useAtomValue(isPresentingHereAtom) || isPreviewing);
   useBlockedRoomSegmenterSync();
   useCaptureOnlyWithPermission();
   const [isAccelerationMissing, setAccelerationMissing] = useAtom(graphicsAccelerationPromptAtom);
