@@ -19,6 +19,8 @@ const SEEK_FALLBACK_MS = 3000;
 const SAMPLES_SKIPPED_AFTER_SEEK = 5;
 /** Two readings this close show the same frame. */
 const STILL_SECONDS = 0.015;
+/** The first frames after a presenter's seek may already carry its time with the former picture. */
+const REPAINT_MS = 1000;
 
 export interface WebrtcControllerInput {
   port: WebrtcFilePort;
@@ -101,21 +103,25 @@ export function displayPositionOf({ seek, anchor, media }: PlaybackEngineState):
 
 /**
  * The overlay of a pause shows whatever frame this viewer had at that moment. Once the presenter's player rests
- * on the room's frame and that frame has arrived, this repaints the overlay with it.
+ * on the room's frame and that frame has arrived, this repaints the overlay with it, and again now and then.
  */
 function watchLanding(input: WebrtcControllerInput) {
   let lastPts: number | null = null;
-  let refreshedPts: number | null = null;
+  let refreshed: { pts: number; atMs: number } | null = null;
   let lastLine = "";
 
   function check(pts: number, { intent, seek, anchor, media }: PlaybackEngineState): void {
     const isStill = lastPts !== null && Math.abs(lastPts - pts) <= STILL_SECONDS;
     lastPts = pts;
     if (intent.play || seek.kind !== "none") {
-      refreshedPts = null;
+      refreshed = null;
       return;
     }
-    if (!isStill || (refreshedPts !== null && Math.abs(refreshedPts - pts) <= STILL_SECONDS)) return;
+    const isFresh =
+      refreshed &&
+      Math.abs(refreshed.pts - pts) <= STILL_SECONDS &&
+      performance.now() - refreshed.atMs < REPAINT_MS;
+    if (!isStill || isFresh) return;
 
     const displayed = input.displayedFrame();
     const fps = displayed?.fps;
@@ -137,13 +143,13 @@ function watchLanding(input: WebrtcControllerInput) {
     if (line !== lastLine) console.debug(line);
     lastLine = line;
     // Without the displayed frame the reading is that of a received one, which has yet to be shown.
-    if (!obstacle && input.refreshPausedOverlay() && displayed) refreshedPts = pts;
+    if (!obstacle && input.refreshPausedOverlay() && displayed) refreshed = { pts, atMs: performance.now() };
   }
 
   return {
     check,
     forgetRefresh() {
-      refreshedPts = null;
+      refreshed = null;
     },
   };
 }

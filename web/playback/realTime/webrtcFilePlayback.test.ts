@@ -128,6 +128,15 @@ test.each<[string, Partial<PlaybackRecord>, number]>([
   expect(covered()).toBe(rest);
 });
 
+test("the overlay follows a picture that changes while its time stands", async () => {
+  const { show, push, covered } = await watch(12);
+  await show(11.6, 11);
+  push({ state: "paused", anchorPos: 12 });
+  await show(12.01, 10, 0);
+  await show(12, 2 * FPS, 0);
+  expect(covered()).toBe(12);
+});
+
 test("keeps the overlay while the video stands on another frame than the room's", async () => {
   const { show, push, covered } = await watch(12);
   await show(11.6, 11);

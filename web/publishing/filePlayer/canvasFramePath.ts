@@ -1,6 +1,7 @@
 import { delay } from "../../lib/delay";
 import { listen } from "../../lib/listen";
 import { trackFrames } from "../../platform/trackFrames";
+import { frameIndexAt, frameIndexFloor } from "../../playback/sync/frameMath";
 import { wallNowMs } from "../wallClock";
 import {
   type DrawnTime,
@@ -33,6 +34,7 @@ export class CanvasFramePath implements FramePath {
   readonly track: MediaStreamTrack;
   private readonly canvas = document.createElement("canvas");
   private readonly context: CanvasRenderingContext2D;
+  private readonly fileFps: number;
   private readonly hasFrameCallbacks: boolean;
   private readonly keepAliveTimer: ReturnType<typeof setInterval>;
   private readonly unlisten: () => void;
@@ -41,6 +43,8 @@ export class CanvasFramePath implements FramePath {
   /** Set while the processor owns the drawing; kept open so that it can be drawn again. */
   private lastFrame: VideoFrame | null = null;
   private presented: { pts: number; atMs: number } | null = null;
+  /** Of the picture on the canvas. */
+  private drawn: DrawnTime | null = null;
   /** What the canvas shows after a seek while paused; null from the next play on. */
   private pausedOn: DrawnTime | null = null;
   private pausedSeekGen = 0;
@@ -51,6 +55,7 @@ export class CanvasFramePath implements FramePath {
     private readonly video: CapturableVideo,
     { targetFps, fileFps }: { targetFps: number; fileFps: number },
   ) {
+    this.fileFps = fileFps;
     this.canvas.width = video.videoWidth || 1280;
     this.canvas.height = video.videoHeight || 720;
     const context = this.canvas.getContext("2d");
@@ -116,7 +121,8 @@ export class CanvasFramePath implements FramePath {
   /** Until the new frame is there, the canvas and its reported time both stay on the old one. */
   private async seekPaused(time: number): Promise<number | null> {
     const gen = ++this.pausedSeekGen;
-    this.pausedOn ??= this.drawnTime();
+    // The element's own time can already be a frame ahead of the picture on the canvas.
+    this.pausedOn ??= this.drawn ?? this.drawnTime();
     this.isLanding = true;
     const presented = this.waitForPresentedFrame(time);
     const seeked = waitForEvent(this.video, "seeked", SEEKED_TIMEOUT_MS);
@@ -134,9 +140,15 @@ export class CanvasFramePath implements FramePath {
 
   private waitForPresentedFrame(time: number): Promise<number | null> {
     if (!this.hasFrameCallbacks) return Promise.resolve(null);
+    const index = frameIndexFloor(time, this.fileFps);
+    // The callback of a frame from just before the seek may still come.
+    const isWanted = (pts: number) =>
+      index === null
+        ? Math.abs(pts - time) <= NEAR_TARGET_SECONDS
+        : frameIndexAt(pts, this.fileFps) === index;
     return new Promise((resolve) => {
       const check: VideoFrameRequestCallback = (_now, { mediaTime }) => {
-        if (Math.abs(mediaTime - time) <= NEAR_TARGET_SECONDS) resolve(mediaTime);
+        if (isWanted(mediaTime)) resolve(mediaTime);
         else handle = this.video.requestVideoFrameCallback(check);
       };
       let handle = this.video.requestVideoFrameCallback(check);
@@ -161,7 +173,8 @@ export class CanvasFramePath implements FramePath {
     } catch {
       return;
     }
-    this.listener?.({ wallMs, ...this.drawnTime() });
+    if (!this.isLanding || !this.drawn) this.drawn = this.drawnTime();
+    this.listener?.({ wallMs, ...this.drawn });
   }
 
   private fillIn(): void {

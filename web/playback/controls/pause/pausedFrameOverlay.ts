@@ -22,8 +22,13 @@ export function createPausedFrameOverlay({ getVideo, getCanvas, describeFrame }:
   let stepHold: ReturnType<typeof setTimeout> | undefined;
   let cancelRefresh: (() => void) | undefined;
 
-  const log = (what: string) =>
-    console.debug(`[paused-frame] overlay ${what} (element frame ${describeFrame() ?? "?"})`);
+  let lastLine = "";
+  function log(what: string) {
+    const line = `[paused-frame] overlay ${what} (element frame ${describeFrame() ?? "?"})`;
+    // A paused picture is repainted now and then.
+    if (line !== lastLine) console.debug(line);
+    lastLine = line;
+  }
   const isVisible = () => getCanvas()?.hidden === false;
   const setVisible = (visible: boolean) => getCanvas()?.toggleAttribute("hidden", !visible);
 
