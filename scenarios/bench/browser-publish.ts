@@ -57,7 +57,7 @@ interface Pages {
 }
 
 /** Watches the room that is presented now. Resolves at the first decoded frame. */
-async function watchSeat(harness: Harness, viewer: Page, trailerBytes = 0): Promise<void> {
+async function watchSeat(harness: Harness, viewer: Page, film?: { trailerBytes: number }): Promise<void> {
   const gateway = await harness.service.gateway();
   await viewer.goto("/version.json");
   const { roomId, pin } = await until(
@@ -70,7 +70,7 @@ async function watchSeat(harness: Harness, viewer: Page, trailerBytes = 0): Prom
     { everyMs: 5 },
   );
   const address = { wsUrl: gateway.wsUrl, token: gateway.signToken(), room: Number(roomId), pin };
-  await viewer.evaluate(watchBarely, { ...address, isFile: trailerBytes > 0, trailerBytes });
+  await viewer.evaluate(watchBarely, { ...address, isFile: film !== undefined, ...film });
 }
 
 const stopBarely = (page: Page) => page.evaluate(() => (window as unknown as BareWindow).stopBarely());
@@ -110,8 +110,9 @@ async function compareStart(harness: Harness, { product, bare, viewer }: Pages):
 }
 
 async function* compareFilm(harness: Harness, { product, bare, viewer }: Pages, film: string) {
-  const measure = async (page: Page, trailerBytes = 0) => {
-    await watchSeat(harness, viewer, trailerBytes);
+  const measure = async (page: Page, trailerBytes: number) => {
+    // Both with the buffer that viewers of a film have: Chromium leaves frames out with it, whoever sends them.
+    await watchSeat(harness, viewer, { trailerBytes });
     const readBusyMs = await busyClock(page);
     const busyBefore = await readBusyMs();
     const shown = await shownPictures(viewer, Infinity, FILM_MS);
@@ -131,7 +132,7 @@ async function* compareFilm(harness: Harness, { product, bare, viewer }: Pages, 
 
   await bare.bringToFront();
   await bare.evaluate(publishBarelyFromPage, { source: "film" } as const);
-  const plain = await measure(bare);
+  const plain = await measure(bare, 0);
   await stopBarely(bare);
   yield {
     what: "different frames of a 720p film at a viewer, against a bare page",

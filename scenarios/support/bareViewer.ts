@@ -5,7 +5,7 @@ export interface RoomAddress {
   pin: string;
   /** Cuts the trailers off a file's frames, and buffers for as long as the meeting page does. */
   isFile?: boolean;
-  /** How long those are; 12 bytes from the desktop application. */
+  /** How long those are; 12 bytes from the desktop application, none from a bare page. */
   trailerBytes?: number;
 }
 
@@ -59,7 +59,7 @@ export async function watchBarely({
       const { readable, writable } = (receiver as Message).createEncodedStreams();
       const strip = new TransformStream<RTCEncodedVideoFrame>({
         transform(frame, output) {
-          if (track.kind === "video") frame.data = frame.data.slice(0, -trailerBytes);
+          if (track.kind === "video") frame.data = frame.data.slice(0, frame.data.byteLength - trailerBytes);
           output.enqueue(frame);
         },
       });
