@@ -1,6 +1,7 @@
 import { damApi } from "../../api/damApi";
 import type { LocalFileRecord } from "../../api/types";
 import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { withdrawFiles } from "../../ingest/upload/queue/withdrawFile";
 import { normalizeName, streamNameFromFile } from "../../lib/fileNames";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
 import { atom, sharedStore } from "../../stores/sharedStore";
@@ -67,7 +68,8 @@ export async function loadLocalFiles(): Promise<void> {
   if (!files || !selected) return;
   // A file that was just queued is not at the service yet.
   const known = [...files.map(({ s3Key }) => s3Key), ...sharedStore.get(uploadQueueAtom).map(assetIdOf)];
-  if (!known.some((key) => isSameStorageKey(key, selected))) await streaming.clearSelection();
+  if (known.some((key) => isSameStorageKey(key, selected))) return;
+  await withdrawFiles((key) => key === selected, streaming.clearSelection);
 }
 
 export function forgetLocalFiles(): void {
@@ -102,7 +104,7 @@ export async function removeLocalFile({
 
 /** Takes files off every list at once, and then off the service. Resolves with whether all of them are gone. */
 async function deleteFiles(keys: string[]): Promise<boolean> {
-  const isAmong = (key: string | null) => keys.some((one) => isSameStorageKey(key, one));
+  const isAmong = (key: string) => keys.some((one) => isSameStorageKey(key, one));
   sharedStore.set(localFileRecordsAtom, (files) => files.filter(({ s3Key }) => !isAmong(s3Key)));
   for (const key of keys) {
     removing.add(streamNameFromFile(key));
@@ -111,9 +113,7 @@ async function deleteFiles(keys: string[]): Promise<boolean> {
     uploadQueue.removeFileUploadFileByS3Key(key);
   }
   // Viewers hear of the end before their segments vanish.
-  if (isAmong(sharedStore.get(activeDamAssetIdAtom)) || isAmong(sharedStore.get(selectedLocalAssetIdAtom))) {
-    await streaming.clearSelection();
-  }
+  await withdrawFiles(isAmong, streaming.clearSelection);
   const results = await Promise.allSettled(keys.map((s3Key) => damApi.deleteLocalFile({ s3Key })));
   for (const key of keys) removing.delete(streamNameFromFile(key));
   const failure = results.find((result) => result.status === "rejected");

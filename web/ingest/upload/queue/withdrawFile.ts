@@ -8,21 +8,29 @@ import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { streaming } from "../../../streaming/streaming";
 
-/**
- * Ends the presentation of a stored file that is removed, and its selection. A new file is selected by itself, also
- * beside a screen or a browser's file: that one goes on, with its watermark.
- */
+/** Ends the presentation of a stored file that is removed, and its selection. */
 export async function withdrawFile(id: string): Promise<void> {
   // The service may name a file with its folder.
-  const isFile = (key: string | null | undefined) => Boolean(key) && baseFileName(key) === baseFileName(id);
+  await withdrawFiles((key) => baseFileName(key) === baseFileName(id));
+}
+
+/**
+ * A new file is selected by itself, also beside a screen or a browser's file that is live: that one goes on, with its
+ * watermark. `end` ends the presentation together with the selection.
+ */
+export async function withdrawFiles(
+  isRemoved: (assetIdOrPath: string) => boolean,
+  end = streaming.resetStreaming,
+): Promise<void> {
   const selected = sharedStore.get(selectedSourceAtom);
+  const selectedId = selected?.damFile?.assetId;
   const activeId = sharedStore.get(activeDamAssetIdAtom);
   const isFileLive = activeId !== null || sharedStore.get(meetingDamAssetIdAtom) !== null;
   const isOtherChosen = sharedStore.get(isLiveAtom) || sharedStore.get(localFileListAtom).selectedId !== null;
-  const isPlayingFromDisk = selected?.type === SourceType.File;
   if (isOtherChosen && !isFileLive) {
-    if (isFile(selected?.damFile?.assetId)) streamingStoreActions.setSelectedSource(null);
-  } else if (isFile(activeId) || isFile(isPlayingFromDisk ? selected.filePath : selected?.damFile?.assetId)) {
-    await streaming.resetStreaming();
+    if (selectedId && isRemoved(selectedId)) streamingStoreActions.setSelectedSource(null);
+    return;
   }
+  const filePath = selected?.type === SourceType.File ? selected.filePath : undefined;
+  if ([activeId, selectedId, filePath].some((key) => key && isRemoved(key))) await end();
 }
