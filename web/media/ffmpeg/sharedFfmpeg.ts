@@ -18,7 +18,7 @@ export class FfmpegUnavailableError extends Error {
   override readonly name = "FfmpegUnavailableError";
 
   constructor(cause: unknown) {
-    super("The video converter is not available.", { cause });
+    super(errorMessage(cause), { cause });
   }
 }
 
