@@ -1,5 +1,5 @@
 import { authApi } from "../api/authApi";
-import { apiErrorStatus } from "../api/errors";
+import { isPassingFailure } from "../api/errors";
 import { forgetUnsentSignOut, isSignOutUnsent, rememberUnsentSignOut } from "../stores/unsentSignOut";
 import { signOutSettled } from "./signingOut";
 
@@ -11,9 +11,8 @@ export async function endServiceSession(credentials?: Record<string, string>): P
     await authApi.logout(credentials);
     forgetUnsentSignOut();
   } catch (error) {
-    const status = apiErrorStatus(error);
-    // A refusal means that the session is no longer there, unless it only asks to come back later.
-    if (status !== undefined && status < 500 && status !== 429) forgetUnsentSignOut();
+    // A refusal means that the session is no longer there.
+    if (!isPassingFailure(error)) forgetUnsentSignOut();
     throw error;
   }
 }

@@ -1,8 +1,13 @@
 import { authApi } from "../api/authApi";
+import { isPassingFailure } from "../api/errors";
+import { retryWithDelays } from "../lib/retryWithDelays";
 import type { SessionUser } from "../stores/identityState";
 import { isSignOutUnsent } from "../stores/unsentSignOut";
 import { endServiceSession } from "./endServiceSession";
 import { askOutsideSignOut } from "./signingOut";
+
+/** Who is taken for a stranger loses the page they were on. */
+const RETRY_DELAYS_MS = [500, 1_500];
 
 /** Returns the session's user. Rejects when signed out, or when the request fails. */
 export function fetchSessionUser(signal?: AbortSignal): Promise<SessionUser> {
@@ -13,6 +18,6 @@ export function fetchSessionUser(signal?: AbortSignal): Promise<SessionUser> {
         if (isSignOutUnsent()) throw error;
       });
     }
-    return authApi.getMe(signal);
+    return retryWithDelays(() => authApi.getMe(signal), RETRY_DELAYS_MS, signal, isPassingFailure);
   });
 }

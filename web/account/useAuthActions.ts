@@ -1,6 +1,6 @@
 import { mixpanelService } from "../analytics/service";
 import { authApi } from "../api/authApi";
-import { apiErrorStatus } from "../api/errors";
+import { isPassingFailure } from "../api/errors";
 import { setViewerIdParam } from "../api/viewerParams";
 import { delay } from "../lib/delay";
 import { tabStorage } from "../platform/browserStorage";
@@ -64,8 +64,7 @@ async function openGuestSession(guest: GuestIdentity): Promise<void> {
       break;
     } catch (error) {
       console.error("[guest] failed to mint guest session", error);
-      const status = apiErrorStatus(error);
-      if (status !== undefined && status < 500 && status !== 429) break;
+      if (!isPassingFailure(error)) break;
     }
     await delay(Math.min(delayMs, LONGEST_RETRY_MS));
   }

@@ -1,4 +1,5 @@
 import { keepPreviousData, useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
+import { isForbiddenOrNotFound } from "../api/errors";
 import type { NewWorkspace, UsageRange, WorkspaceSettingsChange } from "../api/types";
 import { usersApi } from "../api/usersApi";
 import { workspacesApi } from "../api/workspacesApi";
@@ -6,6 +7,8 @@ import { PERSONAL_WORKSPACE_SLUG } from "../stores/workspaceState";
 
 /** Callers that mount within the fresh time share one request; later ones, or after a change, ask anew. */
 export const WORKSPACE_QUERY_TIMES = { staleTime: 30_000, gcTime: 300_000, refetchOnMount: true } as const;
+
+const RECORD_RETRIES = 2;
 
 type Slug = string | null | undefined;
 
@@ -26,7 +29,8 @@ export function useWorkspace(slug: Slug, enabled = true) {
     queryKey: workspaceKey(slug),
     queryFn: () => workspacesApi.getWorkspace(slug ?? ""),
     enabled: enabled && Boolean(slug),
-    retry: false,
+    // Nothing can be presented without the record, and nobody asks for it again before a reload.
+    retry: (failures, error) => !isForbiddenOrNotFound(error) && failures < RECORD_RETRIES,
     ...WORKSPACE_QUERY_TIMES,
   });
 }

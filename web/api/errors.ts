@@ -18,6 +18,13 @@ export function apiErrorStatus(error: unknown): number | undefined {
   return isApiError(error) ? error.response?.status : undefined;
 }
 
+/** Trouble of the network or the service: the same request may succeed a moment later. */
+export function isPassingFailure(error: unknown): boolean {
+  if (!isApiError(error)) return false;
+  const status = apiErrorStatus(error);
+  return status === undefined || status >= 500 || status === 429;
+}
+
 export function apiErrorCode(error: unknown): string | undefined {
   const code = isApiError(error) ? error.response?.data?.code : undefined;
   return typeof code === "string" ? code : undefined;
