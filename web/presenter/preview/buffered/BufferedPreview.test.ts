@@ -11,7 +11,7 @@ const state = () => sharedStore.get(playbackStateAtom);
 let opened: BufferedPreview | undefined;
 
 /** A file of 120 s at 25 fps. A new player takes 100 ms. */
-function open(context: Partial<PreviewContext> = {}, loadedSeconds = 120) {
+function open(context: Partial<PreviewContext> = {}, loadedSeconds = 120, isLoading = true) {
   const element = Object.assign(new EventTarget(), {
     ...{ currentTime: 0, duration: loadedSeconds, paused: true, ended: false, loop: false },
     buffered: { length: 1, start: () => 0, end: () => element.duration },
@@ -32,7 +32,7 @@ function open(context: Partial<PreviewContext> = {}, loadedSeconds = 120) {
         await new Promise((resolve) => setTimeout(resolve, 100));
         recreatedAt.push(start);
         element.currentTime = start;
-        return true;
+        return isLoading;
       },
     },
     context: () => ({ totalDuration: 120, segmenter: null, isPresenting: false, ...context }),
@@ -68,6 +68,14 @@ it("of two quick seeks during the upload, the last one sets the position", async
   fire("timeupdate", { currentTime: 41 });
   expect([recreatedAt, onLocated.mock.calls]).toEqual([[40], [[40]]]);
   expect([state()?.currentTime, flags.isSeekTransitioning]).toEqual([51, false]);
+});
+
+it("a player that loads only after a retry shows the time that was sought", async () => {
+  const { preview, fire } = open({ segmenter }, 120, false);
+  void preview.seek(50, false);
+  await vi.runAllTimersAsync();
+  fire("timeupdate", { currentTime: 41 });
+  expect(state()?.currentTime).toBe(51);
 });
 
 it("an upload that completes during a seek moves to the whole file afterwards, at the same time", async () => {

@@ -273,8 +273,9 @@ export class BufferedPreview {
     try {
       const localTime = await locate(isCurrent);
       const isReady = isCurrent() && (await this.deps.player.recreateHls(localTime));
+      // Also after a failure: the player goes on trying to load from there.
+      if (isCurrent()) this.anchor = { seekTime: transition.time, videoTimeAtResolve: localTime };
       if (isReady && isCurrent()) {
-        this.anchor = { seekTime: transition.time, videoTimeAtResolve: localTime };
         this.write({ currentTime: transition.time, isPlaying: transition.playing });
         if (transition.playing) void this.deps.player.adapter.play();
       }
