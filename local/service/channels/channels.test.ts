@@ -90,12 +90,14 @@ afterEach(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
-test("a person has five channels, over a restart, and nobody else can reach them", async () => {
-  const { channelId } = await mediaPackageApi.claimChannel({});
-  for (let count = 1; count < 5; count++) await mediaPackageApi.claimChannel({});
+test("a person has five channels, over a restart, until one is abandoned; nobody else can reach them", async () => {
+  for (let count = 0; count < 5; count++) await mediaPackageApi.claimChannel({});
   await service.stop();
   await start();
   await expect(mediaPackageApi.claimChannel({})).rejects.toThrow(/^409/);
+  vi.spyOn(Date, "now").mockReturnValue(Date.now() + 13 * 3_600_000);
+  const { channelId } = await mediaPackageApi.claimChannel({});
+  vi.mocked(Date.now).mockRestore();
   await expect(mediaPackageApi.ingestSegmentDirect(channelId, "../a.ts", new Blob())).rejects.toThrow(/^400/);
 
   await signIn("tess@harbour.example");

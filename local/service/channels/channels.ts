@@ -16,6 +16,8 @@ const CHANNELS_PER_PERSON = 5;
 const MAX_OBJECT_BYTES = 20_000_000;
 const DEFAULT_SEGMENT_SECONDS = 6;
 const ARMING_MS = 500;
+/** Nothing buffers for this long: the page that filled the channel has ended without releasing it. */
+const ABANDONED_AFTER_MS = 12 * 3_600_000;
 
 export interface Channel {
   channelId: string;
@@ -26,6 +28,8 @@ export interface Channel {
   source?: string;
   /** When the endpoint was made or last resized. */
   configuredAt: number;
+  /** When its page last wrote to it. */
+  touchedAt: number;
   fileId?: string;
   fileName?: string;
   thumbnailUrl?: string;
@@ -67,7 +71,7 @@ export function openChannels({ tables, bucket, contentKeys, files, folder, origi
     // It may have been released while the request's body was read.
     const current = table.get(channel.channelId);
     if (!current) return;
-    table.set(channel.channelId, { ...current, ...patch });
+    table.set(channel.channelId, { ...current, ...patch, touchedAt: Date.now() });
     files.noteChange(channel.ownerId);
   }
 
@@ -151,8 +155,13 @@ export function openChannels({ tables, bucket, contentKeys, files, folder, origi
         segmentSeconds?: number;
       },
     ): Channel {
-      if (listOf(ownerId).length >= CHANNELS_PER_PERSON) {
-        throw new Refusal(409, "channel_limit", "All of your channels are in use.");
+      const held = listOf(ownerId);
+      if (held.length >= CHANNELS_PER_PERSON) {
+        const isAbandoned = ({ status, touchedAt }: Channel) =>
+          status === "ingesting" && Date.now() - touchedAt > ABANDONED_AFTER_MS;
+        const abandoned = held.find(isAbandoned);
+        if (!abandoned) throw new Refusal(409, "channel_limit", "All of your channels are in use.");
+        void this.release(abandoned);
       }
       const { isDrmEnabled, segmentSeconds = DEFAULT_SEGMENT_SECONDS, ...file } = wish;
       const channelId = `mp-${isDrmEnabled ? "drm-" : ""}${randomUUID()}`;
@@ -163,6 +172,7 @@ export function openChannels({ tables, bucket, contentKeys, files, folder, origi
         segmentSeconds,
         status: "ingesting",
         configuredAt: Date.now(),
+        touchedAt: Date.now(),
       };
       table.set(channelId, channel);
       if (isDrmEnabled) contentKeys.ensure(assetOf(channel));
