@@ -13,6 +13,7 @@ const CATCH_UP = { tries: 90, intervalMs: 2000, toleranceSec: 0.25, holdBackSec:
 const VERIFY = { tries: 20, intervalMs: 2000, toleranceSec: 0.5, reportedGapSec: 1.5 };
 const REPAIR = { rounds: 2, waitMs: 4000 };
 const OUTAGE = { firstDelayMs: 1000, longestDelayMs: 10_000, limitMs: 5 * 60_000 };
+const ACTIVITY_MS = 10_000;
 /** The packager needs this long to take the last segment in. */
 const SETTLE_MS = 5000;
 
@@ -21,7 +22,7 @@ export interface ChannelSinkDeps {
   signal: AbortSignal;
   updateItem(patch: Partial<MediaPackageItem>): void;
   onDegraded(degradation: Degradation): void;
-  /** Called at every probe: the waits here last minutes, and the runner must not pass for stuck. */
+  /** Called during every wait: some last minutes, and the runner must not pass for stuck. */
   onActivity(): void;
 }
 
@@ -109,7 +110,8 @@ export class ChannelSink implements PipelineSink {
     let failedAt: number | undefined;
     for (let delayMs = OUTAGE.firstDelayMs; ; delayMs = Math.min(2 * delayMs, OUTAGE.longestDelayMs)) {
       signal.throwIfAborted();
-      onActivity();
+      // A slow connection can take minutes for one segment.
+      const activity = setInterval(onActivity, ACTIVITY_MS);
       try {
         await request();
         return;
@@ -117,7 +119,10 @@ export class ChannelSink implements PipelineSink {
         failedAt ??= performance.now();
         if (!isOutage(error) || performance.now() - failedAt > OUTAGE.limitMs) throw error;
         this.log(`trying again after: ${errorMessage(error)}`);
+      } finally {
+        clearInterval(activity);
       }
+      onActivity();
       await delay(delayMs, signal);
     }
   }
