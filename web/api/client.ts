@@ -118,6 +118,8 @@ function createApiClient(): AxiosInstance {
     baseURL: apiBaseUrl(),
     timeout: REQUEST_TIMEOUT_MS,
     withCredentials: true,
+    // The service sets no such cookie, and looking for one delays every request by a trip to the browser's process.
+    xsrfCookieName: "",
     headers: {
       "Content-Type": "application/json",
       "Cache-Control": "no-cache, no-store, must-revalidate",

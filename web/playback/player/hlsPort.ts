@@ -22,6 +22,7 @@ import { noteLicenseResponse, noteLiveJump, readLicenseResponse } from "./qos/de
 import { PlaybackReporter } from "./qos/playbackReporter";
 import type { PlaybackContext } from "./qos/playbackSession";
 import { trackHlsPlayback } from "./qos/trackHlsPlayback";
+import { startDemuxer } from "./startDemuxer";
 import { trackMediaOffset } from "./trackMediaOffset";
 
 const LATENCY_LOG_INTERVAL_MS = 5000;
@@ -97,6 +98,7 @@ export class HlsPort {
     const { lowLatency = false, forensic = false, drmConfig } = options;
     const lifetime = new AbortController();
     const reporter = new PlaybackReporter(video, lifetime.signal);
+    startDemuxer();
     const hls = new Hls(buildConfig(options, (request) => watchLicense(request, reporter)));
     const player = {
       hls,
