@@ -62,6 +62,11 @@ export async function openConsole(harness: Harness, page: Page, email: string) {
     /** Chooses how windows and screens are delivered. */
     setScreenshareBuffering: (isBuffered: boolean) =>
       chooseSetting(/^App window buffering/, isBuffered ? /Default with buffer/ : /Never buffer/),
+    /** The console opens anew, with nothing of the former workspace. */
+    async chooseWorkspace(name: string) {
+      await button(/^Workspace/).click();
+      await Promise.all([page.waitForEvent("load"), page.getByRole("menuitemradio", { name }).click()]);
+    },
     /** Steps the preview of the selected file; backward for a negative count. */
     async stepPreview(frames: number) {
       const step = button(frames < 0 ? "Step backward one frame" : "Step forward one frame");
