@@ -56,7 +56,12 @@ function followOwnStream(own: StreamEntry | undefined): void {
   hasSeenFullSync = true;
   // Between the lock and "publisher-ready" the console has a room that no list names yet.
   if (sharedStore.get(publisherRoomIdAtom)) return;
-  if (!own) streamingStoreActions.setPublisherRoomId(null);
+  if (!own) {
+    // The service ended it meanwhile. The shell's clean-up may not have looked yet, and won't find the room now.
+    const leftOver = getStoredPublisherRoomId();
+    if (leftOver) reportOrphanedLivePublishes(leftOver);
+    streamingStoreActions.setPublisherRoomId(null);
+  }
   if (!own || !isFirst || !isLeftOver(own.roomId)) return;
   const { assetId, damType } = own.damMetadata ?? {};
   if (own.streamType !== StreamMode.DAM || !assetId) stopOrphan(own.roomId);
