@@ -1,45 +1,27 @@
-import type { BrowserContext, Page } from "playwright-core";
+import { join } from "node:path";
+import { writeTestFilm } from "../local/media/testFilm";
+import { openCountingTab } from "./support/countingTab";
 import { assert, pause, until } from "./support/expect";
 import type { Harness } from "./support/harness";
+import { openMeeting } from "./support/meetingPeople";
+import { openConsole } from "./support/openConsole";
+import { presentPanel } from "./support/presentPanel";
 import { scenario } from "./support/scenario";
+import { openVirtualDisplay } from "./support/virtualDisplay";
 
-const PAGE = "/scenarios/counted-once/index.html";
+const PRESENTER = "mara@example.com";
+const MEETING = "review";
 const PUBLISH_EVENTS = ["desktopStartPublishing", "desktopStopPublishing"];
 
 type Properties = Record<string, unknown>;
+type Console = Awaited<ReturnType<typeof openConsole>>;
 
-const countedBefore = new Set<unknown>();
+/** All that was to be counted so far. */
+const expected: string[] = [];
 
 export default scenario("counted-once", async (harness) => {
-  const person = await harness.person();
-
-  harness.step("reload the page of a live presentation");
-  const page = await open(person);
-  await present(harness, page, "Present live");
-  await page.reload();
-  await expectCounted(harness, ["start", "stop orphan"]);
-
-  harness.step("kill the page of a live presentation, and open it again");
-  await present(harness, page, "Present live");
-  await kill(page);
-  const again = await open(person);
-  await expectCounted(harness, ["start", "stop orphan"]);
-
-  harness.step("reload the page that presents a file");
-  await present(harness, again, "Present file");
-  await again.reload();
-  await untilCounted(harness, 3);
-  await again.getByRole("button", { name: "Stop" }).click();
-  await expectCounted(harness, ["start", "stop unload", "start resumed", "stop stop"]);
-  await person.close();
-
-  harness.step("close the desktop app during a live presentation, and open it again");
-  const options = { startUrl: `${harness.origin}${PAGE}`, userDataDir: await harness.temporaryFolder() };
-  const desktop = await harness.desktop(options);
-  await present(harness, await desktop.page(), "Present live");
-  await desktop.stop();
-  await harness.desktop(options);
-  await expectCounted(harness, ["start", "stop app-close"]);
+  await countInConsole(harness);
+  await countInBrowser(harness);
 
   harness.step(
     "open the application in a browser that blocks analytics: it goes on as if nothing were missing",
@@ -52,25 +34,73 @@ export default scenario("counted-once", async (harness) => {
   await blocked;
   await pause(1_000);
   assert.equal(await login.getByText("A new version of Tessavon is available").count(), 0);
+  await expectSameInAnalytics(harness);
 });
 
-async function open(person: BrowserContext): Promise<Page> {
-  const page = await person.newPage();
-  await page.goto(PAGE);
-  return page;
-}
+async function countInConsole(harness: Harness): Promise<void> {
+  const folder = await harness.temporaryFolder();
+  const display = await openVirtualDisplay(harness);
+  display.openWindow("Storyboard", "gold");
+  const userDataDir = await harness.temporaryFolder();
+  const open = async () => {
+    const desktop = await harness.desktop({ userDataDir, headless: true, env: { DISPLAY: display.name } });
+    return { desktop, console: await openConsole(harness, await desktop.page(), PRESENTER) };
+  };
+  const [film, first] = await Promise.all([writeTestFilm(join(folder, "reel.mp4"), { seconds: 4 }), open()]);
+  const { page, ...console } = first.console;
+  const presentWindow = async ({ pick, start, page }: Console) => {
+    await pick("Storyboard");
+    await page.locator("[aria-current]", { hasText: "Storyboard" }).waitFor();
+    await present(harness, start);
+  };
 
-async function present(harness: Harness, page: Page, button: string): Promise<void> {
-  for (const id of (await counted(harness)).keys()) countedBefore.add(id);
-  await harness.control.forgetTelemetry();
-  await page.getByRole("button", { name: button }).click();
-  await untilCounted(harness, 1);
-}
+  harness.step("reload the console while it presents a buffered file");
+  await console.setBuffering("Buffer with S3");
+  await console.addFiles(film);
+  await page.locator("[aria-current]", { hasText: "Ready" }).waitFor();
+  await present(harness, console.start);
+  await page.reload();
+  await untilCounted(harness, 3);
+  await console.stop();
+  await expectCounted(harness, "start", "stop unload", "start resumed", "stop stop");
 
-async function kill(page: Page): Promise<void> {
-  const crashed = page.waitForEvent("crash");
-  await page.goto("chrome://crash").catch(() => {});
+  harness.step("reload it while it presents a window");
+  await presentWindow(first.console);
+  await page.reload();
+  await expectCounted(harness, "start", "stop orphan");
+
+  harness.step("close the application while it presents, and open it again");
+  await presentWindow(first.console);
+  await first.desktop.stop();
+  const second = await open();
+  await expectCounted(harness, "start", "stop app-close");
+
+  harness.step("kill the page while it presents: the application opens another");
+  await presentWindow(second.console);
+  const crashed = second.console.page.waitForEvent("crash");
+  await second.console.page.goto("chrome://crash").catch(() => {});
   await crashed;
+  await expectCounted(harness, "start", "stop orphan");
+  await expectSameInAnalytics(harness);
+  await second.desktop.stop();
+}
+
+async function countInBrowser(harness: Harness): Promise<void> {
+  harness.step("reload the meeting's page while it presents a tab");
+  await harness.control.setPermissions(MEETING, PRESENTER, { canPresent: true });
+  const page = await openMeeting(harness, PRESENTER, MEETING, { capture: { tab: "Counting" } });
+  await openCountingTab(page.context(), "Counting");
+  const panel = presentPanel(page);
+  await panel.open();
+  await panel.pickScreen();
+  await present(harness, panel.start);
+  await page.reload();
+  await expectCounted(harness, "start", "stop unload");
+}
+
+async function present(harness: Harness, start: () => Promise<void>): Promise<void> {
+  await start();
+  await untilCounted(harness, 1);
 }
 
 /** The copies that the page's own origin receives, at once for every event. */
@@ -82,17 +112,6 @@ async function copies(harness: Harness): Promise<string[]> {
     .map(({ eventName, properties }) => describe(eventName, properties));
 }
 
-/** By the id under which analytics counts: a batch that may not have arrived is sent again, sometimes much later. */
-async function counted(harness: Harness): Promise<Map<unknown, string>> {
-  const events = new Map<unknown, string>();
-  for (const { data } of await harness.control.listTelemetry("analytics")) {
-    const { event, properties } = data as { event: string; properties: Properties };
-    const id = properties.$insert_id;
-    if (PUBLISH_EVENTS.includes(event) && !countedBefore.has(id)) events.set(id, describe(event, properties));
-  }
-  return events;
-}
-
 function describe(event: string, { startReason, endReason, duration }: Properties): string {
   if (event === "desktopStartPublishing") return ["start", startReason].filter(Boolean).join(" ");
   assert.equal(typeof duration, "number", "a stop says how long the presentation was");
@@ -100,15 +119,29 @@ function describe(event: string, { startReason, endReason, duration }: Propertie
 }
 
 const untilCounted = (harness: Harness, count: number) =>
-  until(`${count} events of presentations`, async () => (await copies(harness)).length >= count);
+  until(
+    `${count} events of the presentation`,
+    async () => (await copies(harness)).length >= expected.length + count,
+  );
 
-async function expectCounted(harness: Harness, scenario: string[]): Promise<void> {
-  await untilCounted(harness, scenario.length);
-  assert.deepEqual(await copies(harness), scenario);
+async function expectCounted(harness: Harness, ...events: string[]): Promise<void> {
+  await untilCounted(harness, events.length);
+  expected.push(...events);
+  assert.deepEqual(await copies(harness), expected);
+}
+
+async function expectSameInAnalytics(harness: Harness): Promise<void> {
+  // By the id under which analytics counts: a batch that may not have arrived is sent again.
+  const counted = async () => {
+    const events = new Map<unknown, string>();
+    for (const { data } of await harness.control.listTelemetry("analytics")) {
+      const { event, properties } = data as { event: string; properties: Properties };
+      if (PUBLISH_EVENTS.includes(event)) events.set(properties.$insert_id, describe(event, properties));
+    }
+    return [...events.values()];
+  };
   // A page takes over what a closed one left in its queue only after ten seconds.
-  await until("the same in analytics", async () => (await counted(harness)).size >= scenario.length, {
-    withinMs: 25_000,
-  });
+  await until("the same in analytics", async () => (await counted()).length >= expected.length);
   // Batches and beacons overtake each other.
-  assert.deepEqual([...(await counted(harness)).values()].sort(), [...scenario].sort());
+  assert.deepEqual((await counted()).sort(), [...expected].sort());
 }
