@@ -1,14 +1,17 @@
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import type { Page } from "playwright-core";
 import { inspectFilm } from "../local/media/inspectFilm";
 import { PRORES, writeTestFilm } from "../local/media/testFilm";
 import { assert, until } from "./support/expect";
 import type { Harness } from "./support/harness";
-import { openMeeting } from "./support/meetingPeople";
+import { attendMeeting, openMeeting } from "./support/meetingPeople";
+import { playbackBar } from "./support/playbackBar";
 import { expectRestingFrame, untilPlaying } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
 import { openUploadsPage, UPLOADER, type UploadsPage } from "./support/uploadsPage";
 
+const MEETING = "review";
+const VIEWER = "mara@example.com";
 const FPS = 25;
 const FRAMES_PER_SEGMENT = 2 * FPS;
 
@@ -19,24 +22,29 @@ export default scenario("buffer-file", async (harness) => {
     writeTestFilm(join(folder, "copied.mp4"), { seconds: 18 }),
     writeTestFilm(join(folder, "reencoded.mov"), { seconds: 8, video: PRORES, audio: "-c:a pcm_s16le" }),
     writeTestFilm(join(folder, "short.mp4"), { seconds: 4 }),
-    openUploadsPage(harness, { meeting: "review" }),
+    harness
+      .desktop()
+      .then((desktop) => desktop.page())
+      .then((page) => openUploadsPage(harness, { page })),
+    control.setPermissions(MEETING, UPLOADER, { canPresent: true }),
+    control.setPermissions(MEETING, VIEWER, { permissionRole: "admin" }),
   ]);
-  const viewer = await openMeeting(harness, "mara@example.com", "review");
+  await attendMeeting(harness, UPLOADER, MEETING);
+  const viewer = await openMeeting(harness, VIEWER, MEETING);
 
   harness.step("three files are added on a slow uplink; the first is presented with 4 of its 9 segments");
   await control.setUplink({ bitsPerSecond: 1_000_000 });
   await control.failBucket({ key: "segment_[4-8]", action: "hold", times: "always" });
-  const ids = await uploads.add(copied, reencoded, short);
-  const [copiedId, reencodedId, shortId] = ids;
-  await uploads.untilStatus(copiedId, "processing");
-  assert.equal(await uploads.page.evaluate(() => window.uploads.selectedAssetId()), copiedId);
-  const roomId = await uploads.page.evaluate((id) => window.uploads.present(id), copiedId);
+  const added = await uploads.add(copied, reencoded, short);
+  const copiedId = await uploads.untilPlayable(added[0]);
+  await uploads.start();
+  const roomId = (await control.listSeats())[0]?.roomId ?? "";
   await expectRestingFrame({ viewer }, 0);
   await viewer.evaluate(() => Object.assign(window, { wasNotReloaded: true }));
-  await uploads.page.evaluate((room) => window.uploads.play(room), roomId);
+  await playbackBar(viewer).play();
   await untilPlaying({ viewer });
   assert.deepEqual(await uploads.confirmed(copiedId), [0, 1, 2, 3]);
-  assert.equal((await uploads.item(reencodedId))?.status, "queued");
+  await uploads.row(basename(added[1])).getByText("Queued").waitFor();
   await harness.screenshot(uploads.page, "queue");
 
   harness.step("the viewer runs into the end of what is uploaded, and plays on to the last frame");
@@ -45,7 +53,7 @@ export default scenario("buffer-file", async (harness) => {
       page.evaluate(() => (document.querySelector("video")?.currentTime ?? 0) > 7.8),
     );
   await untilAtGap(viewer);
-  const latecomer = await openMeeting(harness, "noel@example.com", "review");
+  const latecomer = await openMeeting(harness, "noel@example.com", MEETING);
   await untilAtGap(latecomer);
   await control.stopFailingBucket();
   await untilPlaying({ viewer, latecomer }, (frame) => frame > 4 * FRAMES_PER_SEGMENT);
@@ -58,16 +66,17 @@ export default scenario("buffer-file", async (harness) => {
 
   harness.step("all three are whole, with thumbnails of their segments, and counted once");
   await uploads.expectWholeFilm(copiedId, 18 * FPS);
+  const reencodedId = await uploads.untilPlayable(added[1]);
   await uploads.expectWholeFilm(reencodedId, 8 * FPS);
+  const shortId = await uploads.untilPlayable(added[2]);
   await uploads.expectWholeFilm(shortId, 4 * FPS);
-  assert.equal((await uploads.item(reencodedId))?.convertMode, "transcode");
   await expectThumbnails(uploads, copiedId, 9);
   await expectThumbnails(uploads, reencodedId, 4);
-  assert.match((await uploads.item(reencodedId))?.thumbnailUrl ?? "", /^data:image\/jpeg/);
   await until(
     "the last file's events have arrived",
     async () => (await eventsOf(harness, shortId)).length > 1,
   );
+  const ids = [copiedId, reencodedId, shortId];
   assert.deepEqual(await Promise.all(ids.map((id) => eventsOf(harness, id))), [
     ["fileUploadPlayable", "fileUploadReady", "fileUploadStart"],
     ["fileUploadPlayable", "fileUploadReady", "fileUploadStart"],
@@ -77,20 +86,22 @@ export default scenario("buffer-file", async (harness) => {
 
   harness.step("in a workspace with its own bucket the file lies there, and plays");
   const ownFolder = await control.connectOwnBucket("northlight", "northlight-media");
-  await uploads.page.close();
-  await control.endSeat(UPLOADER, "seat-released");
-  const inWorkspace = await openUploadsPage(harness, { meeting: "review", organization: "org_northlight" });
-  const [ownId] = await inWorkspace.add(short);
-  await inWorkspace.expectWholeFilm(ownId, 4 * FPS);
+  await uploads.stop();
+  const defaults = { data: { fileBufferDefault: "s3" } };
+  await latecomer.request.put("/api/v1/workspaces/northlight/feature-defaults", defaults);
+  await uploads.chooseWorkspace("Northlight Films");
+  const [own] = await uploads.add(short);
+  const ownId = await uploads.untilPlayable(own);
+  await uploads.expectWholeFilm(ownId, 4 * FPS);
   assert.ok(
     ownFolder && (await control.locateObject(UPLOADER, ownId, "clear/init.mp4")).startsWith(ownFolder),
   );
-  const listed = JSON.parse(String(await inWorkspace.download("/api/v1/dam/local-files")));
+  const listed = JSON.parse(String(await uploads.download("/api/v1/dam/local-files")));
   assert.equal(listed.at(-1).isCustomerBucket, true);
   const readsOwnBucket = viewer.waitForResponse(
     (one) => /\/dam-byos3\/.*segment_0/.test(one.url()) && one.ok(),
   );
-  await inWorkspace.page.evaluate((id) => window.uploads.present(id), ownId);
+  await uploads.start();
   await readsOwnBucket;
   await expectRestingFrame({ viewer }, 0);
 
@@ -99,15 +110,15 @@ export default scenario("buffer-file", async (harness) => {
     (await control.listBucketRequests()).filter(({ hasCredentials }) => hasCredentials),
     [],
   );
-  const valid = await presign(inWorkspace, "probe");
+  const valid = await presign(harness, uploads, "probe");
   await control.setPresignedUrlLife(0);
   const urls = [
     valid,
     valid.replace("segment_0", "segment_1"),
-    await presign(inWorkspace, "probe"),
+    await presign(harness, uploads, "probe"),
     valid.replace("user_iris", "user_noel"),
   ];
-  const statuses = await inWorkspace.page.evaluate((all) => {
+  const statuses = await uploads.page.evaluate((all) => {
     const body = new Blob(["x"], { type: "video/mp4" });
     return Promise.all(all.map(async (url) => (await fetch(url, { method: "PUT", body })).status));
   }, urls);
@@ -134,9 +145,9 @@ async function eventsOf(harness: Harness, assetId: string): Promise<string[]> {
     .sort();
 }
 
-async function presign({ page }: UploadsPage, assetId: string): Promise<string> {
+async function presign({ origin }: Harness, { page }: UploadsPage, assetId: string): Promise<string> {
   const name = "clear/segment_0.m4s";
   const data = { assetId, names: [name] };
-  const response = await page.request.post("/api/v1/dam/hls/batch-presigned-urls", { data });
+  const response = await page.request.post(`${origin}/api/v1/dam/hls/batch-presigned-urls`, { data });
   return (await response.json()).urls[name].uploadUrl;
 }

@@ -37,12 +37,12 @@ export default scenario("protected-file", async (harness) => {
   const lastRecord = async (roomId: string) => (await control.listPlaybackRecords(roomId)).at(-1);
 
   harness.step("two files are uploaded with DRM");
-  await uploads.page.getByLabel("DRM").check();
+  await uploads.switchDrm(true);
   await control.failBucket({ key: "segment_3\\.", action: "hold", times: "always" });
-  const [first, second] = await uploads.add(firstFilm, secondFilm);
-  const [firefox] = await Promise.all([
+  const added = await uploads.add(firstFilm, secondFilm);
+  const [firefox, first] = await Promise.all([
     openMeetingInFirefox(harness, VIEWER, MEETING, firefoxTab),
-    uploads.untilStatus(first, "processing"),
+    uploads.untilPlayable(added[0]),
   ]);
   const viewers = { admin, firefox };
 
@@ -69,7 +69,8 @@ export default scenario("protected-file", async (harness) => {
 
   harness.step("pause and step show the same frame in both");
   await presenter.command({ action: "pause" });
-  await uploads.untilStatus(second, "completed");
+  const second = await uploads.untilPlayable(added[1]);
+  await uploads.untilCompleted(second);
   await uploads.page.close();
   await presenter.command({ action: "play", position: 2 });
   await bar.pause();

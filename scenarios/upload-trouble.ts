@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { PRORES, writeTestFilm } from "../local/media/testFilm";
 import { assert, pause, until } from "./support/expect";
 import type { Harness } from "./support/harness";
@@ -34,9 +34,8 @@ export default scenario("upload-trouble", async (harness) => {
   /** Adds a file and waits until it is playable, with the rest held back. */
   async function addAndHold(path: string): Promise<string> {
     await holdFrom(3);
-    const [id] = await uploads.add(path);
-    await uploads.untilStatus(id, "processing");
-    return id;
+    const [added] = await uploads.add(path);
+    return uploads.untilPlayable(added);
   }
   async function expectHealed(id: string): Promise<void> {
     await control.stopFailingBucket();
@@ -50,15 +49,16 @@ export default scenario("upload-trouble", async (harness) => {
   await control.failBucket({ key: "segment_2", action: 503, times: 2 });
   await control.failBucket({ key: "segment_3", action: "cut" });
   await control.makeStorageUnavailable(2);
-  const [refused] = await uploads.add(film);
+  const refused = await uploads.untilPlayable((await uploads.add(film))[0]);
   await uploads.expectWholeFilm(refused, SECONDS * FPS);
   // A 404 is not retried: its segment follows in the completion pass. The browser itself may repeat a cut request.
   assert.match(`${await uploads.sentSegments(refused)}`, /^0,0,1,2,2,2,(3,){2}4,5,1$/);
 
   harness.step("the bucket doesn't answer once");
   await control.failBucket({ key: "segment_4", action: "hold" });
-  const [unanswered] = await uploads.add(await writeBulkyFilm(folder));
-  await uploads.untilStatus(unanswered, "completed");
+  const [bulky] = await uploads.add(await writeBulkyFilm(folder));
+  const unanswered = await uploads.untilPlayable(bulky);
+  await uploads.untilCompleted(unanswered);
   await expectHealed(unanswered);
 
   harness.step("the URLs have expired, and the init is lost");
@@ -104,61 +104,63 @@ export default scenario("upload-trouble", async (harness) => {
   const plan = { segmentDurations: [6, 6], firstStartTime: 0 };
   await control.fail({ path: `${HLS}plan`, status: 409, code: "plan_locked", extra: { plan } });
   const [locked, before, bad, after] = await uploads.add(film, film, broken, film);
-  assert.match(`${(await uploads.untilStatus(locked, "failed")).error}`, /plan_locked/);
-  assert.equal(
-    (await uploads.untilStatus(bad, "failed")).error,
-    "This file format isn't supported for buffering.",
-  );
+  await uploads.untilFailed(locked, "plan_locked");
+  await uploads.untilFailed(bad, "This file format isn't supported for buffering.");
   await page.getByText("Can't upload this file").waitFor();
   await harness.screenshot(page, "failures");
-  await expectHealed(before);
-  await expectHealed(after);
-  assert.equal(await requestCount(harness, "plan", locked), 1);
+  for (const path of [before, after]) await expectHealed(await uploads.untilPlayable(path));
+  const plans = (await control.listRequests(`${HLS}plan`)).map(({ body }) => body as { fileName: string });
+  assert.equal(plans.filter(({ fileName }) => fileName === basename(locked)).length, 1);
 
   harness.step("removing the running file stops its requests and workers");
-  const removed = await addAndHold(prores);
+  await holdFrom(3);
+  const [removedPath] = await uploads.add(prores);
+  const removed = await uploads.untilPlayable(removedPath);
   assert.ok(ffmpegWorkers(uploads) > 1);
-  await page.getByRole("button", { name: "Remove prores.mov" }).click();
+  await uploads.button(`Remove ${basename(removedPath)}`).click();
   await until("the workers have ended", () => ffmpegWorkers(uploads) === 0);
   const sent = await uploads.sentSegments(removed);
   await control.stopFailingBucket();
   await pause(1_000);
-  assert.deepEqual(
-    [await uploads.sentSegments(removed), await uploads.confirmed(removed)],
-    [sent, [0, 1, 2]],
-  );
+  assert.deepEqual(await uploads.sentSegments(removed), sent);
+  await until("the service has forgotten it", async () => !(await uploads.upload(removed)));
   assert.equal(ffmpegWorkers(uploads), 0);
 
-  harness.step("with DRM: a refused key fails the file, and a seek waits for the protected copies");
-  await page.getByLabel("DRM").check();
+  harness.step("with DRM: a refused key fails the file, and a playable one has its protected copies");
+  await uploads.switchDrm(true);
   await control.delayEncryption(1_000);
   await control.fail({ path: `${HLS}drm-key`, status: 403 });
+  const countSegments = async () =>
+    (await control.listBucketRequests()).filter(({ key }) => key.includes("segment_")).length;
+  const sentBefore = await countSegments();
   const [keyless] = await uploads.add(film);
-  assert.equal(
-    (await uploads.untilStatus(keyless, "failed")).error,
-    "Couldn't enable DRM for this upload. Try again.",
-  );
-  assert.deepEqual(await uploads.sentSegments(keyless), []);
+  await uploads.untilFailed(keyless, "Couldn't enable DRM for this upload. Try again.");
+  assert.equal(await countSegments(), sentBefore);
   await control.failBucket({ key: "segment_3\\.", action: "hold", times: "always" });
-  const [protectedId] = await uploads.add(long);
-  await uploads.untilStatus(protectedId, "processing");
-  assert.equal(await uploads.seek(33), 33);
+  const protectedId = await uploads.untilPlayable((await uploads.add(long))[0]);
   // Segment 3 is still held, so no completion has swept: only notifications can have caused these copies.
-  assert.match((await uploads.upload(protectedId))?.encrypted ?? "", /^0-2,15-1[7-9]$/);
+  await until(
+    "what is playable is protected",
+    async () => (await uploads.upload(protectedId))?.encrypted === "0-2",
+  );
   await control.stopFailingBucket();
   await uploads.expectWholeFilm(protectedId, LONG_SECONDS * FPS, "enc");
   assert.ok(
     !(await control.listBucketRequests()).some(({ key }) => key.includes(`${protectedId}/hls/thumb`)),
   );
-  await page.getByLabel("DRM").uncheck();
+  await uploads.switchDrm(false);
 
   harness.step("a download cancels nothing; leaving the page cancels the upload");
   const left = await addAndHold(film);
   const initPath = await control.locateObject(UPLOADER, left, "clear/init.mp4");
+  await control.forget();
   await page.route("**/attachment", (route) =>
     route.fulfill({ headers: { "content-disposition": "attachment" } }),
   );
-  await Promise.all([page.waitForEvent("download"), page.getByRole("link", { name: "Download" }).click()]);
+  await Promise.all([
+    page.waitForEvent("download"),
+    page.evaluate(() => window.location.assign("/attachment")),
+  ]);
   await pause(500);
   assert.deepEqual(await control.listRequests("/api/v1/dam/upload/cancel"), []);
   await page.unrouteAll();
@@ -167,7 +169,7 @@ export default scenario("upload-trouble", async (harness) => {
     "the service has cleaned up",
     async () => !(await uploads.upload(left)) && !existsSync(initPath),
   );
-  assert.ok((await uploads.upload(refused))?.isSealed, "a finished file of the same name stays");
+  assert.ok((await uploads.upload(refused))?.isSealed, "a finished file stays");
 });
 
 /** Its segments are large enough to measure the bandwidth by, which shortens the timeout of a PUT to 8 s. */

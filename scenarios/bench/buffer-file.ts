@@ -40,8 +40,8 @@ async function openPage(harness: Harness): Promise<UploadsPage> {
 
 async function addUntilPlayable(uploads: UploadsPage, { path }: Film) {
   const addedAt = performance.now();
-  const [id] = await uploads.add(path);
-  await uploads.untilStatus(id, "processing");
+  const [added] = await uploads.add(path);
+  const id = await uploads.untilPlayable(added);
   return { id, addedAt, playableMs: performance.now() - addedAt };
 }
 
@@ -49,10 +49,10 @@ function untilCompleted(uploads: UploadsPage, id: string, onProgress?: (percent:
   return until(
     "the upload completes",
     async () => {
-      const { progress = 0, status, error } = (await uploads.item(id)) ?? {};
-      assert.notEqual(status, "failed", `${error}`);
-      await onProgress?.(progress);
-      return status === "completed";
+      const { plan, isSealed } = (await uploads.upload(id)) ?? {};
+      const { length } = await uploads.confirmed(id);
+      await onProgress?.((100 * length) / (plan?.segmentDurations.length ?? 1));
+      return isSealed;
     },
     { withinMs: LONGEST_UPLOAD_MS, everyMs: 250 },
   );
@@ -110,7 +110,9 @@ async function* onSlowUplink(harness: Harness, film: Film): AsyncIterable<Figure
 
   const second = await addUntilPlayable(uploads, film);
   const seekedAt = performance.now();
-  assert.equal(typeof (await uploads.seek(film.seconds * SEEK_FRACTION + 1)), "number");
+  const { length: confirmedBefore } = await uploads.confirmed(second.id);
+  await uploads.seekPreview(film.seconds * SEEK_FRACTION + 1);
+  await uploads.untilConfirmed(second.id, confirmedBefore + 4);
   const seekMs = performance.now() - seekedAt;
   yield ratio("from a seek to its answer, against four plain PUTs", seekMs, sum(plainMs.slice(3)), 2);
   await discard(uploads, second.id);
@@ -136,7 +138,7 @@ async function* uploadHuge(
 ): AsyncGenerator<Figure, number> {
   const uploads = await openPage(harness);
   const { id, addedAt, playableMs } = await addUntilPlayable(uploads, film);
-  if (withSeek) await uploads.seek(film.seconds * SEEK_FRACTION);
+  if (withSeek) await uploads.seekPreview(film.seconds * SEEK_FRACTION);
   else yield ratio("4 GiB: until playable, against a minute", playableMs, minutePlayableMs, 2);
 
   const memory = trackMemory(uploads.page);

@@ -62,6 +62,17 @@ export async function openConsole(harness: Harness, page: Page, email: string) {
     /** Chooses how windows and screens are delivered. */
     setScreenshareBuffering: (isBuffered: boolean) =>
       chooseSetting(/^App window buffering/, isBuffered ? /Default with buffer/ : /Never buffer/),
+    /** Clicks the preview's seek bar, and returns the time that it chose. */
+    async seekPreview(seconds: number): Promise<number> {
+      const slider = page.getByRole("slider", { name: "Position" });
+      const track = page.locator("[data-orientation]", { has: slider }).first();
+      // Until the preview can be moved, its bar ignores a click.
+      await button("Step forward one frame").click({ trial: true });
+      const box = await track.boundingBox();
+      const x = (seconds / Number(await slider.getAttribute("aria-valuemax"))) * (box?.width ?? 0);
+      await track.click({ position: { x, y: (box?.height ?? 0) / 2 } });
+      return Number(await slider.getAttribute("aria-valuenow"));
+    },
     /** The console opens anew, with nothing of the former workspace. */
     async chooseWorkspace(name: string) {
       await button(/^Workspace/).click();

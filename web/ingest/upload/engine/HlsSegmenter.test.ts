@@ -3,8 +3,11 @@ import { PRORES, testFilmFile } from "../../../../local/media/testFilm";
 import { mixpanelService } from "../../../analytics/service";
 import { damApi } from "../../../api/damApi";
 import { encodeIndexRanges } from "../../../lib/indexRanges";
+import { sharedStore } from "../../../stores/sharedStore";
 import type { UploadFile } from "../../../stores/uploadQueueState";
 import { HlsSegmenter } from "./HlsSegmenter";
+import { createLocalSegmentLoader } from "./localSegmentLoader";
+import { currentProgressiveSessionAtom } from "./progressiveSession";
 
 // Not jsdom: FFmpeg's core needs Node's own typed arrays and Blobs.
 vi.hoisted(() => {
@@ -95,6 +98,36 @@ it("restarts after a stall where the latest seek was, with the thumbnails it alr
   await start();
   expect(log).toEqual([5, 6, 7, "playable", 8, "UploadStalledError", "playable", 9, 0, 1, 2, 3, 4]);
   expect((await stored.get("thumbnails.m3u8")?.text())?.match(/\.jpg/g)).toHaveLength(10);
+});
+
+it("of two quick seeks the last wins; a player reads from memory what is on its way, and nothing stays there", async () => {
+  let release = () => {};
+  const held = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  vi.mocked(damApi.confirmHLSSegments).mockImplementation(async () => {
+    await held;
+    return { rejected: [] };
+  });
+  const session = () => sharedStore.get(currentProgressiveSessionAtom);
+  const done = start();
+  await vi.waitFor(() => expect(stored.has("clear/init.mp4")).toBe(true));
+  const seeks = Promise.allSettled([9, 13].map((time) => segmenter.handleSeek("a", time)));
+  await vi.waitFor(() => expect(session()?.segments[6]?.localBlob).toBeDefined());
+
+  const Loader = createLocalSegmentLoader(session);
+  const onSuccess = vi.fn();
+  const context = { url: "segment_6.m4s", frag: {}, responseType: "arraybuffer" } as never;
+  new Loader().load(context, {} as never, { onSuccess } as never);
+  await vi.waitFor(() => expect(onSuccess.mock.calls[0]?.[0]).toMatchObject({ url: "blob:local" }));
+
+  release();
+  expect(await seeks).toMatchObject([
+    { reason: { name: "SeekSupersededError" } },
+    { value: { localPosition: 13 } },
+  ]);
+  await done;
+  expect(session()?.segments.filter(({ localBlob }) => localBlob)).toEqual([]);
 });
 
 it("keeps a seek that comes after a restart has failed for want of the service", async () => {

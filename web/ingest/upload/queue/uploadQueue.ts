@@ -3,9 +3,15 @@ import { isForbiddenOrNotFound } from "../../../api/errors";
 import type { LocalFileRecord } from "../../../api/types";
 import { streamNameFromFile } from "../../../lib/fileNames";
 import { extractPoster } from "../../../media/thumbnails/poster";
-import { sharedStore } from "../../../stores/sharedStore";
+import { sharedStore, useAtomValue } from "../../../stores/sharedStore";
 import {
+  activeUploadsAtom,
+  completedUploadsAtom,
+  currentUploadAtom,
   type FileUploadEntry,
+  hasActiveUploadAtom,
+  pendingUploadCountAtom,
+  queuedUploadsAtom,
   type SpriteUrls,
   spriteUrlsAtom,
   type UploadFacts,
@@ -186,3 +192,22 @@ export const uploadQueue = {
   removeFileUploadFile: (id: string) => removeEntries(hasId(id)),
   removeFileUploadFileByS3Key: (key: string) => removeEntries(entryHasKey(key)),
 } as const;
+
+/**
+ * Re-renders with every progress step. A component that only acts on the queue uses `uploadQueue`.
+ *
+ * @public
+ */
+export function useUploadQueue() {
+  return {
+    queue: useAtomValue(uploadQueueAtom),
+    activeQueue: useAtomValue(activeUploadsAtom),
+    currentUpload: useAtomValue(currentUploadAtom),
+    queuedItems: useAtomValue(queuedUploadsAtom),
+    completedItems: useAtomValue(completedUploadsAtom),
+    isProcessing: useAtomValue(hasActiveUploadAtom),
+    activeCount: useAtomValue(pendingUploadCountAtom),
+    fileUploadFiles: useAtomValue(uploadHistoryAtom),
+    ...uploadQueue,
+  };
+}
