@@ -17,6 +17,7 @@ import type {
   WebCodecsWorkerMessage,
   WebCodecsWorkerNotice,
 } from "../filePlayer/decoder/workerMessages";
+import { WriteClock } from "../filePlayer/decoder/writeClock";
 import type { DrawNote } from "../stamping/ptsTrailerWriter";
 import { wallNowMs } from "../wallClock";
 
@@ -28,8 +29,7 @@ let engine: PacedFrameDecoder | null = null;
 let writer: WritableStreamDefaultWriter<VideoFrame> | null = null;
 let drawPort: MessagePort | null = null;
 let writesInFlight = 0;
-let writeCount = 0;
-let writtenMs = -Infinity;
+const clock = new WriteClock();
 let lastWrite: Promise<unknown> = Promise.resolve();
 const earlyMessages: ClockMessage[] = [];
 
@@ -37,10 +37,15 @@ const post = (notice: WebCodecsWorkerNotice) => self.postMessage(notice);
 
 self.addEventListener("message", ({ data }: MessageEvent<WebCodecsWorkerMessage>) => {
   if (data.type === "init") void init(data);
-  else if (data.type === "draw-port") drawPort = data.port;
+  else if (data.type === "draw-port") takeDrawPort(data.port);
   else if (data.type === "dispose") dispose();
   else followClock(data);
 });
+
+function takeDrawPort(port: MessagePort): void {
+  drawPort = port;
+  clock.startMatching();
+}
 
 function followClock(message: ClockMessage): void {
   if (!engine) earlyMessages.push(message);
@@ -145,8 +150,7 @@ function createDecoder(config: VideoDecoderConfig, callbacks: DecoderCallbacks<V
 /** A slow consumer of the track makes writes drop out instead of queuing frames. */
 function write(frame: VideoFrame, wallMs: number, pts: number): boolean {
   if (!writer || writesInFlight >= MAX_WRITES_IN_FLIGHT) return false;
-  // Rising also when two frames are late and go out at once.
-  writtenMs = Math.max(writtenMs + 1, Math.round(wallMs) - writeJitterMs(writeCount++));
+  const writtenMs = clock.next(wallMs, pts);
   // Before the frame: the sender's worker must know of it when the encoder is done.
   drawPort?.postMessage({ type: "draw", wallMs: writtenMs, pts } satisfies DrawNote);
   writesInFlight += 1;
@@ -194,16 +198,6 @@ async function copyFrame(frame: VideoFrame, timestamp: number): Promise<VideoFra
     transfer: [data.buffer],
   };
   return new VideoFrame(data, init);
-}
-
-/**
- * 0 to 5 ms, by MurmurHash3's finaliser. Evenly spaced writes would give the stamper's vote no winner. Whole
- * milliseconds, because the encoder reports no finer ones.
- */
-function writeJitterMs(counter: number): number {
-  let hash = Math.imul(counter ^ (counter >>> 16), 0x85ebca6b);
-  hash = Math.imul(hash ^ (hash >>> 13), 0xc2b2ae35);
-  return ((hash ^ (hash >>> 16)) >>> 0) % 6;
 }
 
 function dispose(): void {
