@@ -82,8 +82,11 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
     update({ lifecycle: { status: "preview", ...viewOf(source) }, error: null });
   }
 
-  /** Resolves with whether a capture is in the preview. A live publish goes on until one is picked. */
-  async function prepareScreen(): Promise<boolean> {
+  /**
+   * Resolves with whether a capture is in the preview. A live publish goes on until one is picked; `onPicked` runs
+   * just before it ends.
+   */
+  async function prepareScreen(onPicked = () => {}): Promise<boolean> {
     await stopInFlight;
     if (consumers === 0) return false;
     const pick = ++pickNumber;
@@ -105,7 +108,10 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
       if (snapshot.lifecycle.status === "preview") update({ lifecycle: IDLE });
       return false;
     }
-    if (pick === pickNumber) await (isLive() ? stop("switch") : stopInFlight);
+    if (pick === pickNumber) {
+      onPicked();
+      await (isLive() ? stop("switch") : stopInFlight);
+    }
     const [video] = stream.getVideoTracks();
     if (pick !== pickNumber || video?.readyState === "ended") {
       stopCapture(stream);

@@ -131,8 +131,8 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
     sharedStore.set(screenshareCaptureAtom, capture);
   }
 
-  /** Lets the user choose what to share. A live share ends once something else is chosen. */
-  async function prepare(): Promise<MediaStream> {
+  /** Lets the user choose what to share. A live share ends once something else is chosen, just after `onPicked`. */
+  async function prepare(onPicked = () => {}): Promise<MediaStream> {
     if (!share) dropCapture();
     const pick = ++picks;
     const capture = await whilePicking(deps.pickCapture);
@@ -140,6 +140,7 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
       stopCapture(capture);
       throw superseded();
     }
+    onPicked();
     const former = heldCapture();
     holdCapture(capture);
     const live = share;

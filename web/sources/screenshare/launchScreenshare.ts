@@ -42,9 +42,13 @@ export async function launchBufferedShare(at: ScreenPoint): Promise<void> {
 
 /** Captures in this page. What is picked in the middle of a presentation goes live at once. */
 async function captureHere(): Promise<void> {
-  const isLive = sharedStore.get(isLiveAtom);
-  const isElsewhere = sharedStore.get(isDetachedLiveAtom);
-  await screensharePublisher.prepare();
+  let isLive = false;
+  let isElsewhere = false;
+  await screensharePublisher.prepare(() => {
+    // Not sooner: a presentation that ended while the picker was open must not begin again.
+    isLive = sharedStore.get(isLiveAtom);
+    isElsewhere = sharedStore.get(isDetachedLiveAtom);
+  });
   releaseOthers(screenshareEngine);
   // Another window's share of the same account ends by itself when this one takes the seat.
   if (isElsewhere) void screenshareEngine.start(0);
@@ -145,6 +149,8 @@ async function launchTeamsScreenshare(at: ScreenPoint): Promise<void> {
   const launch = Symbol("launch");
   if (isSharingScreen() || launched.isOpen) {
     if (!(await makeRoomInTeams(launch))) return;
+    // When the old window closes now, that says nothing about the new one.
+    teamsWindow = null;
   }
   registerPopup();
   const { openTeamsWindow } = await import("../../platform/teamsSdk");

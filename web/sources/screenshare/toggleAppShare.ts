@@ -9,8 +9,12 @@ import { presentInstead, releaseOthers } from "../presenting/presenting";
 export async function toggleAppShare(): Promise<void> {
   const { lifecycle } = webPublisherController.getSnapshot();
   if (lifecycle.status !== "idle" && lifecycle.kind === "screen") return webPublisherController.stop();
-  const isLive = sharedStore.get(isLiveAtom);
-  if (!(await webPublisherController.prepareScreen())) return;
+  let isLive = false;
+  const isPicked = await webPublisherController.prepareScreen(() => {
+    // Not sooner: a presentation that ended while the picker was open must not begin again.
+    isLive = sharedStore.get(isLiveAtom);
+  });
+  if (!isPicked) return;
   releaseOthers(browserEngine);
   // Still selected, a file would take the capture's place when that ends, and end it when it is removed.
   browserFileList.select(null);
