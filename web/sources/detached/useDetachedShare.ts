@@ -46,6 +46,11 @@ export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
   useEffect(() => gate.setSecurity(security), [gate, security]);
 
   const closeWindow = useClosing(params, stop);
+  const [isOutdated, setOutdated] = useState(false);
+  useEffect(() => {
+    // What is live goes on; the next share needs a window with the new protection.
+    if (isOutdated && !isStreaming) closeWindow();
+  }, [isOutdated, isStreaming, closeWindow]);
   useEffect(() => {
     let closing: ReturnType<typeof setTimeout> | undefined;
     const cancelClosing = () => {
@@ -57,7 +62,7 @@ export function useDetachedShare(params: PopupParams, isSignedIn: boolean) {
       subscribeHandoff(meetingId, {
         "publish-requested": gate.request,
         "stop-requested": () => void stop().catch(reportScreenshareError),
-        "protection-changed": () => isLive() || closeWindow(),
+        "protection-changed": () => setOutdated(true),
         "call-ended": () => {
           closing ??= setTimeout(closeWindow, POPUP_TEARDOWN_GRACE_MS);
         },

@@ -11,9 +11,7 @@ export const launched = {
   handle: null as Window | null,
 };
 
-/** Returns whether there was one. */
-export function closeLaunchedWindow(): boolean {
-  const wasOpen = launched.isOpen;
+export function closeLaunchedWindow(): void {
   try {
     launched.handle?.close();
   } catch {
@@ -21,7 +19,6 @@ export function closeLaunchedWindow(): boolean {
   }
   launched.isOpen = false;
   launched.handle = null;
-  return wasOpen;
 }
 
 export const isSharingScreen = () =>

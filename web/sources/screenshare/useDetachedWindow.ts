@@ -90,7 +90,8 @@ function followDetachedWindow(meetingId: string): () => void {
       if (sharedStore.get(isDetachedLiveAtom)) sendWatermarkToNewRoom();
     }),
     followProtection(() => {
-      if (sharedStore.get(isDetachedLiveAtom) || !closeLaunchedWindow()) return;
+      if (!sharedStore.get(isDetachedLiveAtom)) closeLaunchedWindow();
+      // Also to a window that was opened before this page was reloaded, and to one that has yet to end its share.
       announceProtectionChanged(meetingId);
     }),
   ];
