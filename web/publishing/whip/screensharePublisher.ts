@@ -51,12 +51,12 @@ export const screensharePublisher = createScreensharePublisher({
   connect: openWhipConnection,
   onSeat(seat) {
     endHeartbeat();
-    endHeartbeat = seat ? holdPublisherHeartbeat() : () => {};
     streamingStoreActions.setMeetingWithRoles(seat?.meetingWithRoles ?? null);
     if (seat) mixpanelService.setMeetingIdFromSeat(seat.meetingWithRoles);
   },
   announceLive() {
     getSocket()?.emit("publisher-ready", { sourceType: "meeting-room" });
+    endHeartbeat = holdPublisherHeartbeat();
     sendWatermarkToNewRoom();
     announceScreenshareClaim();
   },
