@@ -65,7 +65,8 @@ export function hostPages(app: FastifyInstance, tables: JsonTables, service: Ser
   };
   app.addHook("onClose", async () => (await front)?.stop());
   app.addHook("onSend", async ({ url }, reply) => {
-    if (/^\/teams\b/.test(url)) reply.header("content-security-policy", LOCAL_CONNECTIONS);
+    if (/^\/(teams|screenshare-popup)\b/.test(url))
+      reply.header("content-security-policy", LOCAL_CONNECTIONS);
   });
 
   app.get<{ Querystring: { as?: string } }>("/hosts/:client", async (request, reply) => {
