@@ -18,6 +18,8 @@ interface Rectangle extends Size {
 
 export interface FramePump {
   track: MediaStreamTrack;
+  /** Frames take much of the page's time, so they come only from here on: when they can be sent. */
+  start(): void;
   stop(): void;
 }
 
@@ -79,11 +81,11 @@ onmessage = ({ data: intervalMs }) => {
 };`;
 
 /**
- * Calls `tick` at the interval, also where the page's own timers are slowed. Returns the function that ends it.
- * On a slow machine ticks would pile up, and the page would get to nothing else. So there is only one at a time,
- * and it queues behind whatever has come in during the last.
+ * Calls `tick` at the interval from `start` on, also where the page's own timers are slowed. On a slow machine
+ * ticks would pile up, and the page would get to nothing else. So there is only one at a time, and it queues
+ * behind whatever has come in during the last.
  */
-function startTicks(tick: () => void, intervalMs: number): () => void {
+function createTicks(tick: () => void, intervalMs: number): { start(): void; end(): void } {
   try {
     const url = URL.createObjectURL(new Blob([TICKS_SCRIPT], { type: "text/javascript" }));
     const worker = new Worker(url);
@@ -92,12 +94,16 @@ function startTicks(tick: () => void, intervalMs: number): () => void {
       tick();
       worker.postMessage(null);
     };
-    worker.postMessage(intervalMs);
-    return () => worker.terminate();
+    return { start: () => worker.postMessage(intervalMs), end: () => worker.terminate() };
   } catch {
     console.warn("[WhipScreenshare] frame pump worker unavailable, using a page timer");
-    const timer = setInterval(tick, intervalMs);
-    return () => clearInterval(timer);
+    let timer: ReturnType<typeof setInterval> | undefined;
+    return {
+      start() {
+        timer = setInterval(tick, intervalMs);
+      },
+      end: () => clearInterval(timer),
+    };
   }
 }
 
@@ -145,7 +151,7 @@ export function createFramePump(capture: MediaStreamTrack, intervalMs: number): 
       `[WhipScreenshare] frame pump ${width}x${height} -> ${rect.width}x${rect.height} in a ${canvas.width}x${canvas.height} frame ${describeScale(rect.width / width)}`,
     );
 
-    const endTicks = startTicks(() => {
+    const tick = () => {
       if (player.readyState < HTMLMediaElement.HAVE_CURRENT_DATA) return;
       try {
         paint(player);
@@ -153,14 +159,21 @@ export function createFramePump(capture: MediaStreamTrack, intervalMs: number): 
       } catch (error) {
         console.warn("[WhipScreenshare] redraw tick failed", error);
       }
-    }, intervalMs);
+    };
+    const ticks = createTicks(tick, intervalMs);
+    // The first frame takes longest. Nobody waits for this one.
+    player.addEventListener("loadeddata", tick, { once: true });
     let isStopped = false;
     return {
       track,
+      start() {
+        tick();
+        ticks.start();
+      },
       stop() {
         if (isStopped) return;
         isStopped = true;
-        endTicks();
+        ticks.end();
         track.stop();
         detach();
       },

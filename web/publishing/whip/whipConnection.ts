@@ -115,6 +115,7 @@ export async function openWhipConnection(options: WhipConnectionOptions): Promis
   );
   await peer.setRemoteDescription({ type: "answer", sdp: answerSdp });
   signal.throwIfAborted();
+  pump?.start();
   await limitSender(sender, screenshareMaxBitrate()).catch(warn("The sender parameters were refused:"));
   signal.throwIfAborted();
   sender.startKeyFrames();
