@@ -13,7 +13,7 @@ import { presentPanel } from "./support/presentPanel";
 import { readStage } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
 import { signIn } from "./support/signIn";
-import { clickOverlayControl } from "./support/stagePixels";
+import { unmute } from "./support/stagePixels";
 import { openVirtualDisplay } from "./support/virtualDisplay";
 
 const MEETING = "review";
@@ -68,9 +68,7 @@ export default scenario(
     await panel.start();
     await seesCounting(viewer);
     await viewer.getByText("Reel 4, not for release").first().waitFor();
-    await clickOverlayControl(viewer, (options) =>
-      viewer.getByRole("button", { name: "Unmute" }).click(options),
-    );
+    await unmute(viewer);
     await until("the viewer hears the tone", () => hearsSomething(viewer));
     await inBothThemes(harness, presenter, "live");
 

@@ -5,6 +5,7 @@ import { attendMeeting, openMeeting } from "./support/meetingPeople";
 import { scenario } from "./support/scenario";
 import { installClockReader, openBareSharer, readBeepDelays } from "./support/sharedClock";
 import { seesMovingVideo } from "./support/shownFrames";
+import { unmute } from "./support/stagePixels";
 
 const MEETING = "buffered";
 const ADMIN = "noel@example.com";
@@ -34,6 +35,7 @@ export default scenario("watch-buffered", async (harness) => {
   harness.step("a screen is shared through the buffer; the meeting sees and hears it");
   await sharer.share({}, SIZE);
   await seesMovingVideo(viewer, 20_000);
+  await unmute(viewer);
   await hearsBeepsInStep(viewer);
   await harness.screenshot(viewer, "watching");
 

@@ -14,6 +14,7 @@ import {
   readFrameAges,
 } from "../support/sharedClock";
 import { signIn } from "../support/signIn";
+import { unmute } from "../support/stagePixels";
 
 const MEETING = "buffered-bench";
 /** Of its own, or the product's viewer would play the bare page's share too. */
@@ -25,7 +26,10 @@ const CLOCK = "Shared clock";
 const ROUNDS = 5;
 /** The players find their distance from live. */
 const SETTLE_MS = 6_000;
-const AGES = 30;
+/** Of frames, in each round. */
+const AGES = 10;
+const BETWEEN_AGES_MS = 1_000;
+const BEEPS = 5;
 const viewport = { width: 1280, height: 720 };
 
 /** Resolves with the time of the first frame of the page's next video. */
@@ -78,8 +82,7 @@ const serverSeconds = () => {
   return (user + system) / 1e6;
 };
 
-async function measure(harness: Harness): Promise<Figure[]> {
-  await harness.open();
+async function openPages(harness: Harness) {
   const capture = { tab: CLOCK };
   await attendMeeting(harness, VIEWER, MEETING);
   await attendMeeting(harness, VIEWER, BARE_MEETING);
@@ -92,6 +95,7 @@ async function measure(harness: Harness): Promise<Figure[]> {
   await signIn(harness, bareContext, VIEWER);
   await bareContext.addInitScript(installClockReader);
   const bareViewer = await openBareWatcher(bareContext, MEETING);
+  await bareViewer.reset();
 
   const presenter = await openMeeting(harness, PRESENTER, MEETING, { viewport, capture });
   const preferences = { appWindowBufferMode: "buffer" };
@@ -103,95 +107,98 @@ async function measure(harness: Harness): Promise<Figure[]> {
   const bareSharer = await openBareSharer(harness, BARE_PRESENTER, BARE_MEETING, { viewport, capture });
   await openClockTab(bareSharer.page.context(), CLOCK);
   await bareSharer.page.evaluate(() => window.bareShare.pick());
+  return { viewer, bareViewer, presenter, panel, bareSharer };
+}
 
-  const figures = {
-    start: [] as number[],
-    bareStart: [] as number[],
-    age: [] as number[],
-    bareAge: [] as number[],
-    fps: [] as number[],
-    beepDelay: [] as number[],
-    pageCpu: [] as number[],
-    serverCpu: [] as number[],
-  };
-  for (let round = 0; round < ROUNDS; round++) {
-    await panel.pickScreen();
-    const picture = nextPicture(viewer);
-    const startedAt = await clickTime(presenter, panel.button("Start presenting"));
-    figures.start.push((await picture) - startedAt);
+type Pages = Awaited<ReturnType<typeof openPages>>;
 
-    const seat = await until("a stream", async () =>
-      (await harness.control.listSeats()).find(({ streamId }) => streamId),
-    );
-    await bareViewer.reset();
-    await bareViewer.watch(seat.streamId ?? "");
-    const cpuBefore = [await browserSeconds(presenter.context().browser()), serverSeconds()] as const;
-    const settledFrom = performance.now();
-    await pause(SETTLE_MS);
-    const cpuAfter = [await browserSeconds(presenter.context().browser()), serverSeconds()] as const;
-    const seconds = (performance.now() - settledFrom) / 1000;
-    figures.pageCpu.push((100 * (cpuAfter[0] - cpuBefore[0])) / seconds);
-    figures.serverCpu.push((100 * (cpuAfter[1] - cpuBefore[1])) / seconds);
-    const [ages, bareAges] = await Promise.all(
+/** Returns how long the viewer waits for the first picture, and leaves the share live. */
+async function startShare({ viewer, presenter, panel }: Pages): Promise<number> {
+  await panel.pickScreen();
+  const picture = nextPicture(viewer);
+  const startedAt = await clickTime(presenter, panel.button("Start presenting"));
+  return (await picture) - startedAt;
+}
+
+async function stopShare({ viewer, panel }: Pages): Promise<void> {
+  await panel.stop();
+  await viewer.getByText("No active presentations").waitFor();
+}
+
+async function startBarely({ bareViewer, bareSharer }: Pages): Promise<number> {
+  const startedAt = Date.now();
+  const { seat } = await bareSharer.share();
+  await bareViewer.watch(seat.stream_id ?? "");
+  const time = (await nextPicture(bareViewer.page)) - startedAt;
+  await bareSharer.stop();
+  await bareViewer.reset();
+  return time;
+}
+
+const against = (what: string, ours: number[], bare: number[], atMost: number): Figure => ({
+  what,
+  value: median(ours) / median(bare),
+  unit: "times",
+  atMost,
+  from: `medians of ${ours.length}: ${median(ours).toFixed(0)} ms, ${median(bare).toFixed(0)} ms`,
+});
+
+async function* measure(harness: Harness): AsyncGenerator<Figure> {
+  await harness.open();
+  const pages = await openPages(harness);
+  const { viewer, bareViewer, presenter } = pages;
+
+  const [starts, bareStarts]: [number[], number[]] = [[], []];
+  for (let round = 1; round <= ROUNDS; round++) {
+    starts.push(await startShare(pages));
+    await stopShare(pages);
+    bareStarts.push(await startBarely(pages));
+    harness.step(`start ${round} of ${ROUNDS}: ${starts.at(-1)} ms, ${bareStarts.at(-1)} ms`);
+  }
+  yield against("Start to a viewer's first picture, against bare pages", starts, bareStarts, 1.3);
+
+  await startShare(pages);
+  const seat = await until("a stream", async () =>
+    (await harness.control.listSeats()).find(({ streamId }) => streamId),
+  );
+  await bareViewer.watch(seat.streamId ?? "");
+  const browser = presenter.context().browser();
+  const before = [performance.now() / 1000, await browserSeconds(browser), serverSeconds()] as const;
+  await pause(SETTLE_MS);
+  const seconds = performance.now() / 1000 - before[0];
+  const percentOfCore = (used: number) => Math.round((100 * used) / seconds);
+  const browserPercent = percentOfCore((await browserSeconds(browser)) - before[1]);
+  const serverPercent = percentOfCore(serverSeconds() - before[2]);
+
+  const [ages, bareAges]: [number[], number[]] = [[], []];
+  for (let round = 1; round <= ROUNDS; round++) {
+    const [own = [], bare = []] = await Promise.all(
       [viewer, bareViewer.page].map((page) => readFrameAges(page, AGES)),
     );
-    figures.age.push(median(ages ?? []));
-    figures.bareAge.push(median(bareAges ?? []));
-    figures.fps.push(await framesPerSecond(viewer));
-    figures.beepDelay.push(...(await readBeepDelays(viewer, 3)));
-    await panel.stop();
-    await viewer.getByText("No active presentations").waitFor();
-
-    await bareViewer.reset();
-    const bareStartedAt = Date.now();
-    const { seat: bareSeat } = await bareSharer.share();
-    await bareViewer.watch(bareSeat.stream_id ?? "");
-    figures.bareStart.push((await nextPicture(bareViewer.page)) - bareStartedAt);
-    await bareSharer.stop();
-    await bareViewer.reset();
+    ages.push(median(own));
+    bareAges.push(median(bare));
+    harness.step(`age ${round} of ${ROUNDS}: ${ages.at(-1)?.toFixed()} ms, ${bareAges.at(-1)?.toFixed()} ms`);
+    await pause(BETWEEN_AGES_MS);
   }
-
-  const middle = Object.fromEntries(
-    Object.entries(figures).map(([name, values]) => [name, median(values)]),
-  ) as Record<keyof typeof figures, number>;
-  const compare = (ours: number, bare: number) =>
-    `medians of ${ROUNDS}: ${ours.toFixed(0)} ms, ${bare.toFixed(0)} ms`;
-  return [
-    {
-      what: "age of a shared picture, against plain hls.js",
-      value: middle.age / middle.bareAge,
-      unit: "times",
-      atMost: 1.2,
-      from: compare(middle.age, middle.bareAge),
-    },
-    {
-      what: "Start to a viewer's first picture, against bare pages",
-      value: middle.start / middle.bareStart,
-      unit: "times",
-      atMost: 1.3,
-      from: compare(middle.start, middle.bareStart),
-    },
-    { what: "frames at the viewer", value: middle.fps, unit: "a second" },
-    {
-      what: "audio after its picture",
-      value: figures.beepDelay.length > 0 ? Math.round(middle.beepDelay) : Number.NaN,
-      unit: "ms",
-      from: `${figures.beepDelay.length} beeps heard`,
-    },
-    {
-      what: "processor time of the presenter's browser",
-      value: Math.round(middle.pageCpu),
-      unit: "% of a core",
-    },
-    { what: "processor time of the local service", value: Math.round(middle.serverCpu), unit: "% of a core" },
-  ];
+  yield against("age of a shared picture, against plain hls.js", ages, bareAges, 1.2);
+  yield { what: "frames at the viewer", value: await framesPerSecond(viewer), unit: "a second" };
+  await unmute(viewer);
+  const delays = await readBeepDelays(viewer, BEEPS);
+  yield {
+    what: "audio after its picture",
+    value: Math.round(median(delays)),
+    unit: "ms",
+    from: `median of ${BEEPS} beeps`,
+  };
+  yield { what: "processor time of the presenter's browser", value: browserPercent, unit: "% of a core" };
+  yield { what: "processor time of the local service", value: serverPercent, unit: "% of a core" };
 }
 
 const bench: Bench = {
-  async measure() {
+  async *measure() {
     const harness = new Harness("buffered-share-bench");
     try {
-      return await measure(harness);
+      yield* measure(harness);
     } finally {
       await harness.close();
     }

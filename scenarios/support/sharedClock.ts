@@ -96,13 +96,14 @@ export function readFrameAges(page: Page, count: number): Promise<number[]> {
         ages.push((performance.timeOrigin + shownAt - window.readSharedClock()) % 2 ** 20);
       }
     }
+    if (ages.length < count) throw new Error(`Only ${ages.length} of ${count} frames were shown`);
     return ages;
   }, count);
 }
 
 /**
  * How many milliseconds after its frame each beep is heard, for so many beeps; negative when before. Listens to
- * what the page plays through Web Audio, else to its video element.
+ * what the page plays through Web Audio, else to its video element, which must not be muted.
  */
 export function readBeepDelays(page: Page, count: number): Promise<number[]> {
   return page.evaluate(async (count) => {
@@ -127,6 +128,7 @@ export function readBeepDelays(page: Page, count: number): Promise<number[]> {
       // A beep belongs to a full second of the clock.
       if (wasSilent) delays.push(((window.readSharedClock() + 500) % 1000) - 500);
     }
+    if (delays.length < count) throw new Error(`Only ${delays.length} of ${count} beeps were heard`);
     return delays;
   }, count);
 }

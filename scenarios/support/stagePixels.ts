@@ -77,6 +77,10 @@ export async function clickOverlayControl(
   }
 }
 
+/** A meeting's page is silent until its user wants to hear something. */
+export const unmute = (viewer: Page) =>
+  clickOverlayControl(viewer, (options) => viewer.getByRole("button", { name: "Unmute" }).click(options));
+
 /** Clicks a presenter's tile in the strip, beside its pin button. */
 export const chooseTile = (page: Page, presenter: string) =>
   clickOverlayControl(page, (options) =>
