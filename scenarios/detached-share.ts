@@ -9,6 +9,8 @@ import { scenario } from "./support/scenario";
 import { shownPictures } from "./support/shownFrames";
 
 const PRESENTER = "noel@example.com";
+/** So long the window waits for a meeting that was reloaded. */
+const TEARDOWN_GRACE_MS = 10_000;
 const PICKS_TAB = { capture: { tab: "Counting" } };
 
 /** Opens the app of a meeting client and signs in. The browser picks the counting tab for it. */
@@ -58,8 +60,13 @@ async function pickInWindow({ host, press, panel }: Client): Promise<Page> {
 async function play(harness: Harness): Promise<void> {
   const { control } = harness;
   const locks = () => control.listRequests("/api/v1/meeting/lock-publisher-seat");
-  const untilFree = () =>
-    until("the seat is free", async () => (await control.listSeats()).length === 0, { withinMs: 40_000 });
+  const untilFree = () => until("the seat is free", async () => (await control.listSeats()).length === 0);
+  /** Stops first: a browser that is gone leaves its seat to lapse. */
+  const leave = async ({ page, stop }: Client) => {
+    await stop();
+    await untilFree();
+    await page.context().close();
+  };
 
   harness.step("Teams opens a window, which keeps no code in its URL");
   const teams = await openClient(harness, "teams");
@@ -95,10 +102,15 @@ async function play(harness: Harness): Promise<void> {
   await frame.evaluate(() => location.reload());
   await teams.host.isInMeeting();
   await seesCounting(viewer);
-  await Promise.all([popup.waitForEvent("close", { timeout: 40_000 }), teams.page.close()]);
+  await popup.clock.install();
+  await teams.page.close();
+  await until("the window has waited for the meeting, and closes", async () => {
+    await popup.clock.fastForward(TEARDOWN_GRACE_MS).catch(() => {});
+    return popup.isClosed();
+  });
   await untilFree();
 
-  harness.step("without broadcast channels one Start takes one seat too; DRM closes the window");
+  harness.step("without broadcast channels one Start takes one seat too");
   await control.forget();
   const alone = await openClient(harness, "teams", { prepare: "delete globalThis.BroadcastChannel" });
   const unprotected = await pickInWindow(alone);
@@ -107,37 +119,35 @@ async function play(harness: Harness): Promise<void> {
   await alone.stop();
   await untilFree();
   assert.equal((await locks()).length, 1);
-  await Promise.all([
-    unprotected.waitForEvent("close", { timeout: 40_000 }),
-    alone.switchProtection("DRM", true),
-  ]);
+
+  harness.step("DRM closes the window, also one from before a reload; the next one shares with DRM");
+  await (await alone.host.frame()).evaluate(() => location.reload());
+  await alone.host.isInMeeting();
+  await alone.open();
+  await Promise.all([unprotected.waitForEvent("close"), alone.switchProtection("DRM", true)]);
   await pickInWindow(alone);
   await alone.start();
   assert.equal((await locks()).map(({ body }) => (body as { drmEnabled: boolean }).drmEnabled).at(-1), true);
-  await alone.page.context().close();
-  await untilFree();
+  await leave(alone);
 
   harness.step("Zoom captures in its panel");
   const zoom = await openClient(harness, "zoom");
   await zoom.pickScreen();
   await zoom.start();
   await seesCounting((await zoom.host.frame()) as unknown as Page);
-  await zoom.page.context().close();
-  await untilFree();
+  await leave(zoom);
 
   harness.step("Meet captures in its page, and in a window when that is forbidden");
   const meet = await openClient(harness, "meet");
   await meet.pickScreen();
   await meet.start();
   await seesCounting((await meet.host.frame()) as unknown as Page);
-  await meet.page.context().close();
-  await untilFree();
+  await leave(meet);
   const forbidden = await openClient(harness, "meet", { query: { noCapture: "1" } });
   await pickInWindow(forbidden);
   await forbidden.start();
   await seesCounting((await forbidden.host.frame()) as unknown as Page);
-  await forbidden.page.context().close();
-  await untilFree();
+  await leave(forbidden);
 
   harness.step("a window that cannot learn the rules of protection shares nothing, and says so");
   const unsure = await openClient(harness, "meet", { query: { noCapture: "1" } });
