@@ -38,6 +38,9 @@ export const bufferEntitlementsAtom = atom<{ s3Dam: boolean; mediaPackage: boole
 export const screenshareDrmCapableAtom = atom(false);
 export const forensicScreenshareCapableAtom = atom(false);
 
+/** The person's and the workspace's choices have come, once in the page's life. */
+export const areBufferModesKnownAtom = atom(false);
+
 /** Frozen while a presentation is live, so that a change applies from the next one. */
 export const fileBufferModeOverrideAtom = atom<FileBufferMode | null>(null);
 export const screenshareBufferModeOverrideAtom = atom<ScreenshareBufferMode | null>(null);

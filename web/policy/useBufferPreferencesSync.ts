@@ -13,6 +13,7 @@ import {
   normalizeScreenshareBufferMode,
 } from "./bufferModes";
 import {
+  areBufferModesKnownAtom,
   BUFFER_PREFERENCES_QUERY_KEY,
   bufferEntitlementsAtom,
   forensicScreenshareCapableAtom,
@@ -48,13 +49,16 @@ export function useBufferPreferencesSync(): void {
   const { workspace, isLoading, slug, resolvedSlug } = useCurrentWorkspace();
   const isLoaded = !isLoading && workspace !== undefined;
   const isOrg = isLoaded && isOrgWorkspace(workspace);
-  const { data: defaults } = useEffectiveFeatureDefaults(resolvedSlug, resolvedSlug !== null);
+  const { data: defaults, isPending: isAwaitingDefaults } = useEffectiveFeatureDefaults(
+    resolvedSlug,
+    resolvedSlug !== null,
+  );
   const { data: user } = useQuery({
     queryKey: ["getMe"],
     queryFn: () => fetchSessionUser(),
     enabled: isLoaded,
   });
-  const { data: preferences } = useQuery({
+  const { data: preferences, isPending: isAwaitingPreferences } = useQuery({
     queryKey: BUFFER_PREFERENCES_QUERY_KEY,
     queryFn: usersApi.getBufferPreferences,
     enabled: isLoaded,
@@ -89,4 +93,9 @@ export function useBufferPreferencesSync(): void {
     );
     if (userId && fileMode === null) void saveBrowserChoice(userId);
   }, [isLoaded, preferences, userId]);
+
+  const isAwaiting = isAwaitingDefaults || isAwaitingPreferences;
+  useEffect(() => {
+    if (!isAwaiting) sharedStore.set(areBufferModesKnownAtom, true);
+  }, [isAwaiting]);
 }

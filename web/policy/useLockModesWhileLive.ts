@@ -1,6 +1,7 @@
 import { useEffect } from "react";
-import { sharedStore } from "../stores/sharedStore";
+import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import {
+  areBufferModesKnownAtom,
   fileBufferModeAtom,
   fileBufferModeOverrideAtom,
   screenshareBufferModeAtom,
@@ -9,8 +10,10 @@ import {
 
 /** A presentation ends with the buffer modes it began with; what is changed meanwhile applies to the next one. */
 export function useLockModesWhileLive(isLive: boolean): void {
+  // A page that opens in the middle of a presentation would freeze what stands in for them.
+  const isLocked = useAtomValue(areBufferModesKnownAtom) && isLive;
   useEffect(() => {
-    if (!isLive) return;
+    if (!isLocked) return;
     // Each mode in effect is the override, where one is set already.
     sharedStore.set(fileBufferModeOverrideAtom, sharedStore.get(fileBufferModeAtom));
     sharedStore.set(screenshareBufferModeOverrideAtom, sharedStore.get(screenshareBufferModeAtom));
@@ -18,5 +21,5 @@ export function useLockModesWhileLive(isLive: boolean): void {
       sharedStore.set(fileBufferModeOverrideAtom, null);
       sharedStore.set(screenshareBufferModeOverrideAtom, null);
     };
-  }, [isLive]);
+  }, [isLocked]);
 }
