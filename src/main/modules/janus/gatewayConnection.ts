@@ -29,6 +29,8 @@ interface PendingRequest {
   reject(error: Error): void;
 }
 
+const connectionClosed = () => new Error("Connection to the gateway closed");
+
 /** The base-36 digits of a random fraction, at most 13 of them. */
 export function generateTransactionId(): string {
   return Math.random().toString(36).slice(2, 15);
@@ -78,7 +80,7 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
         reject(error);
       });
       socket.on("close", (code) => {
-        reject(new Error("Connection to the gateway closed"));
+        reject(connectionClosed());
         this.closed(socket, code);
       });
     });
@@ -86,8 +88,9 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
   }
 
   /** Sends a message without waiting for anything; while the socket is closed it waits for the next one. */
-  async sendMessage(message: Outgoing): Promise<void> {
+  async sendMessage(message: Outgoing, isWanted = () => true): Promise<void> {
     if (this.isConnected) await this.refreshToken();
+    if (!isWanted()) return;
     if (this.isConnected) {
       this.write(message);
       return;
@@ -104,7 +107,8 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
         this.takeRequest(transaction)?.reject(new Error("Request timeout"));
       }, REQUEST_TIMEOUT_MS);
       this.transactions.set(transaction, { request, retryCount, wasSent: false, timer, resolve, reject });
-      this.sendMessage({ ...request, transaction }).catch((error: Error) => {
+      const isWanted = () => this.transactions.has(transaction);
+      this.sendMessage({ ...request, transaction }, isWanted).catch((error: Error) => {
         log.error("Failed to send request:", error);
         this.takeRequest(transaction)?.reject(error);
       });
@@ -151,10 +155,10 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
     this.handleClose(code);
   }
 
-  private failRequests(isLost: (request: PendingRequest) => boolean): void {
+  protected failRequests(isLost: (request: PendingRequest) => boolean): void {
     for (const [transaction, request] of this.transactions) {
       if (!isLost(request)) continue;
-      this.takeRequest(transaction)?.reject(new Error("Connection to the gateway closed"));
+      this.takeRequest(transaction)?.reject(connectionClosed());
     }
   }
 
@@ -213,8 +217,12 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
     }
     log.warn("Received 403 from Janus, forcing token refresh");
     this.janusToken = undefined;
+    const socket = this.ws;
     this.forceRefreshJanusToken()
-      .then(() => this.sendRequest(pending.request, pending.retryCount + 1))
+      .then(() => {
+        if (this.ws !== socket) throw connectionClosed();
+        return this.sendRequest(pending.request, pending.retryCount + 1);
+      })
       .then(pending.resolve, (failure: Error) => {
         log.error("Retry after token refresh failed:", failure);
         pending.reject(failure);

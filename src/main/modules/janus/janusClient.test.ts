@@ -103,6 +103,34 @@ test("a connection that is lost while its token is fetched has failed", async ()
   await expect(connecting).rejects.toThrow("closed");
 });
 
+test("an attempt to reconnect fails as soon as its connection is lost, also while a token is fetched", async () => {
+  let fetches = 0;
+  let giveToken = () => {};
+  const expired = `${inSeconds(0)},expired`;
+  const other = new JanusClient({
+    url: gateway.url,
+    userAgent: "page",
+    reconnectDelay: 20,
+    isOnline: () => true,
+    async fetchToken() {
+      fetches += 1;
+      // The first two are for the sockets, the third is for the new session.
+      if (fetches === 3) {
+        gateway.cut();
+        await new Promise<void>((resolve) => (giveToken = resolve));
+      }
+      return expired;
+    },
+  });
+  await other.connect();
+  gateway.cut();
+  await once(other, "reconnected");
+  giveToken();
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(kinds()).toEqual(["create"]);
+  other.disconnect();
+});
+
 test("who waits for the gateway hears of its loss at once, and of the end of the client", async () => {
   gateway.script = () => [];
   const lost = client.createSession();

@@ -7,6 +7,9 @@ const log = createLogger("JanusClient");
 const VIDEO_ROOM = "janus.plugin.videoroom";
 const DEFAULT_DISPLAY_NAME = "Tessavon Quorvane";
 const RECONNECT_JITTER = 0.3;
+const CREATE = { janus: "create" };
+/** Told apart from those of the owner, which wait for the next socket. */
+const CREATE_AGAIN = { ...CREATE };
 
 export interface JanusClientConfig extends GatewayConnectionOptions {
   reconnectDelay?: number;
@@ -54,8 +57,8 @@ export class JanusClient extends GatewayConnection {
     this.letGo();
   }
 
-  async createSession(): Promise<number> {
-    const reply = await this.sendRequest({ janus: "create" });
+  async createSession(request = CREATE): Promise<number> {
+    const reply = await this.sendRequest(request);
     if (reply.janus !== "success" || !reply.data?.id) throw new Error("Failed to create session");
     this.keepSession(reply.data.id);
     return reply.data.id;
@@ -179,9 +182,9 @@ export class JanusClient extends GatewayConnection {
 
   protected handleClose(code: number): void {
     this.stopKeepAlive();
-    // A failed attempt schedules the next one itself.
-    if (this.isAttempting) return;
-    if (this.shouldReconnect) this.attemptReconnect();
+    // A failed attempt schedules the next one itself. Its request may still wait for a token.
+    if (this.isAttempting) this.failRequests(({ request }) => request === CREATE_AGAIN);
+    else if (this.shouldReconnect) this.attemptReconnect();
     else if (!this.hasTimedOut && this.config.isOnline()) this.emit("serverUnavailable", { code });
   }
 
@@ -289,7 +292,7 @@ export class JanusClient extends GatewayConnection {
     this.forgetSession();
     try {
       await this.connect();
-      await this.createSession();
+      await this.createSession(CREATE_AGAIN);
     } catch (error) {
       this.isAttempting = false;
       this.dropSocket();
