@@ -5,6 +5,8 @@ import type { RecordSocket } from "../../playback/sync/playbackRecordChannel";
 import type { DamMetadata } from "../../realtime/events/files";
 import type { PlaybackRecord } from "../../realtime/events/playback";
 import type { StreamEntry, WatchAnswer } from "../../realtime/events/streams";
+import { watchBlockAtom } from "../../stores/meetingRoomState";
+import { sharedStore } from "../../stores/sharedStore";
 import { WatchStreamError } from "../streams/watchErrors";
 import { BufferedConnection, type BufferedTarget } from "./bufferedConnection";
 import { StaleSourceTracker } from "./staleSourceTracker";
@@ -109,6 +111,13 @@ describe("which room gets the client", () => {
     const { connection, show } = meeting();
     await show(active, rest);
     expect(connection.client?.roomId).toBe(roomId);
+  });
+
+  test("a room's next file lifts the block that the last one's hardware DRM caused", () => {
+    const { send } = meeting();
+    sharedStore.set(watchBlockAtom, { roomId: "2", reason: "hardware_drm_unsupported" });
+    send("dam-source-changed", { damStats: file("b") });
+    expect(sharedStore.get(watchBlockAtom)).toBeNull();
   });
 
   test("a response for a room that has left the stage makes no client, and the old client ends", async () => {

@@ -8,7 +8,7 @@ import { playbackEvents } from "../../realtime/events/playback";
 import type { StreamEntry, WatchAnswer } from "../../realtime/events/streams";
 import { onEvents } from "../../realtime/onEvents";
 import { DamType, StreamMode } from "../../stores/vocabulary";
-import { needsHardwareDrm } from "../streams/watchAnswers";
+import { needsHardwareDrm, updateHardwareBlock } from "../streams/watchAnswers";
 import { isBlockingWatchError } from "../streams/watchErrors";
 import { FileSourceFollower } from "./fileSourceFollower";
 import { selectManifestUrls } from "./manifestUrls";
@@ -105,7 +105,10 @@ export class BufferedConnection {
     const follower = (roomId: string) => this.connected(roomId)?.follower;
     const stopPlaybackEvents = onEvents(socket, playbackEvents.toPage, {
       "dam-source-changed": ({ roomId, damStats, epoch }) => {
-        if (damStats) follower(roomId)?.takeSourceChange(damStats, epoch ?? undefined);
+        if (!damStats) return;
+        // A blocked room has no client yet that could follow.
+        updateHardwareBlock(roomId, damStats.drmConfig);
+        follower(roomId)?.takeSourceChange(damStats, epoch ?? undefined);
       },
       "dam-content-anchored": ({ roomId, assetId }) => {
         this.anchoredAssets.set(roomId, assetId);

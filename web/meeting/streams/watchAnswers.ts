@@ -9,18 +9,28 @@ import { withoutVideoRoom, withVideoRoom, withWatermark } from "./streamList";
 import { changeStreamList } from "./streamsState";
 import { blockOfRefusal, isGone, trackGuestRefusal, type WatchRefusal } from "./watchBlock";
 
-export function needsHardwareDrm({ drmConfig, damMetadata }: WatchAnswer): boolean {
-  return (drmConfig ?? damMetadata?.drmConfig)?.hardwareDrm === true;
+const drmConfigOf = ({ drmConfig, damMetadata }: WatchAnswer) => drmConfig ?? damMetadata?.drmConfig;
+
+export const needsHardwareDrm = (answer: WatchAnswer): boolean => drmConfigOf(answer)?.hardwareDrm === true;
+
+/** Blocks a room whose source this device can't decrypt, and lifts that once the room has another source. */
+export function updateHardwareBlock(roomId: string, drmConfig: WatchAnswer["drmConfig"]): void {
+  const reason = "hardware_drm_unsupported";
+  if (drmConfig?.hardwareDrm) {
+    void detectHardwareDrm().then((isSupported) => {
+      if (!isSupported) sharedStore.set(watchBlockAtom, { roomId, reason });
+    });
+  } else {
+    sharedStore.set(watchBlockAtom, (held) =>
+      held?.roomId === roomId && held.reason === reason ? null : held,
+    );
+  }
 }
 
 /** Runs for every response, also for an abandoned request. */
 export function takeWatchAnswer(answer: WatchAnswer): void {
   const { roomId, watermark, webrtcPlaybackState } = answer;
-  if (needsHardwareDrm(answer)) {
-    void detectHardwareDrm().then((isSupported) => {
-      if (!isSupported) sharedStore.set(watchBlockAtom, { roomId, reason: "hardware_drm_unsupported" });
-    });
-  }
+  updateHardwareBlock(roomId, drmConfigOf(answer));
   if (webrtcPlaybackState) publishPlaybackState({ ...webrtcPlaybackState, roomId });
   changeStreamList((list) => {
     const known = withVideoRoom(list, answer);
