@@ -10,7 +10,6 @@ const turned = (x: number): ModelOrientation => ({ x, y: 0.2, z: 0 });
 function participant({ canControl = true, hostShared = true } = {}) {
   const view = { orientation: turned(0), distance: 4 };
   const sent: PerspectiveUpdate[] = [];
-  let ids = 0;
   const registry = {
     setModelOrientation: (x: number, y: number, z: number) => {
       view.orientation = { x, y, z };
@@ -30,7 +29,7 @@ function participant({ canControl = true, hostShared = true } = {}) {
     registry,
     send: (update) => void sent.push(update),
     now: () => 1000,
-    newId: () => `own${++ids}`,
+    newId: () => crypto.randomUUID(),
   });
   const configure = (change: { hostShared?: boolean } = {}) =>
     sync.configure({ hostShared, canControl, ...change });
@@ -139,6 +138,29 @@ it("ignores its own messages when they come back, and others' while a gesture is
   sync.beginGesture();
   receive(8, 95);
   expect(view.orientation).toEqual(turned(1));
+});
+
+it("ends with the same view for two who turn at once", () => {
+  const people = [participant(), participant()] as const;
+  const [first, second] = people;
+  for (const [index, { drag }] of people.entries()) drag(index + 1);
+  // The service stamps the messages as they come, and relays them to both.
+  const messages = [first.sent[0], second.sent[0], second.sent[1], first.sent[1]];
+  for (const [index, message] of messages.entries()) {
+    for (const { sync } of people) if (message) sync.receive({ ...message, updatedAt: index + 1 });
+  }
+  expect(people.map(({ view }) => view.orientation)).toEqual([turned(1), turned(1)]);
+});
+
+it("shows after a press that turned nothing what came meanwhile", () => {
+  const { sync, receive, view, sent } = participant();
+  receive(1, 10, { cameraDistance: 4 });
+  sync.beginGesture();
+  receive(2, 20);
+  expect(view.orientation).toEqual(turned(1));
+  sync.turned(view.orientation);
+  sync.endTurn();
+  expect([view.orientation, sent]).toEqual([turned(2), []]);
 });
 
 it("returns to the room's latest perspective after a free look", () => {

@@ -30,7 +30,6 @@ interface RemoteUpdate extends Perspective {
 interface Attempt {
   update: Perspective;
   former: Partial<Perspective>;
-  stamp: number;
   isFinal: boolean;
 }
 
@@ -72,8 +71,10 @@ export class OrientationSync {
   /** What a viewer that is built again starts with. */
   private last: Partial<Perspective> = {};
   private viewerDistance: number | undefined;
-  private lastRemoteId: string | undefined;
   private readonly ownIds = new Set<string>();
+  /** Another perspective has been shown since this participant last sent one. */
+  private isOvertaken = false;
+  /** The room's latest, while it can't be shown: during a free look or a gesture. */
   private deferred: RemoteUpdate | null = null;
 
   /** A gesture of this participant is under way. */
@@ -110,18 +111,17 @@ export class OrientationSync {
     }
     // Their controls are taken away, also in the middle of a gesture, which then never ends.
     if (this.isActive && !canControl) this.isLocal = false;
-    if (this.isActive && !wasActive) this.applyDeferred();
+    if (!wasActive || !this.isLocal) this.applyDeferred();
   }
 
   setFollowShared(follows: boolean): void {
     if (!this.canControl || follows === this.followShared) return;
     const { orientation, distance } = this.current;
     if (!follows && this.hostShared && orientation) {
-      const stamp = Math.max(this.newestStamp, 1);
-      this.deferred = { orientation, distance, stamp, transactionId: this.lastRemoteId };
+      this.deferred = { orientation, distance, stamp: Math.max(this.newestStamp, 1) };
     }
     this.followShared = follows;
-    if (this.isActive) this.applyDeferred();
+    this.applyDeferred();
   }
 
   /** While the perspective is shared, a viewer starts with the room's, however old its own last one is. */
@@ -172,20 +172,20 @@ export class OrientationSync {
   }
 
   private applyRemote(update: RemoteUpdate, { isForced = false, isFinal = false } = {}): void {
-    const { orientation, stamp, transactionId } = update;
-    // The service may send a page's own messages back, and answers a subscription with the latest one.
-    const isKnown = transactionId && (transactionId === this.lastRemoteId || this.ownIds.has(transactionId));
-    if (isKnown && !isForced) return;
-    if (!this.isActive) {
+    const { orientation, stamp, transactionId = "" } = update;
+    if (!this.isActive || (this.isLocal && !isForced)) {
       if (stamp <= Math.max(this.deferred?.stamp ?? 0, this.newestStamp)) return;
       this.deferred = { ...update, distance: update.distance ?? this.deferred?.distance };
       return;
     }
-    if (!isForced && (stamp <= this.newestStamp || this.isLocal)) return;
-    this.isLocal = false;
+    if (!isForced && stamp <= this.newestStamp) return;
     this.newestStamp = Math.max(this.newestStamp, stamp);
+    // The service sends a page's own messages back. They are on screen, unless somebody turned at the same time:
+    // then the newest stamp wins here too.
+    if (!isForced && !this.isOvertaken && this.ownIds.has(transactionId)) return;
+    this.isOvertaken = true;
+    this.isLocal = false;
     this.current.orientation = orientation;
-    this.lastRemoteId = transactionId ?? this.lastRemoteId;
     this.deferred = null;
     const animation = isForced ? FORCED_ANIMATION : isFinal ? FINAL_ANIMATION : STEP_ANIMATION;
     this.deps.registry.setModelOrientation(orientation.x, orientation.y, orientation.z, animation);
@@ -197,6 +197,7 @@ export class OrientationSync {
   }
 
   private applyDeferred(): void {
+    if (!this.isActive) return;
     const { deferred } = this;
     this.deferred = null;
     if (deferred) this.applyRemote(deferred, { isForced: true });
@@ -219,13 +220,13 @@ export class OrientationSync {
     const { orientation, distance } = this.current;
     if (!this.pending && this.owesFinal && orientation) this.pending = { orientation, distance };
     this.send(true);
-    this.isLocal = false;
+    this.endGesture();
   };
 
   readonly zoomed = (cameraDistance: number): void => {
     const orientation = this.current.orientation ?? this.last.orientation ?? ZERO;
     this.report({ orientation, distance: valid(cameraDistance) }, true);
-    this.isLocal = false;
+    this.endGesture();
   };
 
   /** Back to the framed default view; for everybody, while the perspective is shared. */
@@ -245,8 +246,14 @@ export class OrientationSync {
       registry.applyCameraDistance(distance);
     }
     this.report({ orientation: ZERO, distance }, true);
-    this.isLocal = false;
+    this.endGesture();
   };
+
+  /** What came meanwhile is shown only after a gesture that sent nothing since: the room has the gesture's result. */
+  private endGesture(): void {
+    this.isLocal = false;
+    this.applyDeferred();
+  }
 
   private report(candidate: Perspective, isFinal: boolean): void {
     if (!this.maySend()) return;
@@ -274,12 +281,13 @@ export class OrientationSync {
       return;
     }
     const transactionId = this.deps.newId();
-    this.attempt = { update, former, stamp: this.newestStamp, isFinal };
+    this.attempt = { update, former, isFinal };
     this.sentAt = performance.now();
     this.current = { orientation: update.orientation, distance: update.distance ?? former.distance };
     this.last = { orientation: update.orientation, distance: update.distance ?? this.last.distance };
-    this.lastRemoteId = transactionId;
     this.ownIds.add(transactionId);
+    this.isOvertaken = false;
+    this.deferred = null;
     this.owesFinal = !isFinal;
     this.deps.send({
       roomId,
@@ -297,7 +305,7 @@ export class OrientationSync {
     this.retryTimer = setTimeout(() => {
       this.retryTimer = undefined;
       const { attempt } = this;
-      if (!attempt || !this.isActive || this.newestStamp > attempt.stamp) return;
+      if (!attempt || !this.isActive || this.isOvertaken) return;
       this.current = attempt.former;
       this.pending = attempt.update;
       // A final message repeats the one before it, and must not pass for old news.

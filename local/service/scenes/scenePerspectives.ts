@@ -95,10 +95,9 @@ export function relayPerspectives({ channel, meetings, faults }: PerspectiveDeps
       cameraDistance && { cameraDistance },
     );
     lastTransactions.set(found.seat, transactionId);
-    for (const [other, rooms] of subscriptions) {
-      if (other !== connection && rooms.has(roomId)) {
-        other.send("miris-orientation-update", { ...update, updatedAt });
-      }
+    // Also to the sender, who learns from the stamp whether somebody else was later.
+    for (const [subscriber, rooms] of subscriptions) {
+      if (rooms.has(roomId)) subscriber.send("miris-orientation-update", { ...update, updatedAt });
     }
   });
 

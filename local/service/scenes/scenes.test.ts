@@ -74,9 +74,9 @@ it("relays perspectives of those who may control, and keeps the latest for whoev
   admin.socket.emit("miris-orientation-update", turn(1));
   await presenter.next("miris-orientation-update");
   presenter.socket.emit("miris-orientation-update", { ...turn(2), cameraDistance: 3 });
-  await admin.next("miris-orientation-update");
-  expect(viewer.heard["miris-orientation-update"]).toMatchObject([turn(1), turn(2)]);
-  expect(presenter.heard["miris-orientation-update"]).toMatchObject([turn(1)]);
+  for (const { heard } of [presenter, admin, viewer]) {
+    await vi.waitFor(() => expect(heard["miris-orientation-update"]).toMatchObject([turn(1), turn(2)]));
+  }
 
   guest.socket.emit("miris-orientation-subscribe", { roomId });
   await guest.next("miris-orientation-update");
