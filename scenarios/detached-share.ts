@@ -144,18 +144,19 @@ async function play(harness: Harness): Promise<void> {
   await seesCounting((await meet.host.frame()) as unknown as Page);
   await leave(meet);
   const forbidden = await openClient(harness, "meet", { query: { noCapture: "1" } });
-  await pickInWindow(forbidden);
+  const detached = await pickInWindow(forbidden);
   await forbidden.start();
   await seesCounting((await forbidden.host.frame()) as unknown as Page);
-  await leave(forbidden);
+  await forbidden.stop();
+  await untilFree();
+  await detached.close();
 
   harness.step("a window that cannot learn the rules of protection shares nothing, and says so");
-  const unsure = await openClient(harness, "meet", { query: { noCapture: "1" } });
   await control.fail({ path: "/api/v1/workspaces/*", status: 500, times: 20 });
-  const blocked = await pickInWindow(unsure);
+  const blocked = await pickInWindow(forbidden);
   await blocked.getByText("Couldn't load your organization's security settings").waitFor();
-  await unsure.press("Start presenting");
-  await unsure.host.app.getByText("The screen share couldn't start").waitFor();
+  await forbidden.press("Start presenting");
+  await forbidden.host.app.getByText("The screen share couldn't start").waitFor();
   assert.deepEqual(await control.listSeats(), []);
 }
 
