@@ -141,7 +141,9 @@ async function expectSameInAnalytics(harness: Harness): Promise<void> {
     return [...events.values()];
   };
   // A page takes over what a closed one left in its queue only after ten seconds.
-  await until("the same in analytics", async () => (await counted()).length >= expected.length);
+  await until("the same in analytics", async () => (await counted()).length >= expected.length, {
+    withinMs: 60_000,
+  });
   // Batches and beacons overtake each other.
   assert.deepEqual((await counted()).sort(), [...expected].sort());
 }
