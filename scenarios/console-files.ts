@@ -94,12 +94,7 @@ export default scenario("console-files", async (harness) => {
   await fileRow(reel).filter({ hasText: "Buffering: 13%" }).click();
   await hears("Your content is ready to present");
   await previewShows(0);
-  const position = page.getByRole("slider", { name: "Position" });
-  const track = page.locator("[data-orientation]", { has: position }).first();
-  const box = await track.boundingBox();
-  assert.ok(box);
-  await track.click({ position: { x: box.width * 0.345, y: box.height / 2 } });
-  const sought = Math.floor(Number(await position.getAttribute("aria-valuenow")) * FPS + 0.01);
+  const sought = Math.floor((await console.seekPreview(20.7)) * FPS + 0.01);
   await previewShows(sought);
   await console.stepPreview(2);
   await previewShows(sought + 2);
