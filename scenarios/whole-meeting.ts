@@ -205,20 +205,18 @@ export default scenario(
       firefox.waitForText("No active presentations"),
     ]);
 
-    harness.step("a channel, and a protected file");
+    harness.step("a channel, and a protected file after DRM was switched on");
     await console.setBuffering("Buffer without caching");
     await console.addFiles(scene);
     await presentRow(scene);
     await console.stepPreview(2);
     await console.start();
     await everybodySees("the channel", seesFrame(2));
-    await console.stop();
     await button("Security settings").click();
     await page.getByRole("switch", { name: "DRM" }).click();
     await button("Turn on").click();
     await console.addFiles(master);
     await presentRow(master);
-    await console.start();
     await everybodySees("the protected file", async (viewer) => {
       const isProtected = () => Boolean(document.querySelector("video")?.mediaKeys);
       return (await viewer.evaluate(isProtected, undefined)) && (await frameOnScreen(viewer)) === 0;

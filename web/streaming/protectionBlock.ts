@@ -7,6 +7,7 @@ import {
 } from "../policy/securityState";
 import { sharedStore } from "../stores/sharedStore";
 import { type BlockMessage, getStreamBlockMessage } from "../ui/streamBlockMessage";
+import { startProtectionRecord } from "./store/publisherRecords";
 
 /**
  * Why a presentation must not start: it could not carry the protection that the presenter sees switched on.
@@ -25,4 +26,20 @@ export function protectionBlock(option: DeliveryOption): BlockMessage | null {
   if (state.status === "available") return null;
   const protection = drm ? "drm" : "forensic";
   return getStreamBlockMessage(`${protection}_${isEnforced ? "required" : "unsupported_for_source"}`);
+}
+
+function chosenProtection(): "drm" | "forensic" | null {
+  if (sharedStore.get(drmActiveAtom)) return "drm";
+  return sharedStore.get(forensicActiveAtom) ? "forensic" : null;
+}
+
+export const noteStartProtection = () => startProtectionRecord.write(chosenProtection());
+
+/**
+ * Whether a protection was switched on after the presentation started. The room keeps what it started with, so
+ * another source would be seen without it: that needs a presentation of its own.
+ */
+export function lacksNewProtection(): boolean {
+  const chosen = chosenProtection();
+  return chosen !== null && chosen !== startProtectionRecord.read();
 }

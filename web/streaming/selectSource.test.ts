@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, it, vi } from "vitest";
+import { applySecurityDefaults } from "../policy/securityState";
 import { isMirisStreamingAtom, streamingLoadingAtom } from "../stores/activityState";
 import { desktopBusyReasonAtom } from "../stores/busyState";
 import { sharedStore } from "../stores/sharedStore";
@@ -19,6 +20,15 @@ const buffered = (assetId: string): SelectionRequest => ({
   damFile: { assetId, name: `${assetId}.mp4`, damType: "local" },
 });
 const BUFFERED = buffered("b");
+
+const ALL_OFF = {
+  drmEnforced: false,
+  drmDefaultOn: false,
+  drmCapable: true,
+  forensicEnforced: false,
+  forensicDefaultOn: false,
+  forensicEntitled: true,
+};
 
 const scene = (mirisAssetUuid: string): SelectionRequest => ({ type: "miris", mirisAssetUuid });
 
@@ -93,6 +103,27 @@ it.each<[change: string, from: SelectionRequest, to: SelectionRequest, shown: st
     expect(log.filter((line) => /^(ready|publish)/.test(line))).toEqual(shown);
     expect(getStoredBufferedSource()?.assetId).toBe(selection()?.damFile?.assetId);
     expect(sharedStore.get(streamingLoadingAtom).isLoading).toBe(false);
+  },
+);
+
+it.each([
+  ["DRM", BUFFERED, buffered("c"), ["release 1", "lock 2", "ready"]],
+  ["the forensic watermark", WINDOW, FILE, ["release 1", "stop engine", "lock 2", "publish 2"]],
+] as const)(
+  "gives another source a presentation of its own when %s was switched on meanwhile",
+  async (protection, from, to, steps) => {
+    const { selectSource, log, locks } = await presenting(from);
+    const drmDefaultOn = protection === "DRM";
+    applySecurityDefaults({ ...ALL_OFF, drmDefaultOn, forensicDefaultOn: !drmDefaultOn }, true);
+    expect(await selectSource(to)).toMatchObject({ success: true });
+    expect(log).toEqual(steps);
+    const { drmEnabled, forensicWatermarkEnabled } = locks.at(-1) ?? {};
+    expect([drmEnabled, forensicWatermarkEnabled]).toContain(true);
+    // The new presentation has it, so the next source keeps the room.
+    log.length = 0;
+    await selectSource(from);
+    expect(log).toEqual([]);
+    applySecurityDefaults(ALL_OFF, true);
   },
 );
 

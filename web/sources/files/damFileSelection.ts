@@ -5,6 +5,7 @@ import { activeDamAssetIdAtom, publisherRoomIdAtom } from "../../stores/activity
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType, type PlaybackMode } from "../../stores/vocabulary";
 import { promptForGraphicsAcceleration } from "../../streaming/promptForGraphicsAcceleration";
+import { lacksNewProtection } from "../../streaming/protectionBlock";
 import { isBufferedLiveAtom, isLiveAtom } from "../../streaming/store/liveState";
 import { type SelectedDamFile, selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
@@ -91,7 +92,7 @@ export async function selectDamFile(
     if (promptForGraphicsAcceleration(assetId)) return false;
     const roomId = sharedStore.get(publisherRoomIdAtom);
     const channel = currentChannel();
-    if (roomId && channel && sharedStore.get(isBufferedLiveAtom)) {
+    if (roomId && channel && sharedStore.get(isBufferedLiveAtom) && !lacksNewProtection()) {
       void switchLiveSource(channel, roomId, source, currentChannel);
       return true;
     }

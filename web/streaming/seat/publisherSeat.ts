@@ -11,7 +11,7 @@ import { sharedStore } from "../../stores/sharedStore";
 import { isCrossWorkspaceCancel, StreamingError, StreamingErrorCode } from "../../stores/vocabulary";
 import { currentOrganizationIdAtom, currentWorkspaceSlugAtom } from "../../stores/workspaceState";
 import { getStreamBlockMessage } from "../../ui/streamBlockMessage";
-import { protectionBlock } from "../protectionBlock";
+import { noteStartProtection, protectionBlock } from "../protectionBlock";
 import { type BufferedSource, pendingStopRecord, serverUrlRecord } from "../store/publisherRecords";
 import { streamingStoreActions } from "../store/streamingStoreActions";
 
@@ -144,6 +144,7 @@ export function createPublisherSeat(deps: SeatDeps) {
       deps.warn(block.title, block.body);
       throw new SurfacedStreamingError(block.title, StreamingErrorCode.INVALID_STATE);
     }
+    noteStartProtection();
     // What an earlier presentation left: the service would report its end as that of the new one.
     const formerRoom = sharedStore.get(publisherRoomIdAtom);
     if (formerRoom) await giveBackSeat(formerRoom, { isLeftOver: true });

@@ -13,6 +13,8 @@ function record(key: string) {
 export const pendingStopRecord = record("publisher-stop-pending");
 /** URL of the gateway that the presentation goes to. */
 export const serverUrlRecord = record("publisher-server-url");
+/** The protection that was switched on when the presentation started. */
+export const startProtectionRecord = record("publisher-start-protection");
 
 const BUFFERED_SOURCE_KEY = "publisher-buffered-source";
 
