@@ -50,6 +50,11 @@ export class EncodedFramePtsStamper {
   private lock: { wallMs: number; offsetMs: number } | null = null;
   private misses = 0;
 
+  /** Whether the constant is known. */
+  get isMatched(): boolean {
+    return this.lock !== null && this.misses < TUNING.unlockAfterMisses;
+  }
+
   noteDraw(wallMs: number, pts: number): void {
     if (!isValidNote(wallMs, pts)) return;
     const at = this.draws.findLastIndex((draw) => draw.wallMs <= wallMs) + 1;

@@ -10,14 +10,23 @@ export interface EncodedStreams {
 
 export type DrawNote = { type: "draw"; wallMs: number; pts: number };
 
+/** Goes back to the writer of the frames: until they are matched, it writes them at uneven times. */
+export interface MatchNotice {
+  isMatched: boolean;
+}
+
 export type PtsSendWorkerMessage = DrawNote | { type: "draw-port"; port: MessagePort };
 
 /** Appends the trailer to a sender's encoded frames, in the worker or on the page's thread. */
 export class PtsTrailerWriter {
   readonly stamper = new EncodedFramePtsStamper();
   private seq = 0;
+  private isMatched = false;
 
-  constructor(public fps: number) {}
+  constructor(
+    public fps: number,
+    private readonly onMatchChange?: (notice: MatchNotice) => void,
+  ) {}
 
   /** Resolves when the sender has gone. */
   async pipe({ readable, writable }: EncodedStreams): Promise<void> {
@@ -40,6 +49,10 @@ export class PtsTrailerWriter {
   private stamp(frame: EncodedFrame): void {
     const rtp = frame.getMetadata?.().rtpTimestamp ?? frame.timestamp;
     const pts = rtp === undefined ? null : this.stamper.stamp(rtp, wallNowMs());
+    if (this.stamper.isMatched !== this.isMatched) {
+      this.isMatched = this.stamper.isMatched;
+      this.onMatchChange?.({ isMatched: this.isMatched });
+    }
     if (pts === null) return;
     const data = appendPtsTrailer(new Uint8Array(frame.data), { pts, fps: this.fps, seq: this.seq });
     if (!data) return;

@@ -7,7 +7,8 @@ import {
 
 type Transformer = EncodedStreams & { options?: { fps?: number } };
 
-const writer = new PtsTrailerWriter(0);
+let drawPort: MessagePort | undefined;
+const writer = new PtsTrailerWriter(0, (notice) => drawPort?.postMessage(notice));
 
 self.addEventListener("rtctransform", (event) => {
   const { transformer } = event as Event & { transformer: Transformer };
@@ -18,7 +19,8 @@ self.addEventListener("rtctransform", (event) => {
 self.addEventListener("message", ({ data }: MessageEvent<PtsSendWorkerMessage>) => {
   if (data.type === "draw") writer.stamper.noteDraw(data.wallMs, data.pts);
   if (data.type === "draw-port") {
-    data.port.onmessage = ({ data: write }: MessageEvent<DrawNote>) =>
+    drawPort = data.port;
+    drawPort.onmessage = ({ data: write }: MessageEvent<DrawNote>) =>
       writer.stamper.noteWrite(write.wallMs, write.pts);
   }
 });

@@ -18,7 +18,7 @@ import type {
   WebCodecsWorkerNotice,
 } from "../filePlayer/decoder/workerMessages";
 import { WriteClock } from "../filePlayer/decoder/writeClock";
-import type { DrawNote } from "../stamping/ptsTrailerWriter";
+import type { DrawNote, MatchNotice } from "../stamping/ptsTrailerWriter";
 import { wallNowMs } from "../wallClock";
 
 const MAX_WRITES_IN_FLIGHT = 2;
@@ -44,7 +44,10 @@ self.addEventListener("message", ({ data }: MessageEvent<WebCodecsWorkerMessage>
 
 function takeDrawPort(port: MessagePort): void {
   drawPort = port;
-  clock.startMatching();
+  clock.isMatched = false;
+  port.onmessage = ({ data }: MessageEvent<MatchNotice>) => {
+    if (port === drawPort) clock.isMatched = data.isMatched;
+  };
 }
 
 function followClock(message: ClockMessage): void {

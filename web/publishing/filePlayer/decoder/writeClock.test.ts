@@ -5,11 +5,12 @@ const FRAME_MS = 40;
 
 test("frames that play are evenly spaced, however late each one was written", () => {
   const clock = new WriteClock();
+  clock.isMatched = true;
   const latenessMs = (frame: number) => (frame % 7 === 3 ? 14 : frame % 3);
-  const times = Array.from({ length: 400 }, (_, frame) =>
+  const times = Array.from({ length: 200 }, (_, frame) =>
     clock.next(10_000 + frame * FRAME_MS + latenessMs(frame), frame * (FRAME_MS / 1000)),
   );
-  const gaps = times.slice(200).map((time, index) => time - (times[199 + index] ?? 0));
+  const gaps = times.slice(1).map((time, index) => time - (times[index] ?? 0));
   expect(Math.min(...gaps)).toBeGreaterThanOrEqual(FRAME_MS - 3);
   expect(Math.max(...gaps)).toBeLessThanOrEqual(FRAME_MS + 3);
   // A seek, and then a still.

@@ -1,5 +1,3 @@
-/** By then the sender's worker has found out how its frames' times relate to these. */
-const JITTERED_WRITES = 150;
 const MAX_LATE_MS = 50;
 const FOLLOWED_SHARE = 1 / 32;
 
@@ -13,12 +11,9 @@ export class WriteClock {
   private pts = -Infinity;
   private writtenMs = -Infinity;
   private writeCount = 0;
-  private jitteredWritesLeft = JITTERED_WRITES;
 
-  /** A sender begins to match its frames with the writes. */
-  startMatching(): void {
-    this.jitteredWritesLeft = JITTERED_WRITES;
-  }
+  /** Whether the sender's worker knows how its frames' times relate to these. */
+  isMatched = false;
 
   next(wallMs: number, pts: number): number {
     const lateMs = wallMs - (this.stampMs + (pts - this.pts) * 1000);
@@ -26,9 +21,8 @@ export class WriteClock {
     this.stampMs = isPlaying && lateMs > 0 ? wallMs - lateMs * (1 - FOLLOWED_SHARE) : wallMs;
     this.pts = pts;
     // Evenly spaced writes would give the stamper's vote no winner.
-    const jitterMs = isPlaying && this.jitteredWritesLeft <= 0 ? 0 : writeJitterMs(this.writeCount);
+    const jitterMs = isPlaying && this.isMatched ? 0 : writeJitterMs(this.writeCount);
     this.writeCount += 1;
-    this.jitteredWritesLeft -= 1;
     this.writtenMs = Math.max(this.writtenMs + 1, Math.floor(this.stampMs) - jitterMs);
     return this.writtenMs;
   }
