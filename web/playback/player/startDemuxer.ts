@@ -22,6 +22,7 @@ export function startDemuxer(): void {
   });
   const endOffer = () => {
     clearTimeout(timer);
+    worker.onerror = null;
     isOffered = false;
     if (window.Worker === offer) window.Worker = Worker;
   };
@@ -29,6 +30,8 @@ export function startDemuxer(): void {
     endOffer();
     worker.terminate();
   }, UNUSED_MS);
+  // hls.js recovers from a worker that fails to load, but only if it hears of the failure.
+  worker.onerror = endOffer;
   isOffered = true;
   window.Worker = offer;
 }
