@@ -40,6 +40,19 @@ async function presenting(source: SelectionRequest, options?: TestStreamingOptio
   return streaming;
 }
 
+/** Pressed Start, and waits for the seat. */
+async function starting(source: SelectionRequest) {
+  let grantSeat = () => {};
+  const seatGranted = new Promise<void>((resolve) => {
+    grantSeat = resolve;
+  });
+  const streaming = createTestStreaming({ seatGranted });
+  await streaming.selectSource(source);
+  const started = streaming.toggleStreaming();
+  await vi.waitFor(() => expect(streaming.locks).toHaveLength(1));
+  return { ...streaming, grantSeat, started };
+}
+
 beforeEach(() => {
   for (const level of ["warn", "error", "info"] as const) vi.spyOn(console, level).mockReturnValue();
 });
@@ -88,14 +101,7 @@ it.each<[change: string, from: SelectionRequest, to: SelectionRequest, shown: st
 ])(
   "while a start waits for its seat, from %s: only the selection is shown",
   async (_change, from, to, shown) => {
-    let grantSeat = () => {};
-    const seatGranted = new Promise<void>((resolve) => {
-      grantSeat = resolve;
-    });
-    const { selectSource, toggleStreaming, log, locks } = createTestStreaming({ seatGranted });
-    await selectSource(from);
-    const started = toggleStreaming();
-    await vi.waitFor(() => expect(locks).toHaveLength(1));
+    const { selectSource, grantSeat, started, log } = await starting(from);
     const selected = selectSource(to);
     await new Promise((resolve) => setTimeout(resolve));
     grantSeat();
@@ -126,6 +132,18 @@ it.each([
     applySecurityDefaults(ALL_OFF, true);
   },
 );
+
+it("a start that waits for its seat shows another source only with the protection switched on since", async () => {
+  const { selectSource, grantSeat, started, log, locks } = await starting(WINDOW);
+  applySecurityDefaults({ ...ALL_OFF, forensicDefaultOn: true }, true);
+  const selected = selectSource(FILE);
+  grantSeat();
+  await Promise.all([started, selected]);
+  applySecurityDefaults(ALL_OFF, true);
+  expect(log.filter((line) => line.startsWith("publish"))).toEqual(["publish 2"]);
+  expect(locks.map((lock) => lock.forensicWatermarkEnabled)).toEqual([false, true]);
+  expect(sharedStore.get(streamingLoadingAtom).isLoading).toBe(false);
+});
 
 it("goes back to what the engine shows when a window has gone, also after two quick picks", async () => {
   const { selectSource } = await presenting(WINDOW);

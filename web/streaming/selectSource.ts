@@ -40,7 +40,7 @@ export function createSourceSelection(pipelines: Pipelines, actions: StreamingAc
     streamingStoreActions.setSelectedSource(source);
     let isEngineStarting = false;
     try {
-      if (wasLive === pipeline && lacksNewProtection()) {
+      if ((wasLive ?? starting) === pipeline && lacksNewProtection()) {
         const selected: SelectionResult[] = [];
         await actions.restartStreaming(async () => {
           selected.push(await pipeline.select(source, { previous, isLive: false, isStarting: false }));
