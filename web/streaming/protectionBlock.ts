@@ -4,6 +4,7 @@ import {
   drmEnforcedAtom,
   forensicActiveAtom,
   forensicEnforcedAtom,
+  hardwareDrmActiveAtom,
 } from "../policy/securityState";
 import { sharedStore } from "../stores/sharedStore";
 import { type BlockMessage, getStreamBlockMessage } from "../ui/streamBlockMessage";
@@ -28,18 +29,20 @@ export function protectionBlock(option: DeliveryOption): BlockMessage | null {
   return getStreamBlockMessage(`${protection}_${isEnforced ? "required" : "unsupported_for_source"}`);
 }
 
-function chosenProtection(): "drm" | "forensic" | null {
-  if (sharedStore.get(drmActiveAtom)) return "drm";
-  return sharedStore.get(forensicActiveAtom) ? "forensic" : null;
-}
+const chosenProtections = () =>
+  [
+    sharedStore.get(drmActiveAtom) && "drm",
+    sharedStore.get(hardwareDrmActiveAtom) && "hardware-drm",
+    sharedStore.get(forensicActiveAtom) && "forensic",
+  ].filter((one) => one !== false);
 
-export const noteStartProtection = () => startProtectionRecord.write(chosenProtection());
+export const noteStartProtection = () => startProtectionRecord.write(chosenProtections().join());
 
 /**
  * Whether a protection was switched on after the presentation started. The room keeps what it started with, so
  * another source would be seen without it: that needs a presentation of its own.
  */
 export function lacksNewProtection(): boolean {
-  const chosen = chosenProtection();
-  return chosen !== null && chosen !== startProtectionRecord.read();
+  const atStart = startProtectionRecord.read()?.split(",") ?? [];
+  return chosenProtections().some((one) => !atStart.includes(one));
 }

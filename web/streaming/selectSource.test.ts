@@ -113,18 +113,21 @@ it.each<[change: string, from: SelectionRequest, to: SelectionRequest, shown: st
 );
 
 it.each([
-  ["DRM", BUFFERED, buffered("c"), ["release 1", "lock 2", "ready"]],
-  ["the forensic watermark", WINDOW, FILE, ["release 1", "stop engine", "lock 2", "publish 2"]],
+  ["drmEnabled", BUFFERED, buffered("c"), ["release 1", "lock 2", "ready"]],
+  ["drmHardware", BUFFERED, buffered("c"), ["release 1", "lock 2", "ready"]],
+  ["forensicWatermarkEnabled", WINDOW, FILE, ["release 1", "stop engine", "lock 2", "publish 2"]],
 ] as const)(
-  "gives another source a presentation of its own when %s was switched on meanwhile",
-  async (protection, from, to, steps) => {
+  "gives another source a presentation of its own when its %s was switched on meanwhile",
+  async (flag, from, to, steps) => {
+    const isHardware = flag === "drmHardware";
+    applySecurityDefaults({ ...ALL_OFF, drmDefaultOn: isHardware }, true);
     const { selectSource, log, locks } = await presenting(from);
-    const drmDefaultOn = protection === "DRM";
-    applySecurityDefaults({ ...ALL_OFF, drmDefaultOn, forensicDefaultOn: !drmDefaultOn }, true);
+    const isForensic = flag === "forensicWatermarkEnabled";
+    const defaults = { ...ALL_OFF, drmDefaultOn: !isForensic, forensicDefaultOn: isForensic };
+    applySecurityDefaults(defaults, true, isHardware);
     expect(await selectSource(to)).toMatchObject({ success: true });
     expect(log).toEqual(steps);
-    const { drmEnabled, forensicWatermarkEnabled } = locks.at(-1) ?? {};
-    expect([drmEnabled, forensicWatermarkEnabled]).toContain(true);
+    expect(locks.map((lock) => lock[flag])).toEqual([false, true]);
     // The new presentation has it, so the next source keeps the room.
     log.length = 0;
     await selectSource(from);
