@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import type { PublisherSeat, PublisherSeatLock } from "../../api/types";
 import { isCrossWorkspaceCancel } from "../../stores/vocabulary";
 import type { ConfirmDialogConfig } from "../../ui/dialogs";
@@ -37,4 +37,18 @@ it("asks nothing for another refusal", async () => {
   const { result, requests } = lockAgainst("drm_required", () => expect.unreachable());
   expect(await result).toEqual(refused("drm_required"));
   expect(requests).toHaveLength(1);
+});
+
+it("a question that another dialog has replaced holds up no later start", async () => {
+  const answers = [() => Promise.reject(refused("CROSS_WORKSPACE_STREAM_ACTIVE")), async () => seat];
+  let isAsked = false;
+  const lock = createSeatLock({
+    lock: () => answers.shift()?.() ?? expect.unreachable(),
+    confirm: () => {
+      isAsked = true;
+    },
+  });
+  void lock(request);
+  await vi.waitFor(() => expect(isAsked).toBe(true));
+  expect(await lock(request)).toBe(seat);
 });

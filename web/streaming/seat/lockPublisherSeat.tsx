@@ -27,9 +27,21 @@ function confirmBody(slug: string | undefined) {
  * one is stopped.
  */
 export function createSeatLock({ lock, confirm }: SeatLockDeps) {
-  return async (request: PublisherSeatLock): Promise<PublisherSeat> => {
+  let latest: Promise<unknown> = Promise.resolve();
+
+  /** One request at a time: the service may grant that of a stopped start last, and its release frees the seat. */
+  function lockInTurn(request: PublisherSeatLock, signal?: AbortSignal): Promise<PublisherSeat> {
+    const locked = latest.then(() => {
+      signal?.throwIfAborted();
+      return lock(request);
+    });
+    latest = locked.catch(() => {});
+    return locked;
+  }
+
+  return async (request: PublisherSeatLock, signal?: AbortSignal): Promise<PublisherSeat> => {
     try {
-      return await lock(request);
+      return await lockInTurn(request, signal);
     } catch (error) {
       const conflict = crossWorkspaceConflictOf(error);
       if (!conflict) throw error;
@@ -42,7 +54,7 @@ export function createSeatLock({ lock, confirm }: SeatLockDeps) {
           onCancel: () => reject(new CrossWorkspaceSupersedeCancelledError()),
         }),
       );
-      return lock({ ...request, confirmCrossWorkspaceSupersede: true });
+      return lockInTurn({ ...request, confirmCrossWorkspaceSupersede: true }, signal);
     }
   };
 }

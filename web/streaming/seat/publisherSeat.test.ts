@@ -1,5 +1,7 @@
+// @vitest-environment jsdom
 import { expect, test, vi } from "vitest";
 import type { PublisherSeat } from "../../api/types";
+import { createSeatLock } from "./lockPublisherSeat";
 import { createPublisherSeat } from "./publisherSeat";
 
 test("a start right after a stop keeps its seat, though the stopped one's was still being asked for", async () => {
@@ -8,12 +10,15 @@ test("a start right after a stop keeps its seat, though the stopped one's was st
   let rooms = 0;
   let takenRoom: string | null = null;
   const seat = createPublisherSeat({
-    async lockSeat() {
-      const room = ++rooms;
-      await new Promise((resolve) => setTimeout(resolve, slowFirst.shift()));
-      takenRoom = String(room);
-      return { video_room_id: room } as PublisherSeat;
-    },
+    lockSeat: createSeatLock({
+      async lock() {
+        const room = ++rooms;
+        await new Promise((resolve) => setTimeout(resolve, slowFirst.shift()));
+        takenRoom = String(room);
+        return { video_room_id: room } as PublisherSeat;
+      },
+      confirm() {},
+    }),
     async releaseSeat(roomId) {
       if (takenRoom === roomId) takenRoom = null;
     },

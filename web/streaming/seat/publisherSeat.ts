@@ -26,7 +26,7 @@ export interface SeatRelease {
 }
 
 export interface SeatDeps {
-  lockSeat: (request: PublisherSeatLock) => Promise<PublisherSeat>;
+  lockSeat: (request: PublisherSeatLock, signal: AbortSignal) => Promise<PublisherSeat>;
   /** Names the room, so that a seat taken meanwhile stays taken. */
   releaseSeat: (roomId: string, release: SeatRelease) => Promise<void>;
   /** To the room of the moment. */
@@ -125,18 +125,6 @@ export function createPublisherSeat(deps: SeatDeps) {
     });
   }
 
-  let lastLock: Promise<unknown> = Promise.resolve();
-
-  /** One request at a time: the service may grant that of a stopped start last, and its release frees the seat. */
-  function lockInTurn(request: PublisherSeatLock, signal: AbortSignal): Promise<PublisherSeat> {
-    const lock = lastLock.then(() => {
-      signal.throwIfAborted();
-      return deps.lockSeat(request);
-    });
-    lastLock = lock.catch(() => {});
-    return lock;
-  }
-
   /** Takes the seat and goes live in its room. A start that fails, or is aborted, leaves no seat behind. */
   async function startConnection(start: SeatStart, signal: AbortSignal): Promise<void> {
     const block = protectionBlock(start.option);
@@ -152,7 +140,7 @@ export function createPublisherSeat(deps: SeatDeps) {
 
     let roomId: string | undefined;
     try {
-      const seat = await lockInTurn({ ...seatContext(), ...start.request }, signal);
+      const seat = await deps.lockSeat({ ...seatContext(), ...start.request }, signal);
       if (!seat.video_room_id)
         throw webrtcError(`No room assigned for ${start.isScene ? "Miris" : "this"} stream`);
       roomId = String(seat.video_room_id);
