@@ -30,14 +30,15 @@ function open(channelId: string, probe: (sent: string[]) => Partial<ChannelProbe
     sent.push(name);
     return { status: 200, durationMs: 0 };
   });
+  const onActivity = vi.fn();
   const sink = new ChannelSink({
     channelId,
     signal: abort.signal,
     updateItem() {},
-    onActivity() {},
+    onActivity,
     onDegraded: ({ reason }) => degraded.push(reason),
   });
-  return { sink, sent, degraded, abort };
+  return { sink, sent, degraded, abort, onActivity };
 }
 
 test("pushes to a protected channel wait until it is armed", async () => {
@@ -60,6 +61,20 @@ test("a push outlasts an outage, but not a refusal", async () => {
   expect([await pushed, sent]).toEqual([{ ok: true }, ["seg0.ts"]]);
   push.mockRejectedValueOnce(new Error("Direct MediaPackage PUT failed: 413 Payload Too Large"));
   await expect(sink.pushSegment("seg1.ts", new Blob())).rejects.toThrow("20 MB");
+});
+
+test("a push is a sign of life for minutes, but not for as long as a dead connection", async () => {
+  const { sink, onActivity } = open("mp-1", () => ({}));
+  vi.mocked(mediaPackageApi.ingestSegmentDirect).mockReturnValueOnce(new Promise(() => {}));
+  void sink.pushSegment("seg0.ts", new Blob());
+  await vi.advanceTimersByTimeAsync(4 * 60_000);
+  onActivity.mockClear();
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(onActivity).toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(60_000);
+  onActivity.mockClear();
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(onActivity).not.toHaveBeenCalled();
 });
 
 const REPAIR = " open seg9.ts closed";

@@ -110,8 +110,11 @@ export class ChannelSink implements PipelineSink {
     let failedAt: number | undefined;
     for (let delayMs = OUTAGE.firstDelayMs; ; delayMs = Math.min(2 * delayMs, OUTAGE.longestDelayMs)) {
       signal.throwIfAborted();
-      // A slow connection can take minutes for one segment.
-      const activity = setInterval(onActivity, ACTIVITY_MS);
+      const startedAt = performance.now();
+      // A slow connection can take minutes for one segment. A dead one must not hold up the files behind it.
+      const activity = setInterval(() => {
+        if (performance.now() - startedAt < OUTAGE.limitMs) onActivity();
+      }, ACTIVITY_MS);
       try {
         await request();
         return;
