@@ -1,5 +1,5 @@
 import { authApi } from "../api/authApi";
-import { isPassingFailure } from "../api/errors";
+import { apiErrorStatus, isPassingFailure } from "../api/errors";
 import { forgetUnsentSignOut, isSignOutUnsent, rememberUnsentSignOut } from "../stores/unsentSignOut";
 import { signOutSettled } from "./signingOut";
 
@@ -12,7 +12,7 @@ export async function endServiceSession(credentials?: Record<string, string>): P
     forgetUnsentSignOut();
   } catch (error) {
     // A refusal means that the session is no longer there.
-    if (!isPassingFailure(error)) forgetUnsentSignOut();
+    if (apiErrorStatus(error) !== undefined && !isPassingFailure(error)) forgetUnsentSignOut();
     throw error;
   }
 }
