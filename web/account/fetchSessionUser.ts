@@ -6,7 +6,7 @@ import { isSignOutUnsent } from "../stores/unsentSignOut";
 import { endServiceSession } from "./endServiceSession";
 import { askOutsideSignOut } from "./signingOut";
 
-/** Who is taken for a stranger loses the page they were on. */
+/** A user who is taken for signed out is sent away from the page they were on. */
 const RETRY_DELAYS_MS = [500, 1_500];
 
 /** Returns the session's user. Rejects when signed out, or when the request fails. */

@@ -18,7 +18,7 @@ export function apiErrorStatus(error: unknown): number | undefined {
   return isApiError(error) ? error.response?.status : undefined;
 }
 
-/** Trouble of the network or the service: the same request may succeed a moment later. */
+/** Whether the network or the service failed, so that the same request may succeed a moment later. */
 export function isPassingFailure(error: unknown): boolean {
   if (!isApiError(error)) return false;
   const status = apiErrorStatus(error);

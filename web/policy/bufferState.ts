@@ -38,7 +38,7 @@ export const bufferEntitlementsAtom = atom<{ s3Dam: boolean; mediaPackage: boole
 export const screenshareDrmCapableAtom = atom(false);
 export const forensicScreenshareCapableAtom = atom(false);
 
-/** The person's and the workspace's choices have come, once in the page's life. */
+/** True from the moment that the saved buffer modes of the user and the workspace are applied. */
 export const areBufferModesKnownAtom = atom(false);
 
 /** Frozen while a presentation is live, so that a change applies from the next one. */

@@ -10,7 +10,7 @@ import {
 
 /** A presentation ends with the buffer modes it began with; what is changed meanwhile applies to the next one. */
 export function useLockModesWhileLive(isLive: boolean): void {
-  // A page that opens in the middle of a presentation would freeze what stands in for them.
+  // Until then the defaults stand in: a page that is reloaded during a presentation would freeze those.
   const isLocked = useAtomValue(areBufferModesKnownAtom) && isLive;
   useEffect(() => {
     if (!isLocked) return;

@@ -5,7 +5,7 @@ const LATEST_MS = 1000;
 /** Renders its children at low priority, after urgent updates and without blocking input. */
 export function RenderLater({ children }: { children: ReactNode }) {
   const isTurn = useDeferredValue(true, false);
-  // A page that is always busy would never come to them.
+  // On a page that is always busy, the deferred render would never run.
   const [isOverdue, setOverdue] = useState(false);
   useEffect(() => {
     const timer = setTimeout(setOverdue, LATEST_MS, true);

@@ -19,7 +19,7 @@ const SEEK_FALLBACK_MS = 3000;
 const SAMPLES_SKIPPED_AFTER_SEEK = 5;
 /** Two readings this close show the same frame. */
 const STILL_SECONDS = 0.015;
-/** The first frames after a presenter's seek may already carry its time with the former picture. */
+/** The first frames after a presenter's seek may already carry the new time, but still show the old frame. */
 const REPAINT_MS = 1000;
 
 export interface WebrtcControllerInput {

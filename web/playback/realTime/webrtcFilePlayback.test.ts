@@ -128,7 +128,7 @@ test.each<[string, Partial<PlaybackRecord>, number]>([
   expect(covered()).toBe(rest);
 });
 
-test("the overlay follows a picture that changes while its time stands", async () => {
+test("the overlay follows video that changes while its time stands still", async () => {
   const { show, push, covered } = await watch(12);
   await show(11.6, 11);
   push({ state: "paused", anchorPos: 12 });

@@ -43,7 +43,7 @@ export class CanvasFramePath implements FramePath {
   /** Set while the processor owns the drawing; kept open so that it can be drawn again. */
   private lastFrame: VideoFrame | null = null;
   private presented: { pts: number; atMs: number } | null = null;
-  /** Of the picture on the canvas. */
+  /** The time of the frame on the canvas. */
   private drawn: DrawnTime | null = null;
   /** What the canvas shows after a seek while paused; null from the next play on. */
   private pausedOn: DrawnTime | null = null;
@@ -121,7 +121,7 @@ export class CanvasFramePath implements FramePath {
   /** Until the new frame is there, the canvas and its reported time both stay on the old one. */
   private async seekPaused(time: number): Promise<number | null> {
     const gen = ++this.pausedSeekGen;
-    // The element's own time can already be a frame ahead of the picture on the canvas.
+    // The element's own time can already be a frame ahead of the canvas.
     this.pausedOn ??= this.drawn ?? this.drawnTime();
     this.isLanding = true;
     const presented = this.waitForPresentedFrame(time);

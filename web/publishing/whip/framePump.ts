@@ -18,7 +18,7 @@ interface Rectangle extends Size {
 
 export interface FramePump {
   track: MediaStreamTrack;
-  /** Frames take much of the page's time, so they come only from here on: when they can be sent. */
+  /** Starts the frames. They cost much CPU time: call it only once they can be sent. */
   start(): void;
   stop(): void;
 }
@@ -161,7 +161,7 @@ export function createFramePump(capture: MediaStreamTrack, intervalMs: number): 
       }
     };
     const ticks = createTicks(tick, intervalMs);
-    // The first frame takes longest. Nobody waits for this one.
+    // The first draw is the slowest. Done here, it doesn't delay the start.
     player.addEventListener("loadeddata", tick, { once: true });
     let isStopped = false;
     return {

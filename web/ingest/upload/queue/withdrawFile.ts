@@ -15,8 +15,8 @@ export async function withdrawFile(id: string): Promise<void> {
 }
 
 /**
- * A new file is selected by itself, also beside a screen or a browser's file that is live: that one goes on, with its
- * watermark. `end` ends the presentation together with the selection.
+ * Deselects removed files; `end` also ends their presentation. A new upload selects itself, even beside a screen or a
+ * browser's file that is live: that one goes on, with its watermark.
  */
 export async function withdrawFiles(
   isRemoved: (assetIdOrPath: string) => boolean,

@@ -25,7 +25,7 @@ export function createPausedFrameOverlay({ getVideo, getCanvas, describeFrame }:
   let lastLine = "";
   function log(what: string) {
     const line = `[paused-frame] overlay ${what} (element frame ${describeFrame() ?? "?"})`;
-    // A paused picture is repainted now and then.
+    // A paused frame is repainted about once a second.
     if (line !== lastLine) console.debug(line);
     lastLine = line;
   }
