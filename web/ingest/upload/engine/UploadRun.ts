@@ -172,6 +172,8 @@ export class UploadRun {
   }
 
   private end(reason?: unknown): void {
+    // What fails after the end must not touch the next run of the file.
+    if (this.lifetime.signal.aborted) return;
     this.lifetime.abort(reason);
     this.sweep.abort(reason);
     if (!this.isComplete) this.gate.abort(reason);
