@@ -32,9 +32,10 @@ export function MeetingPresenterEngine() {
   useWebPublisher();
   useDrmModeGuard();
   useDetachedWindow(useParams().id);
-  const isPreviewing = useAtomValue(webPublisherAtom).lifecycle.status === "preview";
-  // What waits for Start was chosen for the mode of that moment.
-  useLockModesWhileLive(useAtomValue(isPresentingHereAtom) || isPreviewing);
+  const { status } = useAtomValue(webPublisherAtom).lifecycle;
+  // What waits for Start was chosen for the mode of that moment, and goes live with it.
+  const isOnItsWay = status === "preview" || status === "starting";
+  useLockModesWhileLive(useAtomValue(isPresentingHereAtom) || isOnItsWay);
   useBlockedRoomSegmenterSync();
   useCaptureOnlyWithPermission();
   const [isAccelerationMissing, setAccelerationMissing] = useAtom(graphicsAccelerationPromptAtom);
