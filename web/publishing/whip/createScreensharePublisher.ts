@@ -37,7 +37,7 @@ export interface ScreensharePublisherDeps {
   /** Opens the browser's picker. */
   pickCapture: () => Promise<MediaStream>;
   fetchIceServers: () => Promise<RTCIceServer[]>;
-  lockSeat: (request: Omit<PublisherSeatLock, "source">) => Promise<PublisherSeat>;
+  lockSeat: (request: Omit<PublisherSeatLock, "source">, signal: AbortSignal) => Promise<PublisherSeat>;
   /** Tells the presenter why the service refuses, and returns the error to pass on. */
   explainRefusal: (error: unknown) => Error;
   /** Names the room, so that a seat taken meanwhile stays taken. Resolves with the error, or null. */
@@ -294,7 +294,7 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
 
     let seat: PublisherSeat;
     try {
-      seat = await deps.lockSeat({ streamType: StreamMode.BufferedScreenshare, ...flags });
+      seat = await deps.lockSeat({ streamType: StreamMode.BufferedScreenshare, ...flags }, signal);
     } catch (error) {
       if (share === own) share = null;
       dropCapture(capture);

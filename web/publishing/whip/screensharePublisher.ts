@@ -41,7 +41,7 @@ export const screensharePublisher = createScreensharePublisher({
       audio: browserTraits().isChrome && CAPTURED_AUDIO,
     }),
   fetchIceServers: publishIceServers,
-  lockSeat: (request) => lockPublisherSeat({ ...request, ...seatContext() }),
+  lockSeat: (request, signal) => lockPublisherSeat({ ...request, ...seatContext() }, signal),
   explainRefusal: streaming.seat.explainRefusal,
   giveBackSeat: streaming.giveBackSeat,
   async authorize({ streamId, serverIp, region }) {

@@ -7,6 +7,7 @@ import { createSeatLock } from "./lockPublisherSeat";
 
 const request: PublisherSeatLock = { source: "desktop", forensicWatermarkEnabled: false };
 const seat = { video_room_id: 1 } as PublisherSeat;
+const { signal } = new AbortController();
 const refused = (code: string) => ({ response: { data: { code } } });
 
 /** Refuses every request; only an agreed one may pass a conflict. */
@@ -20,7 +21,7 @@ function lockAgainst(code: string, answer: (question: ConfirmDialogConfig) => vo
     },
     confirm: answer,
   });
-  return { result: lock(request).catch((error: unknown) => error), requests };
+  return { result: lock(request, signal).catch((error: unknown) => error), requests };
 }
 
 it("stops the stream in another workspace only when the presenter agrees", async () => {
@@ -48,7 +49,21 @@ it("a question that another dialog has replaced holds up no later start", async 
       isAsked = true;
     },
   });
-  void lock(request);
+  void lock(request, signal);
   await vi.waitFor(() => expect(isAsked).toBe(true));
-  expect(await lock(request)).toBe(seat);
+  expect(await lock(request, signal)).toBe(seat);
+});
+
+it("a start that is stopped during the question ends, and takes no seat", async () => {
+  const stopped = new AbortController();
+  const requests: PublisherSeatLock[] = [];
+  const lock = createSeatLock({
+    async lock(given) {
+      requests.push(given);
+      throw refused("CROSS_WORKSPACE_STREAM_ACTIVE");
+    },
+    confirm: () => stopped.abort(),
+  });
+  await expect(lock(request, stopped.signal)).rejects.toMatchObject({ name: "AbortError" });
+  expect(requests).toHaveLength(1);
 });

@@ -30,30 +30,33 @@ export function createSeatLock({ lock, confirm }: SeatLockDeps) {
   let latest: Promise<unknown> = Promise.resolve();
 
   /** One request at a time: the service may grant that of a stopped start last, and its release frees the seat. */
-  function lockInTurn(request: PublisherSeatLock, signal?: AbortSignal): Promise<PublisherSeat> {
+  function lockInTurn(request: PublisherSeatLock, signal: AbortSignal): Promise<PublisherSeat> {
     const locked = latest.then(() => {
-      signal?.throwIfAborted();
+      signal.throwIfAborted();
       return lock(request);
     });
     latest = locked.catch(() => {});
     return locked;
   }
 
-  return async (request: PublisherSeatLock, signal?: AbortSignal): Promise<PublisherSeat> => {
+  return async (request: PublisherSeatLock, signal: AbortSignal): Promise<PublisherSeat> => {
     try {
       return await lockInTurn(request, signal);
     } catch (error) {
       const conflict = crossWorkspaceConflictOf(error);
       if (!conflict) throw error;
-      await new Promise<void>((resolve, reject) =>
+      signal.throwIfAborted();
+      await new Promise<void>((resolve, reject) => {
+        // Another dialog may have replaced the question, which then gets no answer.
+        signal.addEventListener("abort", () => reject(signal.reason), { once: true });
         confirm({
           title: "Another workspace is streaming",
           body: confirmBody(conflict.currentWorkspaceSlug),
           confirmLabel: "Stop and start here",
           onConfirm: resolve,
           onCancel: () => reject(new CrossWorkspaceSupersedeCancelledError()),
-        }),
-      );
+        });
+      });
       return lockInTurn({ ...request, confirmCrossWorkspaceSupersede: true }, signal);
     }
   };
