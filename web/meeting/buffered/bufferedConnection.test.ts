@@ -7,6 +7,7 @@ import type { PlaybackRecord } from "../../realtime/events/playback";
 import type { StreamEntry, WatchAnswer } from "../../realtime/events/streams";
 import { watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
+import { updateHardwareBlock } from "../streams/watchAnswers";
 import { WatchStreamError } from "../streams/watchErrors";
 import { BufferedConnection, type BufferedTarget } from "./bufferedConnection";
 import { StaleSourceTracker } from "./staleSourceTracker";
@@ -118,6 +119,19 @@ describe("which room gets the client", () => {
     sharedStore.set(watchBlockAtom, { roomId: "2", reason: "hardware_drm_unsupported" });
     send("dam-source-changed", { damStats: file("b") });
     expect(sharedStore.get(watchBlockAtom)).toBeNull();
+  });
+
+  test("a file that replaces a protected one while the device is being checked is played", async () => {
+    const refuseLate = () => new Promise((_, reject) => setTimeout(() => reject(new Error()), 1000));
+    Object.assign(navigator, { requestMediaKeySystemAccess: refuseLate });
+    const drmConfig = { hardwareDrm: true };
+    const { service, data, show, send } = meeting(file("a", { drmConfig }));
+    await show("2");
+    updateHardwareBlock("2", drmConfig);
+    service.answer = { damMetadata: file("b") };
+    send("dam-source-changed", { damStats: file("b") });
+    await pass(10_000);
+    expect([data()?.assetId, sharedStore.get(watchBlockAtom)]).toEqual(["b.mp4", null]);
   });
 
   test("a response for a room that has left the stage makes no client, and the old client ends", async () => {

@@ -69,6 +69,8 @@ export class BufferedConnection {
   private room: ConnectedRoom | undefined;
   /** The set-up in flight. A response that finds another one here is no longer wanted. */
   private setup: StreamEntry | undefined;
+  /** The set-up that waits, or last waited, for the check of this device's hardware DRM. */
+  private checkedSetup: StreamEntry | undefined;
   private socket: RecordSocket | undefined;
   private retryTimer: ReturnType<typeof setTimeout> | undefined;
   private readonly failures = new Map<string, number>();
@@ -109,6 +111,11 @@ export class BufferedConnection {
         // A blocked room has no client yet that could follow.
         updateHardwareBlock(roomId, damStats.drmConfig);
         follower(roomId)?.takeSourceChange(damStats, epoch ?? undefined);
+        // The response that waits for the check describes the previous file.
+        if (this.setup?.roomId === roomId && this.setup === this.checkedSetup) {
+          this.setup = undefined;
+          this.select();
+        }
       },
       "dam-content-anchored": ({ roomId, assetId }) => {
         this.anchoredAssets.set(roomId, assetId);
@@ -198,6 +205,7 @@ export class BufferedConnection {
     let answer: WatchAnswer | undefined;
     try {
       answer = await this.deps.watch(roomId);
+      if (needsHardwareDrm(answer)) this.checkedSetup = stream;
       const canDecrypt = !needsHardwareDrm(answer) || (await detectHardwareDrm());
       if (this.setup !== stream) return;
       this.setup = undefined;

@@ -13,14 +13,20 @@ const drmConfigOf = ({ drmConfig, damMetadata }: WatchAnswer) => drmConfig ?? da
 
 export const needsHardwareDrm = (answer: WatchAnswer): boolean => drmConfigOf(answer)?.hardwareDrm === true;
 
+/** By room, the protection that this device was last checked for: its source may change during the check. */
+const checkedConfigs = new Map<string, WatchAnswer["drmConfig"]>();
+
 /** Blocks a room whose source this device can't decrypt, and lifts that once the room has another source. */
 export function updateHardwareBlock(roomId: string, drmConfig: WatchAnswer["drmConfig"]): void {
   const reason = "hardware_drm_unsupported";
   if (drmConfig?.hardwareDrm) {
+    checkedConfigs.set(roomId, drmConfig);
     void detectHardwareDrm().then((isSupported) => {
-      if (!isSupported) sharedStore.set(watchBlockAtom, { roomId, reason });
+      const isCurrent = checkedConfigs.get(roomId) === drmConfig;
+      if (!isSupported && isCurrent) sharedStore.set(watchBlockAtom, { roomId, reason });
     });
   } else {
+    checkedConfigs.delete(roomId);
     sharedStore.set(watchBlockAtom, (held) =>
       held?.roomId === roomId && held.reason === reason ? null : held,
     );
