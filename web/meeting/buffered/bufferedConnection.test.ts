@@ -262,4 +262,16 @@ describe("following the source", () => {
     await pass(60_000);
     expect([service.watches.length, connection.client?.isVODMode]).toEqual([4, true]);
   });
+
+  test("a change to a protected file takes the PlayReady manifest once the device's check has found it", async () => {
+    const grantLate = () => new Promise((resolve) => setTimeout(() => resolve({}), 1000));
+    Object.assign(navigator, { requestMediaKeySystemAccess: grantLate });
+    const { data, show, send } = meeting();
+    await show("2");
+    const drmConfig = { hardwareDrm: true, playready: { licenseUrl: "/license" } };
+    send("dam-source-changed", { damStats: file("b", { drmConfig, playreadyManifestUrl: "/pr.m3u8" }) });
+    expect(data()?.manifestUrls?.high).toBe("/b.m3u8");
+    await pass(1000);
+    expect(data()?.manifestUrls?.high).toBe("/pr.m3u8");
+  });
 });

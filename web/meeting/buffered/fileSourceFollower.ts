@@ -1,6 +1,7 @@
 import { delay } from "../../lib/delay";
 import { streamNameFromFile } from "../../lib/fileNames";
 import { isFiniteNumber } from "../../lib/numbers";
+import { detectHardwareDrm } from "../../platform/hardwareDrm";
 import { type DAMClient, type DAMStreamData, hasWindowEnd } from "../../playback/sync/damClient";
 import { acceptDurationUpdate } from "../../playback/sync/frameMath";
 import { isHlsFileRecord, isRecordForPlayerAsset } from "../../playback/sync/playbackRecord";
@@ -94,6 +95,16 @@ export class FileSourceFollower {
     this.progress = { epoch };
     this.handleHeldRecord();
     this.deps.onClientChanged();
+    if (file.drmConfig?.hardwareDrm) void this.chooseManifestAgain(file, choice.manifestUrls?.high);
+  }
+
+  /** The check of this device's hardware DRM may still have been running when the manifest was chosen. */
+  private async chooseManifestAgain(file: DamMetadata, chosenUrl: string | undefined): Promise<void> {
+    const { sourceChanges } = this;
+    await detectHardwareDrm();
+    const { manifestUrls } = selectManifestUrls(file);
+    if (this.isStopped || sourceChanges !== this.sourceChanges || manifestUrls?.high === chosenUrl) return;
+    this.update({ manifestUrls });
   }
 
   takeSprites(assetId: string, sprites: Pick<DAMStreamData, "spriteUrl" | "vttUrl">): void {
