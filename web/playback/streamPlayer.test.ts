@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { apiClient } from "../api/client";
 import { INITIAL_PLAYER_STATE, StreamPlayer } from "./streamPlayer";
 import { DAMClient, type DAMStreamData } from "./sync/damClient";
+import { getMediaOffset, setMediaOffset } from "./sync/timeMapping";
 
 let loaded: string[];
 const players: StreamPlayer[] = [];
@@ -87,11 +88,12 @@ test.each([
 ])("with only a %s, a new URL keeps the instance: %s", async (mediaSource, isKept, error) => {
   vi.stubGlobal(mediaSource, class {});
   const client = fileClient();
-  const { hls, open, state } = mount(client);
+  const { hls, open, state, video } = mount(client);
   await pass();
   expect(open()).toBe(hls);
+  setMediaOffset(video, 0.08);
   client.updateStream({ assetId: "b", manifestUrls: urlsOf("b") });
-  expect(open() === hls).toBe(isKept);
+  expect([open() === hls, getMediaOffset(video)]).toEqual([isKept, 0]);
   await pass(10_000);
   expect([loaded, state.generation, state.error]).toEqual([["/dam/u/a.m3u8", "/dam/u/b.m3u8"], 2, error]);
 });

@@ -289,7 +289,10 @@ export class StreamPlayer {
   private replaceSource({ video, url }: Source): void {
     const hls = this.port.instance;
     if (!hls) return;
-    const generation = this.port.reattach({ forensic: this.isForensic(url) });
+    const generation = this.port.reattach({
+      forensic: this.isForensic(url),
+      measureMediaOffset: this.client.getDAMStreamData().damType === DamType.MEDIAPACKAGE,
+    });
     this.deps.onChange({ generation });
     hls.stopLoad();
     if (!this.isScreenshare()) hls.config.startPosition = 0;

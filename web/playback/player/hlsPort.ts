@@ -120,12 +120,17 @@ export class HlsPort {
   }
 
   /** Keeps the instance for another source on the same element. Returns the new generation. */
-  reattach({ forensic }: { forensic: boolean }): number {
+  reattach({
+    forensic = false,
+    measureMediaOffset,
+  }: Pick<HlsPortOptions, "forensic" | "measureMediaOffset">): number {
     this.ladder.clearErrorState();
     this.ladder.cancelRecovery();
     if (this.player) {
+      const { hls, video } = this.player;
       this.player.forensic = forensic;
-      this.player.hls.config.manifestLoadPolicy = manifestLoadPolicy(forensic);
+      hls.config.manifestLoadPolicy = manifestLoadPolicy(forensic);
+      followMediaOffset(hls, video, measureMediaOffset);
     }
     this.currentGeneration += 1;
     return this.currentGeneration;
@@ -196,8 +201,7 @@ export class HlsPort {
       onMediaChange: onReceivedMediaChange,
     });
     if (isFairplayMse) attachFairplayDiagnostics(hls, video, signal);
-    if (options.measureMediaOffset) trackMediaOffset(hls, video);
-    else setMediaOffset(video, null);
+    followMediaOffset(hls, video, options.measureMediaOffset);
 
     if (lowLatency) {
       attachLiveEdgeController(hls, video, { signal, onJump: () => noteLiveJump(reporter.qos) });
@@ -305,6 +309,11 @@ function buildConfig(
       return keySystems.licenseXhrSetup?.call(this, request, ...rest);
     },
   };
+}
+
+function followMediaOffset(hls: Hls, video: HTMLVideoElement, isMeasured = false): void {
+  if (isMeasured) trackMediaOffset(hls, video);
+  else setMediaOffset(video, null);
 }
 
 function watchLicense(request: XMLHttpRequest, reporter: PlaybackReporter): void {
