@@ -26,7 +26,7 @@ import { waitFirstFragment } from "./player/waitFirstFragment";
 import { ReadyState, toTimeRanges } from "./sync/bufferedRanges";
 import { announceSourceGone, type DAMClient } from "./sync/damClient";
 import { serverNow } from "./sync/serverClock";
-import { assetToElementTime } from "./sync/timeMapping";
+import { assetToElementTime, setMediaOffset } from "./sync/timeMapping";
 
 const BACK_BUFFER_SECONDS = 30;
 /** Loading that starts at the very end finds no fragment. */
@@ -252,6 +252,10 @@ export class StreamPlayer {
   }
 
   private playDirect({ video, url }: Source, signal: AbortSignal): void {
+    // An iPhone keeps the element, and with it what was measured of the last file.
+    setMediaOffset(video, null);
+    delete video.dataset.frameRate;
+    this.deps.onChange({ generation: this.port.reattach({ forensic: false }) });
     trackNativePlayback(video, { ...this.context(), delivery: "progressive", drmSystems: [] }, signal);
     signal.addEventListener("abort", () => {
       video.removeAttribute("src");
