@@ -17,7 +17,7 @@ const network = (code: number, details = Detail.FRAG_LOAD_ERROR) => ({
 const keySystem = (details: ErrorData["details"]) => ({ type: Type.KEY_SYSTEM_ERROR, details });
 
 /** A player that started at 10 s and stands at 15.7 s. `fail` returns all that follows within `thenMs`. */
-function player({ lowLatency = false } = {}) {
+function player({ lowLatency = false, forensic = false } = {}) {
   const calls: string[] = [];
   const tracked: string[] = [];
   const note =
@@ -46,7 +46,7 @@ function player({ lowLatency = false } = {}) {
   });
   function fail(error: Partial<ErrorData>, thenMs = 3000) {
     ladder.handle(
-      { hls, video, lowLatency } as unknown as FailingPlayer,
+      { hls, video, lowLatency, forensic } as unknown as FailingPlayer,
       { fatal: true, ...error } as ErrorData,
     );
     vi.advanceTimersByTime(thenMs);
@@ -102,6 +102,14 @@ test("network errors are final after 15 s without a fragment, and are reported o
   Object.assign(video, { readyState: 0, currentTime: 0 });
   expect([1, 2, 3].map(() => fail(network(500), 8000))).toEqual([retry, retry, "stop, show Playback error."]);
   expect(tracked).toEqual(["fragLoadError network"]);
+});
+
+test("a forensic manifest is waited for, however long it takes to make", () => {
+  const { video, fail } = player({ lowLatency: true, forensic: true });
+  Object.assign(video, { readyState: 0, currentTime: 0 });
+  const outcomes = [1, 2, 3, 4].map(() => fail(network(404, Detail.MANIFEST_LOAD_ERROR), 8000));
+  expect(outcomes).toEqual(Array(4).fill("reload a.m3u8, start -1"));
+  expect(fail(network(500, Detail.MANIFEST_LOAD_ERROR))).toBe("stop, show Playback error.");
 });
 
 test("a screenshare has ended only when one restart brings no fragment either", () => {

@@ -106,14 +106,17 @@ export class ErrorLadder {
     }
     if (code === 401 || code === 403) deps.onRequestCookieReissue(error.url ?? deps.getCurrentManifestUrl());
     const report = JSON.stringify(describeError(error, deps.snapshotMediaState()), null, 2);
-    if (player.forensic && isNetwork && !hasData && (code === 403 || code === 404)) {
+    // The manifest is made on demand, which may take longer than any outage that is waited out.
+    const isAwaited = player.forensic && isNetwork && !hasData && (code === 403 || code === 404);
+    if (isAwaited) {
       console.warn("[DAMVideoPlayer] forensic manifest not ready yet, retrying:", report);
     } else {
       console.error("[DAMVideoPlayer] Fatal HLS error:", report);
     }
     this.trackOnce(error);
 
-    if (isNetwork) this.recoverFromNetworkError(player, error, { reloadSource: !wasAborted(error) });
+    if (isNetwork)
+      this.recoverFromNetworkError(player, error, { reloadSource: !wasAborted(error), isAwaited });
     else if (type === ErrorTypes.MEDIA_ERROR) this.recoverFromMediaError(player.hls, error);
     else this.giveUp(error);
   }
@@ -168,7 +171,7 @@ export class ErrorLadder {
   private recoverFromNetworkError(
     { hls, video, lowLatency }: FailingPlayer,
     { details, response }: ErrorData,
-    { reloadSource }: { reloadSource: boolean },
+    { reloadSource, isAwaited = false }: { reloadSource: boolean; isAwaited?: boolean },
   ): void {
     const now = performance.now();
     this.cancelRecovery();
@@ -176,7 +179,8 @@ export class ErrorLadder {
       this.networkWindow = { url: this.deps.getCurrentManifestUrl(), startedAt: now, lastErrorAt: now };
     }
     this.networkWindow.lastErrorAt = now;
-    if (now - this.networkWindow.startedAt > NETWORK_ERROR_WINDOW_MS) {
+    const hasPersisted = now - this.networkWindow.startedAt > NETWORK_ERROR_WINDOW_MS;
+    if (hasPersisted && !isAwaited) {
       console.error(
         `[DAMVideoPlayer] Network errors persisted for ${NETWORK_ERROR_WINDOW_MS} ms (${details}, code ${response?.code ?? "?"}) — giving up`,
       );
@@ -193,7 +197,8 @@ export class ErrorLadder {
       if (reloadSource) hls.loadSource(url);
       hls.startLoad(hls.config.startPosition);
     };
-    this.recoveryTimeout = setTimeout(retry, lowLatency ? LOW_LATENCY_NETWORK_RETRY_MS : NETWORK_RETRY_MS);
+    const isQuick = lowLatency && !hasPersisted;
+    this.recoveryTimeout = setTimeout(retry, isQuick ? LOW_LATENCY_NETWORK_RETRY_MS : NETWORK_RETRY_MS);
   }
 
   private giveUp(error: ErrorData): void {
