@@ -1,6 +1,6 @@
 import { withTimeout } from "../../lib/withTimeout";
 import { isAacAudio } from "../container/fourcc";
-import { decodeTime } from "../container/sampleTable";
+import { decodeTime, type MovTrack } from "../container/sampleTable";
 import type { Bytes } from "../container/sourceFile";
 import { poolInstanceLogs } from "../ffmpeg/FFmpegPool";
 import type { FfmpegInstance } from "../ffmpeg/FfmpegInstance";
@@ -23,6 +23,7 @@ import { editListInfo } from "./editList";
 import { outputFpsArgs } from "./frameRates";
 import { firstVideoPts, shiftTsTimestamps } from "./mpegTs";
 import { type ChunkPlanEntry, reportUncopyableEdit } from "./planChunks";
+import { prerollSpan } from "./preroll";
 import { findChunkAudio, readChunkSamples } from "./readSamples";
 
 /** 12 MiB per segment, less a margin for the encoder's overshoot. */
@@ -70,7 +71,9 @@ export async function convertChunkToTs(
     isRemux && ffmpeg instanceof FfmpegManager && Boolean(options.preEncodedAudio?.length);
 
   const audio = usesPreEncoded ? undefined : findChunkAudio(movie, chunk);
-  const samples = await readChunkSamples(file, { track, sampleStart, sampleEnd }, audio);
+  const preroll = isRemux ? undefined : decodablePreroll(track, chunk);
+  const video = { track, sampleStart: preroll?.sampleStart ?? sampleStart, sampleEnd };
+  const samples = await readChunkSamples(file, video, audio);
   const miniMov = buildMiniMov(source, samples.video, samples.audio);
   const conversion: Conversion = {
     ...options,
@@ -81,7 +84,7 @@ export async function convertChunkToTs(
     hasAudio: audio !== undefined,
     fpsArgs: outputFpsArgs(track),
     rateArgs: segmentRateCapArgs(chunk.duration),
-    videoFilter: chunkVideoFilter(track, chunk),
+    videoFilter: (preroll?.filter ?? "") + chunkVideoFilter(track, chunk),
   };
   const converting =
     ffmpeg instanceof FfmpegManager
@@ -109,6 +112,13 @@ export async function convertChunkToTs(
     tsSize: tsData.length,
     durationMs: Math.round(performance.now() - startedAt),
   };
+}
+
+/** Where to decode from when the chunk starts inside an open GOP, and the filter that drops what comes before it. */
+function decodablePreroll(track: MovTrack, chunk: ChunkPlanEntry) {
+  const sampleStart = chunk.prerollSampleStart;
+  const span = sampleStart === undefined ? undefined : prerollSpan(track, sampleStart, chunk);
+  return span && { sampleStart, filter: `setpts=PTS-STARTPTS,trim=start=${span.trimSec.toFixed(6)},` };
 }
 
 /** Caps the encoder's rate so that a segment of `seconds` stays within a channel's size limit. */

@@ -1,6 +1,7 @@
 import { type ChunkSource, type ConvertMode, requireVideoTrack } from "../../../media/chunks/chunkSource";
 import { hasOpenGopProblem, scanHevcRandomAccess } from "../../../media/chunks/hevcRandomAccess";
 import { type ChunkPlanEntry, planChunks, summarizeChunkPlan } from "../../../media/chunks/planChunks";
+import { assignPreroll, closedGopKeyframes } from "../../../media/chunks/preroll";
 import { isH264Fourcc, isHevcFourcc } from "../../../media/container/fourcc";
 import { sampleBytesBetween } from "../../../media/container/sampleTable";
 import type { TopLevelAtom } from "../../../media/container/scanTopLevelAtoms";
@@ -74,6 +75,8 @@ export async function planChannelChunks(
 
   const padOf = (chunk: ChunkPlanEntry) => (chunk === last ? tailPadSec : 0);
   const modes = chunks.map((chunk) => (padOf(chunk) > 0 || isOversized(chunk) ? "transcode" : mode));
+  const encoded = chunks.filter((_, index) => modes[index] === "transcode");
+  assignPreroll(encoded, track, closedGopKeyframes(track));
   const segments = chunks.map((chunk, index) => ({
     chunk,
     filename: `seg${index}.ts`,

@@ -21,6 +21,8 @@ vi.setConfig({ testTimeout: FILM_TEST_TIMEOUT_MS });
 afterEach(() => expect(liveInstances.size).toBe(0));
 
 const CHUNKED = { sizeThreshold: 1 };
+const H264_OPEN_GOP =
+  "-c:v libx264 -preset veryfast -pix_fmt yuv422p10le -g 25 -sc_threshold 0 -x264-params open-gop=1";
 const PROTECTED = { padTail: false, encryptedEgress: true };
 /** Noise in the third segment takes it over the cap. */
 const OVERSIZED = {
@@ -82,6 +84,7 @@ test.each<[string, TestFilmOptions, PipelineOptions, mode: string, firstName: st
   ["audio that ends early, encoded", { audioSeconds: 3, video: PRORES }, {}, "transcode", "seg0.ts", 10],
   ["fragmented", { container: "-movflags empty_moov+frag_keyframe" }, {}, "remux", "stream0.ts", 10],
   ["open-GOP HEVC", { video: HEVC_OPEN_GOP }, {}, "transcode", "stream0.ts", 10],
+  ["chunked open-GOP H.264 in 4:2:2", { video: H264_OPEN_GOP }, CHUNKED, "transcode", "seg0.ts", 10],
   ["an oversized segment, rebuilt", OVERSIZED, {}, "remux", "stream0.ts", 10],
   ["a short tail, rebuilt", { seconds: 11 }, {}, "remux", "stream0.ts", 12],
   ["a short tail, folded", { seconds: 10.6 }, CHUNKED, "remux", "seg0.ts", 10.6],
