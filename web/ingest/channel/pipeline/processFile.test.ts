@@ -84,6 +84,7 @@ test.each<[string, TestFilmOptions, PipelineOptions, mode: string, firstName: st
   ["audio that ends early, encoded", { audioSeconds: 3, video: PRORES }, {}, "transcode", "seg0.ts", 10],
   ["fragmented", { container: "-movflags empty_moov+frag_keyframe" }, {}, "remux", "stream0.ts", 10],
   ["open-GOP HEVC", { video: HEVC_OPEN_GOP }, {}, "transcode", "stream0.ts", 10],
+  ["chunked open-GOP HEVC", { video: HEVC_OPEN_GOP }, CHUNKED, "transcode", "seg0.ts", 10],
   ["chunked open-GOP H.264 in 4:2:2", { video: H264_OPEN_GOP }, CHUNKED, "transcode", "seg0.ts", 10],
   ["an oversized segment, rebuilt", OVERSIZED, {}, "remux", "stream0.ts", 10],
   ["a short tail, rebuilt", { seconds: 11 }, {}, "remux", "stream0.ts", 12],

@@ -1,4 +1,9 @@
-import { peakWindowBytes, SEGMENT_BYTE_TARGET, TRANSCODE_SIZE_RATIO } from "../../../media/chunks/chunkSizes";
+import {
+  maxGopBytes,
+  peakWindowBytes,
+  SEGMENT_BYTE_TARGET,
+  TRANSCODE_SIZE_RATIO,
+} from "../../../media/chunks/chunkSizes";
 import { type ConvertMode, openChunkSource } from "../../../media/chunks/chunkSource";
 import { editListInfo } from "../../../media/chunks/editList";
 import { vuiTimingPatchArgs } from "../../../media/chunks/frameRates";
@@ -27,7 +32,12 @@ import {
   PipelineRun,
   type PipelineSink,
 } from "./PipelineRun";
-import { estimatedSegmentCount, GOP_CEILING_SECONDS, MIN_EGRESS_SEGMENTS } from "./segmentSizing";
+import {
+  CHUNK_REMUX_BYTE_BUDGET,
+  estimatedSegmentCount,
+  GOP_CEILING_SECONDS,
+  MIN_EGRESS_SEGMENTS,
+} from "./segmentSizing";
 
 interface Route {
   mode: ConvertMode;
@@ -136,14 +146,18 @@ async function chooseRoute(
     );
   }
 
-  const scan = file.size < run.options.sizeThreshold ? await scanHevcRandomAccess(file, track) : undefined;
-  const cutsOnIdrs = scan !== undefined && hasOpenGopProblem(scan);
+  const scan = await scanHevcRandomAccess(file, track);
+  const isLarge = file.size >= run.options.sizeThreshold;
+  // A large file without any IDR is copied with its open GOPs: encoding it would take hours.
+  const cutsOnIdrs = scan !== undefined && hasOpenGopProblem(scan) && (scan.idrCount > 0 || !isLarge);
   if (cutsOnIdrs) {
     const count = estimatedSegmentCount(duration, scan.maxIdrGapSec);
     const finding = `[open-gop] HEVC with IDRs ${scan.maxIdrGapSec.toFixed(1)}s apart`;
-    if (count < MIN_EGRESS_SEGMENTS) {
+    // Chunks too large to copy would each be encoded in one piece, which can take more memory than there is.
+    const isTooCoarse = isLarge && maxGopBytes(track, scan.idrSampleIndices) > CHUNK_REMUX_BYTE_BUDGET;
+    if (count < MIN_EGRESS_SEGMENTS || isTooCoarse) {
       return transcode(
-        `${finding} yields only ~${count} IDR-aligned segments (<${MIN_EGRESS_SEGMENTS} for egress) — re-encoding so the encoder emits its own`,
+        `${finding} yields only ~${count} IDR-aligned segments — re-encoding so the encoder emits its own`,
         count,
       );
     }
