@@ -77,6 +77,8 @@ async function countInConsole(harness: Harness): Promise<void> {
 
   harness.step("kill the page while it presents: the application opens another");
   await presentWindow(second.console);
+  // A page that is killed takes with it what it has not stored or sent yet.
+  await untilInAnalytics(harness, expected.length + 1);
   const crashed = second.console.page.waitForEvent("crash");
   await second.console.page.goto("chrome://crash").catch(() => {});
   await crashed;
@@ -130,20 +132,26 @@ async function expectCounted(harness: Harness, ...events: string[]): Promise<voi
   assert.deepEqual(await copies(harness), expected);
 }
 
+/** By the id under which analytics counts: a batch that may not have arrived is sent again. */
+async function countedInAnalytics(harness: Harness): Promise<string[]> {
+  const events = new Map<unknown, string>();
+  for (const { data } of await harness.control.listTelemetry("analytics")) {
+    const { event, properties } = data as { event: string; properties: Properties };
+    if (PUBLISH_EVENTS.includes(event)) events.set(properties.$insert_id, describe(event, properties));
+  }
+  return [...events.values()];
+}
+
+const untilInAnalytics = (harness: Harness, count: number) =>
+  until(
+    `${count} events in analytics`,
+    async () => (await countedInAnalytics(harness)).length >= count,
+    // A page takes over what a closed one left in its queue only after ten seconds.
+    { withinMs: 60_000 },
+  );
+
 async function expectSameInAnalytics(harness: Harness): Promise<void> {
-  // By the id under which analytics counts: a batch that may not have arrived is sent again.
-  const counted = async () => {
-    const events = new Map<unknown, string>();
-    for (const { data } of await harness.control.listTelemetry("analytics")) {
-      const { event, properties } = data as { event: string; properties: Properties };
-      if (PUBLISH_EVENTS.includes(event)) events.set(properties.$insert_id, describe(event, properties));
-    }
-    return [...events.values()];
-  };
-  // A page takes over what a closed one left in its queue only after ten seconds.
-  await until("the same in analytics", async () => (await counted()).length >= expected.length, {
-    withinMs: 60_000,
-  });
+  await untilInAnalytics(harness, expected.length);
   // Batches and beacons overtake each other.
-  assert.deepEqual((await counted()).sort(), [...expected].sort());
+  assert.deepEqual((await countedInAnalytics(harness)).sort(), [...expected].sort());
 }
