@@ -154,7 +154,8 @@ export function installClockReader(): void {
     ...rest: number[]
   ) {
     if (target instanceof AudioDestinationNode) {
-      window.audioOutput = new AnalyserNode(this.context, { fftSize: 256 });
+      // A busy browser renders audio in bursts, and a meter only keeps the newest samples.
+      window.audioOutput = new AnalyserNode(this.context, { fftSize: 8192 });
       (connect as (node: AudioNode) => AudioNode).call(this, window.audioOutput);
     }
     return connect.call(this, target, ...rest);
