@@ -87,7 +87,14 @@ export default scenario(
     }
     /** Fails unless both rest on the same frame, this one or at most `tolerance` beside it. */
     async function restOn(wanted: number, tolerance = 0): Promise<number> {
-      const [one, other] = await Promise.all([restingFrame(admin, wanted), restingFrame(viewer, wanted)]);
+      let [one, other] = await Promise.all([restingFrame(admin, wanted), restingFrame(viewer, wanted)]);
+      if (tolerance > 0) {
+        // A film that is drawn can show one frame for a moment before it rests on the one beside it.
+        await until(`both viewers rest on one frame, on the way to ${wanted}`, async () => {
+          if (one !== other) [one, other] = await Promise.all([restingFrame(admin), restingFrame(viewer)]);
+          return one === other;
+        });
+      }
       assert.equal(one, other, `both viewers rest on one frame, on the way to ${wanted}`);
       assert.ok(Math.abs(one - wanted) <= tolerance, `frame ${one} is shown in place of ${wanted}`);
       return one;
