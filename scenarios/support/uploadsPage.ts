@@ -11,6 +11,8 @@ import { openConsole } from "./openConsole";
 export const UPLOADER = "iris@example.com";
 /** A whole upload on a loaded machine. */
 const UPLOAD_PATIENCE_MS = 90_000;
+/** Of all pages: they can pick the same file. */
+let addedFiles = 0;
 
 export type UploadsPage = Awaited<ReturnType<typeof openUploadsPage>>;
 
@@ -29,7 +31,6 @@ export async function openUploadsPage(harness: Harness, { page: given }: { page?
     page.getByRole("button", { name: `Remove ${name}`, exact: true }).locator("..");
   const assetIdOf = async (name: string) =>
     (await control.listLocalFiles(UPLOADER)).find((file) => file.name === name)?.s3Key;
-  let count = 0;
 
   async function download(url: string): Promise<Buffer> {
     const response = await page.request.get(new URL(url, harness.origin).href);
@@ -52,7 +53,7 @@ export async function openUploadsPage(harness: Harness, { page: given }: { page?
     async add<Paths extends string[]>(...paths: Paths) {
       const added = paths.map((path) => {
         const { dir, name, ext } = parse(path);
-        return join(dir, `${name}-${++count}${ext}`);
+        return join(dir, `${name}-${++addedFiles}${ext}`);
       });
       await Promise.all(added.map((path, index) => link(paths[index] ?? "", path)));
       await console.addFiles(...added);
