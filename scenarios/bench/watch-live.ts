@@ -14,6 +14,8 @@ const PRESENTER = "iris@example.com";
 const VIEWER = "noel@example.com";
 /** A single start depends on when the next key frame comes, so only the median of many is steady. */
 const ROUNDS = 31;
+/** A presenter's encoder sends no second key frame for 300 ms, which would count against whoever comes next. */
+const KEY_FRAME_PAUSE_MS = 500;
 const RECEIVER_BUFFER_MS = 500;
 const CROWD = 20;
 const CROWD_SECONDS = 10;
@@ -75,7 +77,10 @@ async function compareWithBarePage(harness: Harness): Promise<Figure[]> {
     },
   ];
   for (let round = 0; round < ROUNDS; round++) {
-    for (const measure of turns) await measure();
+    for (const measure of turns) {
+      await pause(KEY_FRAME_PAUSE_MS);
+      await measure();
+    }
     // Whoever comes second may gain from what the first has warmed up.
     turns.reverse();
   }
