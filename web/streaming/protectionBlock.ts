@@ -9,6 +9,7 @@ import {
 import { sharedStore } from "../stores/sharedStore";
 import { type BlockMessage, getStreamBlockMessage } from "../ui/streamBlockMessage";
 import { startProtectionRecord } from "./store/publisherRecords";
+import type { SelectedSource } from "./store/selectedSource";
 
 /**
  * Why a presentation must not start: it could not carry the protection that the presenter sees switched on.
@@ -39,10 +40,13 @@ const chosenProtections = () =>
 export const noteStartProtection = () => startProtectionRecord.write(chosenProtections().join());
 
 /**
- * Whether a protection was switched on after the presentation started. The room keeps what it started with, so
- * another source would be seen without it: that needs a presentation of its own.
+ * Whether another source needs a presentation of its own: the room keeps the protection that it started with.
+ * Without one that was switched on since, the source would be seen bare. And a room with DRM takes no file that has
+ * no encrypted copy, also after DRM was switched off.
  */
-export function lacksNewProtection(): boolean {
+export function needsOwnPresentation({ damFile }: SelectedSource): boolean {
   const atStart = startProtectionRecord.read()?.split(",") ?? [];
-  return chosenProtections().some((one) => !atStart.includes(one));
+  const chosen = chosenProtections();
+  const isWithoutDrm = damFile?.drmProtected === false && !chosen.includes("drm");
+  return chosen.some((one) => !atStart.includes(one)) || (isWithoutDrm && atStart.includes("drm"));
 }

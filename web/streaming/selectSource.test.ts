@@ -136,6 +136,20 @@ it.each([
   },
 );
 
+it("leaves a room with DRM for a file without an encrypted copy, once DRM is switched off", async () => {
+  applySecurityDefaults({ ...ALL_OFF, drmDefaultOn: true }, true);
+  const { selectSource, log, locks } = await presenting(BUFFERED);
+  applySecurityDefaults(ALL_OFF, true);
+  await selectSource(buffered("encrypted too"));
+  expect(log).toEqual([]);
+  await selectSource({
+    type: "dam",
+    damFile: { assetId: "c", name: "c.mp4", damType: "local", drmProtected: false },
+  });
+  expect(log).toEqual(["release 1", "lock 2", "ready"]);
+  expect(locks.map(({ drmEnabled }) => drmEnabled)).toEqual([true, false]);
+});
+
 it("a start that waits for its seat shows another source only with the protection switched on since", async () => {
   const { selectSource, grantSeat, started, log, locks } = await starting(WINDOW);
   applySecurityDefaults({ ...ALL_OFF, forensicDefaultOn: true }, true);

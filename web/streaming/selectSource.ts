@@ -6,7 +6,7 @@ import { publisherRoomIdAtom } from "../stores/activityState";
 import { sharedStore } from "../stores/sharedStore";
 import { ALLOWED_STREAM_MODES, isCrossWorkspaceCancel, type StreamMode } from "../stores/vocabulary";
 import { livePipeline, type Pipelines, pipelineFor, type SelectionResult } from "./pipelines/pipeline";
-import { lacksNewProtection } from "./protectionBlock";
+import { needsOwnPresentation } from "./protectionBlock";
 import { isNativePublishActiveAtom } from "./store/liveState";
 import { fileNameOf, type SelectedSource, selectedSourceAtom } from "./store/selectedSource";
 import { streamModeAtomRead } from "./store/streamingState";
@@ -40,7 +40,7 @@ export function createSourceSelection(pipelines: Pipelines, actions: StreamingAc
     streamingStoreActions.setSelectedSource(source);
     let isEngineStarting = false;
     try {
-      if ((wasLive ?? starting) === pipeline && lacksNewProtection()) {
+      if ((wasLive ?? starting) === pipeline && needsOwnPresentation(source)) {
         const selected: SelectionResult[] = [];
         await actions.restartStreaming(async () => {
           selected.push(await pipeline.select(source, { previous, isLive: false, isStarting: false }));

@@ -1,11 +1,12 @@
 import { storageOwner } from "../../analytics/damPublishProps";
+import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
 import { getPlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
 import { getSocket } from "../../realtime/socket";
 import { activeDamAssetIdAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType, type PlaybackMode } from "../../stores/vocabulary";
 import { promptForGraphicsAcceleration } from "../../streaming/promptForGraphicsAcceleration";
-import { lacksNewProtection } from "../../streaming/protectionBlock";
+import { needsOwnPresentation } from "../../streaming/protectionBlock";
 import { isBufferedLiveAtom, isLiveAtom } from "../../streaming/store/liveState";
 import { type SelectedDamFile, selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
@@ -23,6 +24,8 @@ export interface PickedDamFile {
   duration?: number;
   createdAt?: string;
   fileSize?: number;
+  /** False when there is no encrypted copy of it. */
+  drmProtected?: boolean | null;
 }
 
 export interface PickExtras extends Pick<SelectedDamFile, "expiresAt" | "sourceDamType" | "sourceAssetId"> {
@@ -49,7 +52,7 @@ export function damSourceOf(
   file: PickedDamFile,
   extras: PickExtras = {},
 ): BufferedSelection {
-  const { id, name, thumbnailUrl, vttUrl, fileSize, duration, createdAt } = file;
+  const { id, name, thumbnailUrl, vttUrl, fileSize, duration, createdAt, drmProtected } = file;
   const channelId = extras.mediaPackageChannelId;
   return {
     type: "dam",
@@ -60,6 +63,10 @@ export function damSourceOf(
       expiresAt: extras.expiresAt,
       metadataDuration: duration,
       createdAt,
+      drmProtected:
+        channelId || damType === DamType.MEDIAPACKAGE
+          ? isDrmMediaPackageAsset(channelId || id)
+          : (drmProtected ?? undefined),
       ...damFileOriginFields(damType, id, extras),
     },
     thumbnailUrl,
@@ -92,7 +99,7 @@ export async function selectDamFile(
     if (promptForGraphicsAcceleration(assetId)) return false;
     const roomId = sharedStore.get(publisherRoomIdAtom);
     const channel = currentChannel();
-    if (roomId && channel && sharedStore.get(isBufferedLiveAtom) && !lacksNewProtection()) {
+    if (roomId && channel && sharedStore.get(isBufferedLiveAtom) && !needsOwnPresentation(source)) {
       void switchLiveSource(channel, roomId, source, currentChannel);
       return true;
     }

@@ -113,7 +113,15 @@ function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boo
     select() {
       if (isCurrent) return;
       if (!isRealTime)
-        return selectStoredFile({ id: assetIdOf(entry), name, thumbnailUrl, vttUrl, duration, fileSize });
+        return selectStoredFile({
+          id: assetIdOf(entry),
+          name,
+          thumbnailUrl,
+          vttUrl,
+          duration,
+          fileSize,
+          drmProtected: entry.useDrm,
+        });
       const filePath = sharedStore.get(filePathsAtom).get(name);
       if (filePath) void streaming.selectSource({ type: "file", filePath });
     },
@@ -149,7 +157,10 @@ function storedFileToRow(
     },
     isCurrent,
     select: () =>
-      selectStoredFile({ ...facts, ...measures }, uploadedAt ? uploadedAt + LOCAL_FILE_TTL_MS : undefined),
+      selectStoredFile(
+        { ...facts, ...measures, drmProtected },
+        uploadedAt ? uploadedAt + LOCAL_FILE_TTL_MS : undefined,
+      ),
     ...(!isActive && {
       remove() {
         mixpanelService.track(MixpanelEvent.DesktopLocalUploadRemoveFile, { fileName: name });

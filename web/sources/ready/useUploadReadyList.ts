@@ -29,7 +29,8 @@ export function useUploadReadyList(): ReadyList {
         // An entry without a key whose queue item is gone was never finished.
         ...history.filter((entry) => isLocal(entry) && entry.s3Key).map(preparedFileToReadyItem),
       ],
-      select: ({ id, name, thumbnailUrl }) => selectDamFile(DamType.LOCAL, { id, name, thumbnailUrl }),
+      select: ({ id, name, thumbnailUrl, drmProtected }) =>
+        selectDamFile(DamType.LOCAL, { id, name, thumbnailUrl, drmProtected }),
       remove,
       retry,
     }),

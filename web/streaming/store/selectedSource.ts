@@ -18,6 +18,8 @@ export interface SelectedDamFile {
   sourceAssetId?: string;
   playbackMode?: PlaybackMode;
   storage?: StorageOwner;
+  /** False when there is no encrypted copy of it. */
+  drmProtected?: boolean;
 }
 
 /** What the presenter has chosen to show; it stays chosen between two presentations. */

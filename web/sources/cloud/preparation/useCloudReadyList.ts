@@ -40,12 +40,13 @@ export function selectCloudFile({
   assetId = id,
   name,
   thumbnailUrl,
+  drmProtected,
   ...facts
 }: ReadyItem): Promise<boolean> {
   const { expiresAt, mediaPackageChannelId, playbackMode, isCustomerBucket } = facts;
   return selectDamFile(
     facts.source as DamType,
-    { id: assetId, name, thumbnailUrl },
+    { id: assetId, name, thumbnailUrl, drmProtected },
     { expiresAt, mediaPackageChannelId, playbackMode, isCustomerBucket },
   );
 }
