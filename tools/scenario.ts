@@ -45,8 +45,14 @@ async function playScenario(name: string): Promise<keyof typeof EXIT_CODES> {
   // Whatever the scenario has opened would outlive this process.
   const interrupt = (): void => void close().then(() => process.exit(130));
   for (const signal of END_SIGNALS) process.on(signal, interrupt);
+  // So would it after a rejection that nobody awaits any more: by itself that ends the process at once.
+  let failUnawaited: (reason: unknown) => void = () => {};
+  const unawaited = new Promise<never>((_resolve, reject) => {
+    failUnawaited = reject;
+  });
+  process.on("unhandledRejection", failUnawaited);
   try {
-    await Promise.race([harness.open().then(() => scenario.play(harness)), stuck]);
+    await Promise.race([harness.open().then(() => scenario.play(harness)), stuck, unawaited]);
     console.log(`  passed in ${((Date.now() - startedAt) / 1000).toFixed(1)} s`);
     return "passed";
   } catch (error) {
@@ -57,6 +63,7 @@ async function playScenario(name: string): Promise<keyof typeof EXIT_CODES> {
     cancel();
     await close();
     for (const signal of END_SIGNALS) process.off(signal, interrupt);
+    process.off("unhandledRejection", failUnawaited);
   }
 }
 

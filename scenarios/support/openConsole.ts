@@ -43,9 +43,11 @@ export async function openConsole(harness: Harness, page: Page, email: string) {
     },
     /** Picks files in the system's chooser. The first is selected when nothing else is. */
     async addFiles(...paths: string[]) {
-      const chooser = page.waitForEvent("filechooser");
-      await button(/(Present|Add) video file/).click();
-      await (await chooser).setFiles(paths);
+      const [chooser] = await Promise.all([
+        page.waitForEvent("filechooser"),
+        button(/(Present|Add) video file/).click(),
+      ]);
+      await chooser.setFiles(paths);
     },
     /** Drags a file from the system onto the preview. */
     async dropFile(path: string) {

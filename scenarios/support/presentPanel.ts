@@ -35,9 +35,8 @@ export function presentPanel(page: Page, app: Page | FrameLocator = page) {
       await button("Security settings").click();
     },
     async addFiles(...paths: string[]) {
-      const chooser = page.waitForEvent("filechooser");
-      await button(/video file/).click();
-      await (await chooser).setFiles(paths);
+      const [chooser] = await Promise.all([page.waitForEvent("filechooser"), button(/video file/).click()]);
+      await chooser.setFiles(paths);
     },
     /** Only a row that can be chosen is a button. */
     row: (name: string) => button(new RegExp(`^${name.replaceAll(".", "\\.")}`)),
