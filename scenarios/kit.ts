@@ -33,6 +33,13 @@ async function pressed(target: Locator, ...keys: string[]): Promise<void> {
   }
 }
 
+/** A closed menu hands the focus over late; before that, the next key would still go to its button. */
+async function hasFocusBack(menuButton: Locator): Promise<void> {
+  await until("the menu gives the focus back", () =>
+    menuButton.evaluate((element) => element === document.activeElement),
+  );
+}
+
 async function openKit(harness: Harness, theme: string): Promise<Page> {
   const person = await harness.person({ viewport: { width: 1440, height: 1760 } });
   await person.addInitScript((name) => {
@@ -53,13 +60,11 @@ async function openKit(harness: Harness, theme: string): Promise<Page> {
 async function playKeyboard(page: Page): Promise<void> {
   await pressed(button(page, "Open menu"), "Enter", "End", "ArrowUp", "ArrowRight", "Enter");
   await reported(page, "menu settings");
-  await until("the menu gives the focus back", () =>
-    button(page, "Open menu").evaluate((element) => element === document.activeElement),
-  );
+  await hasFocusBack(button(page, "Open menu"));
 
   await pressed(button(page, "Quality: Medium"), "Enter", "Home", "Enter");
   await reported(page, "quality low");
-  await button(page, "Quality: Low").waitFor();
+  await hasFocusBack(button(page, "Quality: Low"));
 
   await pressed(page.getByRole("checkbox", { name: "Remember" }), "Space");
   await reported(page, "checkbox true");
