@@ -13,7 +13,7 @@ const CROWDED_MEETING = "bench-crowd";
 const PRESENTER = "iris@example.com";
 const VIEWER = "noel@example.com";
 /** A single start depends on when the next key frame comes, so only the median of many is steady. */
-const ROUNDS = 31;
+const ROUNDS = 61;
 /** A presenter's encoder sends no second key frame for 300 ms, which would count against whoever comes next. */
 const KEY_FRAME_PAUSE_MS = 500;
 const RECEIVER_BUFFER_MS = 500;
@@ -38,8 +38,8 @@ function noteTimes(): void {
     const video = document.querySelector("video");
     if (video !== watched) {
       watched = video;
-      video?.requestVideoFrameCallback((now) => {
-        times.pictureAt ||= now;
+      video?.requestVideoFrameCallback((_now, { presentationTime }) => {
+        times.pictureAt ||= presentationTime;
       });
     }
     if (!times.pictureAt) requestAnimationFrame(look);

@@ -26,7 +26,8 @@ export async function watchBarely({
   Object.assign(video, { muted: true, autoplay: true });
   document.body.append(video);
   const firstFrame = new Promise<number>((resolve, reject) => {
-    video.requestVideoFrameCallback((now) => resolve(now - startedAt));
+    // The callback's own time is that of the page's last refresh, which on an idle page is long ago.
+    video.requestVideoFrameCallback((_now, { presentationTime }) => resolve(presentationTime - startedAt));
     setTimeout(() => reject(new Error("No picture within 30 s")), 30_000);
   });
 

@@ -205,6 +205,11 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
       wsUrl: session.getWsUrl(),
       type: StreamMode.WebRTC,
     };
+    const handle = this.nextHandle ?? this.attachHandle();
+    this.nextHandle = null;
+    // Requested before the page draws the record, which would delay the first frame.
+    const joining = handle.then((handleId) => this.askForOffer(handleId, feedId));
+    joining.catch(() => {});
     this.updateStream(record);
     mixpanelService.track(MixpanelEvent.MeetingRoomStreamConnecting, {
       roomId,
@@ -213,23 +218,15 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
       publisherName,
     });
 
-    const handle = this.nextHandle ?? this.attachHandle();
-    this.nextHandle = null;
+    const handleId = await handle;
+    if (this.isDisposing) return;
     const subscription = this.openConnection(record, feedId);
     this.subscription = subscription;
-    const [handleId, iceFilter] = await Promise.all([handle, getGaFilterConfig("subscriber")]);
-    if (this.subscription !== subscription) return;
     subscription.handleId = handleId;
+    const [answer, iceFilter] = await Promise.all([joining, getGaFilterConfig("subscriber")]);
+    if (this.subscription !== subscription) return;
     subscription.iceFilter = iceFilter;
     logGaIceFilterActivated(iceFilter, { roomId, feedId, wsUrl: session.getWsUrl() });
-    const answer = await this.askPlugin(handleId, {
-      request: "join",
-      room: Number(roomId),
-      ptype: "subscriber",
-      streams: [{ feed: feedId, ...PLAYOUT_DELAY }],
-      ...(this.pin && { pin: this.pin }),
-      ...(this.viewerId && { display: this.viewerId }),
-    });
     if (!answer.jsep) {
       console.warn("[JanusSubscriber] No offer in join response!");
       return;
@@ -239,9 +236,21 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     );
   }
 
+  private askForOffer(handleId: number, feedId: number): Promise<GatewayMessage> {
+    return this.askPlugin(handleId, {
+      request: "join",
+      room: Number(this.roomId),
+      ptype: "subscriber",
+      streams: [{ feed: feedId, ...PLAYOUT_DELAY }],
+      ...(this.pin && { pin: this.pin }),
+      ...(this.viewerId && { display: this.viewerId }),
+    });
+  }
+
   private openConnection(record: StreamRecord, feedId: number): ReceivingConnection {
     const { roomId, session } = this;
     const subscription: ReceivingConnection = new ReceivingConnection(feedId, session, roomId, {
+      onReceiver: (receiver) => this.prepareReceiver(receiver),
       onTrack: (event) => this.handleTrack(subscription, record, event),
       onLost: () => session.triggerReconnect(),
       onConnected: () => this.probe.noteConnected(),
@@ -258,17 +267,20 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     return subscription;
   }
 
-  private handleTrack(
-    subscription: ReceivingConnection,
-    record: StreamRecord,
-    { track, receiver, streams: [mediaStream] }: RTCTrackEvent,
-  ): void {
-    if (track.kind === "video") this.deps.pts.attach(receiver);
+  private prepareReceiver(receiver: RTCRtpReceiver): void {
+    if (receiver.track.kind === "video") this.deps.pts.attach(receiver);
     try {
       (receiver as { jitterBufferTarget?: number | null }).jitterBufferTarget = JITTER_BUFFER_TARGET_MS;
     } catch {
       // Some browsers refuse a target; they keep their own.
     }
+  }
+
+  private handleTrack(
+    subscription: ReceivingConnection,
+    record: StreamRecord,
+    { streams: [mediaStream] }: RTCTrackEvent,
+  ): void {
     if (!mediaStream) {
       console.warn("[JanusSubscriber] ⚠️ No streams in track event!");
       this.trackMediaError("no_streams");

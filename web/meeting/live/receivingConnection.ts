@@ -14,6 +14,9 @@ import { enableOpusStereo, h264ReceiverFmtps, rewriteH264Profiles } from "../../
 import { type PeerConnectionWatch, watchPeerConnection } from "./watchPeerConnection";
 
 interface ReceivingConnectionOwner extends PeerConnectionWatch {
+  /** Comes before any frame, so that none is missed. */
+  onReceiver(receiver: RTCRtpReceiver): void;
+  /** Comes once the answer is sent: drawing the track first would delay it. */
   onTrack(event: RTCTrackEvent): void;
 }
 
@@ -44,12 +47,13 @@ export class ReceivingConnection {
   /** The gateway says that media flows. */
   isMediaUp = false;
   private readonly end = new AbortController();
+  private readonly tracks: RTCTrackEvent[] = [];
 
   constructor(
     readonly feedId: number,
     session: JanusSession,
     private readonly roomId: string,
-    owner: ReceivingConnectionOwner,
+    private readonly owner: ReceivingConnectionOwner,
   ) {
     const { signal } = this;
     const iceServers = session.getIceServers();
@@ -66,7 +70,14 @@ export class ReceivingConnection {
       iceServers,
     });
     watchPeerConnection(this.connection, owner, signal);
-    this.connection.addEventListener("track", (event) => owner.onTrack(event), { signal });
+    this.connection.addEventListener(
+      "track",
+      (event) => {
+        owner.onReceiver(event.receiver);
+        this.tracks.push(event);
+      },
+      { signal },
+    );
     this.connection.addEventListener(
       "icecandidate",
       ({ candidate }) =>
@@ -108,6 +119,8 @@ export class ReceivingConnection {
       void telemetry.fail(classifyJanusError(error));
       throw error;
     }
+    if (signal.aborted) return;
+    for (const event of this.tracks) this.owner.onTrack(event);
   }
 
   private offerForThisBrowser(offer: string): string {

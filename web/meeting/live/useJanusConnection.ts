@@ -12,6 +12,7 @@ import {
   watchRetryNonceAtom,
 } from "../../stores/meetingRoomState";
 import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { startWorkerAhead } from "../../webrtc/frames/ptsTracker";
 import { meetingRoomStreams } from "../state/meetingRoomStreams";
 import { onRoomEvent } from "../streams/roomEvents";
 import { streamsAtom } from "../streams/streamsState";
@@ -83,11 +84,13 @@ export function useJanusConnection(input: JanusConnectionInput) {
     onRoomEvent("force-disconnect-janus", mounted.signal, ({ roomId }) => connection.forceDisconnect(roomId));
     onRoomEvent("resubscribe-janus", mounted.signal, ({ roomId }) => connection.resubscribe(roomId));
     onRoomEvent("watch-refused", mounted.signal, ({ roomId }) => connection.noteRefusal(roomId));
-    // Both are kept once they have come: asked for now, they are there when the first stream is.
+    // What the first stream needs is there when it comes.
+    const endUnusedWorker = startWorkerAhead();
     iceServersApi.getServers().catch(() => {});
     gaConfigApi.getGaConfig().catch(() => {});
     return () => {
       mounted.abort();
+      endUnusedWorker();
       stopFollowing();
       connection.close();
     };

@@ -69,3 +69,25 @@ test("another stream takes the place of the former, whose times and second tries
   expect(next.transform?.worker).toBe(worker);
   expect(worker.terminate).not.toHaveBeenCalled();
 });
+
+test("a worker started ahead serves the next stream, unless it failed to load", async () => {
+  const { PtsTracker, startWorkerAhead } = await import("./ptsTracker");
+  const attachNext = () => {
+    const video = receiver();
+    new PtsTracker().attach(video);
+    return video.transform?.worker;
+  };
+  startWorkerAhead();
+  const ready = ScriptedWorker.last;
+  expect(attachNext()).toBe(ready);
+  expect(attachNext()).not.toBe(ready);
+
+  const end = startWorkerAhead();
+  const broken = ScriptedWorker.last;
+  broken.failToLoad();
+  expect(attachNext()).not.toBe(broken);
+  end();
+
+  startWorkerAhead()();
+  expect(ScriptedWorker.last.terminate).toHaveBeenCalledOnce();
+});

@@ -24,6 +24,31 @@ const createWorker = () =>
     name: "ptsExtractWorker",
   });
 
+let readyWorker: Worker | undefined;
+
+/**
+ * Starts the worker of the next stream, which would slow the page down while it negotiates that stream. Returns a
+ * function that ends the worker if no stream has taken it.
+ */
+export function startWorkerAhead(): () => void {
+  if (!canTransform && !canPassStreams) return () => {};
+  let worker: Worker;
+  try {
+    worker = createWorker();
+  } catch {
+    // The stream tries again, and reports it.
+    return () => {};
+  }
+  readyWorker = worker;
+  const drop = () => {
+    if (readyWorker !== worker) return;
+    readyWorker = undefined;
+    worker.terminate();
+  };
+  worker.addEventListener("error", drop);
+  return drop;
+}
+
 /** RTP times are 32-bit numbers that begin again at 0. */
 const rtpDistance = (a: number, b: number) => Math.abs(((a - b + 2 ** 31 + 2 ** 32) % 2 ** 32) - 2 ** 31);
 
@@ -53,7 +78,8 @@ export class PtsTracker {
 
   private prepareWorker(): Worker | null {
     if (!canTransform && !canPassStreams) return null;
-    const worker = createWorker();
+    const worker = readyWorker ?? createWorker();
+    readyWorker = undefined;
     this.worker = worker;
     worker.addEventListener("error", () => this.handleLoadFailure(worker));
     worker.addEventListener("message", ({ data }: MessageEvent<PtsExtractNotice>) => {
