@@ -16,6 +16,8 @@ const VIEWER = "noel@example.com";
 const ROUNDS = 61;
 /** A presenter's encoder sends no second key frame for 300 ms, which would count against whoever comes next. */
 const KEY_FRAME_PAUSE_MS = 500;
+/** Rounds start all over the time between two frames, or some runs would find every frame just gone. */
+const FRAME_MS = 1000 / 30;
 const RECEIVER_BUFFER_MS = 500;
 const CROWD = 20;
 const CROWD_SECONDS = 10;
@@ -78,7 +80,7 @@ async function compareWithBarePage(harness: Harness): Promise<Figure[]> {
   ];
   for (let round = 0; round < ROUNDS; round++) {
     for (const measure of turns) {
-      await pause(KEY_FRAME_PAUSE_MS);
+      await pause(KEY_FRAME_PAUSE_MS + (round / ROUNDS) * FRAME_MS);
       await measure();
     }
     // Whoever comes second may gain from what the first has warmed up.
