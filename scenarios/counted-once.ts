@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import type { Page } from "playwright-core";
 import { writeTestFilm } from "../local/media/testFilm";
 import { openCountingTab } from "./support/countingTab";
 import { assert, pause, until } from "./support/expect";
@@ -51,14 +52,14 @@ async function countInConsole(harness: Harness): Promise<void> {
   const presentWindow = async ({ pick, start, page }: Console) => {
     await pick("Storyboard");
     await page.locator("[aria-current]", { hasText: "Storyboard" }).waitFor();
-    await present(harness, start);
+    await present(harness, page, start);
   };
 
   harness.step("reload the console while it presents a buffered file");
   await console.setBuffering("Buffer with S3");
   await console.addFiles(film);
   await page.locator("[aria-current]", { hasText: "Ready" }).waitFor();
-  await present(harness, console.start);
+  await present(harness, page, console.start);
   await page.reload();
   await untilCounted(harness, 3);
   await console.stop();
@@ -95,14 +96,16 @@ async function countInBrowser(harness: Harness): Promise<void> {
   const panel = presentPanel(page);
   await panel.open();
   await panel.pickScreen();
-  await present(harness, panel.start);
+  await present(harness, page, panel.start);
   await page.reload();
   await expectCounted(harness, "start", "stop unload");
 }
 
-async function present(harness: Harness, start: () => Promise<void>): Promise<void> {
+async function present(harness: Harness, page: Page, start: () => Promise<void>): Promise<void> {
   await start();
   await untilCounted(harness, 1);
+  // Two events in a row wait for each other's lock, and the second is lost with a page that goes meanwhile.
+  await page.waitForFunction(() => Object.keys(localStorage).every((key) => !/^__mpq_.*:[XYZ]$/.test(key)));
 }
 
 /** The copies that the page's own origin receives, at once for every event. */
