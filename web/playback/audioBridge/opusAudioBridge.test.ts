@@ -106,6 +106,17 @@ test("audio that is loaded ahead waits for its moment", () => {
   expect(starts()[0]).toBeCloseTo(102 + 0.12, 2);
 });
 
+test("an init segment that is loaded again silences nothing; that of another stream does", () => {
+  const { bridge, feed, starts } = open();
+  feed(10, 1);
+  const scheduled = starts();
+  bridge.feedSegment(Uint8Array.from(opusInitSegment()).buffer, "");
+  expect(scheduled.length).toBeGreaterThan(0);
+  expect(starts()).toEqual(scheduled);
+  bridge.feedSegment(Uint8Array.from(opusInitSegment()).buffer, "/next/init.mp4");
+  expect(starts()).toEqual([]);
+});
+
 test("small drifts are left alone, larger ones are corrected", () => {
   const { context, feed, run } = open();
   feed(10, 5);

@@ -54,6 +54,7 @@ export class OpusAudioBridge {
   private readonly output: GainNode;
   private readonly lifetime = new AbortController();
   private config: OpusTrackConfig | undefined;
+  private initUrl: string | undefined;
   private decoder: OpusDecoder | undefined;
   /** Tells which decoder a late result belongs to. */
   private decoderNumber = 0;
@@ -108,7 +109,7 @@ export class OpusAudioBridge {
   feedSegment(bytes: ArrayBuffer, url: string): void {
     if (this.lifetime.signal.aborted) return;
     try {
-      this.readSegment(new Uint8Array(bytes));
+      this.readSegment(new Uint8Array(bytes), url);
     } catch (error) {
       console.warn("[OpusAudioBridge] failed to process segment", reportedPath(url), error);
     }
@@ -128,10 +129,13 @@ export class OpusAudioBridge {
     this.context.close().catch(() => {});
   }
 
-  private readSegment(bytes: Uint8Array): void {
+  private readSegment(bytes: Uint8Array, url: string): void {
     const kind = classifySegment(bytes);
     const config = kind === "init" ? parseOpusTrackConfig(bytes) : null;
     if (config) {
+      // hls.js may load it again with every part. Starting over each time would leave nothing to play.
+      if (url === this.initUrl) return;
+      this.initUrl = url;
       this.config = config;
       this.startDecoder(config);
       this.stopNodes();
