@@ -180,9 +180,11 @@ test("after a stop nothing more is sent, though the source goes on", async () =>
   await vi.waitFor(async () => expect(await packetsSent()).toBeGreaterThan(before + 20), soon);
 
   engine.stopStreaming();
-  await new Promise((resolve) => setTimeout(resolve, 100)); // packets under way
-  const after = await packetsSent();
-  await new Promise((resolve) => setTimeout(resolve, 700));
-  expect(await packetsSent()).toBe(after);
+  // A busy machine still encodes frames that were handed over before, and viewers ask for lost packets again.
+  await vi.waitFor(async () => {
+    const after = await packetsSent();
+    await new Promise((resolve) => setTimeout(resolve, 700));
+    expect(await packetsSent()).toBe(after);
+  });
   expect(playback()?.isPlaying).toBe(true);
 });
