@@ -1,6 +1,6 @@
-import { z } from "zod";
+import * as z from "zod/mini";
 
-export type EventSchemas = Record<string, z.ZodType>;
+export type EventSchemas = Record<string, z.ZodMiniType>;
 
 export interface EventSource {
   on(event: string, listener: (payload: unknown) => void): unknown;

@@ -1,10 +1,10 @@
 import type { Socket } from "socket.io-client";
-import type { z } from "zod";
+import type * as z from "zod/mini";
 
 export type RequestSocket = Pick<Socket, "timeout">;
 
 /** Sends an event and resolves with the service's acknowledgement; with null when none, or a broken one, arrives. */
-export async function requestReply<Schema extends z.ZodType>(
+export async function requestReply<Schema extends z.ZodMiniType>(
   socket: RequestSocket,
   event: string,
   body: object,

@@ -1,23 +1,23 @@
-import { z } from "zod";
+import * as z from "zod/mini";
 
 /** What the gateway sends, on the socket's text frames. Fields that nobody reads pass through. */
 export const gatewayMessageSchema = z.looseObject({
   janus: z.string(),
-  transaction: z.string().optional(),
-  sender: z.number().optional(),
-  session_id: z.number().optional(),
-  data: z.looseObject({ id: z.number().optional() }).optional(),
-  plugindata: z.looseObject({ data: z.record(z.string(), z.unknown()).optional() }).optional(),
-  jsep: z.looseObject({ type: z.enum(["offer", "answer"]), sdp: z.string() }).optional(),
-  error: z.looseObject({ code: z.number().optional(), reason: z.string().optional() }).optional(),
-  reason: z.string().optional(),
-  candidate: z.looseObject({}).optional(),
-  type: z.string().optional(),
-  mid: z.string().optional(),
-  receiving: z.boolean().optional(),
+  transaction: z.optional(z.string()),
+  sender: z.optional(z.number()),
+  session_id: z.optional(z.number()),
+  data: z.optional(z.looseObject({ id: z.optional(z.number()) })),
+  plugindata: z.optional(z.looseObject({ data: z.optional(z.record(z.string(), z.unknown())) })),
+  jsep: z.optional(z.looseObject({ type: z.enum(["offer", "answer"]), sdp: z.string() })),
+  error: z.optional(z.looseObject({ code: z.optional(z.number()), reason: z.optional(z.string()) })),
+  reason: z.optional(z.string()),
+  candidate: z.optional(z.looseObject({})),
+  type: z.optional(z.string()),
+  mid: z.optional(z.string()),
+  receiving: z.optional(z.boolean()),
 });
 
-export type GatewayMessage = z.infer<typeof gatewayMessageSchema>;
+export type GatewayMessage = z.output<typeof gatewayMessageSchema>;
 
 export interface GatewayRequest {
   janus: string;

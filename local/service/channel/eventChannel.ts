@@ -1,13 +1,13 @@
 import type { Server as HttpServer } from "node:http";
 import { Server, type Socket } from "socket.io";
-import type { z } from "zod";
+import type * as z from "zod/mini";
+import { type PageEvents, serviceEvents } from "../../../web/realtime/events/eventTables";
 import { isLoopbackHost, isSameOrigin, type LocalOrigins } from "../../origins";
 import { bearerOf } from "../core/callerOf";
 import { notifyAll } from "../core/listeners";
 import { isNestedTooDeeply } from "../core/readInput";
 import type { Recorder } from "../core/recorder";
 import { type Caller, GUEST_COOKIE, SESSION_COOKIE, type Sessions } from "../people/sessions";
-import type { PageEvents, SendEvent } from "./pageEvents";
 
 export interface Connection {
   id: string;
@@ -15,13 +15,14 @@ export interface Connection {
   isDesktop: boolean;
   /** The handshake's query, such as `meetingId`. */
   query: Record<string, string>;
-  send: SendEvent;
+  send<Event extends keyof PageEvents>(event: Event, payload: PageEvents[Event]): void;
   /** Drops the connection; the page reconnects. */
   drop(): void;
   /** Says farewell: the page stays away until something else opens it again. */
   dismiss(): void;
 }
 
+type ServiceEvent = keyof typeof serviceEvents;
 export type Acknowledge = (answer: unknown) => void;
 type Handler = (connection: Connection, payload: unknown, acknowledge: Acknowledge) => unknown;
 
@@ -29,13 +30,12 @@ type Handler = (connection: Connection, payload: unknown, acknowledge: Acknowled
 const MAX_MESSAGE_BYTES = 4 * 1024 * 1024;
 
 export interface EventChannel {
-  /** A message that the schema refuses is dropped with a log line. */
-  on<Schema extends z.ZodType>(
-    event: string,
-    schema: Schema,
+  /** A message that the event's schema refuses is dropped with a log line. */
+  on<Event extends ServiceEvent>(
+    event: Event,
     handler: (
       connection: Connection,
-      payload: z.output<Schema>,
+      payload: z.output<(typeof serviceEvents)[Event]>,
       acknowledge: Acknowledge,
     ) => void | Promise<void>,
   ): void;
@@ -107,9 +107,9 @@ export function openEventChannel(
 
   const channel: EventChannel = {
     isRefusing: false,
-    on(event, schema, handler) {
+    on(event, handler) {
       handlers.set(event, async (connection, input, acknowledge) => {
-        const result = isNestedTooDeeply(input) ? undefined : schema.safeParse(input ?? {});
+        const result = isNestedTooDeeply(input) ? undefined : serviceEvents[event].safeParse(input ?? {});
         if (!result?.success) {
           console.warn(
             `Dropped a broken "${event}": ${result?.error.issues[0]?.message ?? "nested too deeply"}`,
@@ -117,7 +117,7 @@ export function openEventChannel(
           return acknowledge({ ok: false, reason: "invalid" });
         }
         try {
-          await handler(connection, result.data, acknowledge);
+          await handler(connection, result.data as never, acknowledge);
         } catch (error) {
           console.error(`"${event}" failed:`, error);
           acknowledge({ ok: false, reason: "failed" });

@@ -3,7 +3,6 @@ import type { SourceAnnotation } from "../../../web/api/types";
 import {
   AnnotationImage,
   AnnotationWritebackEvent,
-  annotationEvents,
   SourceAnnotationsEvent,
 } from "../../../web/realtime/events/annotations";
 import { type AnnotationProvider, DamType } from "../../../web/stores/vocabulary";
@@ -40,7 +39,6 @@ interface RelayDeps {
  */
 export function openNoteRelay({ channel, meetings, storage, preparations }: RelayDeps) {
   const { seats, streams, watching, rights } = meetings;
-  const { toService } = annotationEvents;
   /** By room: the page that saves its drawings. */
   const savers = new Map<string, { connection: Connection; provider: AnnotationProvider }>();
   /** Drawings that are being saved, by their id. */
@@ -93,29 +91,18 @@ export function openNoteRelay({ channel, meetings, storage, preparations }: Rela
     comments.delete(roomId);
   });
 
-  channel.on(
-    AnnotationWritebackEvent.REGISTER,
-    toService[AnnotationWritebackEvent.REGISTER],
-    (connection, { roomId, provider }, acknowledge) => {
-      const error = refusalFor(connection, roomId, provider);
-      if (error) return acknowledge({ ok: false, error });
-      savers.set(roomId, { connection, provider });
-      acknowledge({ ok: true });
-      announceSaving(roomId);
-    },
-  );
-  channel.on(
-    AnnotationWritebackEvent.UNREGISTER,
-    toService[AnnotationWritebackEvent.UNREGISTER],
-    ({ caller }, { roomId }) => {
-      if (savers.get(roomId)?.connection.caller.id === caller.id) stopSaving(roomId);
-    },
-  );
-  channel.on(
-    AnnotationWritebackEvent.QUERY,
-    toService[AnnotationWritebackEvent.QUERY],
-    (connection, { streamId }, acknowledge) =>
-      acknowledge(rights.watchable(connection, streamId) ? savingState(streamId) : { enabled: false }),
+  channel.on(AnnotationWritebackEvent.REGISTER, (connection, { roomId, provider }, acknowledge) => {
+    const error = refusalFor(connection, roomId, provider);
+    if (error) return acknowledge({ ok: false, error });
+    savers.set(roomId, { connection, provider });
+    acknowledge({ ok: true });
+    announceSaving(roomId);
+  });
+  channel.on(AnnotationWritebackEvent.UNREGISTER, ({ caller }, { roomId }) => {
+    if (savers.get(roomId)?.connection.caller.id === caller.id) stopSaving(roomId);
+  });
+  channel.on(AnnotationWritebackEvent.QUERY, (connection, { streamId }, acknowledge) =>
+    acknowledge(rights.watchable(connection, streamId) ? savingState(streamId) : { enabled: false }),
   );
 
   function isTooOften({ id }: Connection): boolean {
@@ -125,57 +112,49 @@ export function openNoteRelay({ channel, meetings, storage, preparations }: Rela
     return false;
   }
 
-  channel.on(
-    AnnotationWritebackEvent.COMMIT,
-    toService[AnnotationWritebackEvent.COMMIT],
-    (connection, commit, acknowledge) => {
-      const refuse = (reason: string) => acknowledge({ forwarded: false, reason });
-      const { streamId, annotationId, imageDataUrl, ...drawing } = commit;
-      const seat = rights.watchable(connection, streamId);
-      if (!seat || !rights.mayDraw(connection)) return refuse("no_draw_permission");
-      const saver = savers.get(streamId);
-      if (!saver) return refuse("writeback_disabled");
-      if (imageDataUrl !== undefined && !AnnotationImage.safeParse(imageDataUrl).success) {
-        return refuse("invalid_image");
-      }
-      if (isTooOften(connection)) return refuse("rate_limited");
+  channel.on(AnnotationWritebackEvent.COMMIT, (connection, commit, acknowledge) => {
+    const refuse = (reason: string) => acknowledge({ forwarded: false, reason });
+    const { streamId, annotationId, imageDataUrl, ...drawing } = commit;
+    const seat = rights.watchable(connection, streamId);
+    if (!seat || !rights.mayDraw(connection)) return refuse("no_draw_permission");
+    const saver = savers.get(streamId);
+    if (!saver) return refuse("writeback_disabled");
+    if (imageDataUrl !== undefined && !AnnotationImage.safeParse(imageDataUrl).success) {
+      return refuse("invalid_image");
+    }
+    if (isTooOften(connection)) return refuse("rate_limited");
 
-      const { id, name, email, kind } = connection.caller;
-      pending.set(annotationId, { saver: saver.connection, author: connection, provider: saver.provider });
-      const isProtected =
-        seat.drmEnabled ||
-        seat.forensicWatermarkEnabled ||
-        isDrmMediaPackageAsset(seat.damOptions?.assetId ?? "");
-      for (let copy = 0; copy < (faults.deliversTwice ? 2 : 1); copy++) {
-        saver.connection.send(AnnotationWritebackEvent.REQUEST, {
-          ...drawing,
-          streamId,
-          annotationId,
-          // Whatever the viewer's page says, no frame of a protected file leaves the meeting.
-          imageDataUrl: isProtected ? undefined : imageDataUrl,
-          authorSocketId: connection.id,
-          author: { name, email, isGuest: kind === "guest" },
-          context: { meetingId: connection.query.meetingId, roomId: streamId, userId: id },
-        });
-      }
-      acknowledge({ forwarded: true });
-    },
-  );
-
-  channel.on(
-    AnnotationWritebackEvent.RESULT,
-    toService[AnnotationWritebackEvent.RESULT],
-    (connection, result) => {
-      const entry = pending.get(result.annotationId);
-      if (entry?.saver !== connection) return;
-      pending.delete(result.annotationId);
-      entry.author.send(AnnotationWritebackEvent.RESULT, {
-        provider: entry.provider,
-        ok: result.ok,
-        error: result.ok ? undefined : result.error,
+    const { id, name, email, kind } = connection.caller;
+    pending.set(annotationId, { saver: saver.connection, author: connection, provider: saver.provider });
+    const isProtected =
+      seat.drmEnabled ||
+      seat.forensicWatermarkEnabled ||
+      isDrmMediaPackageAsset(seat.damOptions?.assetId ?? "");
+    for (let copy = 0; copy < (faults.deliversTwice ? 2 : 1); copy++) {
+      saver.connection.send(AnnotationWritebackEvent.REQUEST, {
+        ...drawing,
+        streamId,
+        annotationId,
+        // Whatever the viewer's page says, no frame of a protected file leaves the meeting.
+        imageDataUrl: isProtected ? undefined : imageDataUrl,
+        authorSocketId: connection.id,
+        author: { name, email, isGuest: kind === "guest" },
+        context: { meetingId: connection.query.meetingId, roomId: streamId, userId: id },
       });
-    },
-  );
+    }
+    acknowledge({ forwarded: true });
+  });
+
+  channel.on(AnnotationWritebackEvent.RESULT, (connection, result) => {
+    const entry = pending.get(result.annotationId);
+    if (entry?.saver !== connection) return;
+    pending.delete(result.annotationId);
+    entry.author.send(AnnotationWritebackEvent.RESULT, {
+      provider: entry.provider,
+      ok: result.ok,
+      error: result.ok ? undefined : result.error,
+    });
+  });
 
   // ---- the tool's comments on their way to the viewers
 
@@ -194,60 +173,41 @@ export function openNoteRelay({ channel, meetings, storage, preparations }: Rela
       .flatMap(({ attachments }) => attachments.flatMap(({ id, viewable }) => (viewable ? [id] : [])))
       .slice(0, MAX_IMAGES);
 
-  channel.on(
-    SourceAnnotationsEvent.PUBLISH,
-    toService[SourceAnnotationsEvent.PUBLISH],
-    (connection, { roomId, provider, annotations }, acknowledge) => {
-      const error = refusalFor(connection, roomId, provider);
-      if (error) return acknowledge({ ok: false, error });
-      const known = comments.get(roomId)?.images ?? new Map<string, string>();
-      const images = new Map(
-        imagesOf(annotations).flatMap((id) => {
-          const image = known.get(id);
-          return image ? [[id, image] as const] : [];
-        }),
-      );
-      comments.set(roomId, { provider, annotations, images });
-      acknowledge({ ok: true });
-      announceComments(roomId);
-    },
+  channel.on(SourceAnnotationsEvent.PUBLISH, (connection, { roomId, provider, annotations }, acknowledge) => {
+    const error = refusalFor(connection, roomId, provider);
+    if (error) return acknowledge({ ok: false, error });
+    const known = comments.get(roomId)?.images ?? new Map<string, string>();
+    const images = new Map(
+      imagesOf(annotations).flatMap((id) => {
+        const image = known.get(id);
+        return image ? [[id, image] as const] : [];
+      }),
+    );
+    comments.set(roomId, { provider, annotations, images });
+    acknowledge({ ok: true });
+    announceComments(roomId);
+  });
+  channel.on(SourceAnnotationsEvent.IMAGE, ({ caller }, { roomId, attachmentId, dataUrl }, acknowledge) => {
+    const published = seats.byRoom(roomId)?.userId === caller.id ? comments.get(roomId) : undefined;
+    if (!published || !imagesOf(published.annotations).includes(attachmentId)) {
+      return acknowledge({ ok: false, error: "This image belongs to no published comment." });
+    }
+    published.images.set(attachmentId, dataUrl);
+    acknowledge({ ok: true });
+  });
+  channel.on(SourceAnnotationsEvent.CLEAR, ({ caller }, { roomId }) => {
+    if (seats.byRoom(roomId)?.userId !== caller.id || !comments.delete(roomId)) return;
+    announceComments(roomId);
+  });
+  channel.on(SourceAnnotationsEvent.QUERY, (connection, { streamId }, acknowledge) =>
+    acknowledge(rights.watchable(connection, streamId) ? commentState(streamId) : {}),
   );
-  channel.on(
-    SourceAnnotationsEvent.IMAGE,
-    toService[SourceAnnotationsEvent.IMAGE],
-    ({ caller }, { roomId, attachmentId, dataUrl }, acknowledge) => {
-      const published = seats.byRoom(roomId)?.userId === caller.id ? comments.get(roomId) : undefined;
-      if (!published || !imagesOf(published.annotations).includes(attachmentId)) {
-        return acknowledge({ ok: false, error: "This image belongs to no published comment." });
-      }
-      published.images.set(attachmentId, dataUrl);
-      acknowledge({ ok: true });
-    },
-  );
-  channel.on(
-    SourceAnnotationsEvent.CLEAR,
-    toService[SourceAnnotationsEvent.CLEAR],
-    ({ caller }, { roomId }) => {
-      if (seats.byRoom(roomId)?.userId !== caller.id || !comments.delete(roomId)) return;
-      announceComments(roomId);
-    },
-  );
-  channel.on(
-    SourceAnnotationsEvent.QUERY,
-    toService[SourceAnnotationsEvent.QUERY],
-    (connection, { streamId }, acknowledge) =>
-      acknowledge(rights.watchable(connection, streamId) ? commentState(streamId) : {}),
-  );
-  channel.on(
-    SourceAnnotationsEvent.IMAGE_GET,
-    toService[SourceAnnotationsEvent.IMAGE_GET],
-    (connection, { streamId, attachmentId }, acknowledge) => {
-      const published = rights.watchable(connection, streamId) ? comments.get(streamId) : undefined;
-      if (!published || !imagesOf(published.annotations).includes(attachmentId)) return acknowledge({});
-      const dataUrl = faults.sendsScriptedImages ? SCRIPTED_IMAGE : published.images.get(attachmentId);
-      acknowledge(dataUrl ? { dataUrl } : { pending: true });
-    },
-  );
+  channel.on(SourceAnnotationsEvent.IMAGE_GET, (connection, { streamId, attachmentId }, acknowledge) => {
+    const published = rights.watchable(connection, streamId) ? comments.get(streamId) : undefined;
+    if (!published || !imagesOf(published.annotations).includes(attachmentId)) return acknowledge({});
+    const dataUrl = faults.sendsScriptedImages ? SCRIPTED_IMAGE : published.images.get(attachmentId);
+    acknowledge(dataUrl ? { dataUrl } : { pending: true });
+  });
 
   return { faults };
 }

@@ -1,6 +1,5 @@
 import type { FastifyInstance } from "fastify";
 import { z } from "zod";
-import { fileEvents } from "../../../web/realtime/events/files";
 import { requireUser } from "../core/callerOf";
 import { readInput } from "../core/readInput";
 import type { CustomerBucket } from "../media/localFiles";
@@ -20,7 +19,7 @@ export function preparationRoutes(app: FastifyInstance, deps: PreparationRoutesD
   const { sessions, storage, channel, customerBucketOf } = deps;
   const { preparations } = deps.cloud;
 
-  channel.on("dam-file-prepare", fileEvents.toService["dam-file-prepare"], async ({ caller }, request) => {
+  channel.on("dam-file-prepare", async ({ caller }, request) => {
     const provider = ProviderInput.safeParse(request.damType).data;
     if (!provider || caller.kind !== "user") return;
     const { assetId, organizationId } = request;

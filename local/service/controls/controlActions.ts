@@ -1,4 +1,4 @@
-import type { PageEvents } from "../channel/pageEvents";
+import type { PageEvents } from "../../../web/realtime/events/eventTables";
 import type { ChannelFaults } from "../channels/channels";
 import { cloudControls } from "../cloud/cloudControls";
 import type { Fault } from "../core/faults";

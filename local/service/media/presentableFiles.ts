@@ -64,7 +64,7 @@ export const findLocalFile =
         damType,
         manifestUrls: { high: manifestUrl, low: manifestUrl },
         mode: file.playbackMode ?? PlaybackMode.REMUX,
-        duration: file.duration,
+        duration: file.duration ?? undefined,
         drmProtected: file.drmProtected,
         ...(drmEnabled && { drmConfig: drmConfigOf(drmHardware) }),
         // An upload with DRM makes no thumbnails.

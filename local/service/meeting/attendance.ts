@@ -1,4 +1,3 @@
-import { participantEvents } from "../../../web/realtime/events/participants";
 import type { Connection, EventChannel } from "../channel/eventChannel";
 import { notifyAll } from "../core/listeners";
 
@@ -60,14 +59,10 @@ export function openAttendance(channel: EventChannel) {
     seat.leaving.unref();
   });
 
-  channel.on(
-    "update-platform-user-id",
-    participantEvents.toService["update-platform-user-id"],
-    (connection, { platformUserId }) => {
-      const seat = meetings.get(connection.query.meetingId ?? "")?.get(connection.caller.id);
-      if (seat) seat.participant = { ...seat.participant, platformUserId };
-    },
-  );
+  channel.on("update-platform-user-id", (connection, { platformUserId }) => {
+    const seat = meetings.get(connection.query.meetingId ?? "")?.get(connection.caller.id);
+    if (seat) seat.participant = { ...seat.participant, platformUserId };
+  });
 
   return {
     /**

@@ -1,5 +1,5 @@
+import type { PageEvents } from "../../../web/realtime/events/eventTables";
 import type { Connection, EventChannel } from "../channel/eventChannel";
-import type { PageEvents } from "../channel/pageEvents";
 import type { Attendance } from "./attendance";
 import type { MeetingBook } from "./meetingBook";
 import type { Seats } from "./seats";

@@ -1,4 +1,4 @@
-import { drawingEvents, type StrokeRecord } from "../../../web/realtime/events/drawing";
+import type { StrokeRecord } from "../../../web/realtime/events/drawing";
 import type { Connection, EventChannel } from "../channel/eventChannel";
 import type { Attendance } from "./attendance";
 import type { RoomRights } from "./roomRights";
@@ -37,7 +37,7 @@ export function handleDrawingEvents({ channel, attendance, rights, watching }: D
     return { seat, others, origin: { roomId: meetingId, userId: sender.caller.id, streamId } };
   }
 
-  channel.on("draw-stroke", drawingEvents.toService["draw-stroke"], (connection, message) => {
+  channel.on("draw-stroke", (connection, message) => {
     const allowed = authorize(connection, message.streamId);
     if (!allowed) return;
     const { seat, others, origin } = allowed;
@@ -48,7 +48,7 @@ export function handleDrawingEvents({ channel, attendance, rights, watching }: D
     }
   });
 
-  channel.on("clear-all", drawingEvents.toService["clear-all"], (connection, { streamId, timestamp }) => {
+  channel.on("clear-all", (connection, { streamId, timestamp }) => {
     const allowed = authorize(connection, streamId);
     if (!allowed) return;
     const { seat, others, origin } = allowed;

@@ -1,6 +1,6 @@
 import type { MeetingParticipants, ParticipantPage } from "../../../web/api/types";
+import type { PageEvents } from "../../../web/realtime/events/eventTables";
 import type { JoinedParticipant, PermissionEntry } from "../../../web/realtime/events/participants";
-import type { PageEvents } from "../channel/pageEvents";
 import type { Attendance, Participant } from "./attendance";
 import type { MeetingBook } from "./meetingBook";
 import type { Streams } from "./streams";

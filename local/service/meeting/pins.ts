@@ -1,4 +1,3 @@
-import { pinEvents } from "../../../web/realtime/events/pin";
 import type { EventChannel } from "../channel/eventChannel";
 import type { Attendance } from "./attendance";
 import type { MeetingBook } from "./meetingBook";
@@ -24,7 +23,7 @@ export function openPins({ channel, attendance, meetings, streams }: PinDeps) {
     }
   };
 
-  channel.on("pin-room", pinEvents.toService["pin-room"], (connection, { roomId }) => {
+  channel.on("pin-room", (connection, { roomId }) => {
     const { meetingId } = connection.query;
     const { id, kind } = connection.caller;
     const refuse = (error: string) => connection.send("pin-room-error", { error });

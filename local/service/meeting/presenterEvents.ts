@@ -1,5 +1,3 @@
-import { publisherEvents } from "../../../web/realtime/events/publisher";
-import { streamEvents } from "../../../web/realtime/events/streams";
 import type { Connection, EventChannel } from "../channel/eventChannel";
 import type { Consoles } from "./consoles";
 import type { Seats } from "./seats";
@@ -23,7 +21,7 @@ export function handlePresenterEvents({ channel, seats, streams, consoles }: Pre
   const endedAt = new Map<string, number>();
   seats.onEnd((seat) => endedAt.set(seat.roomId, Date.now()));
 
-  channel.on("publisher-ready", publisherEvents.toService["publisher-ready"], (connection, payload) => {
+  channel.on("publisher-ready", (connection, payload) => {
     const seat = seats.get(connection.caller.id);
     if (!seat) return connection.send("publisher-ready-failed", { reason: "no_video_room" });
     Object.assign(seat, {
@@ -37,7 +35,7 @@ export function handlePresenterEvents({ channel, seats, streams, consoles }: Pre
     consoles.tellStarted(seat.userId);
   });
 
-  channel.on("publisher-heartbeat", publisherEvents.toService["publisher-heartbeat"], (connection) => {
+  channel.on("publisher-heartbeat", (connection) => {
     const { id } = connection.caller;
     const seat = seats.get(id);
     const own = announced.get(connection) ?? (seat ? undefined : seats.formerRoom(id));
@@ -47,27 +45,23 @@ export function handlePresenterEvents({ channel, seats, streams, consoles }: Pre
     connection.send("publisher-ready-failed", { reason: "seat_lost", ...(own && { roomId: own }) });
   });
 
-  channel.on(
-    "publisher-source-update",
-    publisherEvents.toService["publisher-source-update"],
-    (connection, { colorTransfer, hdrPeakNits, mediaInfo }) => {
-      const seat = seats.get(connection.caller.id);
-      if (!seat) return;
-      Object.assign(seat, { colorTransfer, hdrPeakNits }, mediaInfo && { mediaInfo });
-      if (!seat.isLive) return;
-      const update = { roomId: seat.roomId, colorTransfer, hdrPeakNits, ...(mediaInfo && { mediaInfo }) };
-      tellMeetings(seat, "stream-info-updated", update);
-    },
-  );
+  channel.on("publisher-source-update", (connection, { colorTransfer, hdrPeakNits, mediaInfo }) => {
+    const seat = seats.get(connection.caller.id);
+    if (!seat) return;
+    Object.assign(seat, { colorTransfer, hdrPeakNits }, mediaInfo && { mediaInfo });
+    if (!seat.isLive) return;
+    const update = { roomId: seat.roomId, colorTransfer, hdrPeakNits, ...(mediaInfo && { mediaInfo }) };
+    tellMeetings(seat, "stream-info-updated", update);
+  });
 
-  channel.on("switch-source", publisherEvents.toService["switch-source"], (connection, { sourceType }) => {
+  channel.on("switch-source", (connection, { sourceType }) => {
     const seat = seats.get(connection.caller.id);
     if (!seat?.isLive) return;
     seat.sourceType = sourceType ?? seat.sourceType;
     tellMeetings(seat, "switch-source", { roomId: seat.roomId, ...(sourceType && { sourceType }) });
   });
 
-  channel.on("update-watermark", streamEvents.toService["update-watermark"], (connection, payload) => {
+  channel.on("update-watermark", (connection, payload) => {
     const seat = seats.get(connection.caller.id);
     if (seat?.roomId !== payload.roomId) return;
     const { text, positionX, positionY, size } = payload;

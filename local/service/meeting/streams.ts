@@ -1,6 +1,6 @@
-import type { StreamEntry, WatchAnswer } from "../../../web/realtime/events/streams";
+import type { PageEvents } from "../../../web/realtime/events/eventTables";
+import type { WatchAnswer } from "../../../web/realtime/events/streams";
 import type { Connection, EventChannel } from "../channel/eventChannel";
-import type { PageEvents } from "../channel/pageEvents";
 import { notifyAll } from "../core/listeners";
 import type { People } from "../people/people";
 import type { Attendance } from "./attendance";
@@ -42,7 +42,7 @@ export function openStreams({ channel, people, attendance, meetings, seats }: St
       ...channel.connections().filter(({ caller }) => caller.id === seat.userId),
     ]);
 
-  const entryOf = (seat: Seat, meetingId?: string): StreamEntry => {
+  const entryOf = (seat: Seat, meetingId?: string): PageEvents["stream-started"] => {
     const person = people.get(seat.userId);
     const permissions = meetingId
       ? meetings.permissions(meetingId, { id: seat.userId, isGuest: false })

@@ -20,7 +20,7 @@ it.each([
   const ended: string[] = [];
   openWatching({
     channel: {
-      on: (event: string, _schema: unknown, handler: () => unknown) => reports.set(event, handler),
+      on: (event: string, handler: () => unknown) => reports.set(event, handler),
       onClose: () => {},
     },
     attendance: { meetingsOf: () => ["m1"] },

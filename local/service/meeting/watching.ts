@@ -1,5 +1,5 @@
 import type { FeatureDefaults } from "../../../web/api/types";
-import { streamEvents, type ViewerReport } from "../../../web/realtime/events/streams";
+import type { ViewerReport } from "../../../web/realtime/events/streams";
 import type { Connection, EventChannel } from "../channel/eventChannel";
 import { notifyAll } from "../core/listeners";
 import type { Workspaces } from "../workspaces/workspaces";
@@ -78,14 +78,14 @@ export function openWatching(deps: WatchDeps) {
     onPlaying: (listener: (typeof watchListeners)[number]) => void playingListeners.push(listener),
   };
 
-  channel.on("request-streams-sync", streamEvents.toService["request-streams-sync"], (connection) => {
+  channel.on("request-streams-sync", (connection) => {
     const { meetingId } = connection.query;
     const own = streams.ownEntry(connection.caller.id);
     const list = meetingId ? streams.entriesIn(meetingId) : own ? [own] : [];
     connection.send("streams-sync", { type: "full", streams: list });
   });
 
-  channel.on("watch-stream", streamEvents.toService["watch-stream"], (connection, { roomId }) => {
+  channel.on("watch-stream", (connection, { roomId }) => {
     const refuse = (code: string, error: string) =>
       connection.send("watch-stream-error", { roomId, code, error });
     const { forced } = watching;
@@ -140,7 +140,7 @@ export function openWatching(deps: WatchDeps) {
     countsDue.unref();
   }
 
-  channel.on("viewer-stream-state", streamEvents.toService["viewer-stream-state"], (connection, report) => {
+  channel.on("viewer-stream-state", (connection, report) => {
     if (report.roomId === null) {
       reports.delete(connection);
       watched.delete(connection);
@@ -154,9 +154,7 @@ export function openWatching(deps: WatchDeps) {
     }
     planCounts();
   });
-  channel.on("get-stream-viewer-counts", streamEvents.toService["get-stream-viewer-counts"], (connection) =>
-    sendCounts(connection),
-  );
+  channel.on("get-stream-viewer-counts", (connection) => sendCounts(connection));
   channel.onClose((connection) => {
     reports.delete(connection);
     if (watched.delete(connection)) planCounts();
@@ -175,23 +173,19 @@ export function openWatching(deps: WatchDeps) {
     }
   };
 
-  channel.on(
-    "report-no-publisher",
-    streamEvents.toService["report-no-publisher"],
-    async (connection, { roomId }) => {
-      const seat = seats.byRoom(roomId);
-      const isConcerned = attendance
-        .meetingsOf(connection.caller.id)
-        .includes(connection.query.meetingId ?? "");
-      if (seat?.streamType !== "webrtc" || !isConcerned || missing.has(roomId)) return;
-      if (!(await isAbandoned(seat))) return;
-      const secondLook = setTimeout(async () => {
-        missing.delete(roomId);
-        if (await isAbandoned(seat)) seats.end(seat, { reason: "seat-lost" });
-      }, NO_PUBLISHER_MS);
-      missing.set(roomId, secondLook.unref());
-    },
-  );
+  channel.on("report-no-publisher", async (connection, { roomId }) => {
+    const seat = seats.byRoom(roomId);
+    const isConcerned = attendance
+      .meetingsOf(connection.caller.id)
+      .includes(connection.query.meetingId ?? "");
+    if (seat?.streamType !== "webrtc" || !isConcerned || missing.has(roomId)) return;
+    if (!(await isAbandoned(seat))) return;
+    const secondLook = setTimeout(async () => {
+      missing.delete(roomId);
+      if (await isAbandoned(seat)) seats.end(seat, { reason: "seat-lost" });
+    }, NO_PUBLISHER_MS);
+    missing.set(roomId, secondLook.unref());
+  });
 
   return watching;
 }

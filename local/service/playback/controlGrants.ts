@@ -1,9 +1,8 @@
 import { randomUUID } from "node:crypto";
-import {
-  type PlaybackControlDecision,
-  type PlaybackControlReply,
-  type PlaybackControlRequest,
-  playbackControlEvents,
+import type {
+  PlaybackControlDecision,
+  PlaybackControlReply,
+  PlaybackControlRequest,
 } from "../../../web/realtime/events/playbackControl";
 import type { Connection, EventChannel } from "../channel/eventChannel";
 import type { Meetings } from "../meeting/meetingArea";
@@ -121,16 +120,9 @@ export function openControlGrants(channel: EventChannel, { seats, streams, atten
     };
   }
 
-  const { toService } = playbackControlEvents;
-  channel.on("playback-control-request", toService["playback-control-request"], (from, { roomId }, reply) =>
-    reply(ask(from, roomId)),
-  );
-  channel.on("playback-control-decision", toService["playback-control-decision"], (from, resolution, reply) =>
-    reply(decide(from, resolution)),
-  );
-  channel.on("playback-control-sync", toService["playback-control-sync"], (from, _, reply) =>
-    reply(sync(from)),
-  );
+  channel.on("playback-control-request", (from, { roomId }, reply) => reply(ask(from, roomId)));
+  channel.on("playback-control-decision", (from, resolution, reply) => reply(decide(from, resolution)));
+  channel.on("playback-control-sync", (from, _, reply) => reply(sync(from)));
 
   return { mayControl, clearRoom };
 }

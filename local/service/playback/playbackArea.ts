@@ -1,12 +1,11 @@
 import { streamNameFromFile } from "../../../web/lib/fileNames";
 import { PLAYBACK_PROTOCOL_VERSION } from "../../../web/playback/sync/playbackRecord";
-import {
-  type PlaybackRecord,
-  type PlaybackRecordCommand,
-  type PlaybackRecordReply,
-  playbackEvents,
+import type {
+  PlaybackRecord,
+  PlaybackRecordCommand,
+  PlaybackRecordReply,
 } from "../../../web/realtime/events/playback";
-import { streamEvents, type WebrtcPlaybackState } from "../../../web/realtime/events/streams";
+import type { WebrtcPlaybackState } from "../../../web/realtime/events/streams";
 import { SourceType, StreamMode } from "../../../web/stores/vocabulary";
 import type { Connection, EventChannel } from "../channel/eventChannel";
 import type { FileRef, PresentableFile, PresentableFiles } from "../media/presentableFiles";
@@ -152,17 +151,13 @@ export function openPlayback({ channel, meetings, workspaces, files }: PlaybackD
     });
   }
 
-  channel.on(
-    "webrtc-playback-state",
-    streamEvents.toService["webrtc-playback-state"],
-    ({ caller }, state) => {
-      const seat = seats.get(caller.id);
-      if (seat?.roomId !== state.roomId || seat.streamType !== StreamMode.WebRTC) return;
-      seat.playbackState = state.cleared ? undefined : state;
-      if (!state.persistOnly) streams.tellMeetings(seat, "webrtc-playback-state", state);
-      followRealTimeFile(state);
-    },
-  );
+  channel.on("webrtc-playback-state", ({ caller }, state) => {
+    const seat = seats.get(caller.id);
+    if (seat?.roomId !== state.roomId || seat.streamType !== StreamMode.WebRTC) return;
+    seat.playbackState = state.cleared ? undefined : state;
+    if (!state.persistOnly) streams.tellMeetings(seat, "webrtc-playback-state", state);
+    followRealTimeFile(state);
+  });
 
   // ---- commands
 
@@ -205,15 +200,11 @@ export function openPlayback({ channel, meetings, workspaces, files }: PlaybackD
     return { ok: true, record: result };
   }
 
-  channel.on(
-    "playback-command",
-    playbackEvents.toService["playback-command"],
-    (connection, command, acknowledge) => {
-      if (command.action === "ack" && faults.of(connection.caller.id).dropAcks) return;
-      const reply = runCommand(connection, command);
-      faults.sendReply(connection, command, () => acknowledge(reply));
-    },
-  );
+  channel.on("playback-command", (connection, command, acknowledge) => {
+    if (command.action === "ack" && faults.of(connection.caller.id).dropAcks) return;
+    const reply = runCommand(connection, command);
+    faults.sendReply(connection, command, () => acknowledge(reply));
+  });
 
   return { records, faults };
 }

@@ -1,8 +1,8 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { FastifyInstance } from "fastify";
+import type { PageEvents } from "../../../web/realtime/events/eventTables";
 import type { PlaybackRecord, PlaybackRecordCommand } from "../../../web/realtime/events/playback";
 import type { Connection } from "../channel/eventChannel";
-import type { PageEvents } from "../channel/pageEvents";
 import { callerOf } from "../core/callerOf";
 import { Refusal } from "../core/refusal";
 import type { Sessions } from "../people/sessions";

@@ -1,11 +1,9 @@
-import { sceneEvents } from "../../../web/realtime/events/scenes";
 import type { Connection, EventChannel } from "../channel/eventChannel";
 import type { Meetings } from "../meeting/meetingArea";
 import type { Seat } from "../meeting/seats";
 import type { SceneFaults } from "./sceneFaults";
 
 const UPDATES_PER_SECOND = 20;
-const { toService } = sceneEvents;
 
 interface PerspectiveDeps {
   channel: EventChannel;
@@ -51,34 +49,26 @@ export function relayPerspectives({ channel, meetings, faults }: PerspectiveDeps
   };
   const stampAfter = (last: number | null | undefined) => Math.max(Date.now(), (last ?? 0) + 1);
 
-  channel.on(
-    "miris-orientation-subscribe",
-    toService["miris-orientation-subscribe"],
-    (connection, { roomId }) => {
-      const found = sceneFor(connection, roomId);
-      if (!found) return;
-      subscriptions.set(connection, new Set(subscriptions.get(connection)).add(roomId));
-      const { orientation, orientationUpdatedAt, cameraDistance, sharedOrientationControl } = found.scene;
-      if (!sharedOrientationControl || !orientation) return;
-      connection.send("miris-orientation-update", {
-        roomId,
-        orientation,
-        transactionId: lastTransactions.get(found.seat),
-        updatedAt: orientationUpdatedAt ?? undefined,
-        cameraDistance: cameraDistance ?? undefined,
-        final: true,
-      });
-    },
-  );
-  channel.on(
-    "miris-orientation-unsubscribe",
-    toService["miris-orientation-unsubscribe"],
-    (connection, { roomId }) => {
-      subscriptions.get(connection)?.delete(roomId);
-    },
-  );
+  channel.on("miris-orientation-subscribe", (connection, { roomId }) => {
+    const found = sceneFor(connection, roomId);
+    if (!found) return;
+    subscriptions.set(connection, new Set(subscriptions.get(connection)).add(roomId));
+    const { orientation, orientationUpdatedAt, cameraDistance, sharedOrientationControl } = found.scene;
+    if (!sharedOrientationControl || !orientation) return;
+    connection.send("miris-orientation-update", {
+      roomId,
+      orientation,
+      transactionId: lastTransactions.get(found.seat),
+      updatedAt: orientationUpdatedAt ?? undefined,
+      cameraDistance: cameraDistance ?? undefined,
+      final: true,
+    });
+  });
+  channel.on("miris-orientation-unsubscribe", (connection, { roomId }) => {
+    subscriptions.get(connection)?.delete(roomId);
+  });
 
-  channel.on("miris-orientation-update", toService["miris-orientation-update"], (connection, update) => {
+  channel.on("miris-orientation-update", (connection, update) => {
     const { roomId, orientation, cameraDistance, transactionId } = update;
     const refuse = (error: string) =>
       connection.send("miris-orientation-error", { error, context: "orientation-update" });
@@ -101,26 +91,22 @@ export function relayPerspectives({ channel, meetings, faults }: PerspectiveDeps
     }
   });
 
-  channel.on(
-    "miris-shared-orientation-control",
-    toService["miris-shared-orientation-control"],
-    (connection, wish) => {
-      const { roomId, sharedOrientationControl, orientation, cameraDistance } = wish;
-      const refuse = (error: string) =>
-        connection.send("miris-orientation-error", { error, context: "shared-orientation-control" });
-      const found = sceneFor(connection, roomId);
-      if (found?.seat.userId !== connection.caller.id) return refuse("Only the presenter can change this.");
-      if (faults.take(connection.caller.id, "refusedSwitches")) return refuse("The scene service is busy.");
-      const { scene, seat } = found;
-      scene.sharedOrientationControl = sharedOrientationControl;
-      if (orientation) {
-        Object.assign(scene, { orientation, orientationUpdatedAt: stampAfter(scene.orientationUpdatedAt) });
-        lastTransactions.delete(seat);
-      }
-      if (cameraDistance) scene.cameraDistance = cameraDistance;
-      for (const listener of streams.audienceOf(seat)) {
-        listener.send("miris-shared-orientation-control", { roomId, sharedOrientationControl });
-      }
-    },
-  );
+  channel.on("miris-shared-orientation-control", (connection, wish) => {
+    const { roomId, sharedOrientationControl, orientation, cameraDistance } = wish;
+    const refuse = (error: string) =>
+      connection.send("miris-orientation-error", { error, context: "shared-orientation-control" });
+    const found = sceneFor(connection, roomId);
+    if (found?.seat.userId !== connection.caller.id) return refuse("Only the presenter can change this.");
+    if (faults.take(connection.caller.id, "refusedSwitches")) return refuse("The scene service is busy.");
+    const { scene, seat } = found;
+    scene.sharedOrientationControl = sharedOrientationControl;
+    if (orientation) {
+      Object.assign(scene, { orientation, orientationUpdatedAt: stampAfter(scene.orientationUpdatedAt) });
+      lastTransactions.delete(seat);
+    }
+    if (cameraDistance) scene.cameraDistance = cameraDistance;
+    for (const listener of streams.audienceOf(seat)) {
+      listener.send("miris-shared-orientation-control", { roomId, sharedOrientationControl });
+    }
+  });
 }

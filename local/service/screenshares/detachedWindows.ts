@@ -1,7 +1,5 @@
-import { RELAYED_SCREENSHARE_EVENTS, screenshareEvents } from "../../../web/realtime/events/screenshare";
+import { RELAYED_SCREENSHARE_EVENTS } from "../../../web/realtime/events/screenshare";
 import type { Connection, EventChannel } from "../channel/eventChannel";
-
-const { toService } = screenshareEvents;
 
 /** Connects a meeting's page with the detached window that captures the screen for it. */
 export function relayDetachedWindows(channel: EventChannel) {
@@ -24,25 +22,18 @@ export function relayDetachedWindows(channel: EventChannel) {
   };
 
   for (const event of RELAYED_SCREENSHARE_EVENTS) {
-    channel.on(event, toService[event], (connection, payload) => {
+    channel.on(event, (connection, payload) => {
       // After a reload the page opens no new window, but has the old one.
       if (event === "meeting-alive") meetingPages.add(connection);
       for (const other of othersOf(connection, payload.meetingId)) other.send(event, payload as never);
     });
   }
-  channel.on(
-    "register-popup",
-    toService["register-popup"],
-    (connection) => void meetingPages.add(connection),
-  );
+  channel.on("register-popup", (connection) => void meetingPages.add(connection));
   channel.on(
     "register-screenshare-popup",
-    toService["register-screenshare-popup"],
     (connection, { meetingId }) => void detached.set(connection, meetingId ?? undefined),
   );
-  channel.on("close-popups", toService["close-popups"], (connection, { meetingId }) =>
-    closeWindows(connection, meetingId),
-  );
+  channel.on("close-popups", (connection, { meetingId }) => closeWindows(connection, meetingId));
 
   channel.onClose((connection) => {
     detached.delete(connection);

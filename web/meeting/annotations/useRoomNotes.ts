@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import type { z } from "zod";
+import type * as z from "zod/mini";
 import { annotationAcks, annotationEvents } from "../../realtime/events/annotations";
 import { onEvents } from "../../realtime/onEvents";
 import { requestReply } from "../../realtime/requestReply";

@@ -1,32 +1,30 @@
-import { z } from "zod";
+import * as z from "zod/mini";
+import { listOrEmpty, optional, withDefault } from "../../lib/schemaFields";
 import type { GatewayMessage } from "../../webrtc/janusMessages";
 import type { JanusSession } from "../../webrtc/janusSession";
 
 const Participant = z.looseObject({
   id: z.number(),
-  display: z.string().optional(),
-  publisher: z.boolean().default(false),
+  display: optional(z.string()),
+  publisher: withDefault(z.boolean(), false),
 });
 
-const ParticipantList = z.looseObject({ participants: z.array(Participant).default([]) });
+const ParticipantList = z.looseObject({ participants: listOrEmpty(Participant) });
 
-const Refusal = z.looseObject({ error_code: z.number(), error: z.string().default("Unknown error") });
+const Refusal = z.looseObject({ error_code: z.number(), error: withDefault(z.string(), "Unknown error") });
 
 /** Fields of one broken kind must not hide the others. */
 const PluginNotice = z.looseObject({
-  publishers: z.array(Participant).optional().catch(undefined),
+  publishers: optional(z.array(Participant)),
   /** "ok" confirms the client's own leave. */
-  leaving: z.number().optional().catch(undefined),
+  leaving: optional(z.number()),
   /** What this viewer receives, after a change of it. */
-  streams: z
-    .array(z.looseObject({ active: z.boolean().default(true) }))
-    .optional()
-    .catch(undefined),
-  substream: z.number().optional().catch(undefined),
-  temporal: z.number().optional().catch(undefined),
-  bwe_estimate: z.number().optional().catch(undefined),
-  bwe_acked: z.number().optional().catch(undefined),
-  bwe_loss: z.number().optional().catch(undefined),
+  streams: optional(z.array(z.looseObject({ active: withDefault(z.boolean(), true) }))),
+  substream: optional(z.number()),
+  temporal: optional(z.number()),
+  bwe_estimate: optional(z.number()),
+  bwe_acked: optional(z.number()),
+  bwe_loss: optional(z.number()),
 });
 
 export const parseParticipants = (answer: GatewayMessage) =>

@@ -1,4 +1,4 @@
-import type { z } from "zod";
+import type * as z from "zod/mini";
 import { pinEvents } from "../../realtime/events/pin";
 import { playbackEvents } from "../../realtime/events/playback";
 import { type EventSource, onEvents } from "../../realtime/onEvents";

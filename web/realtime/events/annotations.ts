@@ -1,4 +1,5 @@
-import { z } from "zod";
+import * as z from "zod/mini";
+import { listOf, optional } from "../../lib/schemaFields";
 import { ANNOTATION_PROVIDER_NAMES, type AnnotationProvider } from "../../stores/vocabulary";
 
 /** Drawings that the presenter's page saves in the review tool. */
@@ -29,25 +30,25 @@ export const MAX_ANNOTATION_IMAGE_LENGTH = 900_000;
  * An image as one page hands it to others. Only raster formats: an SVG or a page would run its
  * script in the application's own origin once somebody opens it.
  */
-export const AnnotationImage = z
-  .string()
-  .max(MAX_ANNOTATION_IMAGE_LENGTH)
-  .regex(/^data:image\/(?:jpeg|png|webp|gif);base64,[A-Za-z0-9+/]+={0,2}$/)
+export const AnnotationImage = z.string().check(
+  z.maxLength(MAX_ANNOTATION_IMAGE_LENGTH),
+  z.regex(/^data:image\/(?:jpeg|png|webp|gif);base64,[A-Za-z0-9+/]+={0,2}$/),
   // `atob` throws for incomplete base64.
-  .refine((dataUrl) => (dataUrl.length - dataUrl.indexOf(",") - 1) % 4 === 0);
+  z.refine((dataUrl) => (dataUrl.length - dataUrl.indexOf(",") - 1) % 4 === 0),
+);
 
 const Provider = z.enum(Object.keys(ANNOTATION_PROVIDER_NAMES) as [AnnotationProvider]);
 
 /** Fractions of the picture, from its top left corner. */
 const CommittedStroke = z.object({
-  color: z.string().max(100),
+  color: z.string().check(z.maxLength(100)),
   /** Of the picture's shorter side. */
   width: z.number(),
-  points: z.array(z.tuple([z.number(), z.number()])).max(120),
+  points: z.array(z.tuple([z.number(), z.number()])).check(z.maxLength(120)),
 });
 const CommittedText = z.object({
-  text: z.string().max(200),
-  color: z.string().max(100),
+  text: z.string().check(z.maxLength(200)),
+  color: z.string().check(z.maxLength(100)),
   x: z.number(),
   y: z.number(),
   /** Of the picture's height. */
@@ -58,43 +59,43 @@ const CommittedText = z.object({
 const drawing = {
   /** The room that it was drawn on. */
   streamId: z.string(),
-  annotationId: z.string().min(1).max(100),
-  mediaTimeSec: z.number().nonnegative(),
+  annotationId: z.string().check(z.minLength(1), z.maxLength(100)),
+  mediaTimeSec: z.number().check(z.nonnegative()),
   strokeCount: z.number(),
-  strokes: z.array(CommittedStroke).max(50),
-  texts: z.array(CommittedText).max(20).optional(),
+  strokes: z.array(CommittedStroke).check(z.maxLength(50)),
+  texts: z.optional(z.array(CommittedText).check(z.maxLength(20))),
 };
 
 export const AnnotationCommit = z.object({
   ...drawing,
   /** The frame with the drawing. The service refuses what is no `AnnotationImage`. */
-  imageDataUrl: z.string().optional(),
+  imageDataUrl: optional(z.string()),
 });
-export type AnnotationCommit = z.infer<typeof AnnotationCommit>;
+export type AnnotationCommit = z.output<typeof AnnotationCommit>;
 
 export const AnnotationWritebackRequest = z.looseObject({
   ...drawing,
-  imageDataUrl: AnnotationImage.optional().catch(undefined),
+  imageDataUrl: optional(AnnotationImage),
   authorSocketId: z.string(),
-  author: z.object({ name: z.string(), email: z.string().nullish(), isGuest: z.boolean() }),
+  author: z.object({ name: z.string(), email: optional(z.string()), isGuest: z.boolean() }),
   /** Passed on to the tool unchanged. */
   context: z.record(z.string(), z.unknown()),
 });
-export type AnnotationWritebackRequest = z.infer<typeof AnnotationWritebackRequest>;
+export type AnnotationWritebackRequest = z.output<typeof AnnotationWritebackRequest>;
 
 const savedFor = { authorSocketId: z.string(), annotationId: z.string() };
 export const AnnotationWritebackResult = z.discriminatedUnion("ok", [
   z.object({ ...savedFor, ok: z.literal(true), noteUrl: z.string() }),
   z.object({ ...savedFor, ok: z.literal(false), error: z.string() }),
 ]);
-export type AnnotationWritebackResult = z.infer<typeof AnnotationWritebackResult>;
+export type AnnotationWritebackResult = z.output<typeof AnnotationWritebackResult>;
 
 export const SourceAnnotation = z.object({
   id: z.string(),
-  mediaTimeSec: z.number().nonnegative(),
-  author: z.string().optional(),
-  createdAt: z.string().optional(),
-  text: z.string().optional(),
+  mediaTimeSec: z.number().check(z.nonnegative()),
+  author: optional(z.string()),
+  createdAt: optional(z.string()),
+  text: optional(z.string()),
   attachments: z.array(z.object({ id: z.string(), name: z.string(), viewable: z.boolean() })),
 });
 
@@ -131,18 +132,18 @@ export const annotationEvents = {
     [AnnotationWritebackEvent.STATE]: z.looseObject({
       ...watchedRoom,
       enabled: z.boolean(),
-      provider: Provider.nullish(),
+      provider: optional(Provider),
     }),
     /** To the author's page. */
     [AnnotationWritebackEvent.RESULT]: z.looseObject({
-      provider: Provider.nullish(),
+      provider: optional(Provider),
       ok: z.boolean(),
-      error: z.string().nullish(),
+      error: optional(z.string()),
     }),
     [SourceAnnotationsEvent.STATE]: z.looseObject({
       ...watchedRoom,
-      provider: Provider.nullish(),
-      annotations: z.array(SourceAnnotation).nullish(),
+      provider: optional(Provider),
+      annotations: optional(listOf(SourceAnnotation)),
     }),
   },
 };
@@ -150,15 +151,15 @@ export const annotationEvents = {
 /** How the service acknowledges these events. */
 export const annotationAcks = {
   /** The presenter's registration, comments and images. */
-  presenter: z.looseObject({ ok: z.boolean(), error: z.string().nullish() }),
-  [AnnotationWritebackEvent.QUERY]: z.looseObject({ enabled: z.boolean(), provider: Provider.nullish() }),
-  [AnnotationWritebackEvent.COMMIT]: z.looseObject({ forwarded: z.boolean(), reason: z.string().nullish() }),
+  presenter: z.looseObject({ ok: z.boolean(), error: optional(z.string()) }),
+  [AnnotationWritebackEvent.QUERY]: z.looseObject({ enabled: z.boolean(), provider: optional(Provider) }),
+  [AnnotationWritebackEvent.COMMIT]: z.looseObject({ forwarded: z.boolean(), reason: optional(z.string()) }),
   [SourceAnnotationsEvent.QUERY]: z.looseObject({
-    provider: Provider.nullish(),
-    annotations: z.array(SourceAnnotation).nullish(),
+    provider: optional(Provider),
+    annotations: optional(listOf(SourceAnnotation)),
   }),
   [SourceAnnotationsEvent.IMAGE_GET]: z.looseObject({
-    dataUrl: AnnotationImage.optional(),
-    pending: z.boolean().optional(),
+    dataUrl: optional(AnnotationImage),
+    pending: optional(z.boolean()),
   }),
 };

@@ -1,70 +1,71 @@
-import { z } from "zod";
+import * as z from "zod/mini";
+import { optional } from "../../lib/schemaFields";
 
-const file = { assetId: z.string(), damType: z.string().nullish() };
+const file = { assetId: z.string(), damType: optional(z.string()) };
 const playableFile = {
   ...file,
   /** Seconds. */
-  duration: z.number().nullish(),
-  drmProtected: z.boolean().nullish(),
-  mediaPackageChannelId: z.string().nullish(),
+  duration: optional(z.number()),
+  drmProtected: optional(z.boolean()),
+  mediaPackageChannelId: optional(z.string()),
 };
 
 const LicenseServer = z.looseObject({ licenseUrl: z.string() });
 
 export const DrmConfig = z.looseObject({
-  widevine: LicenseServer.nullish(),
-  fairplay: LicenseServer.extend({ certificateUrl: z.string() }).nullish(),
-  playready: LicenseServer.nullish(),
-  hardwareDrm: z.boolean().nullish(),
+  widevine: optional(LicenseServer),
+  fairplay: optional(z.extend(LicenseServer, { certificateUrl: z.string() })),
+  playready: optional(LicenseServer),
+  hardwareDrm: optional(z.boolean()),
 });
 
 /** Describes a presented file. Stream lists carry only `assetId` and `damType`. */
 export const DamMetadata = z.looseObject({
   ...file,
-  manifestUrls: z.object({ high: z.string(), low: z.string() }).nullish(),
+  manifestUrls: optional(z.object({ high: z.string(), low: z.string() })),
   /** The player doesn't start without it. */
-  mode: z.enum(["remux", "direct-playback"]).nullish(),
+  mode: optional(z.enum(["remux", "direct-playback"])),
   /** Seconds; absent or 0 while unknown. */
-  duration: z.number().nullish(),
-  isLooping: z.boolean().nullish(),
-  previewManifestUrl: z.string().nullish(),
-  fairplayManifestUrl: z.string().nullish(),
-  playreadyManifestUrl: z.string().nullish(),
-  drmConfig: DrmConfig.nullish(),
-  drmProtected: z.boolean().nullish(),
-  spriteUrl: z.string().nullish(),
-  vttUrl: z.string().nullish(),
-  thumbnailsM3u8Url: z.string().nullish(),
-  playbackState: z
-    .looseObject({
-      action: z.enum(["play", "pause", "seek", "forward", "backward"]).nullish(),
-      videoTime: z.number().nullish(),
+  duration: optional(z.number()),
+  isLooping: optional(z.boolean()),
+  previewManifestUrl: optional(z.string()),
+  fairplayManifestUrl: optional(z.string()),
+  playreadyManifestUrl: optional(z.string()),
+  drmConfig: optional(DrmConfig),
+  drmProtected: optional(z.boolean()),
+  spriteUrl: optional(z.string()),
+  vttUrl: optional(z.string()),
+  thumbnailsM3u8Url: optional(z.string()),
+  playbackState: optional(
+    z.looseObject({
+      action: optional(z.enum(["play", "pause", "seek", "forward", "backward"])),
+      videoTime: optional(z.number()),
       /** Server time of `videoTime`, in milliseconds. */
-      updatedAt: z.number().nullish(),
-      isLooping: z.boolean().nullish(),
+      updatedAt: optional(z.number()),
+      isLooping: optional(z.boolean()),
       /** Where `videoTime` lies in the playlist of a file that is still being uploaded. */
-      localPlaylistPosition: z.number().nullish(),
-      progressiveAtServerMs: z.number().nullish(),
-    })
-    .nullish(),
+      localPlaylistPosition: optional(z.number()),
+      progressiveAtServerMs: optional(z.number()),
+    }),
+  ),
 });
 
-export type DrmConfig = z.infer<typeof DrmConfig>;
-export type DamMetadata = z.infer<typeof DamMetadata>;
+export type DrmConfig = z.output<typeof DrmConfig>;
+export type DamMetadata = z.output<typeof DamMetadata>;
 
 export const DamPrepareRequest = z.object({
   damType: z.string(),
-  assetId: z.string().min(1),
+  assetId: z.string().check(z.minLength(1)),
   /** Where the provider serves the file. */
   originalUrl: z.string(),
-  fileName: z.string().min(1),
-  thumbnailUrl: z.string().nullish(),
-  createdAt: z.string().nullish(),
-  organizationId: z.string().nullish(),
+  fileName: z.string().check(z.minLength(1)),
+  thumbnailUrl: z.nullish(z.string()),
+  createdAt: z.nullish(z.string()),
+  organizationId: z.nullish(z.string()),
   useMediaPackage: z.boolean(),
   useDrm: z.boolean(),
 });
-export type DamPrepareRequest = z.infer<typeof DamPrepareRequest>;
+export type DamPrepareRequest = z.output<typeof DamPrepareRequest>;
 
 /** What becomes of the files that people uploaded or had prepared. */
 export const fileEvents = {
@@ -75,15 +76,23 @@ export const fileEvents = {
   toPage: {
     /** A MediaPackage channel of this user was completed. */
     "mp-channels-changed": z.unknown(),
-    "dam-transcode-progress": z.looseObject({ ...file, percentage: z.number(), phase: z.string().nullish() }),
+    "dam-transcode-progress": z.looseObject({
+      ...file,
+      percentage: z.number(),
+      phase: optional(z.string()),
+    }),
     "dam-playback-ready": z.looseObject(playableFile),
     "dam-prepare-complete": z.looseObject({
       ...playableFile,
-      isCustomerBucket: z.boolean().nullish(),
-      mode: z.string().nullish(),
+      isCustomerBucket: optional(z.boolean()),
+      mode: optional(z.string()),
     }),
-    "dam-prepare-error": z.looseObject({ ...file, error: z.string().nullish() }),
+    "dam-prepare-error": z.looseObject({ ...file, error: optional(z.string()) }),
     "dam-file-removed": z.looseObject(file),
-    "dam-sprites-ready": z.looseObject({ assetId: z.string(), spriteUrl: z.string(), vttUrl: z.string() }),
+    "dam-sprites-ready": z.looseObject({
+      assetId: z.string(),
+      spriteUrl: optional(z.string()),
+      vttUrl: optional(z.string()),
+    }),
   },
 };

@@ -1,9 +1,10 @@
-import { z } from "zod";
+import * as z from "zod/mini";
+import { optional, withDefault } from "../../lib/schemaFields";
 
 const PinnedRoom = z.looseObject({
   roomId: z.string(),
   /** "auto" when not chosen by a user. */
-  pinnedBy: z.string().nullish(),
+  pinnedBy: optional(z.string()),
 });
 
 /** The room that is pinned for the whole meeting. */
@@ -12,7 +13,7 @@ export const pinEvents = {
     "pin-room": PinnedRoom,
   },
   toPage: {
-    "pin-room": PinnedRoom.nullable(),
-    "pin-room-error": z.looseObject({ error: z.string().default("") }),
+    "pin-room": z.nullable(PinnedRoom),
+    "pin-room-error": z.looseObject({ error: withDefault(z.string(), "") }),
   },
 };

@@ -1,4 +1,5 @@
-import { z } from "zod";
+import * as z from "zod/mini";
+import { optional } from "../../lib/schemaFields";
 import { DamMetadata } from "./files";
 
 /**
@@ -21,23 +22,23 @@ export const PlaybackRecord = z.looseObject({
   rate: z.number(),
   loop: z.boolean(),
   /** Absent or 0 while it is unknown. */
-  duration: z.number().nullish(),
+  duration: optional(z.number()),
   /** The end of what exists of a file that is still being uploaded. */
-  availableUntil: z.number().nullish(),
+  availableUntil: optional(z.number()),
   /** Nothing will be added to the file any more. */
   sealed: z.boolean(),
-  seekId: z.string().nullish(),
+  seekId: optional(z.string()),
   /** Moved to keep players together, not by a person. */
-  anchorAuto: z.boolean().nullish(),
-  progressive: z
-    .looseObject({
+  anchorAuto: optional(z.boolean()),
+  progressive: optional(
+    z.looseObject({
       atServerMs: z.number(),
       assetPos: z.number(),
       /** In the player's own, partial playlist. */
       localPos: z.number(),
-      seekId: z.string().nullish(),
-    })
-    .nullish(),
+      seekId: optional(z.string()),
+    }),
+  ),
 });
 
 /** Flat on the wire: each action reads its own fields and ignores the others. */
@@ -46,37 +47,37 @@ export const PlaybackRecordCommand = z.object({
   roomId: z.string(),
   action: z.enum(["sync", "play", "pause", "seek", "loop", "switch", "external", "ack", "progressive"]),
   /** Of the record that the sender holds. */
-  epoch: z.number().optional(),
+  epoch: z.optional(z.number()),
   /** Of the record that the sender holds; for "switch", the new source. */
-  assetId: z.string().optional(),
-  baseVersion: z.number().optional(),
+  assetId: z.optional(z.string()),
+  baseVersion: z.optional(z.number()),
   /** "play", "seek" and "progressive". */
-  position: z.number().optional(),
-  seekId: z.string().optional(),
+  position: z.optional(z.number()),
+  seekId: z.optional(z.string()),
   /** A "seek" that a player sends by itself, to bring the room back to it after a stall. */
-  reanchor: z.boolean().optional(),
-  pauseAtFileTime: z.number().optional(),
-  fileFrame: z.number().optional(),
+  reanchor: z.optional(z.boolean()),
+  pauseAtFileTime: z.optional(z.number()),
+  fileFrame: z.optional(z.number()),
   /** A frame step is a "pause" with a direction. */
-  step: z.enum(["forward", "backward"]).optional(),
-  loop: z.boolean().optional(),
+  step: z.optional(z.enum(["forward", "backward"])),
+  loop: z.optional(z.boolean()),
   /** "switch". */
-  damType: z.string().optional(),
+  damType: z.optional(z.string()),
   /** "ack": the acknowledged version, and what the player shows. */
-  version: z.number().optional(),
-  reportedPos: z.number().optional(),
-  duration: z.number().optional(),
-  durationFinal: z.boolean().optional(),
+  version: z.optional(z.number()),
+  reportedPos: z.optional(z.number()),
+  duration: z.optional(z.number()),
+  durationFinal: z.optional(z.boolean()),
   /** "progressive": where `position` lies in the sender's playlist. */
-  localPos: z.number().optional(),
+  localPos: z.optional(z.number()),
 });
 
 /** The acknowledgement of a command. */
 export const PlaybackRecordReply = z.looseObject({
   ok: z.boolean(),
-  reason: z.string().optional(),
-  code: z.string().optional(),
-  record: PlaybackRecord.optional(),
+  reason: optional(z.string()),
+  code: optional(z.string()),
+  record: optional(PlaybackRecord),
 });
 
 export const playbackEvents = {
@@ -90,24 +91,24 @@ export const playbackEvents = {
     "playback-activity": z.object({
       roomId: z.string(),
       action: z.string(),
-      actorUserId: z.string().nullish(),
-      actorUserName: z.string().nullish(),
-      position: z.number().nullish(),
+      actorUserId: optional(z.string()),
+      actorUserName: optional(z.string()),
+      position: optional(z.number()),
     }),
     "playback-error": z.union([
       z.string(),
       z.looseObject({
-        roomId: z.string().optional(),
-        assetId: z.string().optional(),
-        code: z.string().optional(),
+        roomId: optional(z.string()),
+        assetId: optional(z.string()),
+        code: optional(z.string()),
       }),
     ]),
     "dam-source-changed": z.looseObject({
       roomId: z.string(),
-      assetId: z.string().nullish(),
+      assetId: optional(z.string()),
       /** The epoch that the new source starts. */
-      epoch: z.number().nullish(),
-      damStats: DamMetadata.nullish(),
+      epoch: optional(z.number()),
+      damStats: optional(DamMetadata),
     }),
     /** The file's FairPlay manifest is available now. */
     "dam-content-anchored": z.object({ roomId: z.string(), assetId: z.string() }),
@@ -115,11 +116,11 @@ export const playbackEvents = {
       roomId: z.string(),
       assetId: z.string(),
       duration: z.number(),
-      durationFinal: z.boolean().nullish(),
+      durationFinal: optional(z.boolean()),
     }),
   },
 };
 
-export type PlaybackRecord = z.infer<typeof PlaybackRecord>;
-export type PlaybackRecordCommand = z.infer<typeof PlaybackRecordCommand>;
-export type PlaybackRecordReply = z.infer<typeof PlaybackRecordReply>;
+export type PlaybackRecord = z.output<typeof PlaybackRecord>;
+export type PlaybackRecordCommand = z.output<typeof PlaybackRecordCommand>;
+export type PlaybackRecordReply = z.output<typeof PlaybackRecordReply>;

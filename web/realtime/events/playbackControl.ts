@@ -1,8 +1,9 @@
-import { z } from "zod";
+import * as z from "zod/mini";
+import { listOrEmpty, optional, withDefault } from "../../lib/schemaFields";
 
 // Viewers ask for control of a room's playback; the meeting's admins allow or decline.
 
-const RoomId = z.union([z.string(), z.number().transform(String)]);
+const RoomId = z.pipe(z.union([z.string(), z.number()]), z.transform(String));
 const PlaybackControlDecision = z.enum(["allow", "decline"]);
 
 export const PlaybackControlRequest = z.object({
@@ -10,10 +11,10 @@ export const PlaybackControlRequest = z.object({
   roomId: z.string(),
   /** Who asks. */
   userId: z.string(),
-  userName: z.string(),
-  publisherName: z.string().nullish(),
+  userName: withDefault(z.string(), ""),
+  publisherName: optional(z.string()),
   /** Milliseconds of the service's clock. */
-  at: z.number(),
+  at: withDefault(z.number(), 0),
 });
 
 const Resolution = z.object({
@@ -26,10 +27,10 @@ const Resolution = z.object({
 /** The acknowledgement of all three messages. Only that of "playback-control-sync" has the lists. */
 export const PlaybackControlReply = z.object({
   ok: z.boolean(),
-  reason: z.string().optional(),
-  pending: z.array(PlaybackControlRequest).default([]),
-  granted: z.array(RoomId).default([]),
-  unavailable: z.array(RoomId).default([]),
+  reason: optional(z.string()),
+  pending: listOrEmpty(PlaybackControlRequest),
+  granted: listOrEmpty(RoomId),
+  unavailable: listOrEmpty(RoomId),
 });
 
 export const playbackControlEvents = {
@@ -47,6 +48,6 @@ export const playbackControlEvents = {
   },
 };
 
-export type PlaybackControlDecision = z.infer<typeof PlaybackControlDecision>;
-export type PlaybackControlRequest = z.infer<typeof PlaybackControlRequest>;
+export type PlaybackControlDecision = z.output<typeof PlaybackControlDecision>;
+export type PlaybackControlRequest = z.output<typeof PlaybackControlRequest>;
 export type PlaybackControlReply = z.input<typeof PlaybackControlReply>;

@@ -1,15 +1,16 @@
-import { z } from "zod";
+import * as z from "zod/mini";
+import { optional } from "../../lib/schemaFields";
 
 const colourFacts = {
-  colorTransfer: z.enum(["hlg", "pq"]).optional(),
+  colorTransfer: z.optional(z.enum(["hlg", "pq"])),
   /** Only with "pq". */
-  hdrPeakNits: z.number().positive().optional(),
+  hdrPeakNits: z.optional(z.number().check(z.positive())),
 };
 
-const label = z.string().max(200);
+const label = z.string().check(z.maxLength(200));
 
-const VideoInfo = z
-  .object({
+const VideoInfo = z.partial(
+  z.object({
     width: z.number(),
     height: z.number(),
     fps: z.number(),
@@ -18,43 +19,43 @@ const VideoInfo = z
     bitDepth: z.number(),
     transfer: z.enum(["sdr", "hlg", "pq"]),
     peakNits: z.number(),
-  })
-  .partial();
-export type VideoInfo = z.infer<typeof VideoInfo>;
+  }),
+);
+export type VideoInfo = z.output<typeof VideoInfo>;
 
-const AudioInfo = z
-  .object({
+const AudioInfo = z.partial(
+  z.object({
     codec: label,
     channels: z.number(),
     sampleRate: z.number(),
     bitrateKbps: z.number(),
     /** The source has no audio; silence is sent. */
     silent: z.literal(true),
-  })
-  .partial();
-export type AudioInfo = z.infer<typeof AudioInfo>;
+  }),
+);
+export type AudioInfo = z.output<typeof AudioInfo>;
 
-const MediaSide = z.object({ video: VideoInfo, audio: AudioInfo }).partial();
+const MediaSide = z.partial(z.object({ video: VideoInfo, audio: AudioInfo }));
 
 /** Events that a presenting page sends, and those that viewers receive about its source. */
 export const publisherEvents = {
   toService: {
     "publisher-heartbeat": z.object({}),
     "publisher-ready": z.looseObject({
-      sourceType: z.enum(["desktop", "meeting-room"]).optional(),
+      sourceType: z.optional(z.enum(["desktop", "meeting-room"])),
       ...colourFacts,
     }),
     /** Browser publishers add the description of the source and of what they send. */
     "publisher-source-update": z.looseObject({
       ...colourFacts,
-      mediaInfo: z.object({ source: MediaSide, sending: MediaSide }).partial().optional(),
+      mediaInfo: z.optional(z.partial(z.object({ source: MediaSide, sending: MediaSide }))),
     }),
-    "switch-source": z.looseObject({ sourceType: z.string().optional() }),
+    "switch-source": z.looseObject({ sourceType: z.optional(z.string()) }),
   },
   toPage: {
     "switch-source": z.looseObject({
-      roomId: z.union([z.string(), z.number()]).transform(String),
-      sourceType: z.string().optional(),
+      roomId: z.pipe(z.union([z.string(), z.number()]), z.transform(String)),
+      sourceType: optional(z.string()),
     }),
   },
 };

@@ -1,7 +1,8 @@
-import { z } from "zod";
+import * as z from "zod/mini";
+import { optional } from "../../lib/schemaFields";
 import { streamEvents } from "./streams";
 
-const roomId = z.string().regex(/^\d+$/);
+const roomId = z.string().check(z.regex(/^\d+$/));
 
 /** Euler angles in radians, applied in the order x, y, z. */
 export const ModelOrientation = z.object({ x: z.number(), y: z.number(), z: z.number() });
@@ -9,10 +10,10 @@ export const ModelOrientation = z.object({ x: z.number(), y: z.number(), z: z.nu
 const Perspective = z.looseObject({
   roomId,
   orientation: ModelOrientation,
-  transactionId: z.string().optional(),
-  cameraDistance: z.number().positive().optional().catch(undefined),
+  transactionId: optional(z.string()),
+  cameraDistance: optional(z.number().check(z.positive())),
   /** The last message of a gesture. */
-  final: z.boolean().optional(),
+  final: optional(z.boolean()),
 });
 
 /** How a 3D scene is turned together. */
@@ -25,20 +26,20 @@ export const sceneEvents = {
     "miris-shared-orientation-control": z.object({
       roomId,
       sharedOrientationControl: z.boolean(),
-      orientation: ModelOrientation.optional(),
-      cameraDistance: z.number().positive().optional(),
+      orientation: z.optional(ModelOrientation),
+      cameraDistance: z.optional(z.number().check(z.positive())),
     }),
   },
   toPage: {
     /** `updatedAt` is the service's ordering stamp; a larger one is newer. */
-    "miris-orientation-update": Perspective.extend({ updatedAt: z.number().optional() }),
+    "miris-orientation-update": z.extend(Perspective, { updatedAt: optional(z.number()) }),
     "miris-orientation-error": z.looseObject({
-      error: z.string().optional().catch(undefined),
-      context: z.string().optional().catch(undefined),
+      error: optional(z.string()),
+      context: optional(z.string()),
     }),
     "miris-shared-orientation-control": streamEvents.toPage["miris-shared-orientation-control"],
   },
 };
 
-export type ModelOrientation = z.infer<typeof ModelOrientation>;
-export type PerspectiveUpdate = z.infer<(typeof sceneEvents.toPage)["miris-orientation-update"]>;
+export type ModelOrientation = z.output<typeof ModelOrientation>;
+export type PerspectiveUpdate = z.output<(typeof sceneEvents.toPage)["miris-orientation-update"]>;

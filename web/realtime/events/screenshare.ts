@@ -1,18 +1,19 @@
-import { z } from "zod";
+import * as z from "zod/mini";
+import { optional, withDefault } from "../../lib/schemaFields";
 
-const meetingId = z.string().nullish();
+const meetingId = optional(z.string());
 const Handoff = z.object({ id: z.string(), meetingId });
 const OfMeeting = z.object({ meetingId });
 
 /** Sent by one window, and relayed by the service to the other windows of the same account. */
 const relayed = {
   /** The detached window has a capture that can be presented. */
-  "screenshare-capture-ready": Handoff.extend({
-    label: z.string().nullish(),
-    hasAudio: z.boolean().default(false),
-    restore: z.boolean().optional(),
+  "screenshare-capture-ready": z.extend(Handoff, {
+    label: optional(z.string()),
+    hasAudio: withDefault(z.boolean(), false),
+    restore: optional(z.boolean()),
   }),
-  "screenshare-capture-released": Handoff.extend({ reason: z.string().optional() }),
+  "screenshare-capture-released": z.extend(Handoff, { reason: optional(z.string()) }),
   "screenshare-publish": Handoff,
   "screenshare-release": Handoff,
   "screenshare-protection-changed": OfMeeting,

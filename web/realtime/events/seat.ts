@@ -1,8 +1,9 @@
-import { z } from "zod";
+import * as z from "zod/mini";
+import { listOf, optional, withDefault } from "../../lib/schemaFields";
 
 const MeetingWithRole = z.looseObject({
   meetingId: z.string(),
-  permissionRole: z.enum(["admin", "viewer"]).optional(),
+  permissionRole: optional(z.enum(["admin", "viewer"])),
 });
 
 /** Events between a presenter's console and the service about the seat and the meetings it reaches. */
@@ -12,14 +13,17 @@ export const seatEvents = {
   },
   toPage: {
     /** The presentation never began, or its seat is gone. */
-    "publisher-ready-failed": z.object({ roomId: z.string().nullish(), reason: z.string().default("") }),
+    "publisher-ready-failed": z.object({
+      roomId: optional(z.string()),
+      reason: withDefault(z.string(), ""),
+    }),
     "meeting-permissions-update": z.union([
-      z.array(MeetingWithRole),
-      z.object({ meetingWithRoles: z.array(MeetingWithRole).nullish() }),
+      listOf(MeetingWithRole),
+      z.object({ meetingWithRoles: optional(listOf(MeetingWithRole)) }),
     ]),
     /** Where a meeting of this account is open; "unknown" when it no longer is. */
-    "platform-update": z.object({ platform: z.string(), meetingId: z.string() }),
+    "platform-update": z.object({ platform: z.string(), meetingId: withDefault(z.string(), "") }),
   },
 };
 
-export type MeetingWithRole = z.infer<typeof MeetingWithRole>;
+export type MeetingWithRole = z.output<typeof MeetingWithRole>;

@@ -1,104 +1,108 @@
-import { z } from "zod";
+import * as z from "zod/mini";
+import { listOf, listOrEmpty, optional, withDefault } from "../../lib/schemaFields";
 import { DamMetadata, DrmConfig } from "./files";
 
 // Events between a meeting's pages and the service about live streams.
 
-const roomId = z.string().regex(/^\d+$/);
+const roomId = z.string().check(z.regex(/^\d+$/));
 
 /** Parts of the description are read where they are used; the service passes it on as it came. */
 const MediaInfo = z.looseObject({
-  source: z.looseObject({}).optional(),
-  sending: z.looseObject({}).optional(),
+  source: optional(z.looseObject({})),
+  sending: optional(z.looseObject({})),
 });
 
 /** A 3D scene, with its shared perspective as it was when the message was sent. */
 const MirisMetadata = z.looseObject({
   assetId: z.string(),
-  sharedOrientationControl: z.boolean().optional(),
-  orientation: z.object({ x: z.number(), y: z.number(), z: z.number() }).nullish(),
+  sharedOrientationControl: optional(z.boolean()),
+  orientation: optional(z.object({ x: z.number(), y: z.number(), z: z.number() })),
   /** The service's ordering stamp. */
-  orientationUpdatedAt: z.number().nullish(),
-  cameraDistance: z.number().nullish(),
+  orientationUpdatedAt: optional(z.number()),
+  cameraDistance: optional(z.number()),
 });
+
+const WatermarkSize = z.enum(["small", "medium", "large"]);
+/** Fractions of the video. */
+const DEFAULT_WATERMARK_POSITION = { x: 0.5, y: 0.85 };
 
 const RoomWatermark = z.object({
   text: z.string(),
-  /** Fractions of the video. */
-  position: z.object({ x: z.number(), y: z.number() }),
-  size: z.enum(["small", "medium", "large"]),
+  position: withDefault(z.object({ x: z.number(), y: z.number() }), DEFAULT_WATERMARK_POSITION),
+  size: withDefault(WatermarkSize, "small"),
 });
 
 /** How far a viewer has got with a presentation. */
 const ViewerReport = z.object({
   state: z.enum(["loading", "stalled", "playing", "blocked"]),
-  issues: z.array(z.string()).optional(),
-  stats: z.looseObject({}).optional(),
-  media: z.looseObject({}).optional(),
+  issues: z.optional(z.array(z.string())),
+  stats: z.optional(z.looseObject({})),
+  media: z.optional(z.looseObject({})),
 });
+
+const StreamType = z.enum(["webrtc", "dam", "miris", "mediapackage", "buffered-screenshare"]);
 
 export const StreamEntry = z.looseObject({
   roomId,
   userId: z.string(),
-  userName: z.string(),
-  userEmail: z.string().nullish(),
-  streamType: z.enum(["webrtc", "dam", "miris", "mediapackage", "buffered-screenshare"]),
-  permissionRole: z.enum(["viewer", "admin"]).nullish(),
-  canPresent: z.boolean().nullish(),
-  colorTransfer: z.enum(["hlg", "pq"]).nullish(),
-  hdrPeakNits: z.number().nullish(),
-  forensicWatermarkEnabled: z.boolean().nullish(),
-  drmEnabled: z.boolean().nullish(),
-  sourceApp: z.string().nullish(),
-  servers: z.array(z.looseObject({ region: z.string() })).optional(),
-  damMetadata: DamMetadata.nullish(),
-  mirisMetadata: MirisMetadata.nullish(),
-  mediaInfo: MediaInfo.nullish(),
+  userName: withDefault(z.string(), ""),
+  userEmail: optional(z.string()),
+  streamType: StreamType,
+  permissionRole: optional(z.enum(["viewer", "admin"])),
+  canPresent: optional(z.boolean()),
+  colorTransfer: optional(z.enum(["hlg", "pq"])),
+  hdrPeakNits: optional(z.number()),
+  forensicWatermarkEnabled: optional(z.boolean()),
+  drmEnabled: optional(z.boolean()),
+  sourceApp: optional(z.string()),
+  servers: optional(listOf(z.looseObject({ region: optional(z.string()) }))),
+  damMetadata: optional(DamMetadata),
+  mirisMetadata: optional(MirisMetadata),
+  mediaInfo: optional(MediaInfo),
 });
 
 export const WatchAnswer = z.looseObject({
   roomId,
-  userId: z.string(),
-  pin: z.string().nullish(),
-  streamType: StreamEntry.shape.streamType,
-  server: z.looseObject({ wsUrl: z.string() }).nullish(),
-  sourceType: z.string().nullish(),
+  userId: withDefault(z.string(), ""),
+  pin: optional(z.string()),
+  streamType: StreamType,
+  server: optional(z.looseObject({ wsUrl: z.string() })),
+  sourceType: optional(z.string()),
   /** On the media server; buffered screenshares only. */
-  streamId: z.string().nullish(),
-  watermark: RoomWatermark.nullish(),
-  webrtcPlaybackState: z.looseObject({}).nullish(),
-  drmConfig: DrmConfig.nullish(),
-  damMetadata: DamMetadata.nullish(),
-  mirisMetadata: MirisMetadata.nullish(),
-  forensicHlsUrl: z.string().nullish(),
-  fairplayManifestUrl: z.string().nullish(),
+  streamId: optional(z.string()),
+  watermark: optional(RoomWatermark),
+  webrtcPlaybackState: optional(z.looseObject({})),
+  drmConfig: optional(DrmConfig),
+  damMetadata: optional(DamMetadata),
+  mirisMetadata: optional(MirisMetadata),
+  forensicHlsUrl: optional(z.string()),
+  fairplayManifestUrl: optional(z.string()),
 });
 
-const ViewerEntry = ViewerReport.extend({
+/** What the service passes on of a viewer's report. */
+const ViewerEntry = z.object({
   userId: z.string(),
-  participant: z.looseObject({ name: z.string().optional() }).optional(),
-});
-
-const Watermark = z.object({
-  roomId,
-  text: z.string(),
-  positionX: z.number(),
-  positionY: z.number(),
-  size: RoomWatermark.shape.size,
+  /** A newer page may report other states than this one. */
+  state: z.string(),
+  issues: optional(z.array(z.string())),
+  stats: optional(z.looseObject({})),
+  media: optional(z.looseObject({})),
+  participant: optional(z.looseObject({ name: optional(z.string()) })),
 });
 
 /** The state of a file that is presented in real time, or word that there is none any more. */
 const WebrtcPlaybackState = z.looseObject({
   roomId,
-  cleared: z.boolean().optional(),
-  currentTime: z.number().optional(),
-  duration: z.number().optional(),
-  isPlaying: z.boolean().optional(),
-  isLooping: z.boolean().optional(),
-  sourceType: z.string().optional(),
+  cleared: optional(z.boolean()),
+  currentTime: optional(z.number()),
+  duration: optional(z.number()),
+  isPlaying: optional(z.boolean()),
+  isLooping: optional(z.boolean()),
+  sourceType: optional(z.string()),
   /** Milliseconds of the service's clock. */
-  updatedAt: z.number().optional(),
-  fileId: z.string().optional(),
-  persistOnly: z.boolean().optional(),
+  updatedAt: optional(z.number()),
+  fileId: optional(z.string()),
+  persistOnly: optional(z.boolean()),
 });
 
 export const streamEvents = {
@@ -106,72 +110,82 @@ export const streamEvents = {
     "request-streams-sync": z.object({}),
     "watch-stream": z.object({
       roomId,
-      displayName: z.string().nullish(),
-      deviceType: z.string().nullish(),
-      operatingSystem: z.string().nullish(),
+      displayName: z.nullish(z.string()),
+      deviceType: z.nullish(z.string()),
+      operatingSystem: z.nullish(z.string()),
     }),
-    "viewer-stream-state": z.union([ViewerReport.extend({ roomId }), z.object({ roomId: z.null() })]),
+    "viewer-stream-state": z.union([z.extend(ViewerReport, { roomId }), z.object({ roomId: z.null() })]),
     "get-stream-viewer-counts": z.object({}),
     "report-no-publisher": z.object({ roomId }),
     /** From the presenter only. A text of blanks takes the watermark away. */
-    "update-watermark": Watermark,
+    "update-watermark": z.object({
+      roomId,
+      text: z.string(),
+      positionX: z.number(),
+      positionY: z.number(),
+      size: WatermarkSize,
+    }),
     "webrtc-playback-state": WebrtcPlaybackState,
   },
   toPage: {
-    "streams-sync": z.object({ type: z.string(), streams: z.array(StreamEntry).default([]) }),
+    "streams-sync": z.object({ type: z.string(), streams: listOrEmpty(StreamEntry) }),
     "stream-started": StreamEntry,
     "stream-stopped": z.object({
       roomId,
-      publisherId: z.string().optional(),
-      reason: z.string().optional(),
-      cause: z.string().optional(),
+      publisherId: optional(z.string()),
+      reason: optional(z.string()),
+      cause: optional(z.string()),
     }),
     /** An absent `mediaInfo` leaves the known one in place; an empty one removes it. */
     "stream-info-updated": z.object({
       roomId,
       colorTransfer: StreamEntry.shape.colorTransfer,
-      hdrPeakNits: z.number().nullish(),
-      mediaInfo: MediaInfo.nullish(),
+      hdrPeakNits: optional(z.number()),
+      mediaInfo: optional(MediaInfo),
     }),
-    "watermark-updated": Watermark,
+    "watermark-updated": z.object({
+      roomId,
+      text: z.string(),
+      positionX: withDefault(z.number(), DEFAULT_WATERMARK_POSITION.x),
+      positionY: withDefault(z.number(), DEFAULT_WATERMARK_POSITION.y),
+      size: RoomWatermark.shape.size,
+    }),
     "webrtc-playback-state": WebrtcPlaybackState,
     "miris-shared-orientation-control": z.looseObject({
       roomId,
-      sharedOrientationControl: z.boolean().default(false),
+      sharedOrientationControl: withDefault(z.boolean(), false),
     }),
     "stream-ready": WatchAnswer,
     "watch-stream-error": z.looseObject({
-      roomId: roomId.nullish(),
-      code: z.string().nullish(),
-      error: z.string().default(""),
+      roomId: optional(roomId),
+      code: optional(z.string()),
+      error: withDefault(z.string(), ""),
     }),
     "stream-viewer-counts": z.object({
-      counts: z
-        .array(
-          z.object({
-            roomId,
-            active: z.number(),
-            total: z.number(),
-            viewers: z.array(ViewerEntry).optional(),
-          }),
-        )
-        .default([]),
+      counts: listOrEmpty(
+        z.object({
+          roomId,
+          active: z.number(),
+          total: z.number(),
+          viewers: optional(listOf(ViewerEntry)),
+        }),
+      ),
     }),
     "stream-auto-linked": z.object({ userId: z.string() }),
     "stream-blocked": z.object({
       publisherId: z.string(),
-      code: z.string().nullish(),
-      reason: z.string().nullish(),
-      message: z.string().nullish(),
+      code: optional(z.string()),
+      reason: optional(z.string()),
+      message: optional(z.string()),
     }),
-    "stream-superseded": z.object({ oldRoomId: roomId, reason: z.string().nullish() }),
+    "stream-superseded": z.object({ oldRoomId: roomId, reason: optional(z.string()) }),
   },
 };
 
-export type StreamEntry = z.infer<typeof StreamEntry>;
-export type MirisMetadata = z.infer<typeof MirisMetadata>;
-export type WatchAnswer = z.infer<typeof WatchAnswer>;
-export type RoomWatermark = z.infer<typeof RoomWatermark>;
-export type WebrtcPlaybackState = z.infer<typeof WebrtcPlaybackState>;
-export type ViewerReport = z.infer<typeof ViewerReport>;
-export type ViewerEntry = z.infer<typeof ViewerEntry>;
+export type StreamEntry = z.output<typeof StreamEntry>;
+export type MirisMetadata = z.output<typeof MirisMetadata>;
+export type WatchAnswer = z.output<typeof WatchAnswer>;
+export type RoomWatermark = z.output<typeof RoomWatermark>;
+export type WebrtcPlaybackState = z.output<typeof WebrtcPlaybackState>;
+export type ViewerReport = z.output<typeof ViewerReport>;
+export type ViewerEntry = z.output<typeof ViewerEntry>;

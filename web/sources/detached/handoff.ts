@@ -1,4 +1,4 @@
-import type { z } from "zod";
+import type * as z from "zod/mini";
 import { WHIP_BROADCAST_CHANNEL } from "../../publishing/whip/screenshareChannel";
 import { screenshareEvents } from "../../realtime/events/screenshare";
 import { onEvents } from "../../realtime/onEvents";
@@ -52,7 +52,10 @@ export function onWindowMessage(listener: (message: { type?: unknown }) => void)
   return () => channel.close();
 }
 
-function send<Type extends HandoffType>(type: Type, payload: Payload<Type>): void {
+function send<Type extends HandoffType>(
+  type: Type,
+  payload: z.input<(typeof toPage)[(typeof EVENT_OF)[Type]]>,
+): void {
   postToWindows({ type, ...payload });
   const event: string = type === "call-ended" ? "close-popups" : EVENT_OF[type];
   getSocket()?.emit(event, payload);

@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import type { z } from "zod";
+import type * as z from "zod/mini";
 import { rememberPlaybackMode, rememberStorageOwners } from "../../../analytics/damPublishProps";
 import { MixpanelEvent } from "../../../analytics/events";
 import { endCauseProps, endLivePublishes } from "../../../analytics/livePublishes";

@@ -1,7 +1,8 @@
-import { z } from "zod";
+import * as z from "zod/mini";
 import type { GrantedFile } from "../../../../src/shared/desktopApi";
 import { streamNameFromFile } from "../../../lib/fileNames";
 import { decodeIndexRanges } from "../../../lib/indexRanges";
+import { optional } from "../../../lib/schemaFields";
 import { type PageStorage, tabStorage } from "../../../platform/browserStorage";
 import type { ResumeState } from "../../../stores/uploadQueueState";
 
@@ -21,8 +22,8 @@ const BufferedUploadResumeRecord = z.object({
   /** Range lists of the confirmed segments and of those with a thumbnail. */
   segments: z.string(),
   thumbs: z.string(),
-  thumbRes: z.object({ width: z.number(), height: z.number() }).optional().catch(undefined),
-  drm: z.boolean().optional().catch(undefined),
+  thumbRes: optional(z.object({ width: z.number(), height: z.number() })),
+  drm: optional(z.boolean()),
 });
 export type BufferedUploadResumeRecord = z.infer<typeof BufferedUploadResumeRecord>;
 

@@ -1,12 +1,16 @@
-import { z } from "zod";
+import * as z from "zod/mini";
 import { damApi } from "../../../api/damApi";
 import { apiErrorCode, isApiError } from "../../../api/errors";
 import type { HlsSegmentsConfirmation, HlsUploadPlan } from "../../../api/types";
 import { decodeIndexRanges } from "../../../lib/indexRanges";
+import { withDefault } from "../../../lib/schemaFields";
 import type { UploadProgress } from "../resume/resumeRecord";
 import { isOutage, type RetryOptions, retryAsync, StorageUnavailableError } from "./retryAsync";
 
-const KeptPlan = z.object({ segmentDurations: z.array(z.number()), firstStartTime: z.number().catch(0) });
+const KeptPlan = z.object({
+  segmentDurations: z.array(z.number()),
+  firstStartTime: withDefault(z.number(), 0),
+});
 
 /** The service holds segments of another plan for this asset. Retrying cannot help. */
 export class PlanLockedError extends Error {

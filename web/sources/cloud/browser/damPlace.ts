@@ -1,4 +1,4 @@
-import { z } from "zod";
+import * as z from "zod/mini";
 import { damApi } from "../../../api/damApi";
 import type { DamItem, DamPage } from "../../../api/types";
 import { browserStorage } from "../../../platform/browserStorage";
@@ -19,16 +19,16 @@ const DamBreadcrumb = z.object({
   /** The level that it leads to. */
   level: z.enum(DamNavLevel),
   /** Of what was opened: an account, a workspace, a project's root folder or a folder. */
-  id: z.string().optional(),
+  id: z.optional(z.string()),
 });
 export type DamBreadcrumb = z.infer<typeof DamBreadcrumb>;
 
 /** Where the presenter is in a provider's tree. It is stored in this form. */
 const DamNavState = z.object({
-  breadcrumbs: z.array(DamBreadcrumb).min(1),
+  breadcrumbs: z.array(DamBreadcrumb).check(z.minLength(1)),
   currentLevel: z.enum(DamNavLevel),
-  selectedAccountId: z.string().nullable().catch(null),
-  selectedWorkspaceId: z.string().nullable().catch(null),
+  selectedAccountId: z.catch(z.nullable(z.string()), null),
+  selectedWorkspaceId: z.catch(z.nullable(z.string()), null),
 });
 export type DamNavState = z.infer<typeof DamNavState>;
 
