@@ -64,11 +64,12 @@ export const forensicActiveAtom = atom(
   (_get, _set, isOn: boolean) => persistForensicChoice(isOn),
 );
 
-export const hardwareDrmActiveAtom = atom(
-  (get) =>
-    get(drmActiveAtom) &&
-    (get(drmHardwareEnforcedAtom) || (get(hardwareDrmChoiceAtom) ?? get(hardwareDrmDefaultOnAtom))),
-);
+/** Where the workspace enforces DRM, its kind counts, whatever the presenter chose before. */
+export const hardwareDrmActiveAtom = atom((get) => {
+  if (!get(drmActiveAtom)) return false;
+  if (get(drmEnforcedAtom)) return get(drmHardwareEnforcedAtom);
+  return get(hardwareDrmChoiceAtom) ?? get(hardwareDrmDefaultOnAtom);
+});
 
 export function applySecurityDefaults(
   defaults: AppliedSecurityDefaults,

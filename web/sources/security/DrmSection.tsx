@@ -1,10 +1,8 @@
 import { type ReactNode, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { drmHardwareEnforcedAtom } from "../../policy/securityState";
 import { DRM_DESCRIPTION, HARDWARE_DRM_NOTE } from "../../policy/securityTexts";
 import { useDrmMode, useProtectionToggles } from "../../policy/useProtection";
-import { useAtomValue } from "../../stores/sharedStore";
 import { MEDIA_PACKAGE_FILE_LIMIT } from "../../stores/uploadQueueState";
 import { LearnMoreNote } from "../../ui/LearnMoreNote";
 import { SingleSelect } from "../../ui/SingleSelect";
@@ -27,11 +25,9 @@ interface DrmSectionProps {
 export function DrmSection({ variant, atMpCap }: DrmSectionProps) {
   const { forensicEnforced, enableDrm, disableDrm } = useProtectionToggles();
   const { isDrmEnabled, isDrmEnforced, isDrmHardware, setDrmHardware } = useDrmMode();
-  const isHardwareEnforced = useAtomValue(drmHardwareEnforcedAtom);
   const [isConfirming, setConfirming] = useState(false);
   const look = SECURITY_VARIANTS[variant];
-  const isHardware = isDrmEnforced ? isHardwareEnforced : isDrmHardware;
-  const type = isHardware ? "hardware-based" : "file-based";
+  const type = isDrmHardware ? "hardware-based" : "file-based";
 
   function switchTo(enabled: boolean) {
     if (variant === "desktop") mixpanelService.track(MixpanelEvent.DesktopSetDrm, { enabled });
@@ -61,7 +57,7 @@ export function DrmSection({ variant, atMpCap }: DrmSectionProps) {
               options={DRM_PROTECTION_TYPES.filter(({ value }) => !isDrmEnforced || value === type)}
             />
           </SecurityField>
-          <LearnMoreNote className="mt-2">{isHardware ? HARDWARE_DRM_NOTE : look.drmNote}</LearnMoreNote>
+          <LearnMoreNote className="mt-2">{isDrmHardware ? HARDWARE_DRM_NOTE : look.drmNote}</LearnMoreNote>
         </>
       )}
       <TurnOnDrmDialog
