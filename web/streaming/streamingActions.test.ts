@@ -6,6 +6,7 @@ import { publisherRoomIdAtom, streamingLoadingAtom } from "../stores/activitySta
 import { desktopBusyReasonAtom } from "../stores/busyState";
 import { sharedStore } from "../stores/sharedStore";
 import { CrossWorkspaceSupersedeCancelledError } from "../stores/vocabulary";
+import type { SelectionRequest } from "./selectSource";
 import { streamingStoreActions } from "./store/streamingStoreActions";
 import { createTestStreaming as stage } from "./testStreaming";
 
@@ -14,6 +15,21 @@ function refusal(status: number, data = {}): AxiosError {
   const response = { status, data, statusText: "", headers: {}, config };
   return new AxiosError("refused", "ERR", config, {}, response);
 }
+
+const WINDOW: SelectionRequest = { type: "window", windowId: 7 };
+const BUFFERED: SelectionRequest = {
+  type: "dam",
+  damFile: { assetId: "a", name: "a.mp4", damType: "local" },
+};
+
+const UNPROTECTED = {
+  drmEnforced: false,
+  drmDefaultOn: false,
+  drmCapable: true,
+  forensicEnforced: false,
+  forensicDefaultOn: false,
+  forensicEntitled: true,
+};
 
 const room = () => sharedStore.get(publisherRoomIdAtom);
 const isWaiting = () => sharedStore.get(streamingLoadingAtom).isLoading;
@@ -134,7 +150,7 @@ it("a stop ends a start that still waits for its seat, and the next start gets i
 
 it("starts a buffered file where the preview stands, and stops it, without the engine", async () => {
   const { selectSource, toggleStreaming, log, locks } = stage();
-  await selectSource({ type: "dam", damFile: { assetId: "a", name: "a.mp4", damType: "local" } });
+  await selectSource(BUFFERED);
   streamingStoreActions.setPlaybackState({ currentTime: 12.5 });
   await toggleStreaming();
   expect(locks[0]).toMatchObject({
@@ -149,7 +165,7 @@ it("starts a buffered file where the preview stands, and stops it, without the e
 
 it("says so when the stop of a buffered file does not reach the service", async () => {
   const { selectSource, toggleStreaming, log } = stage({ releaseSeat: () => Promise.reject(refusal(500)) });
-  await selectSource({ type: "dam", damFile: { assetId: "a", name: "a.mp4", damType: "local" } });
+  await selectSource(BUFFERED);
   await toggleStreaming();
   await toggleStreaming();
   expect([room(), log.at(-1)]).toEqual([null, expect.stringContaining("The stop did not reach the meeting")]);
@@ -165,12 +181,30 @@ it.each<[rule: string, drmEnforced: boolean, told: string]>([
   ["switched on", false, "DRM isn't available for this source"],
   ["required", true, "DRM required"],
 ])("nothing is presented without the protection that is %s", async (_rule, drmEnforced, told) => {
-  const off = { forensicEnforced: false, forensicDefaultOn: false, forensicEntitled: true };
-  applySecurityDefaults({ ...off, drmEnforced, drmDefaultOn: true, drmCapable: true }, true);
+  applySecurityDefaults({ ...UNPROTECTED, drmEnforced, drmDefaultOn: true }, true);
   const { toggleStreaming, log } = stage();
   await toggleStreaming();
   expect(log).toEqual([`warning: ${told}`]);
-  applySecurityDefaults({ ...off, drmEnforced: false, drmDefaultOn: false, drmCapable: true }, true);
+  applySecurityDefaults(UNPROTECTED, true);
+});
+
+it.each<[answer: string, source: SelectionRequest, seat: Partial<PublisherSeat>, done: string[]]>([
+  ["refuses the watermark", WINDOW, { forensic_watermark_enabled: false }, ["release 1", "stop engine"]],
+  ["says nothing of the watermark", WINDOW, {}, ["publish 1"]],
+  ["refuses DRM", BUFFERED, { drm_effective: false }, ["release 1"]],
+  ["says nothing of DRM", BUFFERED, {}, ["ready"]],
+])("a protection was asked for and the service %s", async (_answer, source, answer, done) => {
+  const isDrm = source.type === "dam";
+  applySecurityDefaults({ ...UNPROTECTED, drmDefaultOn: isDrm, forensicDefaultOn: !isDrm }, true);
+  const { selectSource, toggleStreaming, log } = stage({
+    lockSeat: async () =>
+      ({ video_room_id: 1, server: { wsUrl: "ws://g" }, meetingWithRoles: [], ...answer }) as PublisherSeat,
+  });
+  await selectSource(source);
+  await toggleStreaming();
+  expect(log.filter((line) => !line.startsWith("warning"))).toEqual(done);
+  expect(log.some((line) => line.startsWith("warning"))).toBe(Object.keys(answer).length > 0);
+  applySecurityDefaults(UNPROTECTED, true);
 });
 
 it("replaces what is live, unless a stop came in between", async () => {

@@ -59,6 +59,14 @@ const MESSAGES: ReadonlyMap<string, BlockMessage> = new Map(
       title: "Choose one protection",
       body: "DRM and forensic watermarking can't both be on for one presentation. Turn one off and try again.",
     },
+    drm_not_applied: {
+      title: "This presentation can't be protected with DRM",
+      body: "Nothing was shown. Try again. If it keeps happening, contact support.",
+    },
+    forensic_not_applied: {
+      title: "This presentation can't be watermarked",
+      body: "Nothing was shown. Try again. If it keeps happening, contact support.",
+    },
     forensic_stream_live: {
       title: "Can't switch to a buffered file",
       body: "This presentation is watermarked. Stop it and present again to switch to a buffered file.",

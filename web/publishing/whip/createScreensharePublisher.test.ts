@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import type { PublisherSeat } from "../../api/types";
-import { applyFeatureDefaults, persistDrmChoice } from "../../policy/securityState";
+import type { FeatureDefaults, PublisherSeat } from "../../api/types";
+import { applyFeatureDefaults } from "../../policy/securityState";
 import { isScreensharingAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { currentWorkspaceSlugAtom } from "../../stores/workspaceState";
@@ -16,7 +16,7 @@ import type { WhipConnection } from "./whipConnection";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
-  persistDrmChoice(false);
+  applyFeatureDefaults({});
   sharedStore.set(screenshareCaptureAtom, null);
   vi.useRealTimers();
 });
@@ -185,20 +185,22 @@ it("ends the capture and frees the seat when the media server refuses the offer"
   expect(capture.readyState).toBe("ended");
 });
 
-it("sends nothing when DRM is on and the service does not apply it", async () => {
+it.each<[protection: string, defaults: FeatureDefaults, answer: Partial<PublisherSeat>]>([
+  ["DRM", { drmDefault: "software" }, {}],
+  ["the watermark", { forensicWatermarkDefault: "on" }, { forensic_watermark_enabled: false }],
+])("sends nothing when %s is on and the service does not apply it", async (_protection, defaults, answer) => {
   sharedStore.set(currentWorkspaceSlugAtom, "harbour");
-  applyFeatureDefaults({});
-  persistDrmChoice(true);
+  applyFeatureDefaults(defaults);
   const connect = vi.fn();
   const { pick, publish, finish, log } = setUp({
     connect,
     lockSeat: async () =>
-      ({ video_room_id: 3, stream_id: "s", server: { wsUrl: "ws://g/a/b" } }) as PublisherSeat,
+      ({ video_room_id: 3, stream_id: "s", server: { wsUrl: "ws://g/a/b" }, ...answer }) as PublisherSeat,
   });
   await pick();
   expect(await finish(publish())).toBeInstanceOf(Error);
   expect(connect).not.toHaveBeenCalled();
-  expect(log).toEqual(["release 3"]);
+  expect(log).toEqual([expect.stringContaining("can't be"), "release 3"]);
 });
 
 it("ends with the service's word on its own room, and not on another", async () => {

@@ -13,7 +13,7 @@ import { drmActiveAtom, forensicActiveAtom } from "../../policy/securityState";
 import { isScreensharingAtom, screenshareRoomIdAtom } from "../../stores/activityState";
 import { type PrimitiveAtom, sharedStore } from "../../stores/sharedStore";
 import { isCrossWorkspaceCancel, StreamMode } from "../../stores/vocabulary";
-import type { SeatRelease } from "../../streaming/seat/publisherSeat";
+import { requireProtection, type SeatRelease } from "../../streaming/seat/publisherSeat";
 import { isModeSwitchInProgress, isUserStopInProgress } from "../../streaming/store/streamingGuards";
 import { SCREENSHARE_PIPELINE, type startScreenshareReporting } from "./screenshareReporting";
 import {
@@ -338,9 +338,8 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
     if (capture !== heldCapture() || !hasLiveVideo(capture)) {
       throw new Error("Screen capture ended before publishing could start");
     }
-    // Never send in the clear what the presenter wants to be encrypted.
-    if (flags.drmEnabled && !seat.drm_effective)
-      throw new Error("The service cannot protect this share with DRM");
+    // The media server encrypts only what the seat says it does.
+    requireProtection(flags, { ...seat, drm_effective: seat.drm_effective === true }, deps.warn);
     const ingest = ingestOf(seat, window.location.origin);
     const connecting = deps.connect({
       capture,

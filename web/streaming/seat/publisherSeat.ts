@@ -4,7 +4,7 @@ import { apiErrorCode, apiErrorStatus, isApiError, isForbiddenOrNotFound } from 
 import type { PublisherSeat, PublisherSeatLock, SeatSource } from "../../api/types";
 import { delay } from "../../lib/delay";
 import { desktopBridge } from "../../platform/desktopBridge";
-import type { DeliveryOption } from "../../policy/deliveryOptions";
+import type { DeliveryOption, SecurityFlags } from "../../policy/deliveryOptions";
 import { hardwareDrmActiveAtom } from "../../policy/securityState";
 import { publisherRoomIdAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
@@ -57,6 +57,23 @@ export class SurfacedStreamingError extends StreamingError {
 
 export function webrtcError(message: string, cause?: unknown): StreamingError {
   return new StreamingError(message, StreamingErrorCode.WEBRTC_FAILURE, true, { cause });
+}
+
+/**
+ * Tells the presenter, and throws, when the service doesn't apply a protection that was asked for. A seat that says
+ * nothing about it has it.
+ */
+export function requireProtection(
+  asked: Partial<SecurityFlags>,
+  seat: Pick<PublisherSeat, "drm_effective" | "forensic_watermark_enabled">,
+  warn: SeatDeps["warn"],
+): void {
+  const isDrmMissing = asked.drmEnabled && seat.drm_effective === false;
+  const isMarkMissing = asked.forensicWatermarkEnabled && seat.forensic_watermark_enabled === false;
+  if (!isDrmMissing && !isMarkMissing) return;
+  const { title, body } = getStreamBlockMessage(isDrmMissing ? "drm_not_applied" : "forensic_not_applied");
+  warn(title, body);
+  throw new SurfacedStreamingError(title, StreamingErrorCode.INVALID_STATE);
 }
 
 /** How the service knows this page. */
@@ -145,6 +162,7 @@ export function createPublisherSeat(deps: SeatDeps) {
         throw webrtcError(`No room assigned for ${start.isScene ? "Miris" : "this"} stream`);
       roomId = String(seat.video_room_id);
       signal.throwIfAborted();
+      requireProtection(start.request, seat, deps.warn);
       // Known from here on, so that a stop, a notice or the next launch finds it.
       streamingStoreActions.setPublisherRoomId(roomId, start.bufferedSource, start.isScene);
       // Viewers can see the video before the pipeline says that it has started.
