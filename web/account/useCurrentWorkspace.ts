@@ -88,7 +88,8 @@ export function useCurrentWorkspace(enabled = true) {
     resolvedSlug,
     workspaces,
     workspace: record.data,
-    isLoading: isListLoading || record.isLoading,
+    // Another workspace takes the place of a refused one.
+    isLoading: isListLoading || record.isLoading || isRefused,
     setSlug,
   };
 }

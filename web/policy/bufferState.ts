@@ -1,5 +1,5 @@
 import { browserStorage } from "../platform/browserStorage";
-import { atom } from "../stores/sharedStore";
+import { atom, sharedStore } from "../stores/sharedStore";
 import {
   DEFAULT_FILE_BUFFER_MODE,
   DEFAULT_SCREENSHARE_BUFFER_MODE,
@@ -8,7 +8,7 @@ import {
   normalizeStoredFileBufferMode,
   type ScreenshareBufferMode,
 } from "./bufferModes";
-import { drmActiveAtom, forensicActiveAtom } from "./securityState";
+import { drmActiveAtom, forensicActiveAtom, protectionSyncedAtom } from "./securityState";
 
 export const BUFFER_MODE_STORAGE_KEY = "tessavon-buffer-mode";
 
@@ -38,8 +38,21 @@ export const bufferEntitlementsAtom = atom<{ s3Dam: boolean; mediaPackage: boole
 export const screenshareDrmCapableAtom = atom(false);
 export const forensicScreenshareCapableAtom = atom(false);
 
-/** True from the moment that the saved buffer modes of the user and the workspace are applied. */
+/** True from the moment that the saved buffer modes of the user and the workspace are applied, or can't be had. */
 export const areBufferModesKnownAtom = atom(false);
+
+/** Whether it can be decided how a new source travels. Before that, every source would go out in real time. */
+export const isDeliveryKnownAtom = atom((get) => get(areBufferModesKnownAtom) && get(protectionSyncedAtom));
+
+export function untilDeliveryKnown(): Promise<void> {
+  if (sharedStore.get(isDeliveryKnownAtom)) return Promise.resolve();
+  return new Promise((resolve) => {
+    const unsubscribe = sharedStore.sub(isDeliveryKnownAtom, () => {
+      unsubscribe();
+      resolve();
+    });
+  });
+}
 
 /** Frozen while a presentation is live, so that a change applies from the next one. */
 export const fileBufferModeOverrideAtom = atom<FileBufferMode | null>(null);

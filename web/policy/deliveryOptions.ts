@@ -92,7 +92,7 @@ function statesOf(stateOf: (option: DeliveryOption) => OptionState): DeliveryOpt
 export const deliveryOptionStates = (context: DeliveryContext) =>
   statesOf((option) => deliveryOptionState(option, context));
 
-/** Until the workspace's settings are applied. */
+/** Until the settings of the workspace and the user are applied. */
 export const checkingDeliveryOptionStates = () =>
   statesOf(() => ({ status: "disabled", reason: CHECKING_SECURITY_TEXT }));
 

@@ -94,7 +94,8 @@ export function useBufferPreferencesSync(): void {
     if (userId && fileMode === null) void saveBrowserChoice(userId);
   }, [isLoaded, preferences, userId]);
 
-  const isAwaiting = isAwaitingDefaults || isAwaitingPreferences;
+  // Without the workspace's record nobody asks for the user's modes.
+  const isAwaiting = isLoaded ? isAwaitingDefaults || isAwaitingPreferences : isLoading;
   useEffect(() => {
     if (!isAwaiting) sharedStore.set(areBufferModesKnownAtom, true);
   }, [isAwaiting]);

@@ -6,7 +6,6 @@ import { useApplyWorkspaceSecurityDefaults } from "../../policy/useApplyWorkspac
 import { useBufferPreferencesSync } from "../../policy/useBufferPreferencesSync";
 import { useLockModesWhileLive } from "../../policy/useLockModesWhileLive";
 import { useDrmModeGuard } from "../../sources/files/useDrmModeGuard";
-import { addLocalFiles } from "../../sources/files/useLocalFileSelect";
 import { usePreparedLocalFilesSeed } from "../../sources/files/usePreparedLocalFilesSeed";
 import { publisherRoomIdAtom } from "../../stores/activityState";
 import { graphicsAccelerationPromptAtom } from "../../stores/consoleState";
@@ -24,7 +23,7 @@ import { ScreenShareDialog } from "../picker/ScreenShareDialog";
 import { mayCapture, selectWindow } from "../picker/selectCapture";
 import { VideoPreview } from "../preview/VideoPreview";
 import { useAutoQualitySettings } from "../quality/useAutoQualitySettings";
-import { useFileAddOptions } from "../sourceList/useFileAddOptions";
+import { addDroppedFile } from "../sourceList/fileAddOptions";
 import { DesktopHeader } from "./DesktopHeader";
 import { DesktopLeftPanel } from "./DesktopLeftPanel";
 import { DesktopRightPanel } from "./DesktopRightPanel";
@@ -65,7 +64,6 @@ export function DesktopContent() {
   const isCollapsed = useCollapsibleWindow();
   const isLive = useAtomValue(isLiveAtom);
   const isSwitching = useAtomValue(isSwitchingAtom);
-  const fileAddOptions = useFileAddOptions();
 
   useBufferPreferencesSync();
   useApplyWorkspaceSecurityDefaults();
@@ -109,10 +107,7 @@ export function DesktopContent() {
             <h1 className="text-h3">Present</h1>
             <LiveBadge />
           </header>
-          <VideoPreview
-            isOverlayHidden={isPicking}
-            onFileDrop={(file) => void addLocalFiles([file], fileAddOptions)}
-          />
+          <VideoPreview isOverlayHidden={isPicking} onFileDrop={(file) => void addDroppedFile(file)} />
           <DesktopLeftPanel
             onPickWindow={async () => {
               if (await mayCapture()) setPicking(true);

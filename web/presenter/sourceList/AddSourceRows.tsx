@@ -13,7 +13,7 @@ import { useTheme } from "../../stores/themeState";
 import { IntegrationPanel } from "../../stores/vocabulary";
 import { selectedSourceTypeAtom } from "../../streaming/store/selectedSource";
 import { pickScreenshare } from "../screenshare/pickScreenshare";
-import { useFileAddOptions } from "./useFileAddOptions";
+import { fileAddOptions } from "./fileAddOptions";
 import { useSourceOptions } from "./useSourceOptions";
 
 export interface AddSourceActions {
@@ -32,8 +32,8 @@ export function AddSourceRows({
   const sourceType = useAtomValue(selectedSourceTypeAtom);
   const isPresentingFile = useAtomValue(isPublishingAtom) && (sourceType === "file" || sourceType === "dam");
   const { theme } = useTheme();
-  const { openFilePicker } = useLocalFileSelect(useFileAddOptions());
   const isChannelMode = useAtomValue(isChannelModeAtom);
+  const { openFilePicker } = useLocalFileSelect(fileAddOptions());
   const isAtLimit = useAtomValue(isAtChannelLimitAtom);
   const addEvent = isPresentingFile
     ? MixpanelEvent.DesktopLocalUploadAddFiles

@@ -1,0 +1,86 @@
+// @vitest-environment jsdom
+import { QueryClientProvider } from "@tanstack/react-query";
+import { act } from "react";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { apiClient } from "../api/client";
+import { userCell } from "../stores/identityState";
+import { queryClient } from "../stores/queryClient";
+import { sharedStore } from "../stores/sharedStore";
+import { areBufferModesKnownAtom, screenshareBufferModeAtom } from "./bufferState";
+import { protectionSyncedAtom } from "./securityState";
+import { useApplyWorkspaceSecurityDefaults } from "./useApplyWorkspaceSecurityDefaults";
+import { useBufferPreferencesSync } from "./useBufferPreferencesSync";
+import { useSourceAvailability } from "./useSourceAvailability";
+
+const LIST = "/workspaces";
+const PREFERENCES = "/users/me/buffer-preferences";
+const USER = { id: "iris", name: "Iris", email: "iris@example.com" };
+const RESPONSES: Record<string, unknown> = {
+  "/users/me": USER,
+  [LIST]: [],
+  "/workspaces/me": { slug: "me", name: "Iris" },
+  "/workspaces/me/feature-defaults/effective": {},
+  [PREFERENCES]: { appWindowBufferMode: "buffer" },
+};
+
+let root: Root;
+let status: string;
+
+function Page() {
+  useBufferPreferencesSync();
+  useApplyWorkspaceSecurityDefaults();
+  status = useSourceAvailability()["screen-webrtc"].status;
+  return null;
+}
+
+/** The service responds to everything, but to this path as the test says. */
+async function openPage(path: string, respond: () => Promise<unknown>): Promise<void> {
+  vi.spyOn(apiClient, "get").mockImplementation(async (url) => ({
+    data: await (url === path ? respond() : RESPONSES[url]),
+  }));
+  await act(async () =>
+    root.render(
+      <QueryClientProvider client={queryClient}>
+        <Page />
+      </QueryClientProvider>,
+    ),
+  );
+}
+const pass = (durationMs: number) => act(() => vi.advanceTimersByTimeAsync(durationMs));
+
+beforeEach(() => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  vi.useFakeTimers();
+  sharedStore.set(userCell, USER);
+  root = createRoot(document.createElement("div"));
+});
+afterEach(() => {
+  act(() => root.unmount());
+  queryClient.clear();
+  sharedStore.set(userCell, null);
+  for (const known of [areBufferModesKnownAtom, protectionSyncedAtom]) sharedStore.set(known, false);
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+it("offers no source before the saved buffer modes have arrived", async () => {
+  await openPage(PREFERENCES, async () => {
+    await new Promise((resolve) => setTimeout(resolve, 3_000));
+    return RESPONSES[PREFERENCES];
+  });
+  await pass(2_900);
+  expect(sharedStore.get(protectionSyncedAtom)).toBe(true);
+  expect(status).toBe("disabled");
+  await pass(200);
+  expect([status, sharedStore.get(screenshareBufferModeAtom)]).toEqual(["available", "buffer"]);
+});
+
+it.each([PREFERENCES, LIST, "/workspaces/me", "/workspaces/me/feature-defaults/effective"])(
+  "offers sources although %s fails",
+  async (path) => {
+    await openPage(path, () => Promise.reject(new Error("503")));
+    await pass(60_000);
+    expect(status).toBe("available");
+  },
+);
