@@ -5,7 +5,7 @@ import { openMeeting } from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
 import { openPortal, type PortalUser, portalUser } from "./support/portalUser";
 import { scenario } from "./support/scenario";
-import { readInk, seesMovingVideo } from "./support/shownFrames";
+import { readInkOfCopy, seesMovingVideo } from "./support/shownFrames";
 import { openVirtualDisplay } from "./support/virtualDisplay";
 
 const LENA = "lena@kiln.example";
@@ -67,11 +67,16 @@ export default scenario("workspace-setup", async (harness) => {
   await openMeeting(harness, THEO, MEETING);
   await harness.control.setPermissions(MEETING, THEO, { canPresent: true });
   await theo.hears("Connected to Web");
+  await theo.page
+    .getByRole("switch", { name: "Forensic watermark", checked: true, disabled: true })
+    .waitFor();
   await theo.pick("Storyboard");
   await theo.start();
-  await until("Lena's name stands in the video", async () => {
+  await until("Lena's name stands in her copy", async () => {
     const hasFrame = await meeting.evaluate(() => (document.querySelector("video")?.videoHeight ?? 0) > 0);
-    return hasFrame && (await readInk(meeting, "Lena")) > Math.max(5, 2 * (await readInk(meeting, "Iris")));
+    if (!hasFrame) return false;
+    const [own, other] = [await readInkOfCopy(meeting, "Lena"), await readInkOfCopy(meeting, "Iris")];
+    return own > Math.max(5, 2 * other);
   });
   await seesMovingVideo(meeting, 30_000);
 });

@@ -24,12 +24,15 @@ const OUTPUT = words(
 );
 /** A machine that encodes more slowly than this skips to a key frame, or the copy would fall behind for good. */
 const MAX_BACKLOG_SECONDS = 2;
-/** Fractions of the frame, so that no crop of a useful size is without the name. */
-const MARK_POSITIONS = [
-  [0.06, 0.12],
-  [0.4, 0.48],
-  [0.7, 0.84],
-] as const;
+/** Fractions of the frame: the name's upper left corners, so that no useful crop is without it, and its size. */
+export const COPY_MARKS = {
+  positions: [
+    [0.06, 0.12],
+    [0.4, 0.48],
+    [0.7, 0.84],
+  ],
+  fontSize: 1 / 28,
+} as const;
 
 interface MarkedCopyOptions {
   viewerName: string;
@@ -54,9 +57,9 @@ export class MarkedCopy {
     // From a file, because a name may hold anything that means something in a filter.
     const textFile = join(this.folder, "name");
     writeFileSync(textFile, viewerName);
-    const marks = MARK_POSITIONS.map(
+    const marks = COPY_MARKS.positions.map(
       ([x, y]) =>
-        `drawtext=textfile=${textFile}:expansion=none:fontsize=h/28:fontcolor=white@0.4:` +
+        `drawtext=textfile=${textFile}:expansion=none:fontsize=h*${COPY_MARKS.fontSize}:fontcolor=white@0.4:` +
         `borderw=2:bordercolor=black@0.4:x=w*${x}:y=h*${y}`,
     );
     const args = [...words("-v error"), ...INPUT, "-vf", marks.join(","), ...ENCODER, ...OUTPUT];

@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { readFrameNumber } from "../../local/engine/testPicture";
+import { COPY_MARKS } from "../../local/mediaServer/markedCopy";
 import { watermarkSizes } from "../../web/overlays/watermark/paintWatermark";
 import { pause, until } from "./expect";
 
@@ -67,31 +68,56 @@ export async function seesMovingVideo(page: Pick<Page, "evaluate">, withinMs = 1
   );
 }
 
-/** How much brighter the video is where the letters of this name would stand than beside them. */
+/** How visibly this name stands where the viewer's page writes it into live video. */
 export async function readInk(page: Page, name: string, selector = "video"): Promise<number> {
-  const height = await page.locator("video").evaluate((element: HTMLVideoElement) => element.videoHeight);
-  return page.locator(selector).evaluate(
-    (element: HTMLVideoElement, { name, fontSize, margin }) => {
-      const width = fontSize * name.length;
-      const draw = (paint: (context: OffscreenCanvasRenderingContext2D) => void) => {
-        const context = new OffscreenCanvas(width, fontSize).getContext("2d");
-        if (!context) throw new Error("no canvas");
-        paint(context);
-        return context.getImageData(0, 0, width, fontSize).data;
-      };
-      const picture = draw((context) => context.drawImage(element, -margin, fontSize - margin));
-      const letters = draw((context) => {
-        context.font = `${fontSize}px sans-serif`;
-        context.fillText(name, 0, fontSize);
-      });
-      const sums = { ink: 0, inked: 0, paper: 0, blank: 0 };
-      for (let i = 0; i < letters.length; i += 4) {
-        const luma = picture[i] ?? 0;
-        if ((letters[i + 3] ?? 0) > 200) Object.assign(sums, { ink: sums.ink + luma, inked: sums.inked + 1 });
-        if (letters[i + 3] === 0) Object.assign(sums, { paper: sums.paper + luma, blank: sums.blank + 1 });
-      }
-      return sums.ink / sums.inked - sums.paper / sums.blank;
-    },
-    { name, ...watermarkSizes(height, { fontSize: 12, margin: 20 }) },
-  );
+  const { height } = await videoSize(page);
+  const { fontSize, margin } = watermarkSizes(height, { fontSize: 12, margin: 20 });
+  return inkOf(page, selector, { name, fontSize, left: margin, baseline: margin });
+}
+
+/** The same for a buffered share, where the media server writes it into each viewer's copy. */
+export async function readInkOfCopy(page: Page, name: string): Promise<number> {
+  const { width, height } = await videoSize(page);
+  const [, [x, y]] = COPY_MARKS.positions;
+  return inkOf(page, "video", {
+    name,
+    fontSize: height * COPY_MARKS.fontSize,
+    left: width * x,
+    top: height * y,
+  });
+}
+
+const videoSize = (page: Page) =>
+  page
+    .locator("video")
+    .evaluate((video: HTMLVideoElement) => ({ width: video.videoWidth, height: video.videoHeight }));
+
+type Line = { name: string; fontSize: number; left: number } & ({ baseline: number } | { top: number });
+
+/** How much brighter the picture is where the letters of this line would stand than beside them. */
+function inkOf(page: Page, selector: string, line: Line): Promise<number> {
+  return page.locator(selector).evaluate((element: HTMLVideoElement, { name, fontSize, left, ...place }) => {
+    const width = fontSize * name.length;
+    const draw = (paint: (context: OffscreenCanvasRenderingContext2D) => void) => {
+      const context = new OffscreenCanvas(width, fontSize).getContext("2d");
+      if (!context) throw new Error("no canvas");
+      paint(context);
+      return context.getImageData(0, 0, width, fontSize).data;
+    };
+    let ascent = 0;
+    const letters = draw((context) => {
+      context.font = `${fontSize}px sans-serif`;
+      ascent = context.measureText(name).actualBoundingBoxAscent;
+      context.fillText(name, 0, fontSize);
+    });
+    const baseline = "top" in place ? place.top + ascent : place.baseline;
+    const picture = draw((context) => context.drawImage(element, -left, fontSize - baseline));
+    const sums = { ink: 0, inked: 0, paper: 0, blank: 0 };
+    for (let i = 0; i < letters.length; i += 4) {
+      const luma = picture[i] ?? 0;
+      if ((letters[i + 3] ?? 0) > 200) Object.assign(sums, { ink: sums.ink + luma, inked: sums.inked + 1 });
+      if (letters[i + 3] === 0) Object.assign(sums, { paper: sums.paper + luma, blank: sums.blank + 1 });
+    }
+    return sums.ink / sums.inked - sums.paper / sums.blank;
+  }, line);
 }
