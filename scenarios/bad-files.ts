@@ -69,7 +69,7 @@ export default scenario("bad-files", async (harness) => {
     ["audio-only.mp4", audioOnly, NO_VIDEO],
     ["av1.mp4", av1, AV1],
     ["vp8.webm", vp8, UNSUPPORTED],
-    ["no-moov.mp4", moovLast.subarray(0, moovLast.length / 2), UNSUPPORTED],
+    ["no-moov.mp4", moovLast.subarray(0, moovLast.length / 2), UNREADABLE],
     ["moov-cut-off.mp4", moovLast.subarray(0, -600), UNREADABLE],
     ["media-cut-off.mp4", good.subarray(0, -2000), UNREADABLE],
     ["offset-outside.mp4", withWords(good, "stco", { 20: 0xf000_0000 }), UNREADABLE],

@@ -79,6 +79,13 @@ test("a file that was moved or changed after it was picked must be picked again"
   });
 });
 
+test("a half-copied Matroska file must be picked again", async () => {
+  const film = await testFilmFile("a.mkv", { seconds: 1 });
+  await expect(analyzeSource(new File([film.slice(0, film.size / 2)], "a.mkv"))).rejects.toMatchObject({
+    message: "This file couldn't be read. Pick it again.",
+  });
+});
+
 test("a file is not blamed for an FFmpeg that can't be loaded, or that is ended meanwhile", async () => {
   const film = await testFilmFile("a.mkv", { seconds: 0.2 });
   const refusal = expect.objectContaining({ name: "FfmpegUnavailableError" });

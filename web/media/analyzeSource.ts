@@ -18,15 +18,15 @@ import {
 } from "./chunks/ingestVerdict";
 import { type ChunkPlanEntry, planChunks } from "./chunks/planChunks";
 import { assignPreroll, closedGopKeyframes } from "./chunks/preroll";
+import { checkBoxes, checkMatroskaSize, checkMovie } from "./container/checkMovie";
 import { describeSourceMedia } from "./container/describeSourceMedia";
 import { isEbmlMagic } from "./container/ebml";
 import { type MatroskaProbe, mergeMatroskaMedia, probeMatroskaFile } from "./container/probeMatroskaFile";
-import { type MovTrack, sampleSize } from "./container/sampleTable";
+import type { MovTrack } from "./container/sampleTable";
 import { scanTopLevelAtoms, type TopLevelAtom } from "./container/scanTopLevelAtoms";
 import {
   SourceAnalysisError,
   toSourceAnalysisError,
-  UNREADABLE_FILE_TEXT,
   UNSUPPORTED_FORMAT_TEXT,
 } from "./container/sourceAnalysisError";
 import { readRange, type SourceFile } from "./container/sourceFile";
@@ -161,6 +161,7 @@ async function rewrapMatroskaUpload(
     const detail = `matroska rewrap: ${mebibytes(file)} MB over the ${MAX_WHOLE_FILE_REWRAP_BYTES} byte cap`;
     throw new SourceAnalysisError(matroskaTooLargeText(file), detail);
   }
+  await checkMatroskaSize(file);
   const probe = await probeMatroskaFile(file);
   signal?.throwIfAborted();
   const audio = probe?.sourceAudioCodec ?? (probe?.hasAudioTrack === false ? "no audio" : "?");
@@ -176,8 +177,10 @@ async function openRegularMp4(
   signal?: AbortSignal,
   isRemuxed = false,
 ): Promise<{ source: ChunkSource; mdat: TopLevelAtom }> {
-  const { ftyp, moov, mdat, isFragmented } = await scanTopLevelAtoms(file);
+  const scan = await scanTopLevelAtoms(file);
   signal?.throwIfAborted();
+  checkBoxes(file, scan);
+  const { ftyp, moov, mdat, isFragmented } = scan;
   if (!ftyp || !moov || !mdat) {
     const found = `ftyp ${ftyp !== null}, moov ${moov !== null}, mdat ${mdat !== null}`;
     throw new SourceAnalysisError(
@@ -185,27 +188,16 @@ async function openRegularMp4(
       isRemuxed ? "Remuxed MP4 is invalid" : `Invalid MP4 (${found})`,
     );
   }
-  if (isFragmented && !isRemuxed) {
+  const source = await openChunkSource(file, { ftyp, moov });
+  const needsRemux = isFragmented && !isRemuxed;
+  checkMovie(file, source.movie, { isFragmented: needsRemux });
+  if (needsRemux) {
     console.info(
       `[chunked-transmux] fragmented MP4 detected (${mebibytes(file)} MB) — remuxing to regular MP4`,
     );
     return openRegularMp4(asMp4File(await remuxFragmentedMp4(file), file.name), signal, true);
   }
-
-  // A truncated download is refused here, not after half of it has been presented.
-  if (moov.offset + moov.size > file.size)
-    throw new SourceAnalysisError(UNREADABLE_FILE_TEXT, "the moov is cut off");
-  const source = await openChunkSource(file, { ftyp, moov });
-  const { videoTrack, audioTrack } = source.movie;
-  if ([videoTrack, audioTrack].some((track) => track && reachesBeyond(track, file.size))) {
-    throw new SourceAnalysisError(UNREADABLE_FILE_TEXT, "samples lie outside the file");
-  }
   return { source, mdat };
-}
-
-function reachesBeyond(track: MovTrack, fileSize: number): boolean {
-  if (track.chunkOffsets.some((offset) => offset > fileSize)) return true;
-  return track.sampleOffsets.some((offset, sample) => offset + sampleSize(track, sample) > fileSize);
 }
 
 /** The video is copied unless something forbids it. */

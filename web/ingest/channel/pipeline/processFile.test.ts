@@ -10,6 +10,7 @@ import {
   type TestFilmOptions,
   testFilmFile,
 } from "../../../../local/media/testFilm";
+import { analyzeSource } from "../../../media/analyzeSource";
 import { ENDLIST, extinfDurations } from "./channelPlaylists";
 import type { PipelineOptions, PipelineSink } from "./PipelineRun";
 import { processFile } from "./processFile";
@@ -144,4 +145,42 @@ test("a clip that is too short and a file that is no MP4 are refused before anyt
     codecFourCC: "unknown",
   });
   expect(objects.size).toBe(0);
+});
+
+test("a file that would arrive in part or not at all is refused on both routes, saying why", async () => {
+  const film = async (container: string) =>
+    Buffer.from(await (await testFilmFile("a.mp4", { container })).arrayBuffer());
+  const good = await film("-movflags faststart");
+  const fragmented = await film("-movflags empty_moov+frag_keyframe");
+  const half = (bytes: Buffer) => bytes.subarray(0, bytes.length / 2);
+  const replaced = (bytes: Buffer, from: string, to: string) =>
+    Buffer.from(bytes.toString("latin1").replace(from, to), "latin1");
+  const header = fragmented.subarray(0, fragmented.indexOf("moof") - 4);
+  const unreadable = "This file couldn't be read. Pick it again.";
+  const encrypted = "This file is encrypted. Export it without copy protection.";
+  const cases: [name: string, bytes: Buffer, message: string][] = [
+    ["half-copied", half(good), unreadable],
+    ["half-copied, moov last", half(await film("")), unreadable],
+    ["half-copied, fragmented", half(fragmented), unreadable],
+    ["encrypted", replaced(good, "avc1\0", "encv\0"), encrypted],
+    ["encrypted, fragmented", replaced(fragmented, "avc1\0", "encv\0"), encrypted],
+    ["encrypted audio", replaced(good, "mp4a", "enca"), encrypted],
+    [
+      "no sample description",
+      replaced(good, "stsd\0\0\0\0\0\0\0\x01", "stsd\0\0\0\0\0\0\0\0"),
+      "This file doesn't say how its video is encoded. Export it again.",
+    ],
+    [
+      "header only",
+      Buffer.concat([header, Buffer.from("\0\0\0\x08mdat")]),
+      "This file has no video in it, only a header. Export it again.",
+    ],
+  ];
+  for (const [name, bytes, message] of cases) {
+    const file = new File([Uint8Array.from(bytes)], "a.mp4");
+    const { sink, objects } = recordingSink();
+    const refusals = await Promise.allSettled([analyzeSource(file), processFile(file, sink)]);
+    const refusal = { status: "rejected", reason: { name: "SourceAnalysisError", message } };
+    expect([name, ...refusals, objects.size]).toMatchObject([name, refusal, refusal, 0]);
+  }
 });

@@ -16,6 +16,7 @@ import {
   UnsupportedCodecError,
 } from "../../../media/chunks/ingestVerdict";
 import { closedGopKeyframes } from "../../../media/chunks/preroll";
+import { checkBoxes, checkMovie } from "../../../media/container/checkMovie";
 import { isHevcFourcc } from "../../../media/container/fourcc";
 import { measureKeyframeGap } from "../../../media/container/keyframeGap";
 import { parseMoov } from "../../../media/container/parseMoov";
@@ -47,8 +48,8 @@ interface Route {
 }
 
 /**
- * Buffers an MP4 or MOV into a channel as MPEG-TS segments. Rejects with `UnsupportedCodecError` for a file that
- * cannot be accepted. Releasing the channel after a failure is the caller's work.
+ * Buffers an MP4 or MOV into a channel as MPEG-TS segments. Rejects with `UnsupportedCodecError` or
+ * `SourceAnalysisError` for a file that cannot be accepted. Releasing the channel after a failure is the caller's work.
  */
 export async function processFile(
   picked: File,
@@ -62,6 +63,7 @@ export async function processFile(
   run.progress("Parsing moov atom", 0, 0);
   const source = ftyp && (await openChunkSource(file, { ftyp, moov }));
   const movie = source?.movie ?? (await parseMoov(await readMoov(file, moov)));
+  checkMovie(file, movie);
   const track = movie.videoTrack;
   if (!track) throw new UnsupportedCodecError("No video track found in this file.", "unknown");
 
@@ -91,6 +93,7 @@ export async function processFile(
 
 async function openRegularMp4(run: PipelineRun, picked: File) {
   const scan = await scanTopLevelAtoms(picked);
+  checkBoxes(picked, scan);
   if (!scan.moov) {
     throw new UnsupportedCodecError(
       "This file format is not supported. Please upload an MP4 or MOV file.",
@@ -99,6 +102,7 @@ async function openRegularMp4(run: PipelineRun, picked: File) {
   }
   if (!scan.isFragmented) return { ...scan, moov: scan.moov, file: picked };
 
+  checkMovie(picked, await parseMoov(await readMoov(picked, scan.moov)), scan);
   run.log("[fmp4] fragmented MP4 — remuxing the container so it can be chunked");
   const manager = new FfmpegManager();
   const file = await run.withWorkers(

@@ -4,6 +4,7 @@ import { errorMessage } from "../../../lib/errorMessage";
 import { retryWithDelays } from "../../../lib/retryWithDelays";
 import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
 import { probeMp4SourceMedia } from "../../../media/container/describeSourceMedia";
+import { isSourceAnalysisError } from "../../../media/container/sourceAnalysisError";
 import { captureException } from "../../../platform/crashReports";
 import { serverNow } from "../../../playback/sync/serverClock";
 import { activeDamAssetIdAtom } from "../../../stores/activityState";
@@ -113,12 +114,12 @@ async function ingestMediaPackageItem(item: ClaimedItem): Promise<void> {
       .snapshotThumbnails(channelId, { fileId: id, expectedCount, metadataDuration })
       .catch(() => {});
   } catch (error) {
-    const isRefused = error instanceof UnsupportedCodecError;
+    const isCodecRefused = error instanceof UnsupportedCodecError;
     if (!signal.aborted) {
       console.error(`[MediaPackage] pipeline failed for "${item.name}":`, error);
-      const tags = { pipeline: "mediapackage", codec: isRefused ? error.codecFourCC : undefined };
+      const tags = { pipeline: "mediapackage", codec: isCodecRefused ? error.codecFourCC : undefined };
       captureException(error, { level: "error", tags, extra: { ...extra, channelId } });
-      if (isRefused)
+      if (isCodecRefused || isSourceAnalysisError(error))
         toast.error(`Can't upload ${item.name}`, error.message, { group: "mediapackage-codec-reject" });
     }
     updateItem({ status: "error", error: errorMessage(error) });
