@@ -5,6 +5,7 @@ import { changeOfCommand } from "../../../local/service/playback/recordRules";
 import { mixpanelService } from "../../analytics/service";
 import { mediaPackageApi } from "../../api/mediaPackageApi";
 import type { PlaybackRecord, PlaybackRecordCommand } from "../../realtime/events/playback";
+import { publisherRoomIdAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { DAMClient, type DAMStreamData } from "../sync/damClient";
 import { recordPositionAt } from "../sync/playbackRecord";
@@ -329,6 +330,28 @@ describe("a file that is still being uploaded", () => {
     loadLevel(false);
     await wait(1000);
     expect([recreateHls.mock.calls.length, client.isVODMode, video.frame]).toEqual([2, true, 1000]);
+  });
+
+  test("a seek that ends the upload lands at its target, and the controls go on working", async () => {
+    sharedStore.set(publisherRoomIdAtom, "r1");
+    const endsUpload = (time: number) => time > 45;
+    const { room, video, controller, loadLevel } = await joinRoom({
+      ...growing,
+      options: {
+        progressiveSeek: (time) =>
+          endsUpload(time) ? new Promise(() => {}) : Promise.resolve({ localPosition: time - 2 }),
+      },
+    });
+    controller.seek(40);
+    await room.accept();
+    await wait(1000);
+    controller.seek(50);
+    loadLevel(false);
+    await wait(1000);
+    expect([video.frame, shown()?.controlsDisabled]).toEqual([1250, false]);
+    controller.play();
+    expect(video.paused).toBe(false);
+    sharedStore.set(publisherRoomIdAtom, null);
   });
 
   test("a viewer waits for the uploader's report", async () => {

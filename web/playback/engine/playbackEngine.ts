@@ -329,7 +329,9 @@ export class PlaybackEngine {
     const { element, client } = this;
     const anchor = client.progressiveAnchor;
     const mapping = anchor && localPlaylistMapping(anchor.seekTime, anchor.localPos);
-    const isPositioned = element.readyState >= ReadyState.CURRENT_DATA || element.seeking;
+    // An open seek already knows where it ends.
+    const isPositioned =
+      this.state.seek.kind === "none" && (element.readyState >= ReadyState.CURRENT_DATA || element.seeking);
     const shown = isPositioned ? toAssetTime(mapping, elementToAssetTime(element, element.currentTime)) : 0;
     client.isVODMode = true;
     client.progressiveAnchor = null;

@@ -117,6 +117,7 @@ describe("controls and the element", () => {
     ["a wait ends at the mapped position", { ...growing, ...seeking("manifest-wait", 10) }, { t: "media", duration: 60 }, ["video.seekElement 8", "video.pause"], closed],
     ["a deadline without any duration", { ...seeking("ingest-wait", 30), media: { duration: 0, live: true } }, { t: "waitDeadline" }, ["video.seekElement 29.9", "ingestPending", "video.pause"]],
     ["the upload completes under a waiting seek", { ...growing, ...seeking("progressive", 30) }, { t: "media", duration: 60, live: false, sealed: true }, ["arm", "hls.seek 30", "vodTransition 30"]],
+    ["while the player is re-created for a seek", { ...growing, seek: { kind: "progressive", target: 30, localPos: 29, resumeAfter: true } }, { t: "media", duration: 60, live: false, sealed: true }, ["arm", "hls.seek 30", "vodTransition 30"], { seek: { kind: "in-flight" } }],
     ["the upload completes", growing, { t: "media", duration: 60, sealed: true }, ["vodTransition 10"], { mode: { pipe: "dam-s3-vod" } }],
   ])("%s", check);
 });

@@ -191,20 +191,24 @@ function applyMedia(state: PlaybackEngineState, command: Command<"media">): Redu
     encrypted: command.encrypted ?? state.media.encrypted,
   };
   const deferred = applyDeferredSeek({ ...state, media }, command.elementDuration ?? duration, sealed);
-  if (!sealed || state.mode.pipe !== "dam-s3-progressive") return deferred;
-  const vod = switchToVod(deferred.state);
-  return { state: vod.state, effects: [...deferred.effects, ...vod.effects] };
+  if (!sealed) return deferred;
+  const complete = takeCompletePlaylist(deferred.state);
+  return { state: complete.state, effects: [...deferred.effects, ...complete.effects] };
 }
 
-function switchToVod(previous: PlaybackEngineState): Reduction {
+/** Nobody reports positions in a complete playlist, so a seek that waits for one goes to its target directly. */
+function takeCompletePlaylist(previous: PlaybackEngineState): Reduction {
   const { progressive, ...anchor } = previous.anchor;
-  const { seek, intent } = previous;
-  const vod: PlaybackEngineState = { ...previous, mode: { pipe: "dam-s3-vod" }, anchor };
-  // Nobody reports playlist positions for a complete file, so a seek that waits for one goes directly.
+  const { seek, intent, mode } = previous;
+  const wasGrowing = mode.pipe === "dam-s3-progressive";
+  const vod: PlaybackEngineState = wasGrowing
+    ? { ...previous, mode: { pipe: "dam-s3-vod" }, anchor }
+    : previous;
   const { state, effects } =
-    seek.kind === "progressive" && seek.localPos === null
+    seek.kind === "progressive"
       ? planSeek(vod, seek.target, seek.resumeAfter, anchor.stampedAt, { e: "hls.seek", to: seek.target })
       : withoutEffects(vod);
+  if (!wasGrowing) return { state, effects };
   const startPosition = state.anchor.assetTime;
   const recreate = hasLocalOffset(progressive);
   return { state, effects: [...effects, { e: "vodTransition", startPosition, play: intent.play, recreate }] };
