@@ -174,6 +174,23 @@ describe("which room gets the client", () => {
     expect(service.watches).toEqual(["2", "2"]);
   });
 
+  test.each([
+    ["2", { damMetadata: file("a", { duration: 90 }) }, 90],
+    ["4", { streamId: "s9", server: { wsUrl: "wss://m.example/eu/10.0.0.1" } }, undefined],
+  ])(
+    "after a reconnect room %s is watched again, and its client goes on",
+    async (roomId, answer, duration) => {
+      const { connection, service, data, show } = meeting();
+      service.answer = answer;
+      await show(roomId);
+      const { client } = connection;
+      connection.watchAgain();
+      await pass(100);
+      expect([service.watches, data()?.duration]).toEqual([[roomId, roomId], duration]);
+      expect(connection.client).toBe(client);
+    },
+  );
+
   test("a screenshare plays from its media server, and leaves the list when its source is gone", async () => {
     const { connection, service, seen, data, show } = meeting();
     service.answer = { streamId: "s9", server: { wsUrl: "wss://m.example/eu/10.0.0.1" }, drmConfig: {} };

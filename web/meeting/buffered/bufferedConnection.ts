@@ -153,6 +153,12 @@ export class BufferedConnection {
     this.select();
   }
 
+  /** A new response brings what changed while the event channel was down, such as the text watermark. */
+  watchAgain(): void {
+    if (this.room?.follower) void this.room.follower.refreshUrls();
+    else if (this.room) this.deps.watch(this.room.client.roomId).catch(() => {});
+  }
+
   /** The viewer asked for another try: the failures so far do not count. */
   tryAgain(): void {
     this.failures.clear();

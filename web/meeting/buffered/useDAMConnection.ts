@@ -95,6 +95,7 @@ export function useDAMConnection(input: DAMConnectionInput) {
       onOwnFileStopped((roomId) => connection.noteOwnFileStopped(roomId)),
       onSourceGone((roomId) => connection.noteSourceGone(roomId)),
     ];
+    onRoomEvent("channel-restored", signal, () => connection.watchAgain());
     onRoomEvent("watch-refused", signal, ({ roomId }) => connection.noteRefusal(roomId));
     select();
     return () => {

@@ -126,6 +126,12 @@ async function open(prepare: (client: FakeClient) => void = silent, { hasNoToken
   };
 }
 
+test("after a reconnect the room is watched again, and its client goes on", async () => {
+  const { connection, built, attempts } = await open();
+  connection.watchAgain();
+  expect([attempts.length, built.length, built[0]?.isOpen]).toEqual([2, 1, true]);
+});
+
 test("one client at a time, for the room on the stage", async () => {
   const { built, want, pass, rooms } = await open();
   want({ streams: [stream("1"), stream("2")] });

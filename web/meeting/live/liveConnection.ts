@@ -132,6 +132,12 @@ export class LiveConnection<Client extends ViewingClient> {
     this.rerun();
   }
 
+  /** A new response brings what changed while the event channel was down, such as the text watermark. */
+  watchAgain(): void {
+    // A refusal also comes as a room event.
+    for (const roomId of this.clients.keys()) this.deps.watch(roomId).catch(() => {});
+  }
+
   removeAll(): void {
     for (const roomId of [...this.clients.keys()]) this.removeClient(roomId);
   }

@@ -83,6 +83,7 @@ export function useJanusConnection(input: JanusConnectionInput) {
     onRoomEvent("janus-room-liveness", mounted.signal, (rooms) => connection.noteLiveness(rooms));
     onRoomEvent("force-disconnect-janus", mounted.signal, ({ roomId }) => connection.forceDisconnect(roomId));
     onRoomEvent("resubscribe-janus", mounted.signal, ({ roomId }) => connection.resubscribe(roomId));
+    onRoomEvent("channel-restored", mounted.signal, () => connection.watchAgain());
     onRoomEvent("watch-refused", mounted.signal, ({ roomId }) => connection.noteRefusal(roomId));
     // What the first stream needs is there when it comes.
     const endUnusedWorker = startWorkerAhead();

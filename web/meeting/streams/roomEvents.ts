@@ -4,6 +4,8 @@ interface RoomEvents {
   "force-disconnect-janus": { roomId: string };
   "resubscribe-janus": { roomId: string };
   "watch-refused": { roomId: string };
+  /** The event channel is back after an interruption, and the list of streams is current again. */
+  "channel-restored": null;
 }
 
 export function tellRoomEvent<Name extends keyof RoomEvents>(name: Name, detail: RoomEvents[Name]): void {

@@ -1,6 +1,7 @@
 import { useEffect, useRef } from "react";
 import type { StreamEntry, WatchAnswer } from "../../realtime/events/streams";
 import { StreamMode } from "../../stores/vocabulary";
+import { onRoomEvent } from "./roomEvents";
 
 /** Registers the participant as a viewer of each 3D scene, which needs no media connection of ours. */
 export function useMirisWatch(
@@ -13,13 +14,22 @@ export function useMirisWatch(
     const rooms = asked.current;
     const scenes = streams.filter(({ streamType }) => streamType === StreamMode.Miris);
     for (const roomId of rooms) if (!scenes.some((scene) => scene.roomId === roomId)) rooms.delete(roomId);
-    for (const { roomId } of scenes) {
-      if (rooms.has(roomId)) continue;
-      rooms.add(roomId);
-      watchStream(roomId, displayName).catch((error: unknown) => {
-        console.warn(`[useMirisWatch] watch-stream failed for ${roomId}:`, error);
-        rooms.delete(roomId);
-      });
-    }
+    const watchScenes = () => {
+      for (const { roomId } of scenes) {
+        if (rooms.has(roomId)) continue;
+        rooms.add(roomId);
+        watchStream(roomId, displayName).catch((error: unknown) => {
+          console.warn(`[useMirisWatch] watch-stream failed for ${roomId}:`, error);
+          rooms.delete(roomId);
+        });
+      }
+    };
+    watchScenes();
+    const mounted = new AbortController();
+    onRoomEvent("channel-restored", mounted.signal, () => {
+      rooms.clear();
+      watchScenes();
+    });
+    return () => mounted.abort();
   }, [streams, watchStream, displayName]);
 }

@@ -68,8 +68,10 @@ export function useStreams(meetingId: string) {
     const stopStreams = onEvents(socket, streamEvents.toPage, {
       "streams-sync": ({ type, streams: list }) => {
         if (type !== "full") return;
+        const isRestored = listedBy.current !== undefined && listedBy.current !== socket.id;
         listedBy.current = socket.id;
         void held()?.streams.takeFullList(list);
+        if (isRestored) tellRoomEvent("channel-restored", null);
       },
       "stream-started": (entry) => void held()?.streams.takeStarted(entry),
       "stream-stopped": ({ roomId, publisherId }) => held()?.streams.takeStopped(roomId, publisherId),
@@ -101,6 +103,8 @@ export function useStreams(meetingId: string) {
 
   useEffect(() => {
     if (!isConnected) return;
+    // A text watermark may have been switched on during the interruption.
+    if (listedBy.current !== undefined && listedBy.current !== latest.current.socket?.id) requestList();
     const timer = setTimeout(requestList, isLoading ? FIRST_REQUEST_MS : SECOND_REQUEST_MS);
     return () => clearTimeout(timer);
   }, [isConnected, isLoading, requestList]);

@@ -5,7 +5,7 @@ import { activeRoomIdAtom, watchBlockAtom } from "../../stores/meetingRoomState"
 import { sharedStore } from "../../stores/sharedStore";
 import type { MeetingStreams } from "./meetingStreams";
 import { tellRoomEvent } from "./roomEvents";
-import { withoutVideoRoom, withVideoRoom, withWatermark } from "./streamList";
+import { omitKeys, withoutVideoRoom, withVideoRoom, withWatermark } from "./streamList";
 import { changeStreamList } from "./streamsState";
 import { blockOfRefusal, isGone, trackGuestRefusal, type WatchRefusal } from "./watchBlock";
 
@@ -40,7 +40,9 @@ export function takeWatchAnswer(answer: WatchAnswer): void {
   if (webrtcPlaybackState) publishPlaybackState({ ...webrtcPlaybackState, roomId });
   changeStreamList((list) => {
     const known = withVideoRoom(list, answer);
-    return watermark ? withWatermark(known, roomId, watermark) : known;
+    return watermark
+      ? withWatermark(known, roomId, watermark)
+      : { ...known, watermarks: omitKeys(known.watermarks, [roomId]) };
   });
 }
 
