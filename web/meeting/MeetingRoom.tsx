@@ -1,7 +1,6 @@
-import { useEffect, useRef, useState } from "react";
-import { probeWebglWhenIdle } from "../platform/platform";
+import { useRef, useState } from "react";
 import { meetingDamAssetIdAtom, publisherRoomIdAtom } from "../stores/activityState";
-import { meetingPermissionsAtom, ownPresentingRoomIdAtom, stageStateAtom } from "../stores/meetingRoomState";
+import { ownPresentingRoomIdAtom, stageStateAtom } from "../stores/meetingRoomState";
 import { atom, sharedStore, useAtomValue } from "../stores/sharedStore";
 import { usePublisherReadyFailedHandler } from "../streaming/seat/publisherReadyFailed";
 import { LoadingView } from "../ui/LoadingView";
@@ -9,22 +8,17 @@ import { RenderLater } from "../ui/RenderLater";
 import { useInternetStatus } from "../ui/useInternetStatus";
 import { useStartWait } from "../ui/useStartWait";
 import { useDrawingControls } from "./annotations/useDrawingControls";
-import { PlaybackGrantedDialog } from "./controlRequests/PlaybackGrantedDialog";
 import { usePlaybackControlRequests } from "./controlRequests/usePlaybackControlRequests";
 import { useNetworkQuality } from "./live/stats/useNetworkQuality";
 import { useParticipantsSync } from "./participants/useParticipantsSync";
-import { PlaybackActivityFeed } from "./playbackBar/PlaybackActivityFeed";
-import { AdminPromotedDialog } from "./session/AdminPromotedDialog";
 import { ConnectionErrorScreen } from "./session/ConnectionErrorScreen";
-import { GuestWelcomeDialog } from "./session/GuestWelcomeDialog";
 import { useMeetingRole } from "./session/meetingRole";
 import { useMeetingIdentity } from "./session/useMeetingIdentity";
 import { useMeetingRoomLogout } from "./session/useMeetingRoomLogout";
 import { MainVideo, type MainVideoHandle } from "./stage/MainVideo";
 import { useOnDemand } from "./stage/useOnDemand";
 import { useWebrtcPlaybackStateListener } from "./streams/playbackStateListener";
-import { useSelectActiveStream } from "./strip/useSelectActiveStream";
-import { MeetingRoomToolbar, type RoomPanel } from "./toolbar/MeetingRoomToolbar";
+import type { RoomPanel } from "./toolbar/MeetingRoomToolbar";
 import { useOverlayAutoHide } from "./toolbar/useOverlayAutoHide";
 import { useResetViewerVolume } from "./toolbar/useResetViewerVolume";
 import { useMeetingRoomConnections } from "./useMeetingRoomConnections";
@@ -36,14 +30,12 @@ const stopPresenting = async () => {
 
 const isStageLoadingAtom = atom((get) => (get(stageStateAtom)?.state ?? "loading") === "loading");
 
-const loadStrip = () => import("./strip/ThumbnailStrip");
+const loadControls = () => import("./RoomControls");
 
 export function MeetingRoom({ meetingId }: { meetingId: string }) {
   const { isGuest, userName } = useMeetingIdentity();
   useResetViewerVolume();
   useWebrtcPlaybackStateListener(meetingId);
-  // A protected stream can't start without the result, and the page is idle until the list of streams comes.
-  useEffect(probeWebglWhenIdle, []);
   const room = useMeetingRoomConnections(meetingId, userName);
   const { activeClient, activeStream, cleanupAllClients, connectAgain } = room;
   useNetworkQuality(activeClient);
@@ -69,11 +61,9 @@ export function MeetingRoom({ meetingId }: { meetingId: string }) {
   );
   const lacksPlaybackControl = canAskForPlaybackControl && requestState !== "granted";
   const drawing = useDrawingControls(meetingId);
-  const selectStream = useSelectActiveStream(meetingId);
-  const hasStrip = useAtomValue(meetingPermissionsAtom).canPinStream && room.streams.length > 0;
   const isStageLoading = useAtomValue(isStageLoadingAtom) && room.streams.length > 0;
   const hasStageStarted = useStartWait(!room.isLoading && !isStageLoading, !room.isLoading);
-  const ThumbnailStrip = useOnDemand(loadStrip, hasStrip && hasStageStarted)?.ThumbnailStrip;
+  const RoomControls = useOnDemand(loadControls, hasStageStarted)?.RoomControls;
 
   if (room.isLoading || isLoggingOut) return <LoadingView />;
   if (room.error) return <ConnectionErrorScreen />;
@@ -90,22 +80,12 @@ export function MeetingRoom({ meetingId }: { meetingId: string }) {
         strokeColor={drawing.color}
         ref={videoPlayerRef}
       />
-      {hasStageStarted && (
+      {RoomControls && (
         <RenderLater>
-          {ThumbnailStrip && hasStrip && !drawing.isDrawing && (
-            <ThumbnailStrip
-              meetingId={meetingId}
-              streams={room.streams}
-              clients={room.clients}
-              watermarks={room.watermarks}
-              showOverlay={showOverlay}
-              onSelect={selectStream}
-            />
-          )}
-          <MeetingRoomToolbar
+          <RoomControls
             meetingId={meetingId}
+            room={room}
             showOverlay={showOverlay}
-            activeClient={activeClient}
             videoPlayerRef={videoPlayerRef}
             lacksPlaybackControl={lacksPlaybackControl}
             canAskForPlaybackControl={canAskForPlaybackControl}
@@ -117,18 +97,10 @@ export function MeetingRoom({ meetingId }: { meetingId: string }) {
             setActivePanel={setActivePanel}
             setMenuOpen={setMenuOpen}
             onLogout={handleLogout}
-          />
-          <PlaybackActivityFeed
-            meetingId={meetingId}
-            activeClient={activeClient}
-            showOverlay={showOverlay}
-            isAdmin={isAdmin}
+            dismissAdminPromotion={isAdminPromotedDialogOpen ? dismissAdminPromotedDialog : null}
           />
         </RenderLater>
       )}
-      {isAdminPromotedDialogOpen && <AdminPromotedDialog onDismiss={dismissAdminPromotedDialog} />}
-      <PlaybackGrantedDialog activeRoomId={activeStream?.roomId} />
-      {isGuest && <GuestWelcomeDialog meetingId={meetingId} />}
     </main>
   );
 }

@@ -13,7 +13,6 @@ import { usePublisherHeartbeat } from "../realtime/publisherHeartbeat";
 import { isMirisStreamingAtom, meetingDamAssetIdAtom } from "../stores/activityState";
 import { useAtomValue } from "../stores/sharedStore";
 import { workspaceSwitchingAtom } from "../stores/workspaceState";
-import { DialogManager } from "../ui/DialogManager";
 import { LoadingView } from "../ui/LoadingView";
 import { Spinner } from "../ui/Spinner";
 import { toast } from "../ui/toast";
@@ -111,7 +110,6 @@ export default function MeetingRoomPage() {
       <MeetingRoom key={meetingId} meetingId={meetingId} />
       <SupportConnectingOverlay />
       <WorkspaceSwitchingOverlay />
-      <DialogManager />
       {canShowPanel && (
         <Suspense>
           <PendingWorkspaceSetupDialog />

@@ -55,3 +55,5 @@ export function useMeetingRoomConnections(meetingId: string, displayName: string
     },
   };
 }
+
+export type MeetingRoomConnections = ReturnType<typeof useMeetingRoomConnections>;

@@ -22,15 +22,18 @@ const REFERENCE_HEIGHT = 1080;
 const FONT_SIZE = 26;
 const MARGIN = 50;
 
-const timeFormat = new Intl.DateTimeFormat("en-US", {
-  year: "numeric",
-  month: "short",
-  day: "numeric",
-  hour: "numeric",
-  minute: "numeric",
-  hour12: true,
-  timeZoneName: "short",
-});
+/** Made with the first mark: the browser takes tens of milliseconds to load its formats. */
+let timeFormat: Intl.DateTimeFormat | undefined;
+const createTimeFormat = () =>
+  new Intl.DateTimeFormat("en-US", {
+    year: "numeric",
+    month: "short",
+    day: "numeric",
+    hour: "numeric",
+    minute: "numeric",
+    hour12: true,
+    timeZoneName: "short",
+  });
 
 export function watermarkSizes(height: number, minimums: Minimums) {
   const scale = height / REFERENCE_HEIGHT;
@@ -58,6 +61,7 @@ export function paintWatermark(
     context.lineWidth = outline;
     const x = region.x + margin;
     let baseline = region.y + margin;
+    timeFormat ??= createTimeFormat();
     for (const line of [...textLines, timeFormat.format(new Date())]) {
       if (!line) continue;
       context.strokeText(line, x, baseline);

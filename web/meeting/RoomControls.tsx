@@ -1,0 +1,56 @@
+import type { ComponentProps } from "react";
+import { meetingPermissionsAtom } from "../stores/meetingRoomState";
+import { useAtomValue } from "../stores/sharedStore";
+import { DialogManager } from "../ui/DialogManager";
+import { PlaybackGrantedDialog } from "./controlRequests/PlaybackGrantedDialog";
+import { PlaybackActivityFeed } from "./playbackBar/PlaybackActivityFeed";
+import { AdminPromotedDialog } from "./session/AdminPromotedDialog";
+import { GuestWelcomeDialog } from "./session/GuestWelcomeDialog";
+import { useMeetingRole } from "./session/meetingRole";
+import { useMeetingIdentity } from "./session/useMeetingIdentity";
+import { useOnDemand } from "./stage/useOnDemand";
+import { useSelectActiveStream } from "./strip/useSelectActiveStream";
+import { MeetingRoomToolbar } from "./toolbar/MeetingRoomToolbar";
+import type { MeetingRoomConnections } from "./useMeetingRoomConnections";
+
+const loadStrip = () => import("./strip/ThumbnailStrip");
+
+interface RoomControlsProps extends Omit<ComponentProps<typeof MeetingRoomToolbar>, "activeClient"> {
+  room: MeetingRoomConnections;
+  /** Null unless this participant has just become an admin. */
+  dismissAdminPromotion: (() => void) | null;
+}
+
+/** What lies over the stage. Loaded once the first picture is there, or takes too long to wait for. */
+export function RoomControls({ room, dismissAdminPromotion, ...toolbar }: RoomControlsProps) {
+  const { meetingId, showOverlay, drawing } = toolbar;
+  const { streams, activeClient, activeStream } = room;
+  const selectStream = useSelectActiveStream(meetingId);
+  const hasStrip = useAtomValue(meetingPermissionsAtom).canPinStream && streams.length > 0;
+  const ThumbnailStrip = useOnDemand(loadStrip, hasStrip)?.ThumbnailStrip;
+  return (
+    <>
+      {ThumbnailStrip && hasStrip && !drawing.isDrawing && (
+        <ThumbnailStrip
+          meetingId={meetingId}
+          streams={streams}
+          clients={room.clients}
+          watermarks={room.watermarks}
+          showOverlay={showOverlay}
+          onSelect={selectStream}
+        />
+      )}
+      <MeetingRoomToolbar {...toolbar} activeClient={activeClient} />
+      <PlaybackActivityFeed
+        meetingId={meetingId}
+        activeClient={activeClient}
+        showOverlay={showOverlay}
+        isAdmin={useMeetingRole().role === "admin"}
+      />
+      {dismissAdminPromotion && <AdminPromotedDialog onDismiss={dismissAdminPromotion} />}
+      <PlaybackGrantedDialog activeRoomId={activeStream?.roomId} />
+      {useMeetingIdentity().isGuest && <GuestWelcomeDialog meetingId={meetingId} />}
+      <DialogManager />
+    </>
+  );
+}
