@@ -22,6 +22,8 @@ const PLACEMENT_CHOICES = WATERMARK_POSITIONS.map(({ key, label, arrowRotation }
 export function TextWatermarkSection() {
   const watermark = useTextWatermark();
   const fieldId = useId();
+  const missingId = useId();
+  const isTextMissing = watermark.text.trim() === "";
 
   return (
     <SecuritySection title="Text watermark" checked={watermark.isOn} onChange={watermark.switchTo}>
@@ -34,7 +36,14 @@ export function TextWatermarkSection() {
               placeholder="Property of Tessavon"
               value={watermark.text}
               onChange={(event) => watermark.type(event.target.value)}
+              autoFocus={isTextMissing}
+              aria-describedby={isTextMissing ? missingId : undefined}
             />
+            {isTextMissing && (
+              <p id={missingId} role="status" className="mt-1.5 text-body-xs text-danger">
+                Enter a text. Without one, viewers see no watermark.
+              </p>
+            )}
           </SecurityField>
           <SecurityField label="Placement">
             <ChoiceGroup
