@@ -48,11 +48,17 @@ export const dialogRegistryAtom = atom<DialogRegistry>({
 
 /** For plain functions; components take `useDialogs`. */
 export const dialogs = {
-  /** Replaces an open request of the same kind; that one never gets an answer. */
-  open<Kind extends DialogKind>(kind: Kind, payload: DialogPayloads[Kind]): void {
+  /**
+   * Replaces an open request of the same kind; that one never gets an answer. Returns the function that closes
+   * this one.
+   */
+  open<Kind extends DialogKind>(kind: Kind, payload: DialogPayloads[Kind]): () => void {
     // A copy, so that a payload that is opened again counts as a new request.
     const request = typeof payload === "object" ? { ...payload } : payload;
     sharedStore.set(dialogRegistryAtom, (registry) => ({ ...registry, [kind]: request }));
+    return () => {
+      if (sharedStore.get(dialogRegistryAtom)[kind] === request) dialogs.close(kind);
+    };
   },
   close(kind: DialogKind): void {
     sharedStore.set(dialogRegistryAtom, (registry) => ({ ...registry, [kind]: null }));

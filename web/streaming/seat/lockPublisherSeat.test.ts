@@ -1,8 +1,9 @@
 // @vitest-environment jsdom
 import { expect, it, vi } from "vitest";
 import type { PublisherSeat, PublisherSeatLock } from "../../api/types";
+import { sharedStore } from "../../stores/sharedStore";
 import { isCrossWorkspaceCancel } from "../../stores/vocabulary";
-import type { ConfirmDialogConfig } from "../../ui/dialogs";
+import { type ConfirmDialogConfig, DialogKind, dialogRegistryAtom, dialogs } from "../../ui/dialogs";
 import { createSeatLock } from "./lockPublisherSeat";
 
 const request: PublisherSeatLock = { source: "desktop", forensicWatermarkEnabled: false };
@@ -19,7 +20,10 @@ function lockAgainst(code: string, answer: (question: ConfirmDialogConfig) => vo
       if (given.confirmCrossWorkspaceSupersede) return seat;
       throw refused(code);
     },
-    confirm: answer,
+    confirm(question) {
+      answer(question);
+      return () => {};
+    },
   });
   return { result: lock(request, signal).catch((error: unknown) => error), requests };
 }
@@ -45,8 +49,9 @@ it("a question that another dialog has replaced holds up no later start", async 
   let isAsked = false;
   const lock = createSeatLock({
     lock: () => answers.shift()?.() ?? expect.unreachable(),
-    confirm: () => {
+    confirm() {
       isAsked = true;
+      return () => {};
     },
   });
   void lock(request, signal);
@@ -54,7 +59,7 @@ it("a question that another dialog has replaced holds up no later start", async 
   expect(await lock(request, signal)).toBe(seat);
 });
 
-it("a start that is stopped during the question ends, and takes no seat", async () => {
+it("a start that is stopped during the question ends, closes it and takes no seat", async () => {
   const stopped = new AbortController();
   const requests: PublisherSeatLock[] = [];
   const lock = createSeatLock({
@@ -62,8 +67,13 @@ it("a start that is stopped during the question ends, and takes no seat", async 
       requests.push(given);
       throw refused("CROSS_WORKSPACE_STREAM_ACTIVE");
     },
-    confirm: () => stopped.abort(),
+    confirm: (config) => dialogs.open(DialogKind.Confirm, config),
   });
-  await expect(lock(request, stopped.signal)).rejects.toMatchObject({ name: "AbortError" });
+  const locked = lock(request, stopped.signal).catch((error: Error) => error.name);
+  const question = () => sharedStore.get(dialogRegistryAtom).confirm;
+  await vi.waitFor(() => expect(question()).not.toBeNull());
+  stopped.abort();
+  expect(await locked).toBe("AbortError");
+  expect(question()).toBeNull();
   expect(requests).toHaveLength(1);
 });

@@ -9,7 +9,8 @@ import { type ConfirmDialogConfig, DialogKind, dialogs } from "../../ui/dialogs"
 
 export interface SeatLockDeps {
   lock: (request: PublisherSeatLock) => Promise<PublisherSeat>;
-  confirm: (config: ConfirmDialogConfig) => void;
+  /** Returns the function that closes the question. */
+  confirm: (config: ConfirmDialogConfig) => () => void;
 }
 
 function confirmBody(slug: string | undefined) {
@@ -46,17 +47,18 @@ export function createSeatLock({ lock, confirm }: SeatLockDeps) {
       const conflict = crossWorkspaceConflictOf(error);
       if (!conflict) throw error;
       signal.throwIfAborted();
+      let closeQuestion = () => {};
       await new Promise<void>((resolve, reject) => {
         // Another dialog may have replaced the question, which then gets no answer.
         signal.addEventListener("abort", () => reject(signal.reason), { once: true });
-        confirm({
+        closeQuestion = confirm({
           title: "Another workspace is streaming",
           body: confirmBody(conflict.currentWorkspaceSlug),
           confirmLabel: "Stop and start here",
           onConfirm: resolve,
           onCancel: () => reject(new CrossWorkspaceSupersedeCancelledError()),
         });
-      });
+      }).finally(() => closeQuestion());
       return lockInTurn({ ...request, confirmCrossWorkspaceSupersede: true }, signal);
     }
   };

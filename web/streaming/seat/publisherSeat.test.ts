@@ -17,7 +17,7 @@ test("a start right after a stop keeps its seat, though the stopped one's was st
         takenRoom = String(room);
         return { video_room_id: room } as PublisherSeat;
       },
-      confirm() {},
+      confirm: () => () => {},
     }),
     async releaseSeat(roomId) {
       if (takenRoom === roomId) takenRoom = null;
