@@ -61,6 +61,8 @@ export interface UploadQueueItem extends UploadFacts {
   useMediaPackage?: boolean;
   /** Queued for presenting in real time only; never uploaded. */
   uploadDeferred?: boolean;
+  /** Its upload begins once the real-time presentation has ended. */
+  waitsForUplink?: boolean;
   resume?: ResumeState;
   convertMode?: "remux" | "transcode";
   sourceMedia?: SourceMediaDescriptor;

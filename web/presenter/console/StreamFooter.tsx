@@ -12,14 +12,9 @@ import {
 } from "../../publishing/whip/screenshareState";
 import { isIngestPlayableAtom } from "../../sources/channels/channelFiles";
 import { combinePipePhases } from "../../sources/controls/combinePipePhases";
-import { isJanusPublishingAtom, streamingLoadingAtom, streamingStatusAtom } from "../../stores/activityState";
-import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
-import {
-  activeUploadsAtom,
-  mediaPackageQueueAtom,
-  uploadHistoryAtom,
-  uploadQueueAtom,
-} from "../../stores/uploadQueueState";
+import { streamingLoadingAtom, streamingStatusAtom } from "../../stores/activityState";
+import { atom, useAtomValue } from "../../stores/sharedStore";
+import { mediaPackageQueueAtom, uploadHistoryAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { ConnectionStatus, DamType, StreamMode } from "../../stores/vocabulary";
 import { recoverFromOutage, stopForOutage } from "../../streaming/desktop/consoleLifetime";
 import { isLiveAtom } from "../../streaming/store/liveState";
@@ -28,7 +23,6 @@ import { perFileStreamModesAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
 import { PresentButton } from "../../ui/PresentButton";
 import { useInternetStatus } from "../../ui/useInternetStatus";
-import { cancelBuffering } from "./realtimeGuards";
 import { useStartPresenting } from "./useStartPresenting";
 
 /** A longer timer would fire at once. */
@@ -70,7 +64,6 @@ export function StreamFooter() {
     onOffline: () => void stopForOutage(),
     onReconnect: () => void recoverFromOutage(),
   });
-  useCancelBufferingOnPublish();
   useFileExpiry();
 
   const isPicking = useAtomValue(isPickingCaptureAtom);
@@ -102,18 +95,6 @@ export function StreamFooter() {
       }
       onClick={isLive ? stop : () => void start()}
     />
-  );
-}
-
-/** A real-time stream needs the uplink. Uploads that are playable already are kept. */
-function useCancelBufferingOnPublish(): void {
-  useEffect(
-    () =>
-      sharedStore.sub(isJanusPublishingAtom, () => {
-        if (!sharedStore.get(isJanusPublishingAtom)) return;
-        cancelBuffering(sharedStore.get(activeUploadsAtom).filter(({ status }) => status === "uploading"));
-      }),
-    [],
   );
 }
 

@@ -1,6 +1,8 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, it, vi } from "vitest";
 import { damApi } from "../../api/damApi";
+import { type UploadEngine, UploadQueueProcessor } from "../../ingest/upload/queue/UploadQueueProcessor";
+import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { sharedStore } from "../../stores/sharedStore";
 import { type UploadQueueItem, type UploadStatus, uploadQueueAtom } from "../../stores/uploadQueueState";
 import type { SelectedSource } from "../../streaming/store/selectedSource";
@@ -25,6 +27,26 @@ it.each<[source: SelectedSource, isGuarded: boolean]>([
 ])("starting %o is guarded: %s", (source, isGuarded) => {
   streamingStoreActions.setSelectedSource(source);
   expect(shouldGuardRealtimeStart()).toBe(isGuarded);
+});
+
+it("cancels only the running upload; the waiting ones go on when the stream has ended", async () => {
+  sharedStore.set(uploadQueueAtom, []);
+  const starts: string[] = [];
+  const start = ({ name }: { name: string }) => {
+    starts.push(name);
+    return new Promise(() => {});
+  };
+  const end = new UploadQueueProcessor().run({ start, cleanup() {} } as UploadEngine);
+  for (const fileName of ["a.mp4", "b.mp4", "c.mp4"]) {
+    uploadQueue.addToQueue({ source: "local", fileName, file: new File([], fileName) });
+  }
+  await guardStartRealtime(async () => streamingStoreActions.setPublisherRoomId("1"));
+  await sharedStore.get(dialogRegistryAtom).confirm?.onConfirm();
+  expect(sharedStore.get(uploadQueueAtom).map(({ fileName }) => fileName)).toEqual(["b.mp4", "c.mp4"]);
+  expect(starts).toEqual(["a.mp4"]);
+  streamingStoreActions.setPublisherRoomId(null);
+  expect(starts).toEqual(["a.mp4", "b.mp4"]);
+  end();
 });
 
 it("cancels every upload once agreed, but the presented one only after the room has left it", async () => {

@@ -1,9 +1,10 @@
-import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { assetIdOf, hasBegun, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { fileReadinessByName } from "../../media/info/readiness";
-import { activeDamAssetIdAtom } from "../../stores/activityState";
-import { sharedStore } from "../../stores/sharedStore";
+import { activeDamAssetIdAtom, streamingLoadingAtom } from "../../stores/activityState";
+import { atom, sharedStore } from "../../stores/sharedStore";
 import { activeUploadsAtom, type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { StreamMode } from "../../stores/vocabulary";
+import { isNativePublishActiveAtom } from "../../streaming/store/liveState";
 import { fileNameOf, selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { effectiveStreamModeAtom } from "../../streaming/store/streamingState";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
@@ -17,11 +18,33 @@ export function shouldGuardRealtimeStart(): boolean {
 }
 
 /** Ends these uploads. Their files go out in real time from now on. */
-export function cancelBuffering(items: readonly UploadQueueItem[]): void {
+function cancelBuffering(items: readonly UploadQueueItem[]): void {
   for (const item of items) {
     void uploadQueue.discardUpload(item);
     streamingStoreActions.setPerFileStreamMode(item.fileName, StreamMode.WebRTC);
   }
+}
+
+/** The engine sends, or will in a moment: a switch passes through a moment in which nothing is live. */
+const isUplinkNeededAtom = atom(
+  (get) => get(isNativePublishActiveAtom) || get(streamingLoadingAtom).direction === "switching",
+);
+
+/** Returns the function that lets the files which wait now begin, as soon as nothing is sent in real time. */
+function holdWaitingUploads(): () => void {
+  const waiting = sharedStore.get(uploadQueueAtom).filter((item) => !hasBegun(item));
+  const setHeld = (waitsForUplink: boolean) => {
+    for (const { id } of waiting) uploadQueue.updateItem(id, { waitsForUplink });
+  };
+  setHeld(true);
+  return () => {
+    if (!sharedStore.get(isUplinkNeededAtom)) return setHeld(false);
+    const unsubscribe = sharedStore.sub(isUplinkNeededAtom, () => {
+      if (sharedStore.get(isUplinkNeededAtom)) return;
+      unsubscribe();
+      setHeld(false);
+    });
+  };
 }
 
 /** Runs `proceed`; while something is being uploaded, only after the presenter has agreed to cancel that. */
@@ -39,17 +62,22 @@ export async function guardStartRealtime(
     confirmLabel: "Continue",
     onCancel,
     async onConfirm() {
-      // Read at each use: an upload may have finished while the dialog was open.
-      const cancelAllButPresented = () =>
-        cancelBuffering(
-          sharedStore
-            .get(activeUploadsAtom)
-            .filter((item) => !isSameStorageKey(sharedStore.get(activeDamAssetIdAtom), assetIdOf(item))),
-        );
-      cancelAllButPresented();
-      await proceed();
+      const endHold = holdWaitingUploads();
+      // Read now: an upload may have finished while the dialog was open.
+      const running = sharedStore.get(uploadQueueAtom).filter(hasBegun);
+      const isPresented = (item: UploadQueueItem) =>
+        isSameStorageKey(sharedStore.get(activeDamAssetIdAtom), assetIdOf(item));
+      cancelBuffering(running.filter((item) => !isPresented(item)));
+      try {
+        await proceed();
+      } finally {
+        endHold();
+      }
       // The file that the room was showing goes last: its removal would have ended the presentation.
-      cancelAllButPresented();
+      const unfinished = sharedStore
+        .get(activeUploadsAtom)
+        .filter(({ id }) => running.some((one) => one.id === id));
+      cancelBuffering(unfinished.filter((item) => !isPresented(item)));
     },
   });
 }

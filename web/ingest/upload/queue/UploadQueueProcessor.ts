@@ -162,8 +162,9 @@ export class UploadQueueProcessor {
 }
 
 /** Some video formats, such as MXF, have no media type. The engine refuses what it can't read. */
-function isStartable({ status, source, file, uploadDeferred }: UploadQueueItem): boolean {
-  if (status !== "queued" || source !== DamType.LOCAL || !file || uploadDeferred) return false;
+function isStartable({ status, source, file, uploadDeferred, waitsForUplink }: UploadQueueItem): boolean {
+  if (status !== "queued" || source !== DamType.LOCAL || !file || uploadDeferred || waitsForUplink)
+    return false;
   return file.type.startsWith("video/") || isVideoFileName(file.name);
 }
 
