@@ -1,3 +1,5 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -34,4 +36,37 @@ test("a log file that cannot be written is worth one warning", async () => {
   expect(error).toHaveBeenLastCalledWith("still heard");
   await new Promise((resolve) => setTimeout(resolve, 50));
   expect(warn).toHaveBeenCalledOnce();
+});
+
+test("lines that nobody can read any more are no exceptions, which would be logged again", async () => {
+  const script = `
+    import { initializeLogging } from ${JSON.stringify(join(import.meta.dirname, "initializeLogging.ts"))};
+    initializeLogging({ isPackaged: false, userData: "" });
+    let exceptions = 0;
+    process.on("uncaughtException", () => (exceptions += 1));
+    process.once("message", () => {
+      for (const line of [1, 2, 3]) console.error(line);
+      setTimeout(() => process.send({ exceptions }, () => process.exit()), 50);
+    });
+    process.send("ready");`;
+  // One pipe for both outputs, whose reader ends after the first line.
+  const child = spawn(
+    "sh",
+    [
+      "-c",
+      '"$0" "$@" 2>&1 | head -n 1',
+      process.execPath,
+      "--import",
+      "tsx",
+      "--input-type=module",
+      "-e",
+      script,
+    ],
+    {
+      stdio: ["ignore", "ignore", "ignore", "ipc"],
+    },
+  );
+  await once(child, "message");
+  child.send("log");
+  expect((await once(child, "message"))[0]).toEqual({ exceptions: 0 });
 });

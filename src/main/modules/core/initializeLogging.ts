@@ -2,19 +2,10 @@ import { createWriteStream } from "node:fs";
 import { join } from "node:path";
 import { Files } from "./constants";
 import { crashReporter } from "./crashReporter";
-import { createLogger } from "./logging";
+import { createLogger, plainText } from "./logging";
 
 const log = createLogger("Logging");
 let copying = false;
-
-/** An object without a prototype has no text, and a log line must never throw. */
-function plainText(value: unknown): string {
-  try {
-    return String(value);
-  } catch {
-    return Object.prototype.toString.call(value);
-  }
-}
 
 /** Copies all console output of an installed application into the file that support asks for. */
 function copyConsoleToFile(folder: string): void {
@@ -42,6 +33,14 @@ function copyConsoleToFile(folder: string): void {
   console.info(`📝 File logging enabled: ${path}`);
 }
 
+/**
+ * The terminal, or the program that reads the output, can go away before this process. As an uncaught
+ * exception each line that fails would be logged, which fails again, and nothing else would ever run.
+ */
+function tolerateLostOutput(): void {
+  for (const output of [process.stdout, process.stderr]) output.on("error", () => {});
+}
+
 /** Uncaught errors are logged and reported; the process keeps running. */
 function catchProcessErrors(): void {
   process.on("uncaughtException", (error) => {
@@ -53,12 +52,13 @@ function catchProcessErrors(): void {
   process.on("unhandledRejection", (reason, promise) => {
     log.error("❌ UNHANDLED REJECTION IN THE DESKTOP PROCESS:", reason);
     log.error("Promise:", promise);
-    crashReporter()?.captureException(new Error(`Unhandled rejection: ${String(reason)}`));
+    crashReporter()?.captureException(new Error(`Unhandled rejection: ${plainText(reason)}`));
   });
   log.info("🛡️ Global error handlers installed");
 }
 
 export function initializeLogging({ isPackaged, userData }: { isPackaged: boolean; userData: string }): void {
+  tolerateLostOutput();
   if (isPackaged) copyConsoleToFile(userData);
   catchProcessErrors();
 }

@@ -28,15 +28,24 @@ export function recentLogLinesSince(mark: number): string[] {
   return recentLines.filter(({ number }) => number > mark).map(({ line }) => line);
 }
 
+/** An object without a prototype has no text, and a log line must never throw. */
+export function plainText(value: unknown): string {
+  try {
+    return String(value);
+  } catch {
+    return Object.prototype.toString.call(value);
+  }
+}
+
 function textOf(value: unknown): string {
   if (value instanceof Error) {
     return currentLevel === "DEBUG" && value.stack ? value.stack : `${value.name}: ${value.message}`;
   }
   if (typeof value !== "object" || value === null) return String(value);
   try {
-    return JSON.stringify(value) ?? String(value);
+    return JSON.stringify(value) ?? plainText(value);
   } catch {
-    return Object.prototype.toString.call(value);
+    return plainText(value);
   }
 }
 
