@@ -103,6 +103,14 @@ describe("the hand-off file of Windows", () => {
     expect(sent).toEqual([]);
   });
 
+  test("goes with the code when someone else signs in meanwhile", () => {
+    const codes = handOff("win32");
+    codes.handleOAuthCallback(LINK);
+    expect(existsSync(codeFile)).toBe(true);
+    codes.forgetKeptCode();
+    expect(existsSync(codeFile)).toBe(false);
+  });
+
   test("does not exist elsewhere", () => {
     expect(handOff("darwin").startWatching()).toBe(false);
   });

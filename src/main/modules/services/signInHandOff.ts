@@ -63,6 +63,13 @@ export class SignInHandOff {
   /** Someone signed in or out meanwhile: a code that still waits must not sign in the next person. */
   forgetKeptCode(): void {
     this.kept = undefined;
+    const { platform, codeFile } = this.options;
+    if (platform !== "win32") return;
+    try {
+      rmSync(codeFile, { force: true });
+    } catch (error) {
+      log.error("Failed to remove the auth token file:", error);
+    }
   }
 
   startWatching(): boolean {
