@@ -23,6 +23,8 @@ import { FrameTimes } from "./frameTimes";
  * gets the trailer with the frame's time. Sequence numbers and RTCP pass unchanged.
  */
 
+/** The encoder runs in this process. */
+const LOOPBACK = "127.0.0.1";
 const AES_CM_SHA1_80 = 1 as const;
 const TRAILER_MAGIC = Buffer.from([0x34, 0x12, 0xce, 0xfa]);
 const FINGERPRINT = /(?<=^a=fingerprint:sha-256 )\S+/gm;
@@ -59,7 +61,7 @@ export class TrailerRelay {
 
   static async open(): Promise<TrailerRelay> {
     const { fingerprint, dtlsOptions } = await identity;
-    const [encoder, gateway] = await Promise.all([Leg.open(), Leg.open()]);
+    const [encoder, gateway] = await Promise.all([Leg.open(LOOPBACK), Leg.open()]);
     const relay = new TrailerRelay(encoder, gateway, fingerprint);
     // The gateway answers "active": it is the DTLS client, and so is this relay towards the encoder.
     const server = new DtlsServer({ ...dtlsOptions, transport: gateway.transport, certificateRequest: true });
@@ -114,7 +116,8 @@ export class TrailerRelay {
     const [, , protocol, , address = "", port] = fields;
     if (protocol?.toLowerCase() !== "udp" || address.includes(":")) return undefined;
     this.gateway.peer ??= { address, port: Number(port) };
-    return this.gateway.peer.address === address ? fields.with(5, this.encoder.port).join(" ") : undefined;
+    if (this.gateway.peer.address !== address) return undefined;
+    return fields.with(4, LOOPBACK).with(5, this.encoder.port).join(" ");
   }
 
   /** A candidate with the encoder's own port would let the gateway bypass the relay. */
@@ -179,9 +182,9 @@ class Leg {
   readonly socket = createSocket({ type: "udp4", recvBufferSize: 4 * 1024 * 1024 });
   readonly transport = createTransport((data) => this.send(data));
 
-  static async open(): Promise<Leg> {
+  static async open(address?: string): Promise<Leg> {
     const leg = new Leg();
-    await once(leg.socket.bind(0), "listening");
+    await once(leg.socket.bind(0, address), "listening");
     return leg;
   }
 
