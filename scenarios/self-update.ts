@@ -17,7 +17,7 @@ export default scenario("self-update", async (harness) => {
   const display = await openVirtualDisplay(harness);
   display.openWindow("Storyboard", "gold");
   const first = await control.latestVersion();
-  const app = await installApp(harness, { version: first, env: { DISPLAY: display.name } });
+  const app = await installApp(harness, { version: first, system: "mac", env: { DISPLAY: display.name } });
 
   harness.step("an installed copy is up to date");
   let page = await app.start();

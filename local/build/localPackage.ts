@@ -11,26 +11,51 @@ import { developmentSettings, hostModules } from "./buildForHost";
 import { buildDesktop, DESKTOP_FILES } from "./desktopBuild";
 import { projectRoot } from "./webBuild";
 
+/**
+ * Which rules the package follows: how it updates, what its menu has and when it quits. On "linux" the update
+ * client takes it for an AppImage, and replaces and restarts it with no code of ours.
+ */
+export type PackageSystem = "linux" | "mac";
+
 interface LocalPackageOptions {
   version: string;
+  system?: PackageSystem;
   /** The local service: the app's start URL, its feed and the receiver of its crash reports. */
   origin: string;
   /** False leaves `updateEnv` out. */
   hasFeed?: boolean;
 }
 
-/** Only the macOS menu has the update items. */
-const macMenu: Plugin = {
-  name: "mac-menu",
-  setup(build) {
-    build.onLoad({ filter: /menuBuilder\.ts$/ }, async ({ path }) => ({
-      contents: (await readFile(path, "utf8")).replaceAll("process.platform", '"darwin"'),
-      loader: "ts",
-    }));
-  },
+/** Only the macOS menu has the update items, so every package has that one. */
+const MAC_FILES = {
+  linux: /[\\/]menuBuilder\.ts$/,
+  mac: /[\\/](menuBuilder|src[\\/]main[\\/]main|autoUpdateHandlers)\.ts$|electron-updater[\\/]out[\\/]main\.js$/,
 };
 
-let built: Promise<[folder: string, engine: string]> | undefined;
+const macRules = (system: PackageSystem): Plugin => ({
+  name: "mac-rules",
+  setup(build) {
+    build.onLoad({ filter: MAC_FILES[system] }, async ({ path }) => ({
+      contents: (await readFile(path, "utf8")).replaceAll("process.platform", '"darwin"'),
+      loader: path.endsWith(".ts") ? "ts" : "js",
+    }));
+  },
+});
+
+const built = new Map<PackageSystem, Promise<string>>();
+
+function buildApp(system: PackageSystem): Promise<string> {
+  const known = built.get(system);
+  if (known) return known;
+  const folder = buildDesktop({
+    ...hostModules,
+    outDir: join(projectRoot, `build/desktop-installed-${system}`),
+    bundlesPackages: true,
+    plugins: [macRules(system)],
+  });
+  built.set(system, folder);
+  return folder;
+}
 
 const quote = (text: string): string => `'${text.replaceAll("'", "'\\''")}'`;
 
@@ -58,25 +83,14 @@ exec ${quote(process.execPath)} "$app/main.cjs" "$@"
 `;
 }
 
-/**
- * One executable file that unpacks itself and runs the desktop process as a packaged build, on Chromium.
- * The update client takes it for an AppImage, so it replaces and restarts it with no code of ours.
- */
+/** One executable file that unpacks itself and runs the desktop process as a packaged build, on Chromium. */
 export async function buildLocalPackage({
   version,
+  system = "linux",
   origin,
   hasFeed = true,
 }: LocalPackageOptions): Promise<Buffer> {
-  built ??= Promise.all([
-    buildDesktop({
-      ...hostModules,
-      outDir: join(projectRoot, "build/desktop-installed"),
-      bundlesPackages: true,
-      plugins: [macMenu],
-    }),
-    buildEngine(),
-  ]);
-  const [bundled, engine] = await built;
+  const [bundled, engine] = await Promise.all([buildApp(system), buildEngine()]);
   const updates: UpdateSettings = { updateEnv: hasFeed ? "dev" : undefined, updateBaseUrls: { dev: origin } };
   const written = {
     "package.json": JSON.stringify({ name: "tessavon-quorvane", version }),

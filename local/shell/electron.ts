@@ -1,8 +1,8 @@
 // Takes the place of the module "electron" in the desktop process.
-import { EventEmitter } from "node:events";
 
 // `app` comes first: loading it starts the browser, which takes longer than everything else.
 export { app } from "./app/app";
+export { autoUpdater } from "./app/systemUpdater";
 export { desktopCapturer } from "./system/desktopCapturer";
 export { dialog } from "./system/dialog";
 export { ipcMain } from "./system/ipcMain";
@@ -13,6 +13,3 @@ export { session } from "./system/session";
 export { shell } from "./system/shell";
 export { systemPreferences } from "./system/systemPreferences";
 export { BrowserWindow } from "./window/browserWindow";
-
-/** The system's own updater. The update client only announces on it that it is about to quit. */
-export const autoUpdater = new EventEmitter();

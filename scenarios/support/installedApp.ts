@@ -2,7 +2,7 @@ import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { developmentSettings } from "../../local/build/buildForHost";
-import { installLocalPackage } from "../../local/build/localPackage";
+import { installLocalPackage, type PackageSystem } from "../../local/build/localPackage";
 import type { UpdateFailureEntry } from "../../src/main/modules/updates/updateFailureLogger";
 import { PATIENCE_MS, until } from "./expect";
 import type { Desktop, Harness } from "./harness";
@@ -22,6 +22,7 @@ process.on("SIGUSR2", () => { for (const [timer, run] of [...long]) { clearTimeo
 
 interface InstallOptions {
   version: string;
+  system?: PackageSystem;
   hasFeed?: boolean;
   automaticBackground?: boolean;
   env?: Record<string, string>;
@@ -29,9 +30,14 @@ interface InstallOptions {
 
 /** Installs a packaged build of the desktop app, which can replace and restart itself. */
 export async function installApp(harness: Harness, options: InstallOptions) {
-  const { version, hasFeed, automaticBackground } = options;
+  const { version, system, hasFeed, automaticBackground } = options;
   const [folder, userDataDir] = await Promise.all([harness.temporaryFolder(), harness.temporaryFolder()]);
-  const installedFile = await installLocalPackage(folder, { version, hasFeed, origin: harness.origin });
+  const installedFile = await installLocalPackage(folder, {
+    version,
+    system,
+    hasFeed,
+    origin: harness.origin,
+  });
   const preload = join(folder, "skipLongTimeouts.cjs");
   await writeFile(preload, SKIP_LONG_TIMEOUTS);
   if (automaticBackground) {

@@ -15,6 +15,7 @@ function createElectron() {
   const sent: unknown[][] = [];
   const session = { setDisplayMediaRequestHandler: () => {} };
   class BrowserWindow extends EventEmitter {
+    static getAllWindows = () => windows;
     webContents = Object.assign(new EventEmitter(), {
       session,
       setWebRTCIPHandlingPolicy: () => {},
@@ -57,7 +58,8 @@ function createElectron() {
   });
   const ipcMain = Object.assign(new EventEmitter(), { handle: () => {} });
   const Menu = { buildFromTemplate: () => {}, setApplicationMenu: () => {} };
-  return { app, BrowserWindow, ipcMain, Menu, session: {}, windows, sent, becomeReady };
+  const autoUpdater = new EventEmitter();
+  return { app, autoUpdater, BrowserWindow, ipcMain, Menu, session: {}, windows, sent, becomeReady };
 }
 
 afterEach(() => {

@@ -1,6 +1,6 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
-import { app, type BrowserWindow, ipcMain } from "electron";
+import { app, autoUpdater, BrowserWindow, ipcMain } from "electron";
 import { bridgeEvents, bridgeNotices } from "../shared/bridgeRoutes";
 import { ROOT_DIR } from "./modules/core/app";
 import { initializeConfig } from "./modules/core/config";
@@ -26,6 +26,9 @@ import { createMainWindow } from "./modules/windows/mainWindow";
 // Taken over by the browser engine only before the application is ready.
 app.commandLine.appendSwitch("disable-features", DISABLED_CHROMIUM_FEATURES.join(","));
 app.commandLine.appendSwitch("allow-loopback-in-peer-connection");
+
+/** Normally the system's updater ends the process long before. */
+const UPDATER_ENDS_APP_WITHIN_MS = 5_000;
 
 const log = createLogger("Main");
 const startConfig = initializeConfig(ROOT_DIR);
@@ -76,14 +79,30 @@ app.on("open-url", (event, url) => {
   links.open(url);
 });
 
+let restartsIntoUpdate = false;
+autoUpdater.on("before-quit-for-update", () => {
+  restartsIntoUpdate = process.platform === "darwin";
+});
+
 app.on("before-quit", (event) => {
   if (!singleInstance.hasLock || AppState.getIsQuitting()) return;
   event.preventDefault();
   AppState.setIsQuitting(true);
   singleInstance.dispose();
-  // `exit` still raises "quit", on which an update waits to be installed.
-  void pageCleanup.run().finally(() => app.exit(0));
+  void pageCleanup.run().finally(endApp);
 });
+
+function endApp(): void {
+  const windows = BrowserWindow.getAllWindows();
+  if (restartsIntoUpdate && windows.length > 0) {
+    // The updater of macOS restarts the app only once all windows are closed; an exit here would be the end.
+    for (const window of windows) window.destroy();
+    setTimeout(() => app.exit(0), UPDATER_ENDS_APP_WITHIN_MS);
+  } else {
+    // `exit` still raises "quit", on which an update waits to be installed.
+    app.exit(0);
+  }
+}
 
 function openStartLink(): void {
   if (process.platform === "darwin") return;

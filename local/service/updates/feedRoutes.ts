@@ -3,12 +3,19 @@ import type { ServerResponse } from "node:http";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { FastifyInstance, FastifyReply } from "fastify";
+import type { PackageSystem } from "../../build/localPackage";
 import { notFound, Refusal } from "../core/refusal";
 import type { FeedTransfer, ReleaseFeed } from "./releaseFeed";
 
-/** The update client on Linux asks for the first; the page and the other systems' clients for the others. */
-const MANIFESTS = ["latest-linux.yml", "latest-mac.yml", "latest.yml"];
-const PACKAGE_NAME = /^Quorvane-([\d.]+)\.AppImage$/;
+/** The update clients ask for the first two, the page only reads a version. */
+const MANIFESTS: Record<string, PackageSystem> = {
+  "latest-linux.yml": "linux",
+  "latest-mac.yml": "mac",
+  "latest.yml": "linux",
+};
+/** The client on macOS takes nothing but a ".zip". The updater behind it is ours, and so are the contents. */
+const EXTENSIONS = { linux: "AppImage", mac: "zip" };
+const PACKAGE_NAME = /^Quorvane-([\d.]+)\.(AppImage|zip)$/;
 
 /** A troubled download goes out in hundredths. It breaks only after the client has reported some progress. */
 const STEP_MS = 200;
@@ -20,11 +27,12 @@ export function feedRoutes(app: FastifyInstance, feed: ReleaseFeed, webRoot: str
     async (request, reply) => {
       const { release, file } = request.params;
       while (feed.fault === "silent" && !reply.raw.destroyed) await sleep(STEP_MS);
-      const packaged = PACKAGE_NAME.exec(file)?.[1];
+      const [, packaged, extension] = PACKAGE_NAME.exec(file) ?? [];
       const version = packaged ?? (release === "latest" ? feed.latest() : release);
       if (!feed.versions().includes(version)) throw notFound(`Version ${version} is not published.`);
-      if (packaged) return sendPackage(reply, feed, version);
-      if (MANIFESTS.includes(file)) return sendManifest(reply, feed, version);
+      if (packaged) return sendPackage(reply, feed, version, extension === EXTENSIONS.mac ? "mac" : "linux");
+      const system = MANIFESTS[file];
+      if (system) return sendManifest(reply, feed, version, system);
       if (!/\.(dmg|exe)$/.test(file)) throw notFound();
       const fileName = file.replace(/\+/g, " ").replace(/[^\w .()-]/g, "_");
       return reply
@@ -59,9 +67,9 @@ function releaseNotesOf(version: string): string {
 `;
 }
 
-async function sendManifest(reply: FastifyReply, feed: ReleaseFeed, version: string) {
-  const { bytes, sha512 } = await feed.packageOf(version);
-  const url = `Quorvane-${version}.AppImage`;
+async function sendManifest(reply: FastifyReply, feed: ReleaseFeed, version: string, system: PackageSystem) {
+  const { bytes, sha512 } = await feed.packageOf(version, system);
+  const url = `Quorvane-${version}.${EXTENSIONS[system]}`;
   return reply
     .header("cache-control", "no-store")
     .type("text/yaml")
@@ -75,10 +83,10 @@ sha512: ${sha512}
 `);
 }
 
-async function sendPackage(reply: FastifyReply, feed: ReleaseFeed, version: string) {
+async function sendPackage(reply: FastifyReply, feed: ReleaseFeed, version: string, system: PackageSystem) {
   const { fault } = feed;
   if (fault === "refuse") throw new Refusal(503, "fault", "The feed is told to refuse downloads.");
-  const bytes = Buffer.from((await feed.packageOf(version)).bytes);
+  const bytes = Buffer.from((await feed.packageOf(version, system)).bytes);
   if (fault === "corrupt") bytes.writeUInt8(~bytes.readUInt8(bytes.length >> 1) & 0xff, bytes.length >> 1);
 
   const response = reply.hijack().raw;

@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { compareSemver } from "../../../web/updates/gate/compareSemver";
+import type { PackageSystem } from "../../build/localPackage";
 import type { Table } from "../core/jsonTables";
 import { Refusal } from "../core/refusal";
 
@@ -75,14 +76,15 @@ export class ReleaseFeed {
   }
 
   /** Built at the first request and kept, so that the manifest's checksum fits the download. */
-  packageOf(version: string): Promise<ReleasePackage> {
-    const known = this.packages.get(version);
+  packageOf(version: string, system: PackageSystem): Promise<ReleasePackage> {
+    const key = `${version} ${system}`;
+    const known = this.packages.get(key);
     if (known) return known;
     const built = import("../../build/localPackage").then(async ({ buildLocalPackage }) => {
-      const bytes = await buildLocalPackage({ version, origin: this.origin() });
+      const bytes = await buildLocalPackage({ version, system, origin: this.origin() });
       return { bytes, sha512: createHash("sha512").update(bytes).digest("base64") };
     });
-    this.packages.set(version, built);
+    this.packages.set(key, built);
     return built;
   }
 }

@@ -53,7 +53,6 @@ export function initializeAutoUpdateHandlers(): void {
     hasWindow: () => usableMainWindow() !== null,
     backUpRunningVersion: () => versionTracker().backUpRunningVersion(),
     onceQuitting: (listener) => systemUpdater.once("before-quit-for-update", listener),
-    exit: () => app.exit(0),
   });
   registerUpdateRequests(updater, records, failures);
   buildMenu(records);

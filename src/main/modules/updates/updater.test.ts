@@ -94,7 +94,6 @@ function setUp({ platform = "win32" as NodeJS.Platform, automaticBackground = fa
   records.setUpdatePreferences({ automaticBackground });
   const failures = new UpdateFailureLogger({ version: RUNNING, isPackaged: true, userData: folder });
   const send = vi.fn((_event: string, ..._values: unknown[]) => true);
-  const exit = vi.fn();
   const updater = new Updater({
     client,
     feed: hasFeed ? { environment: "qa", baseUrl: "https://qa.example.com" } : null,
@@ -109,14 +108,12 @@ function setUp({ platform = "win32" as NodeJS.Platform, automaticBackground = fa
     onceQuitting(listener) {
       if (client.quitApp) client.quitApp = listener;
     },
-    exit,
   });
   const download = (index: number) => vi.waitUntil(() => client.downloads[index], { interval: 1 });
   return {
     client,
     updater,
     records,
-    exit,
     download,
     quit: () => onQuit(0),
     sent: (event: string) => send.mock.calls.filter(([name]) => name === event).map(([, value]) => value),
@@ -136,10 +133,10 @@ beforeEach(() => {
 afterEach(() => vi.useRealTimers());
 
 test.each([
-  ["win32", "win", 0],
-  ["darwin", "mac", 1],
-] as const)("%s: installs an update when asked, also without a backup", async (platform, folder, exits) => {
-  const { updater, client, complete, exit } = setUp({ platform });
+  ["win32", "win"],
+  ["darwin", "mac"],
+] as const)("%s: installs an update when asked, also without a backup", async (platform, folder) => {
+  const { updater, client, complete } = setUp({ platform });
   expect(await complete(updater.downloadUpdate(NEWER))).toMatchObject({ success: true });
   await updater.checkForUpdates();
   expect(client.requested).toEqual([`${NEWER}/${folder}`, `latest/${folder}`]);
@@ -148,7 +145,6 @@ test.each([
 
   await Promise.all([updater.installUpdate(), vi.advanceTimersByTimeAsync(1_500)]);
   expect(client.installs).toEqual([[`${NEWER}.exe`, false, true]]);
-  expect(exit).toHaveBeenCalledTimes(exits);
 });
 
 test.each([
@@ -243,25 +239,24 @@ test.each([
   expect(sent(bridgeEvents.updateError)).toEqual([message]);
 });
 
-test("an install that the client refuses fails, and the app stays", async () => {
-  const { updater, records, exit, failureTypes } = setUp({ platform: "darwin" });
+test("an install that the client refuses fails", async () => {
+  const { updater, records, failureTypes } = setUp({ platform: "darwin" });
   // As after a restart: the record is there, but the client knows no file.
   records.setPendingUpdate(NEWER);
   await Promise.all([
     expect(updater.installUpdate()).rejects.toThrow("No update filepath"),
     vi.advanceTimersByTimeAsync(5_000),
   ]);
-  expect(exit).not.toHaveBeenCalled();
   expect(failureTypes()[0]).toBe("UPDATE_INSTALL_ERROR");
 });
 
-test("macOS may take long to unpack an update, and refuse it: the app stays, and can try again", async () => {
-  const { updater, client, complete, exit } = setUp({ platform: "darwin" });
+test("macOS may take long to unpack an update, and refuse it: the next try is possible", async () => {
+  const { updater, client, complete } = setUp({ platform: "darwin" });
   await complete(updater.downloadUpdate(NEWER));
   client.quitApp = null;
   const install = expect(updater.installUpdate()).rejects.toThrow("not signed");
   await vi.advanceTimersByTimeAsync(60_000);
-  expect([client.installs.length, exit.mock.calls.length]).toEqual([1, 0]);
+  expect(client.installs).toHaveLength(1);
   client.emit("error", new Error("not signed"));
   await install;
   expect(await complete(updater.downloadUpdate(NEWER))).toMatchObject({ success: true });

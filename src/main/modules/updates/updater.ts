@@ -18,10 +18,9 @@ import { compareVersions } from "./versionTracker";
 
 const log = createLogger("AutoUpdater");
 
-/** These let the reply and the page's last message get out before the process ends. */
+/** These let the reply and the page's last message get out before the app quits. */
 const INSTALL_DELAY_MS = 1_000;
 const DOWNGRADE_DELAY_MS = 2_000;
-const EXIT_DELAY_MS = 500;
 
 const LATEST = "latest";
 /** The page chooses the version, and it becomes part of the feed's URL. */
@@ -42,7 +41,6 @@ export interface UpdaterDeps {
   backUpRunningVersion(): Promise<void>;
   /** Calls back once, when the system's updater makes the app quit. */
   onceQuitting(listener: () => void): void;
-  exit(): void;
 }
 
 interface DownloadReply {
@@ -165,9 +163,8 @@ export class Updater {
   }
 
   async installUpdate(): Promise<void> {
-    const { records, platform } = this.deps;
     if (this.isInstalling) return;
-    const version = records.pendingUpdateVersion;
+    const version = this.deps.records.pendingUpdateVersion;
     try {
       if (!version) {
         throw new Error("No update is ready to install. Please download an update first.");
@@ -175,12 +172,7 @@ export class Updater {
       this.isInstalling = true;
       await this.deps.backUpRunningVersion().catch((error) => log.error("Backup error:", error));
       await new Promise((resolve) => setTimeout(resolve, INSTALL_DELAY_MS));
-      if (platform === "win32") {
-        await this.quitAndInstall(false, true);
-      } else {
-        await this.quitAndInstall();
-        setTimeout(() => this.deps.exit(), EXIT_DELAY_MS);
-      }
+      await this.quitAndInstall(false, true);
     } catch (error) {
       this.onInstallFailed(error, version);
       throw error;
