@@ -18,6 +18,8 @@ interface VersionHistory {
   installedAt: Record<string, string>;
 }
 
+const emptyHistory = (): VersionHistory => ({ current: null, previous: [], installedAt: {} });
+
 /** Compares dot-separated numbers; a missing or non-numeric part counts as 0. */
 export function compareVersions(first: string, second: string): number {
   const [left, right] = [first.split("."), second.split(".")];
@@ -31,7 +33,7 @@ export function compareVersions(first: string, second: string): number {
 /** Which versions were installed on this machine, and where their backups are. */
 export class VersionTracker {
   private readonly file: string;
-  private readonly history: VersionHistory;
+  private history: VersionHistory;
 
   constructor(
     private readonly app: Pick<AppFacts, "version" | "userData">,
@@ -55,6 +57,43 @@ export class VersionTracker {
 
   getPreviousVersion(): VersionEntry | null {
     return rollbackTarget({ current: this.app.version, allPrevious: this.history.previous });
+  }
+
+  /** Newest first. @public */
+  getAllPreviousVersions(): VersionEntry[] {
+    return this.history.previous;
+  }
+
+  /** @public */
+  getCurrentVersion(): VersionEntry | null {
+    return this.history.current;
+  }
+
+  /** @public */
+  getVersionDownloadUrl(version: string): string | null {
+    const entries = [this.history.current, ...this.history.previous];
+    return entries.find((entry) => entry?.version === version)?.downloadUrl ?? null;
+  }
+
+  /** The record itself: after a change in place, pass it to `updateHistory`. @public */
+  getHistory(): VersionHistory {
+    return this.history;
+  }
+
+  /** @public */
+  updateHistory(history: VersionHistory): void {
+    this.history = history;
+    this.saveHistory();
+  }
+
+  /** @public */
+  clearHistory(): void {
+    this.updateHistory(emptyHistory());
+  }
+
+  /** Whether this machine has had another version. @public */
+  hasUpdateOccurred(): boolean {
+    return this.history.previous.length > 0;
   }
 
   async getVersionInfo(): Promise<VersionInfo> {
@@ -111,12 +150,11 @@ export class VersionTracker {
   }
 
   private loadHistory(): VersionHistory {
-    const empty: VersionHistory = { current: null, previous: [], installedAt: {} };
     try {
-      return { ...empty, ...(readJsonFile(this.file) as Partial<VersionHistory> | undefined) };
+      return { ...emptyHistory(), ...(readJsonFile(this.file) as Partial<VersionHistory> | undefined) };
     } catch (error) {
       log.error("Error loading version history:", error);
-      return empty;
+      return emptyHistory();
     }
   }
 
