@@ -27,6 +27,9 @@ function createBootLoader() {
   }
 
   return {
+    get isGone() {
+      return done;
+    },
     /** Settles once the first view can be used. */
     gone,
     /**

@@ -17,7 +17,8 @@ const DesktopShellSync = lazy(() =>
 );
 /** Only a page that presents exchanges notes with review tools; its viewers never load this. */
 const PresenterNotes = lazy(() => import("../sources/notes/PresenterNotes"));
-const DesktopUpdates = lazy(() => bootLoader.gone.then(() => import("../updates/DesktopUpdates")));
+/** Loaded at once: its first check may only stand before the console, never over one that is in use. */
+const DesktopUpdates = lazy(() => import("../updates/DesktopUpdates"));
 
 declare global {
   interface Window {

@@ -89,13 +89,48 @@ test("only the user's own check opens the up-to-date dialog, also after one that
   expect(title()).toBe("Tessavon Quorvane already up to date");
 });
 
+test.each([
+  ["onUpdateDownloaded", "Ready to install"],
+  ["onShowUpdateNotification", OFFER],
+])("%s during a presentation opens its dialog once that has ended", async (notice, expected) => {
+  const { notify, setBusy } = await openPage();
+  if (notice === "onUpdateDownloaded") {
+    await notify("onShowUpdateNotification", NEWER);
+    await click("Download");
+    await notify("onUpdateDownloadProgress", { percent: 40 });
+    await click("Download in background");
+  }
+  setBusy(true);
+  await notify(notice, NEWER);
+  expect(title()).toBeUndefined();
+  setBusy(false);
+  expect(title()).toBe(expected);
+  await click(expected === OFFER ? "Cancel" : "Not now");
+  setBusy(true);
+  setBusy(false);
+  expect(title()).toBeUndefined();
+});
+
+test.each([
+  ["that still loads", '<p id="boot-loader">Loading</p>', true],
+  ["in use", "<p>Console</p>", false],
+])("a slow first check stands before a console %s", async (_state, html, isShown) => {
+  document.body.innerHTML = html;
+  onTestFinished(() => document.body.replaceChildren());
+  await openPage({ checkForUpdates: () => new Promise(() => {}) });
+  const { bootLoader } = await import("../platform/bootLoader");
+  bootLoader.release();
+  await pass(100);
+  expect(document.body.textContent?.includes("Checking for updates…")).toBe(isShown);
+  await pass(1_000);
+  expect(document.body.textContent).not.toContain("Checking for updates");
+});
+
 test("who is busy sees no dialog, is blocked at the next start, and is let in when the version is withdrawn", async () => {
-  const { feed, setBusy, notify, confirmReadyToPresent, tracked } = await openPage();
+  const { feed, setBusy, confirmReadyToPresent, tracked } = await openPage();
   setBusy(true);
   feed.latest = NEWER;
   await pass(1_200_000);
-  // An automatic download ends.
-  await notify("onShowUpdateNotification", NEWER);
   setBusy(false);
   expect(title()).toBeUndefined();
   expect(tracked("desktopUpdateGateDeferred")).toMatchObject([

@@ -1,6 +1,7 @@
 import type { DesktopApi } from "../../../src/shared/desktopApi";
 import type { UpdateInfo } from "../../../src/shared/desktopUpdates";
 import { formatBytes } from "../../lib/formatters";
+import { desktopBusyReasonAtom } from "../../stores/busyState";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { isDesktopBusy, isGateCheckInFlight } from "../gate/gateChecks";
 import { isUpdateGateActive } from "../gate/updateGateState";
@@ -39,6 +40,14 @@ export function hideUpdateNotification(isBackgroundDownload = false): void {
   setUpdateState({ showUpdateNotification: false, isBackgroundDownload });
 }
 
+let isDialogWaiting = false;
+
+/** A dialog must not cover the Stop button, so during a presentation or an upload it waits for the end. */
+function openUpdateDialogWhenFree(): void {
+  isDialogWaiting = isDesktopBusy();
+  if (!isDialogWaiting) setUpdateState({ showUpdateNotification: true });
+}
+
 /** The size of the file that the updater downloads; a macOS manifest also lists the disk image. */
 export function pickUpdateDownloadSize(files: UpdateInfo["files"] = []): string {
   const zip = files.find(({ url }) => url.endsWith(".zip") && !url.includes("-mac.zip"));
@@ -63,18 +72,24 @@ export function followUpdateNotices(bridge: DesktopApi): void {
     const { isManualCheck } = getUpdateState();
     setUpdateState({ isManualCheck: false });
     if (isUpdateGateActive()) return;
-    // An automatic download that ends during a presentation must not put a dialog over the Stop button.
-    if (!isManualCheck && (isGateCheckInFlight() || isDesktopBusy())) return;
-    setUpdateState({ showUpdateNotification: true, updateInfo });
+    if (isManualCheck) {
+      setUpdateState({ showUpdateNotification: true, updateInfo });
+    } else if (!isGateCheckInFlight()) {
+      setUpdateState({ updateInfo });
+      openUpdateDialogWhenFree();
+    }
+  });
+  sharedStore.sub(desktopBusyReasonAtom, () => {
+    if (isDialogWaiting) openUpdateDialogWhenFree();
   });
   bridge.onUpdateNotAvailable(() => {
     if (getUpdateState().isManualCheck)
       setUpdateState({ showLatestVersionNotification: true, isManualCheck: false });
   });
   const endBackgroundDownload = () => {
-    if (getUpdateState().isBackgroundDownload) {
-      setUpdateState({ showUpdateNotification: true, isBackgroundDownload: false });
-    }
+    if (!getUpdateState().isBackgroundDownload) return;
+    setUpdateState({ isBackgroundDownload: false });
+    openUpdateDialogWhenFree();
   };
   bridge.onUpdateDownloaded(endBackgroundDownload);
   bridge.onUpdateError(() => {

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useEffect, useRef } from "react";
 import { desktopBusyReasonAtom } from "../../stores/busyState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { Spinner } from "../../ui/Spinner";
@@ -8,8 +8,6 @@ import { UpdateRequiredOverlay, UpdateRequiredView } from "./UpdateRequiredView"
 import { hasNewerDesktopVersion, updateGateAtom } from "./updateGateState";
 
 const TOAST_GROUP = "desktop-update-required";
-/** Most checks end sooner, and the overlay would only flash. */
-const LAUNCH_OVERLAY_DELAY_MS = 300;
 
 /** Covers an outdated desktop app until it is updated. Who is busy gets a notice instead. */
 export function UpdateGate() {
@@ -48,12 +46,6 @@ function useDeferredUpdateNotice(version: string | null): void {
 }
 
 function LaunchCheckOverlay() {
-  const [isDue, setDue] = useState(false);
-  useEffect(() => {
-    const timer = setTimeout(() => setDue(true), LAUNCH_OVERLAY_DELAY_MS);
-    return () => clearTimeout(timer);
-  }, []);
-  if (!isDue) return null;
   return (
     <UpdateRequiredOverlay>
       <div role="status" className="flex flex-1 flex-col items-center justify-center gap-8">

@@ -1,5 +1,6 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { delay } from "../../lib/delay";
+import { bootLoader } from "../../platform/bootLoader";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { desktopBusyReasonAtom } from "../../stores/busyState";
 import { sharedStore } from "../../stores/sharedStore";
@@ -14,6 +15,8 @@ import {
 
 const CHECK_INTERVAL_MS = 600_000;
 const LAUNCH_OVERLAY_MAX_MS = 3_000;
+/** Most checks end sooner, and the overlay would only flash. */
+const LAUNCH_OVERLAY_DELAY_MS = 300;
 const PRESENT_WAIT_MAX_MS = 3_000;
 /** The desktop process's notices about a check can arrive after its reply. */
 const TRAILING_NOTICES_MS = 1_000;
@@ -109,13 +112,14 @@ export function startUpdateGateChecks(): () => void {
   isScheduled = true;
   void reportUpdateGateOutcome(bridge);
 
-  const endLaunchCheck = () => {
-    clearTimeout(launchTimer);
-    setUpdateGateState({ launchCheckPending: false });
-  };
-  const launchTimer = setTimeout(endLaunchCheck, LAUNCH_OVERLAY_MAX_MS);
-  setUpdateGateState({ launchCheckPending: true });
-  void runUpdateGateCheck("launch").finally(endLaunchCheck);
+  const endLaunchCheck = () => setUpdateGateState({ launchCheckPending: false });
+  const launchCheck = runUpdateGateCheck("launch");
+  if (!bootLoader.isGone) {
+    setUpdateGateState({ launchCheckPending: true });
+    void Promise.race([launchCheck, delay(LAUNCH_OVERLAY_MAX_MS)]).finally(endLaunchCheck);
+    bootLoader.hold();
+    void Promise.race([launchCheck, delay(LAUNCH_OVERLAY_DELAY_MS)]).finally(bootLoader.release);
+  }
 
   const check = () => void runUpdateGateCheck("interval");
   const interval = setInterval(check, CHECK_INTERVAL_MS);
