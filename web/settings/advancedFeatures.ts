@@ -17,7 +17,10 @@ function isFeatureList(value: unknown): value is AdvancedFeature[] {
   return Array.isArray(value) && value.every((entry) => ADVANCED_FEATURES.includes(entry));
 }
 
-function featuresOfPasscode(passcode: string): AdvancedFeature[] | null {
+/** @public */
+export const isAdvancedPasscode = (text: string): boolean => featuresOfPasscode(text) !== null;
+
+export function featuresOfPasscode(passcode: string): AdvancedFeature[] | null {
   const passcodes = parseJson(settings.advancedModePasscodes);
   if (!passcode || typeof passcodes !== "object" || passcodes === null) return null;
   const entry = Object.entries(passcodes).find(([code]) => code === passcode);

@@ -19,19 +19,31 @@ export function writeAdvancedModeConfig(file: string, enabled: boolean, features
   }
 }
 
-/**
- * The unlocked features, or null when advanced mode is off. A file of an earlier version holds the text
- * with which the user unlocked it: that is answered for the page to map, and goes with the next write.
- */
-export function readAdvancedModeUnlock(file: string): string[] | string | null {
+/** The stored record while advanced mode is on. */
+function readEnabledConfig(file: string): Record<string, unknown> | null {
   if (!existsSync(file)) return null;
   try {
-    const { enabled, features, passcode } = JSON.parse(readFileSync(file, "utf8")) ?? {};
-    if (enabled !== true) return null;
-    if (Array.isArray(features)) return features.filter((feature) => typeof feature === "string");
-    return typeof passcode === "string" ? passcode : null;
+    const config = JSON.parse(readFileSync(file, "utf8"));
+    return config?.enabled === true ? config : null;
   } catch (error) {
     log.warn("Failed to read advanced mode config:", error);
     return null;
   }
+}
+
+export function readAdvancedModeConfig(file: string): boolean {
+  return readEnabledConfig(file) !== null;
+}
+
+/**
+ * The unlocked features, or null when advanced mode is off. An earlier version kept the pass phrase itself in
+ * clear: it is returned once, for the page to store the features that it stands for, and leaves the disk.
+ */
+export function readAdvancedModeUnlock(file: string): string[] | string | null {
+  const config = readEnabledConfig(file);
+  if (!config) return null;
+  const { features, passcode } = config;
+  if (typeof passcode === "string") writeAdvancedModeConfig(file, true, null);
+  if (Array.isArray(features)) return features.filter((feature) => typeof feature === "string");
+  return typeof passcode === "string" ? passcode : null;
 }

@@ -2,7 +2,7 @@ import { createRequire } from "node:module";
 import { join } from "node:path";
 import { app } from "electron";
 import { bridgeEvents } from "../../../shared/bridgeRoutes";
-import { readAdvancedModeUnlock } from "../core/advancedModeFile";
+import { readAdvancedModeConfig } from "../core/advancedModeFile";
 import { advancedModeFile, ROOT_DIR } from "../core/app";
 import { Files } from "../core/constants";
 import { errorText } from "../core/errorText";
@@ -72,8 +72,7 @@ function initialize(engine: NativeEngine): boolean {
     reportNativeError("addon-load", "Initialize function not found in native addon", { availableFunctions });
     return true;
   }
-  const isAdvanced = readAdvancedModeUnlock(advancedModeFile()) !== null;
-  log.info("Advanced mode", isAdvanced ? "enabled" : "disabled");
+  log.info("Advanced mode", readAdvancedModeConfig(advancedModeFile()) ? "enabled" : "disabled");
   const initResult = engine.initialize(INIT_CONFIG);
   if (initResult === true) {
     log.info("✅ V2 native addon initialized successfully");
