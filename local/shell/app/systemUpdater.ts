@@ -10,6 +10,15 @@ import { app } from "./app";
 class SystemUpdater extends EventEmitter {
   private feed: { url: string; headers?: Record<string, string> } | undefined;
   private fetched: string | undefined;
+  private appEnds = false;
+
+  constructor() {
+    super();
+    app.once("quit", () => {
+      this.appEnds = true;
+      if (this.fetched) renameSync(this.fetched, installedFile());
+    });
+  }
 
   setFeedURL(feed: { url: string; headers?: Record<string, string> }): void {
     this.feed = feed;
@@ -37,6 +46,8 @@ class SystemUpdater extends EventEmitter {
   }
 
   private restart(): void {
+    // Windows that only close because the app exits are too late: the updater ends with the app.
+    if (this.appEnds) return;
     app.relaunch({ execPath: installedFile(), args: [] });
     app.quit();
   }
@@ -45,11 +56,10 @@ class SystemUpdater extends EventEmitter {
     if (!this.feed) throw new Error("The updater has no feed");
     const { url } = await (await fetch(this.feed.url, { headers: this.feed.headers })).json();
     const bytes = await (await fetch(url)).arrayBuffer();
-    const isFirst = this.fetched === undefined;
-    this.fetched = `${installedFile()}.update`;
-    writeFileSync(this.fetched, Buffer.from(bytes));
-    chmodSync(this.fetched, 0o755);
-    if (isFirst) app.once("quit", () => renameSync(this.fetched ?? "", installedFile()));
+    const file = `${installedFile()}.update`;
+    writeFileSync(file, Buffer.from(bytes));
+    chmodSync(file, 0o755);
+    this.fetched = file;
   }
 }
 
