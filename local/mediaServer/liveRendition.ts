@@ -75,12 +75,6 @@ export class LiveRendition {
     return this.segments.slice(-2);
   }
 
-  /** Where the latest part ends; undefined before the first. */
-  endSeconds(): number | undefined {
-    const latest = this.segments.at(-1)?.parts.at(-1);
-    return latest && latest.startSeconds + latest.seconds;
-  }
-
   init(): Buffer | undefined {
     const { key } = this.options;
     return key && this.clearInit ? encryptInit(this.clearInit, key) : this.clearInit;

@@ -22,8 +22,8 @@ const OUTPUT = words(
   "-movflags empty_moov+default_base_moof+skip_trailer+frag_keyframe+frag_discont -use_editlist 0 " +
     "-f mp4 -frag_duration 180000 -flush_packets 1 pipe:1",
 );
-/** A machine that encodes more slowly than this skips to a key frame, or the copy would fall behind for good. */
-const MAX_BACKLOG_SECONDS = 2;
+/** With more to read, a slow encoder skips to the next key frame, or the copy would fall behind for good. */
+const MAX_UNREAD_PARTS = 8;
 /** Fractions of the frame: the name's upper left corners, so that no useful crop is without it, and its size. */
 export const COPY_MARKS = {
   positions: [
@@ -47,7 +47,7 @@ export class MarkedCopy {
   private readonly folder = mkdtempSync(join(tmpdir(), "marked-"));
   private readonly ffmpeg;
   private readonly idle: NodeJS.Timeout;
-  private writtenUntil = 0;
+  private unreadParts = 0;
   private isSkipping = false;
 
   constructor({ viewerName, source, startedAt, onIdle }: MarkedCopyOptions) {
@@ -75,13 +75,12 @@ export class MarkedCopy {
   }
 
   add(part: Part): void {
-    const encodedUntil = this.rendition.endSeconds();
-    if (part.isKey && encodedUntil !== undefined) {
-      this.isSkipping = this.writtenUntil - encodedUntil > MAX_BACKLOG_SECONDS;
-    }
+    if (part.isKey) this.isSkipping = this.unreadParts > MAX_UNREAD_PARTS;
     if (this.isSkipping) return;
-    this.writtenUntil = part.startSeconds + part.seconds;
-    this.ffmpeg.stdin.write(part.bytes);
+    this.unreadParts += 1;
+    this.ffmpeg.stdin.write(part.bytes, () => {
+      this.unreadParts -= 1;
+    });
   }
 
   /** The viewer asked for something. */

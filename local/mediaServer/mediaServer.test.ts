@@ -1,8 +1,9 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { runFfmpeg, words } from "../media/runFfmpeg";
 import { uint16s, uint32s } from "../media/writeBoxes";
 import { opusInitSegment, type Part, PartCutter } from "./fragments";
 import { LiveRendition } from "./liveRendition";
+import { Share } from "./share";
 import { ShareTracks } from "./shareTracks";
 
 const FPS = 25;
@@ -11,7 +12,7 @@ const START_CODE = Buffer.from([0, 0, 0, 1]);
 const DELIMITER = 9;
 
 /** The RTP packets of each frame, as a browser sends them. */
-async function encodeFrames(seconds: number): Promise<Buffer[][]> {
+async function encodeFrames(seconds: number, timeOf = (index: number) => index / FPS): Promise<Buffer[][]> {
   const film = await runFfmpeg([
     ...words(`-f lavfi -i testsrc2=s=640x360:r=${FPS}:d=${seconds} -c:v libx264 -tune zerolatency`),
     ...words(`-g ${FPS} -x264-params sliced-threads=0:aud=1:repeat-headers=1 -pix_fmt yuv420p -f h264 -`),
@@ -34,7 +35,7 @@ async function encodeFrames(seconds: number): Promise<Buffer[][]> {
       const marker = place === payloads.length - 1 ? 0x80 : 0;
       const header = [
         uint16s(0x8060 | marker, sequence++ & 0xffff),
-        uint32s(-9000 + index * (90_000 / FPS), 1),
+        uint32s(Math.round(-9000 + timeOf(index) * 90_000), 1),
       ];
       return Buffer.concat([...header, payload]);
     }),
@@ -125,4 +126,24 @@ test("a playlist request is held for its part, and there is nothing once the sha
   rendition.end();
   expect(await held).toBeUndefined();
   expect(rendition.file("audio_0.mp4")).toBeUndefined();
+});
+
+test("a viewer's marked copy goes on after a frame that lasted for seconds", async () => {
+  const frames = await encodeFrames(20, (index) => index / FPS + (index < 3 * FPS ? 0 : 5));
+  const share = new Share({ hasAudio: false });
+  const send = (from: number, to: number) => {
+    for (const packet of frames.slice(from * FPS, to * FPS).flat()) share.tracks.addVideo(packet);
+  };
+  const hasSegment = async (number: number) => {
+    const playlist = await share.readMarked({ id: "noel", name: "Noel" }, "video.m3u8", {});
+    return String(playlist?.body).includes(`video_${number}.mp4`);
+  };
+  send(0, 3);
+  await vi.waitFor(async () => expect(await hasSegment(1)).toBe(true));
+  let second = 3;
+  await vi.waitFor(async () => {
+    if (second < 20) send(second, ++second);
+    expect(await hasSegment(4)).toBe(true);
+  });
+  share.end();
 });
