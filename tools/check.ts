@@ -2,7 +2,7 @@ import { spawnSync } from "node:child_process";
 import { readdirSync, readFileSync } from "node:fs";
 import { join, sep } from "node:path";
 import { projectRoot } from "../local/build/webBuild";
-import { findLayerViolations } from "./layers";
+import { findLayerViolations, findSubfolderCycles } from "./layers";
 
 const colors = process.stdout.isTTY ? "force" : "off";
 const steps = [
@@ -18,14 +18,20 @@ for (const [title, program, ...args] of steps) {
   failed ||= done.status !== 0;
 }
 
-const violations = ["src", "web", "local", "scenarios", "tools"]
-  .flatMap((root) =>
-    readdirSync(join(projectRoot, root), { recursive: true, encoding: "utf8" }).map(
-      (path) => `${root}/${path.replaceAll(sep, "/")}`,
-    ),
-  )
-  .filter((file) => /\.tsx?$/.test(file))
-  .flatMap((file) => findLayerViolations(file, readFileSync(join(projectRoot, file), "utf8")));
+const sources = new Map(
+  ["src", "web", "local", "scenarios", "tools"]
+    .flatMap((root) =>
+      readdirSync(join(projectRoot, root), { recursive: true, encoding: "utf8" }).map(
+        (path) => `${root}/${path.replaceAll(sep, "/")}`,
+      ),
+    )
+    .filter((file) => /\.tsx?$/.test(file))
+    .map((file) => [file, readFileSync(join(projectRoot, file), "utf8")]),
+);
+const violations = [
+  ...[...sources].flatMap(([file, source]) => findLayerViolations(file, source)),
+  ...findSubfolderCycles(sources),
+];
 for (const violation of violations) console.log(violation);
 console.log(`import directions: ${violations.length === 0 ? "fine" : "FAILED"}`);
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { findLayerViolations } from "./layers";
+import { findLayerViolations, findSubfolderCycles } from "./layers";
 
 const from = (specifier: string) => `import { a } from "${specifier}";`;
 
@@ -17,4 +17,21 @@ test.each([
   ["the tools from a stand-in", "local/engine/a.ts", from("../../tools/b"), "cannot import tools"],
 ])("%s", (_name, file, source, message) => {
   expect(findLayerViolations(file, source)).toEqual(message ? [expect.stringContaining(message)] : []);
+});
+
+test("subfolders that import each other by way of a third are named, the folder's top is not", () => {
+  const violations = findSubfolderCycles(
+    new Map([
+      ["web/meeting/stage/a.ts", from("../live/b")],
+      ["web/meeting/live/b.ts", from("../streams/c")],
+      ["web/meeting/streams/c.ts", from("../stage/a")],
+      ["web/meeting/strip/d.ts", from("../stage/a") + from("../room")],
+      ["web/meeting/room.ts", from("./strip/d")],
+    ]),
+  );
+  expect(violations.map((line) => line.split(":")[0])).toEqual([
+    "web/meeting/stage/a.ts",
+    "web/meeting/live/b.ts",
+    "web/meeting/streams/c.ts",
+  ]);
 });

@@ -31,6 +31,8 @@ const ROOTS: Readonly<Record<string, readonly string[]>> = {
 
 /** Static, type-only, dynamic and side-effect imports, and worker URLs. */
 const SPECIFIER = /(?:\bfrom|\bimport\s*\(?|\bnew URL\()\s*"([^"]+)"/g;
+/** The same without worker URLs: a worker may use the code of the folder that starts it. */
+const IMPORT = /(?:\bfrom|\bimport\s*\(?)\s*"([^"]+)"/g;
 
 const rootOf = (path: string) => Object.keys(ROOTS).find((root) => path.startsWith(`${root}/`));
 const webFolderOf = (path: string) => path.split("/")[1] ?? "";
@@ -66,4 +68,44 @@ export function findLayerViolations(file: string, source: string): string[] {
     const violation = violationOf(file, specifier);
     return violation ? [`${file}: "${specifier}": ${violation}`] : [];
   });
+}
+
+const subfolderOf = (path: string) => {
+  const [, folder, subfolder, ...rest] = path.split("/");
+  return rest.length > 0 ? `${folder}/${subfolder}` : undefined;
+};
+
+/**
+ * Returns one message for each pair of subfolders of `web/` that import each other, directly or by way of others.
+ * What lies at a folder's top may use its subfolders and be used by them.
+ */
+export function findSubfolderCycles(sources: ReadonlyMap<string, string>): string[] {
+  const imports = new Map<string, Map<string, string>>();
+  for (const [file, source] of sources) {
+    const from = file.startsWith("web/") ? subfolderOf(file) : undefined;
+    if (!from) continue;
+    for (const [, specifier = ""] of source.matchAll(IMPORT)) {
+      const to = specifier.startsWith(".") && subfolderOf(normalize(join(dirname(file), specifier)));
+      if (!to || to === from || to.split("/")[0] !== from.split("/")[0]) continue;
+      const targets = imports.get(from) ?? new Map<string, string>();
+      imports.set(from, targets.set(to, file));
+    }
+  }
+  const reach = (start: string): Set<string> => {
+    const reached = new Set<string>();
+    const waiting = [start];
+    for (let folder = waiting.pop(); folder; folder = waiting.pop()) {
+      for (const next of imports.get(folder)?.keys() ?? []) {
+        if (reached.has(next)) continue;
+        reached.add(next);
+        waiting.push(next);
+      }
+    }
+    return reached;
+  };
+  return [...imports].flatMap(([from, targets]) =>
+    [...targets]
+      .filter(([to]) => reach(to).has(from))
+      .map(([to, file]) => `${file}: web/${from} imports web/${to}, which leads back to it`),
+  );
 }

@@ -3,7 +3,6 @@ import { meetingPermissionsAtom } from "../stores/meetingRoomState";
 import { useAtomValue } from "../stores/sharedStore";
 import { DialogManager } from "../ui/DialogManager";
 import { PlaybackGrantedDialog } from "./controlRequests/PlaybackGrantedDialog";
-import { PlaybackActivityFeed } from "./playbackBar/PlaybackActivityFeed";
 import { AdminPromotedDialog } from "./session/AdminPromotedDialog";
 import { GuestWelcomeDialog } from "./session/GuestWelcomeDialog";
 import { useMeetingRole } from "./session/meetingRole";
@@ -11,6 +10,7 @@ import { useMeetingIdentity } from "./session/useMeetingIdentity";
 import { useOnDemand } from "./stage/useOnDemand";
 import { useSelectActiveStream } from "./strip/useSelectActiveStream";
 import { MeetingRoomToolbar } from "./toolbar/MeetingRoomToolbar";
+import { PlaybackActivityFeed } from "./toolbar/PlaybackActivityFeed";
 import type { MeetingRoomConnections } from "./useMeetingRoomConnections";
 
 const loadStrip = () => import("./strip/ThumbnailStrip");

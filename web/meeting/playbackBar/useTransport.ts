@@ -16,9 +16,9 @@ import {
 } from "../../playback/sync/playbackState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import type { MainVideoHandle } from "../stage/MainVideo";
+import { usePlaybackClientKind } from "../stage/playbackClientKind";
 import type { RoomClient } from "../stage/stageSource";
 import type { StepDirection, Steppable } from "./frameStepper";
-import { usePlaybackClientKind } from "./playbackClientKind";
 
 /** The playback bar's view of a file, whether it is buffered or arrives in real time. */
 export interface Transport {

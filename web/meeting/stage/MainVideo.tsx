@@ -11,13 +11,13 @@ import { type StrokeDraft, useStageDrawing } from "../annotations/useStageDrawin
 import { useAnnotationWriteback } from "../annotations/writeback/useAnnotationWriteback";
 import { WritebackBanner } from "../annotations/writeback/WritebackBanner";
 import { isBufferedStream } from "../buffered/bufferedConnection";
-import { MediaVolumeSync } from "../toolbar/MediaVolumeSync";
 import { BlockScreen } from "./BlockScreen";
 import { EmptyView } from "./EmptyView";
 import { useFileSource } from "./file/useFileSource";
 import { useLiveSource } from "./live/useLiveSource";
 import type { PausedFrameControls } from "./live/useRealTimeFile";
 import { MarkedPicture } from "./MarkedPicture";
+import { MediaVolumeSync } from "./MediaVolumeSync";
 import { StageCover } from "./StageCover";
 import { useSceneSource } from "./scene/useSceneSource";
 import type { RoomClient } from "./stageSource";

@@ -15,9 +15,9 @@ import { useProgressiveSeek } from "../../stores/progressiveSeek";
 import { useAtom, useAtomValue } from "../../stores/sharedStore";
 import { GraphicsAccelerationDialog } from "../../ui/GraphicsAccelerationDialog";
 import { useCloudFileEvents } from "../cloud/preparation/useCloudFileEvents";
-import { useDrmModeGuard } from "../files/useDrmModeGuard";
 import { isPresentingHereAtom, readyCaptureAtom } from "../presenting/presenting";
 import { useDetachedWindow } from "../screenshare/useDetachedWindow";
+import { useDrmModeGuard } from "../security/useDrmModeGuard";
 import { useWebPublisher } from "./useWebPublisher";
 
 /**

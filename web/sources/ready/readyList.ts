@@ -2,19 +2,8 @@ import { FileBufferMode } from "../../policy/bufferModes";
 import { drmBlockReason, drmStateForUpload } from "../../policy/deliveryOptions";
 import { TURN_OFF_DRM_TEXT } from "../../policy/securityTexts";
 import type { SelectedSource } from "../../streaming/store/selectedSource";
-import type { ReadyItem, ReadySource } from "../rows/readyItem";
+import type { ReadyItem } from "../rows/readyItem";
 import { isReadyItemId, readyItemAction, readySourceOf } from "../rows/readyItems";
-
-/** The rows of one kind of storage, and what can be done with them. */
-export interface ReadyList {
-  sources: readonly ReadySource[];
-  items: readonly ReadyItem[];
-  isLoading?: boolean;
-  select(item: ReadyItem): Promise<unknown>;
-  remove(item: ReadyItem): Promise<unknown>;
-  /** Starts a failed row again. */
-  retry(item: ReadyItem): void;
-}
 
 export interface ReadyContext {
   isDrmOn: boolean;

@@ -13,7 +13,7 @@ import { type CloudProbeState, useCloudPlaybackProbe } from "../channels/cloudPl
 import { useSelectedChannelProbe } from "../channels/selectedChannelGate";
 import { useMediaPackageChannelRefresh } from "../channels/useMediaPackageChannelRefresh";
 import { mediaPackageToReadyItem } from "../rows/readyItems";
-import type { ReadyList } from "./readyList";
+import type { ReadyList } from "../rows/readyList";
 
 /** The protected channel that is being filled. */
 export interface InFlightDrm {

@@ -9,7 +9,8 @@ import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { useCloudReadyList } from "../cloud/preparation/useCloudReadyList";
 import type { ReadyItem } from "../rows/readyItem";
 import { browserFileToReadyItem, readyItemDamRef } from "../rows/readyItems";
-import { mergeReadyItems, type ReadyList } from "./readyList";
+import type { ReadyList } from "../rows/readyList";
+import { mergeReadyItems } from "./readyList";
 import { useChannelReadyList } from "./useChannelReadyList";
 import { useUploadReadyList } from "./useUploadReadyList";
 

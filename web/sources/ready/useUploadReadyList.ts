@@ -10,7 +10,7 @@ import { removeLocalFile } from "../files/storedLocalFiles";
 import { usePreparedLocalFilesSeed } from "../files/usePreparedLocalFilesSeed";
 import type { ReadyItem } from "../rows/readyItem";
 import { preparedFileToReadyItem, uploadToReadyItem } from "../rows/readyItems";
-import type { ReadyList } from "./readyList";
+import type { ReadyList } from "../rows/readyList";
 
 const isLocal = ({ source }: { source: DamType }) => source === DamType.LOCAL;
 const findUpload = ({ id }: ReadyItem) =>

@@ -4,7 +4,7 @@ import { usePausedFrameOverlay } from "../../../playback/controls/pause/usePause
 import { webrtcFilePlaybackStateAtom } from "../../../playback/sync/playbackState";
 import { useAtomValue } from "../../../stores/sharedStore";
 import type { JanusViewerClient } from "../../live/janusViewerClient";
-import { usePlaybackClientKind } from "../../playbackBar/playbackClientKind";
+import { usePlaybackClientKind } from "../playbackClientKind";
 import type { StageSourceInput } from "../stageSource";
 import { useOnDemand } from "../useOnDemand";
 

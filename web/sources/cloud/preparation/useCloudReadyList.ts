@@ -5,9 +5,9 @@ import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQue
 import type { DamType } from "../../../stores/vocabulary";
 import { toast } from "../../../ui/toast";
 import { selectDamFile } from "../../files/damFileSelection";
-import type { ReadyList } from "../../ready/readyList";
 import type { ReadyItem } from "../../rows/readyItem";
 import { preparedAssetToReadyItem, uploadToReadyItem } from "../../rows/readyItems";
+import type { ReadyList } from "../../rows/readyList";
 import { isStorageProvider, STORAGE_PROVIDERS } from "../providers";
 import { cancelPreparation, removePreparedFile } from "./cloudPreparation";
 import { usePreparedFiles } from "./preparedFiles";

@@ -1,9 +1,9 @@
 import { Hand } from "lucide-react";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { StatusDot } from "../../ui/StatusDot";
-import { ToolbarButton } from "../toolbar/ToolbarButton";
-import { CONTROL_UNAVAILABLE_TEXT } from "./playbackControlRequests";
-import type { PlaybackRequestState } from "./usePlaybackControlRequests";
+import { CONTROL_UNAVAILABLE_TEXT } from "../controlRequests/playbackControlRequests";
+import type { PlaybackRequestState } from "../controlRequests/usePlaybackControlRequests";
+import { ToolbarButton } from "./ToolbarButton";
 
 const LOOKS: Record<PlaybackRequestState, { text: string; dot?: "warning" | "success"; isDisabled?: true }> =
   {

@@ -3,15 +3,15 @@ import { useEffect } from "react";
 import { useParticipantsMessages } from "../../realtime/useParticipantsMessages";
 import { useAtomValue } from "../../stores/sharedStore";
 import { Avatar } from "../../ui/Avatar";
-import type { RoomClient } from "../stage/stageSource";
-import { useViewerLine } from "../toolbar/ViewerLine";
 import {
   followPlaybackActivity,
   type PlaybackActivityAction,
   type PlaybackActivityItem,
   playbackActivityItemsAtom,
-} from "./activityFeed";
-import { usePlaybackControlVisibility } from "./playbackClientKind";
+} from "../playbackBar/activityFeed";
+import { usePlaybackControlVisibility } from "../stage/playbackClientKind";
+import type { RoomClient } from "../stage/stageSource";
+import { useViewerLine } from "./ViewerLine";
 
 const PILL_STEP_PX = 50;
 const MAX_OFFSET_PX = 150;

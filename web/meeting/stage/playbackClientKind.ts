@@ -3,8 +3,8 @@ import { useRoomPlaybackState } from "../../playback/sync/playbackState";
 import { activeRoomIdAtom } from "../../stores/meetingRoomState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { DamType, SourceType } from "../../stores/vocabulary";
-import type { RoomClient } from "../stage/stageSource";
 import { streamListAtom } from "../streams/streamsState";
+import type { RoomClient } from "./stageSource";
 
 /** Which kind of synchronised file the active room's client shows. At most one of the two results is set. */
 export function usePlaybackClientKind(client: RoomClient | null) {

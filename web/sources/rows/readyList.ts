@@ -1,0 +1,12 @@
+import type { ReadyItem, ReadySource } from "./readyItem";
+
+/** The rows of one kind of storage, and what can be done with them. */
+export interface ReadyList {
+  sources: readonly ReadySource[];
+  items: readonly ReadyItem[];
+  isLoading?: boolean;
+  select(item: ReadyItem): Promise<unknown>;
+  remove(item: ReadyItem): Promise<unknown>;
+  /** Starts a failed row again. */
+  retry(item: ReadyItem): void;
+}
