@@ -4,6 +4,7 @@ import { ownPresentingRoomIdAtom, stageStateAtom } from "../stores/meetingRoomSt
 import { atom, sharedStore, useAtomValue } from "../stores/sharedStore";
 import { usePublisherReadyFailedHandler } from "../streaming/seat/publisherReadyFailed";
 import { LoadingView } from "../ui/LoadingView";
+import { useOnDemand } from "../ui/onDemand";
 import { RenderLater } from "../ui/RenderLater";
 import { useInternetStatus } from "../ui/useInternetStatus";
 import { useStartWait } from "../ui/useStartWait";
@@ -16,7 +17,6 @@ import { useMeetingRole } from "./session/meetingRole";
 import { useMeetingIdentity } from "./session/useMeetingIdentity";
 import { useMeetingRoomLogout } from "./session/useMeetingRoomLogout";
 import { MainVideo, type MainVideoHandle } from "./stage/MainVideo";
-import { useOnDemand } from "./stage/useOnDemand";
 import { useWebrtcPlaybackStateListener } from "./streams/playbackStateListener";
 import type { RoomPanel } from "./toolbar/MeetingRoomToolbar";
 import { useOverlayAutoHide } from "./toolbar/useOverlayAutoHide";
@@ -63,7 +63,7 @@ export function MeetingRoom({ meetingId }: { meetingId: string }) {
   const drawing = useDrawingControls(meetingId);
   const isStageLoading = useAtomValue(isStageLoadingAtom) && room.streams.length > 0;
   const hasStageStarted = useStartWait(!room.isLoading && !isStageLoading, !room.isLoading);
-  const RoomControls = useOnDemand(loadControls, hasStageStarted)?.RoomControls;
+  const RoomControls = useOnDemand(loadControls, hasStageStarted).loaded?.RoomControls;
 
   if (room.isLoading || isLoggingOut) return <LoadingView />;
   if (room.error) return <ConnectionErrorScreen />;

@@ -1,4 +1,4 @@
-import { lazy, Suspense, useEffect } from "react";
+import { useEffect } from "react";
 import { useNavigate, useParams } from "react-router";
 import { authActions } from "../account/useAuthActions";
 import { useSupportChat } from "../account/useSupportChat";
@@ -14,6 +14,7 @@ import { isMirisStreamingAtom, meetingDamAssetIdAtom } from "../stores/activityS
 import { useAtomValue } from "../stores/sharedStore";
 import { workspaceSwitchingAtom } from "../stores/workspaceState";
 import { LoadingView } from "../ui/LoadingView";
+import { onDemand, useOnDemand } from "../ui/onDemand";
 import { Spinner } from "../ui/Spinner";
 import { toast } from "../ui/toast";
 import { MeetingRoom } from "./MeetingRoom";
@@ -23,11 +24,10 @@ import { useMeetingIdentity } from "./session/useMeetingIdentity";
 import { useMeetingPermissionsQuery } from "./session/useMeetingPermissionsQuery";
 import { useMeetingRoomAuth } from "./session/useMeetingRoomAuth";
 import { usePresenterPanelAccess } from "./session/usePresenterPanelAccess";
-import { useOnDemand } from "./stage/useOnDemand";
 import { permissionSetters } from "./state/permissionSetters";
 import { useViewerStreamReporter } from "./streams/useViewerStreamReporter";
 
-const PendingWorkspaceSetupDialog = lazy(() => import("../workspace/setup/PendingWorkspaceSetupDialog"));
+const PendingWorkspaceSetupDialog = onDemand(() => import("../workspace/setup/PendingWorkspaceSetupDialog"));
 
 function WaitOverlay({ title, text }: { title: string; text?: string }) {
   return (
@@ -94,7 +94,7 @@ export default function MeetingRoomPage() {
   useSignInAgain(permissions.isAuthError);
 
   // At the same place in both trees: it outlives a moment in which the page has to load again.
-  const PresenterEngine = useOnDemand(loadPresenterEngine, canShowPanel)?.MeetingPresenterEngine;
+  const PresenterEngine = useOnDemand(loadPresenterEngine, canShowPanel).loaded?.MeetingPresenterEngine;
   const presenterEngine = PresenterEngine && <PresenterEngine />;
   if (!meetingId || isArriving || !isAuthenticated || permissions.isLoading || permissions.isAuthError) {
     return (
@@ -110,11 +110,7 @@ export default function MeetingRoomPage() {
       <MeetingRoom key={meetingId} meetingId={meetingId} />
       <SupportConnectingOverlay />
       <WorkspaceSwitchingOverlay />
-      {canShowPanel && (
-        <Suspense>
-          <PendingWorkspaceSetupDialog />
-        </Suspense>
-      )}
+      {canShowPanel && <PendingWorkspaceSetupDialog />}
     </>
   );
 }

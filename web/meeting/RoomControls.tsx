@@ -2,12 +2,12 @@ import type { ComponentProps } from "react";
 import { meetingPermissionsAtom } from "../stores/meetingRoomState";
 import { useAtomValue } from "../stores/sharedStore";
 import { DialogManager } from "../ui/DialogManager";
+import { useOnDemand } from "../ui/onDemand";
 import { PlaybackGrantedDialog } from "./controlRequests/PlaybackGrantedDialog";
 import { AdminPromotedDialog } from "./session/AdminPromotedDialog";
 import { GuestWelcomeDialog } from "./session/GuestWelcomeDialog";
 import { useMeetingRole } from "./session/meetingRole";
 import { useMeetingIdentity } from "./session/useMeetingIdentity";
-import { useOnDemand } from "./stage/useOnDemand";
 import { useSelectActiveStream } from "./strip/useSelectActiveStream";
 import { MeetingRoomToolbar } from "./toolbar/MeetingRoomToolbar";
 import { PlaybackActivityFeed } from "./toolbar/PlaybackActivityFeed";
@@ -27,7 +27,7 @@ export function RoomControls({ room, dismissAdminPromotion, ...toolbar }: RoomCo
   const { streams, activeClient, activeStream } = room;
   const selectStream = useSelectActiveStream(meetingId);
   const hasStrip = useAtomValue(meetingPermissionsAtom).canPinStream && streams.length > 0;
-  const ThumbnailStrip = useOnDemand(loadStrip, hasStrip)?.ThumbnailStrip;
+  const ThumbnailStrip = useOnDemand(loadStrip, hasStrip).loaded?.ThumbnailStrip;
   return (
     <>
       {ThumbnailStrip && hasStrip && !drawing.isDrawing && (

@@ -1,4 +1,4 @@
-import { lazy, Suspense, useEffect, useState } from "react";
+import { useEffect, useState } from "react";
 import type { createBrowserRouter } from "react-router";
 import { RouterProvider } from "react-router/dom";
 import { bootLoader } from "../platform/bootLoader";
@@ -7,18 +7,20 @@ import { detectPlatform, Platform } from "../platform/platform";
 import { isPublishingAtom } from "../stores/activityState";
 import { useAtomValue } from "../stores/sharedStore";
 import { AppToastContainer } from "../ui/AppToastContainer";
+import { onDemand } from "../ui/onDemand";
 import { QueryProvider } from "./QueryProvider";
 import { useNewBuildReload } from "./useNewBuildReload";
 import { useWorkspaceUpdatedListener } from "./useWorkspaceUpdatedListener";
 
 /** Only the desktop window has an engine, so only it loads this, after the first view. */
-const DesktopShellSync = lazy(() =>
-  bootLoader.gone.then(() => import("../streaming/desktop/DesktopShellSync")),
-);
+const DesktopShellSync = onDemand(async () => {
+  await bootLoader.gone;
+  return import("../streaming/desktop/DesktopShellSync");
+});
 /** Only a page that presents exchanges notes with review tools; its viewers never load this. */
-const PresenterNotes = lazy(() => import("../sources/notes/PresenterNotes"));
+const PresenterNotes = onDemand(() => import("../sources/notes/PresenterNotes"));
 /** Loaded at once: its first check may only stand before the console, never over one that is in use. */
-const DesktopUpdates = lazy(() => import("../updates/DesktopUpdates"));
+const DesktopUpdates = onDemand(() => import("../updates/DesktopUpdates"));
 
 declare global {
   interface Window {
@@ -80,19 +82,9 @@ export function App({ router }: { router: ReturnType<typeof createBrowserRouter>
   return (
     <QueryProvider>
       <RouterProvider router={router} />
-      {desktopBridge() && (
-        <Suspense fallback={null}>
-          <DesktopShellSync />
-        </Suspense>
-      )}
-      {desktopBridge() && (
-        <Suspense fallback={null}>
-          <DesktopUpdates />
-        </Suspense>
-      )}
-      <Suspense fallback={null}>
-        <PresenterNotesHost />
-      </Suspense>
+      {desktopBridge() && <DesktopShellSync />}
+      {desktopBridge() && <DesktopUpdates />}
+      <PresenterNotesHost />
       <AppToastContainer />
     </QueryProvider>
   );

@@ -10,9 +10,9 @@ import {
 import { ownBufferedScreenshareActiveAtom } from "../../stores/meetingRoomState";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { activeUploadsAtom } from "../../stores/uploadQueueState";
-import { Popover, PopoverTrigger } from "../../ui/Popover";
+import { PanelWaiting, useOnDemand } from "../../ui/onDemand";
+import { Popover, PopoverContent, PopoverTrigger } from "../../ui/Popover";
 import { StatusDot } from "../../ui/StatusDot";
-import { useOnDemand } from "../stage/useOnDemand";
 import { ToolbarButton } from "./ToolbarButton";
 
 interface FileBufferButtonProps {
@@ -25,7 +25,7 @@ const loadSidebar = () => import("../../sources/popover/FileUploadSidebar");
 /** Opens the panel for presenting, which is loaded when it is first asked for. */
 export function FileBufferButton({ open, onOpenChange }: FileBufferButtonProps) {
   const [isWanted, setWanted] = useState(false);
-  const Sidebar = useOnDemand(loadSidebar, isWanted || open)?.FileUploadSidebar;
+  const { loaded, hasFailed } = useOnDemand(loadSidebar, isWanted || open);
   const isPresenting = useAtomValue(isPresentingHereAtom);
   return (
     <Popover open={open} onOpenChange={onOpenChange}>
@@ -34,12 +34,19 @@ export function FileBufferButton({ open, onOpenChange }: FileBufferButtonProps) 
           title="File buffer"
           aria-label={isPresenting ? "File buffer, presenting" : "File buffer"}
           onPointerEnter={() => setWanted(true)}
+          onPointerLeave={() => setWanted(false)}
           onFocus={() => setWanted(true)}
+          onBlur={() => setWanted(false)}
         >
           <FileBufferButtonIcon isPresenting={isPresenting} />
         </ToolbarButton>
       </PopoverTrigger>
-      {Sidebar && <Sidebar />}
+      {loaded && <loaded.FileUploadSidebar />}
+      {hasFailed && (
+        <PopoverContent side="top" aria-label="Present">
+          <PanelWaiting hasFailed />
+        </PopoverContent>
+      )}
     </Popover>
   );
 }

@@ -1,5 +1,5 @@
 import { LayoutDashboard, LifeBuoy, Link, LogIn, LogOut, Settings, User } from "lucide-react";
-import { lazy, Suspense, type TouchEvent, useState } from "react";
+import { type TouchEvent, useState } from "react";
 import { useSupportChat } from "../../account/useSupportChat";
 import { useWorkspaces } from "../../account/workspaceQueries";
 import { canPublishAnywhere } from "../../account/workspaceSelection";
@@ -27,9 +27,7 @@ import { useAvatarUserKey } from "../session/useMeetingIdentity";
 import { ToolbarButton } from "./ToolbarButton";
 import { WorkspaceSwitcher } from "./WorkspaceSwitcher";
 
-const MeetingSettingsDialog = lazy(async () => ({
-  default: (await import("./MeetingSettingsDialog")).MeetingSettingsDialog,
-}));
+const loadSettings = () => import("./MeetingSettingsDialog");
 
 interface UserDropdownProps {
   meetingId: string;
@@ -62,7 +60,7 @@ export function UserDropdown({ meetingId, isAdmin, onLogout, onOpenChange }: Use
   const { data: workspaces } = useWorkspaces(canPresent);
   const signIn = useGuestSignIn();
   const { showSupport } = useSupportChat();
-  const [isInSettings, setInSettings] = useState(false);
+  const [settings, setSettings] = useState<Awaited<ReturnType<typeof loadSettings>> | null>(null);
   const name = identity?.name || "Guest";
 
   const changeOpen = (isOpen: boolean) => {
@@ -73,7 +71,9 @@ export function UserDropdown({ meetingId, isAdmin, onLogout, onOpenChange }: Use
   };
   const openSettings = () => {
     mixpanelService.track(MixpanelEvent.MeetingRoomOpenSettingsModal);
-    setInSettings(true);
+    loadSettings().then(setSettings, () =>
+      toast.error("The settings couldn't be opened", "Check your connection and try again."),
+    );
   };
 
   return (
@@ -137,10 +137,12 @@ export function UserDropdown({ meetingId, isAdmin, onLogout, onOpenChange }: Use
             ))}
         </DropdownMenuContent>
       </DropdownMenu>
-      {isInSettings && (
-        <Suspense>
-          <MeetingSettingsDialog open onOpenChange={setInSettings} canPresent={canPresent} />
-        </Suspense>
+      {settings && (
+        <settings.MeetingSettingsDialog
+          open
+          onOpenChange={(isOpen) => isOpen || setSettings(null)}
+          canPresent={canPresent}
+        />
       )}
     </>
   );

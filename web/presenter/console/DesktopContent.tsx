@@ -1,4 +1,4 @@
-import { lazy, Suspense, useEffect, useState } from "react";
+import { useEffect, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { useServerTimeSync } from "../../playback/sync/serverClock";
@@ -17,6 +17,7 @@ import { autoDetectSettingsAtom, isSwitchingAtom } from "../../streaming/store/s
 import { streaming } from "../../streaming/streaming";
 import { DialogManager } from "../../ui/DialogManager";
 import { GraphicsAccelerationDialog } from "../../ui/GraphicsAccelerationDialog";
+import { onDemand } from "../../ui/onDemand";
 import "../screenshare/screensharePipeline";
 import { DisplayMediaPickDialog } from "../picker/DisplayMediaPickDialog";
 import { ScreenShareDialog } from "../picker/ScreenShareDialog";
@@ -35,7 +36,7 @@ import { usePermissionWatch } from "./usePermissionWatch";
 import { useResumePresentation } from "./useResumePresentation";
 import { useDesktopWorkspaceAnnounce, useSocketEvents } from "./useSocketEvents";
 
-const UploadQueueRunner = lazy(() => import("./UploadQueueRunner"));
+const UploadQueueRunner = onDemand(() => import("./UploadQueueRunner"));
 
 /** A publish without a source would show the viewers a frozen frame. */
 function useStopWithoutSource(): void {
@@ -83,9 +84,7 @@ export function DesktopContent() {
   return (
     <div className="flex h-dvh flex-col overflow-hidden">
       <DialogManager />
-      <Suspense>
-        <UploadQueueRunner />
-      </Suspense>
+      <UploadQueueRunner />
       <GraphicsAccelerationDialog
         open={isAccelerationMissing}
         onOpenChange={setAccelerationMissing}

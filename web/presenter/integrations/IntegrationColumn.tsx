@@ -1,5 +1,4 @@
 import { ChevronLeft, PanelRightClose } from "lucide-react";
-import { Suspense } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import type { AppIntegration } from "../../sources/cloud/integrations/useAppIntegrations";
@@ -8,7 +7,6 @@ import { useSetAtom } from "../../stores/sharedStore";
 import { IntegrationPanel } from "../../stores/vocabulary";
 import { Button } from "../../ui/Button";
 import { IconButton } from "../../ui/IconButton";
-import { Spinner } from "../../ui/Spinner";
 import { AppIntegrationsList } from "./AppIntegrationsList";
 import { INTEGRATION_PANELS } from "./integrationPanels";
 
@@ -41,13 +39,7 @@ export function IntegrationColumn({ panel }: { panel: AppIntegration | "appinteg
           <h2 className="text-h3">App integrations</h2>
         )}
       </header>
-      {Panel ? (
-        <Suspense fallback={<Spinner size={24} className="mx-auto my-6 text-ink-muted" />}>
-          <Panel key={integration} panel={integration} onClose={backToList} />
-        </Suspense>
-      ) : (
-        <AppIntegrationsList />
-      )}
+      {Panel ? <Panel key={integration} panel={integration} onClose={backToList} /> : <AppIntegrationsList />}
     </>
   );
 }

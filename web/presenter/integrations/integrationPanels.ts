@@ -1,5 +1,6 @@
-import { type ComponentType, lazy } from "react";
+import type { ComponentType } from "react";
 import type { AppIntegration } from "../../sources/cloud/integrations/useAppIntegrations";
+import { onDemand, PanelWaiting } from "../../ui/onDemand";
 
 export interface IntegrationPanelProps {
   panel: AppIntegration;
@@ -7,12 +8,12 @@ export interface IntegrationPanelProps {
   onClose: () => void;
 }
 
-const StoragePanel = lazy(() => import("./StoragePanel"));
+const StoragePanel = onDemand<IntegrationPanelProps>(() => import("./StoragePanel"), PanelWaiting);
 
 /** What each integration shows in the console's right column. Loaded when it is opened. */
 export const INTEGRATION_PANELS: Partial<Record<AppIntegration, ComponentType<IntegrationPanelProps>>> = {
-  miris: lazy(() => import("./MirisIntegrationPanel")),
-  tessavonstudio: lazy(() => import("./StudioStreamKeyPanel")),
+  miris: onDemand<IntegrationPanelProps>(() => import("./MirisIntegrationPanel"), PanelWaiting),
+  tessavonstudio: onDemand<IntegrationPanelProps>(() => import("./StudioStreamKeyPanel"), PanelWaiting),
   frameio: StoragePanel,
   box: StoragePanel,
   iconik: StoragePanel,

@@ -5,10 +5,10 @@ import type { DAMClient } from "../../../playback/sync/damClient";
 import { damPlaybackStateAtom } from "../../../playback/sync/playbackState";
 import { useAtomValue } from "../../../stores/sharedStore";
 import { DamType } from "../../../stores/vocabulary";
+import { useOnDemand } from "../../../ui/onDemand";
 import { SourceAnnotationMarkers } from "../../annotations/comments/SourceAnnotationMarkers";
 import { loadPlayer } from "../../buffered/loadPlayer";
 import type { StageSource, StageSourceInput } from "../stageSource";
-import { useOnDemand } from "../useOnDemand";
 import { useStreamClient } from "../useStreamClient";
 import { fileWatchedPicture } from "./fileWatchedPicture";
 import { useFramesStalled } from "./useFramesStalled";
@@ -18,7 +18,7 @@ const SCREENSHARE_COVER_DELAY_MS = 2500;
 /** A buffered file or screenshare, which this page plays itself. */
 export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
   const { meetingId, videoRef, client, stream, isMuted, showOverlay, isReadOnlyPlayback } = input;
-  const DAMVideoPlayer = useOnDemand(loadPlayer, stream !== undefined)?.DAMVideoPlayer;
+  const DAMVideoPlayer = useOnDemand(loadPlayer, stream !== undefined).loaded?.DAMVideoPlayer;
 
   const record = useStreamClient(client);
   const { assetId, damType } = client?.getDAMStreamData() ?? {};

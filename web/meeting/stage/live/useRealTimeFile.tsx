@@ -3,10 +3,10 @@ import { capturePressedImage, pressedPictureOf } from "../../../playback/control
 import { usePausedFrameOverlay } from "../../../playback/controls/pause/usePausedFrameOverlay";
 import { webrtcFilePlaybackStateAtom } from "../../../playback/sync/playbackState";
 import { useAtomValue } from "../../../stores/sharedStore";
+import { useOnDemand } from "../../../ui/onDemand";
 import type { JanusViewerClient } from "../../live/janusViewerClient";
 import { usePlaybackClientKind } from "../playbackClientKind";
 import type { StageSourceInput } from "../stageSource";
-import { useOnDemand } from "../useOnDemand";
 
 const loadBinder = () => import("../../../playback/realTime/WebrtcFilePlaybackBinder");
 
@@ -63,7 +63,7 @@ export function useRealTimeFile(
     [overlay, roomId],
   );
 
-  const Binder = useOnDemand(loadBinder, reported !== null)?.WebrtcFilePlaybackBinder;
+  const Binder = useOnDemand(loadBinder, reported !== null).loaded?.WebrtcFilePlaybackBinder;
   return {
     view: playback && (
       <>

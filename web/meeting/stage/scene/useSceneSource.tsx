@@ -3,8 +3,8 @@ import { removeRoomThumbnail } from "../../../overlays/previewThumbnail";
 import type { StreamEntry } from "../../../realtime/events/streams";
 import { publisherRoomIdAtom } from "../../../stores/activityState";
 import { sharedStore } from "../../../stores/sharedStore";
+import { useOnDemand } from "../../../ui/onDemand";
 import type { StageSource, StageSourceInput } from "../stageSource";
-import { useOnDemand } from "../useOnDemand";
 import type { WatchedPicture } from "../watchSession";
 
 const loadHost = () => import("./SceneHost");
@@ -14,7 +14,7 @@ export function useSceneSource(
   { meetingId, showOverlay }: Pick<StageSourceInput<never>, "meetingId" | "showOverlay">,
   stream: StreamEntry | undefined,
 ): StageSource {
-  const SceneHost = useOnDemand(loadHost, stream !== undefined)?.SceneHost;
+  const SceneHost = useOnDemand(loadHost, stream !== undefined).loaded?.SceneHost;
   const roomId = stream?.roomId ?? null;
   const assetId = stream?.mirisMetadata?.assetId;
   const former = useRef({ roomId, assetId });
