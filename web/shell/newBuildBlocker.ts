@@ -32,6 +32,12 @@ export function isEditingText(element: Element | null = document.activeElement):
   return element instanceof HTMLElement && element.isContentEditable;
 }
 
+/**
+ * What a reload would take away although no field is being typed into: a dialog, the entry of a code that was mailed
+ * (a new page would have to send another), and a wizard between two steps.
+ */
+const UNFINISHED = '[role="dialog"], [role="alertdialog"], [autocomplete="one-time-code"], [data-wizard]';
+
 /** What speaks against a reload at this moment. */
 export function newBuildReloadBlocker(): NewBuildReloadBlocker | null {
   const busy = sharedStore.get(desktopBusyReasonAtom);
@@ -39,5 +45,5 @@ export function newBuildReloadBlocker(): NewBuildReloadBlocker | null {
   // A reload without a network swaps a working page for the browser's error page.
   if (!navigator.onLine) return "offline";
   if (!isIdleRoute(window.location.pathname)) return "not-idle-route";
-  return isEditingText() ? "editing" : null;
+  return isEditingText() || document.querySelector(UNFINISHED) ? "editing" : null;
 }

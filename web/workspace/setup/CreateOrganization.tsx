@@ -120,7 +120,7 @@ function NameStep({ naming, onChange, onContinue }: NameStepProps) {
   return (
     <StandalonePage title="Welcome to Quorvane! Let’s set up your workspace">
       <p className="text-ink-muted">Enter your info below to get started.</p>
-      <form className="mt-8 flex flex-col" onSubmit={onFormSubmit(onContinue)}>
+      <form data-wizard className="mt-8 flex flex-col" onSubmit={onFormSubmit(onContinue)}>
         <Field label="Workspace name">
           {(control) => (
             <Input
@@ -167,7 +167,7 @@ function InviteStep({ invitation, running, onChange, onBack, onSubmit }: InviteS
   return (
     <StandalonePage title="Invite your team">
       <p className="text-ink-muted">Add teammates now or skip and do it later from the Members tab.</p>
-      <form className="mt-8" noValidate onSubmit={onFormSubmit(() => onSubmit("finish"))}>
+      <form data-wizard className="mt-8" noValidate onSubmit={onFormSubmit(() => onSubmit("finish"))}>
         <div className="flex gap-2">
           <Input
             autoFocus

@@ -1,0 +1,56 @@
+// @vitest-environment jsdom
+import type { ReactNode } from "react";
+import { createRoot } from "react-dom/client";
+import { MemoryRouter } from "react-router";
+import { expect, it, vi } from "vitest";
+import type { WorkspaceListEntry } from "../api/types";
+import { workspacesApi } from "../api/workspacesApi";
+import { VerificationCodeInput } from "../signin/VerificationCodeInput";
+import { Dialog, DialogContent } from "../ui/Dialog";
+import CreateOrganization from "../workspace/setup/CreateOrganization";
+import { newBuildReloadBlocker } from "./newBuildBlocker";
+import { QueryProvider } from "./QueryProvider";
+
+class NoResizes {
+  observe() {}
+  disconnect() {}
+}
+
+it.each<[what: string, view: () => ReactNode]>([
+  [
+    "an open dialog",
+    () => (
+      <Dialog open>
+        <DialogContent aria-label="Connect your own S3 bucket" aria-describedby={undefined} />
+      </Dialog>
+    ),
+  ],
+  [
+    "the entry of a mailed code",
+    () => <VerificationCodeInput email="" onSuccess={vi.fn()} onResend={vi.fn()} />,
+  ],
+  ["the set-up of a workspace", () => <CreateOrganization />],
+])("a new build waits for %s, also when nothing has the focus", async (_what, view) => {
+  vi.stubGlobal("ResizeObserver", NoResizes);
+  const unfinished = {
+    slug: "acme",
+    type: "org",
+    role: "owner",
+    status: "pending_setup",
+  } as WorkspaceListEntry;
+  vi.spyOn(workspacesApi, "listWorkspaces").mockResolvedValue([unfinished]);
+  const root = createRoot(document.body.appendChild(document.createElement("div")));
+  const show = (shown: ReactNode) =>
+    root.render(
+      <QueryProvider>
+        <MemoryRouter>{shown}</MemoryRouter>
+      </QueryProvider>,
+    );
+  show(view());
+  await vi.waitFor(() => {
+    (document.activeElement as HTMLElement | null)?.blur();
+    expect(newBuildReloadBlocker()).toBe("editing");
+  });
+  show(null);
+  await vi.waitFor(() => expect(newBuildReloadBlocker()).toBeNull());
+});
