@@ -8,14 +8,11 @@ import { authActions } from "./useAuthActions";
  * After an abort no state is changed, and the result is meaningless.
  */
 export async function identifyVisitor(signal: AbortSignal): Promise<"user" | "guest" | null> {
-  try {
-    const user = await fetchSessionUser(signal);
-    if (signal.aborted || !user?.id) return null;
+  const user = await fetchSessionUser(signal).catch(() => null);
+  if (signal.aborted) return null;
+  if (user?.id) {
     authActions.setUser(user);
     return "user";
-  } catch {
-    if (signal.aborted) return null;
-    const guest = sharedStore.get(guestUserAtom) ?? authActions.loadGuestFromStorage();
-    return guest ? "guest" : null;
   }
+  return (sharedStore.get(guestUserAtom) ?? authActions.loadGuestFromStorage()) && "guest";
 }

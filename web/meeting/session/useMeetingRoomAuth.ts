@@ -1,8 +1,8 @@
 import { useLayoutEffect, useState } from "react";
 import { useNavigate } from "react-router";
 import { identifyVisitor } from "../../account/identifyVisitor";
+import { signInWithLink } from "../../account/signInWithLink";
 import { trackMeetingRoomLogin } from "../../account/trackMeetingRoomLogin";
-import { authApi } from "../../api/authApi";
 import { detectPlatform } from "../../platform/platform";
 import { buildLoginRedirectUrl } from "../../platform/routePaths";
 import { currentIdentityAtom } from "../../stores/identityState";
@@ -36,8 +36,7 @@ export function useMeetingRoomAuth(): { isLoading: boolean } {
     const identify = async () => {
       if (sharedStore.get(currentIdentityAtom)) return true;
       const code = takeAuthCode();
-      // A code that fails may have been used by the tab before this one; the session decides.
-      if (code) await authApi.exchangeAuthCode(code).catch(() => undefined);
+      if (code) await signInWithLink(code);
       const visitor = await identifyVisitor(arrival.signal);
       if (visitor === "user") trackMeetingRoomLogin(detectPlatform());
       return visitor !== null;

@@ -10,6 +10,7 @@ import {
   hardwareDrmActiveAtom,
   protectionSyncedAtom,
 } from "../../policy/securityState";
+import { userAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { currentOrganizationIdAtom, currentWorkspaceSlugAtom } from "../../stores/workspaceState";
 
@@ -71,6 +72,7 @@ export function buildScreensharePopupUrl(opening: PopupOpening): string {
   const { platform, meetingId, platformUserId, authCode, at } = opening;
   const slug = sharedStore.get(currentWorkspaceSlugAtom);
   const organizationId = sharedStore.get(currentOrganizationIdAtom);
+  const userId = sharedStore.get(userAtom)?.id;
   const query = new URLSearchParams({
     ...(at && { x: String(at.x), y: String(at.y) }),
     ...(slug && { workspaceSlug: slug }),
@@ -83,6 +85,7 @@ export function buildScreensharePopupUrl(opening: PopupOpening): string {
     }),
     ...(authCode && { authcode: authCode }),
     ...(meetingId && { meetingId }),
+    ...(userId && { userId }),
   }).toString();
   const url = `${window.location.origin}${SCREENSHARE_POPUP_PATH}${query && `?${query}`}`;
   return withHostPlatformParams(url, platform, platformUserId);
@@ -103,6 +106,8 @@ export function readPopupParams(query: URLSearchParams) {
     hardwareDrm: readFlag(query.get("drmHardware")),
     forensic: readFlag(query.get("forensic")),
     authCode: text("authcode"),
+    /** Whom the code signs in. */
+    userId: text("userId"),
     at: { x: Number(query.get("x")), y: Number(query.get("y")) },
     /** As they stand in the URL, for comparing two windows. */
     protection: { drm: query.get("drm"), forensic: query.get("forensic"), fws: query.get("fws") },

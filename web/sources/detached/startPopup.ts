@@ -1,3 +1,4 @@
+import { signInWithLink } from "../../account/signInWithLink";
 import { authActions } from "../../account/useAuthActions";
 import { mixpanelService } from "../../analytics/service";
 import { authApi } from "../../api/authApi";
@@ -10,8 +11,10 @@ import {
   hardwareDrmChoiceAtom,
 } from "../../policy/securityState";
 import { connectWebSocket } from "../../realtime/socket";
+import type { SessionUser } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { currentOrganizationIdAtom, currentWorkspaceSlugAtom } from "../../stores/workspaceState";
+import { DialogKind, dialogs } from "../../ui/dialogs";
 import {
   markScreensharePopup,
   type PopupParams,
@@ -53,8 +56,21 @@ export function adoptPopupParams(): PopupParams {
   return params;
 }
 
+/** The meeting hears only of what its own participant shares. */
+function askToChangeUser({ email }: SessionUser): Promise<boolean> {
+  return new Promise((resolve) => {
+    dialogs.open(DialogKind.Confirm, {
+      title: "Switch account?",
+      body: `This browser is signed in as ${email}. To share your screen, it has to be signed in as you are in the meeting.`,
+      confirmLabel: "Switch account",
+      onConfirm: () => resolve(true),
+      onCancel: () => resolve(false),
+    });
+  });
+}
+
 /** Resolves with whether a user is signed in. */
-export async function startPopup({ platform, authCode, at }: PopupParams): Promise<boolean> {
+export async function startPopup({ platform, authCode, userId, at }: PopupParams): Promise<boolean> {
   // Not awaited: in a browser's window nothing may answer. Only closing needs it.
   if (platform === Platform.TEAMS) {
     import("../../platform/teamsSdk").then(({ initializeTeams }) => initializeTeams()).catch(() => {});
@@ -62,7 +78,12 @@ export async function startPopup({ platform, authCode, at }: PopupParams): Promi
   if (at.x && at.y) {
     window.moveTo(at.x - SCREENSHARE_POPUP_WIDTH / 2, at.y - SCREENSHARE_POPUP_HEIGHT / 2);
   }
-  if (authCode) await authApi.exchangeAuthCode(authCode).catch(() => {});
+  if (authCode) {
+    await signInWithLink(
+      authCode,
+      async (present) => present.id !== userId && (await askToChangeUser(present)),
+    );
+  }
   const user = await authApi.getMe().catch(() => null);
   if (!user?.id) return false;
   authActions.setUser(user);

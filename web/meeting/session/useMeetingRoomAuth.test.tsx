@@ -1,0 +1,56 @@
+// @vitest-environment jsdom
+import { createRoot } from "react-dom/client";
+import { MemoryRouter } from "react-router";
+import { beforeEach, expect, it, vi } from "vitest";
+import { authActions, GUEST_INFO_KEY } from "../../account/useAuthActions";
+import { authApi } from "../../api/authApi";
+import { tabStorage } from "../../platform/browserStorage";
+import type { SessionUser } from "../../stores/identityState";
+import { guestUserAtom, userAtom } from "../../stores/identityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { useMeetingRoomAuth } from "./useMeetingRoomAuth";
+
+const IRIS = { id: "iris" } as SessionUser;
+const NOEL = { id: "noel" } as SessionUser;
+
+function Arrival() {
+  return useMeetingRoomAuth().isLoading ? "arriving" : "here";
+}
+
+async function arrive(): Promise<void> {
+  const host = document.createElement("div");
+  createRoot(host).render(
+    <MemoryRouter>
+      <Arrival />
+    </MemoryRouter>,
+  );
+  await vi.waitFor(() => expect(host.textContent).toBe("here"));
+}
+
+beforeEach(() => authActions.clearAllAuth());
+
+it.each([
+  ["nobody is signed in", null, IRIS],
+  ["somebody is, who then stays", NOEL, NOEL],
+])("a link with a sign-in code, in a browser where %s", async (_where, before, after) => {
+  let session: SessionUser | null = before;
+  vi.spyOn(authApi, "getMe").mockImplementation(
+    async () => session ?? Promise.reject(new Error("Unauthorized")),
+  );
+  vi.spyOn(authApi, "exchangeAuthCode").mockImplementation(async () => {
+    session = IRIS;
+    return {};
+  });
+  window.location.hash = "#authCode=one&rest=two";
+  await arrive();
+  expect(sharedStore.get(userAtom)).toEqual(after);
+  expect(window.location.hash).toBe("#rest=two");
+});
+
+it("the tab's guest comes back when the service answers without a user", async () => {
+  vi.spyOn(authApi, "getMe").mockResolvedValue({} as SessionUser);
+  vi.spyOn(authApi, "loginAsGuest").mockResolvedValue({});
+  tabStorage.write(GUEST_INFO_KEY, JSON.stringify({ id: "guest_1", name: "Kim" }));
+  await arrive();
+  expect(sharedStore.get(guestUserAtom)?.id).toBe("guest_1");
+});
