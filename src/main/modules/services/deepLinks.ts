@@ -5,6 +5,7 @@ import { usableMainWindow } from "../core/sendToMainWindow";
 import { AppState } from "../core/state";
 import { withoutSecrets } from "../core/withoutSecrets";
 import { handleOAuthCallback } from "../ipc/handlers/authHandlers";
+import { pendingConsent } from "../ipc/handlers/damHandlers";
 import { cleanLink, routeDeepLink } from "./deepLinkRoute";
 import { exchangeDamSession } from "./exchangeDamSession";
 
@@ -57,7 +58,10 @@ export function handleDeepLink(rawUrl: string, createWindow: () => BrowserWindow
       return true;
     case "damCallback":
       if (route.sessionId && route.damType) {
-        void exchangeDamSession(route.sessionId, route.damType, bringForward());
+        const window = bringForward();
+        if (pendingConsent().take(route.damType)) {
+          void exchangeDamSession(route.sessionId, route.damType, window);
+        } else log.warn("No storage service is being connected, so the link connects none");
       }
       return true;
     case "signIn":

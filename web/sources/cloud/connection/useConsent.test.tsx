@@ -56,11 +56,14 @@ it("tries by itself once, and after a refused window waits for a click", async (
   ]);
 });
 
-it("takes the result from its own origin and for its own provider only", async () => {
+it("takes the result of a pending consent, from its own origin and for its own provider", async () => {
   const result = { type: "DAM_AUTH_SUCCESS", damSession: "s", damType: "box" };
   const exchange = vi
     .spyOn(damApi, "exchangeSession")
     .mockResolvedValue({ success: true, damType: "box", expiresAt: 9e15 });
+  await returnWith(result);
+  openWindow.mockReturnValue({ closed: false, location: {} } as Window);
+  await act(() => panel.connect());
   await returnWith(result, "https://elsewhere.example");
   await returnWith({ ...result, damType: "frameio" });
   expect(exchange).not.toHaveBeenCalled();

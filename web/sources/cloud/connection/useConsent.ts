@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from "react";
+import { useCallback, useEffect, useRef, useState } from "react";
 import { authApi } from "../../../api/authApi";
 import type { DamAuthSuccessMessage } from "../../../platform/damAuthMessage";
 import { desktopBridge } from "../../../platform/desktopBridge";
@@ -20,16 +20,25 @@ const CLOSED_CHECK_MS = 1000;
 export function useConsent(damType: StorageProvider, auth: ProviderAuth) {
   const { connection, follow, check, begin, block } = auth;
   const [consentWindow, setConsentWindow] = useState<Window>();
+  /**
+   * Any page can open the one that reports a success. Not the phase: a window counts as closed while it shows a
+   * provider's page that is isolated from its opener.
+   */
+  const isPending = useRef(false);
   const isMounted = useIsMounted();
 
   const connect = useCallback(async () => {
     begin();
     trackConnection(damType, "Start", { damType });
+    isPending.current = true;
     try {
       const result = await openConsent(damType);
       if (!isMounted.current) return;
       if (result.kind === "session") await follow(completeConnection(damType, result.sessionId));
-      if (result.kind === "blocked") block();
+      if (result.kind === "blocked") {
+        isPending.current = false;
+        block();
+      }
       if (result.kind === "opened") setConsentWindow(result.window);
     } catch (error) {
       console.error("[DAMPanel] Error during login:", error);
@@ -49,7 +58,8 @@ export function useConsent(damType: StorageProvider, auth: ProviderAuth) {
   useEffect(() => {
     const onMessage = ({ origin, data }: MessageEvent<Partial<DamAuthSuccessMessage> | null>) => {
       if (origin !== window.location.origin || data?.type !== "DAM_AUTH_SUCCESS") return;
-      if (data.damSession && data.damType === damType) {
+      if (isPending.current && data.damSession && data.damType === damType) {
+        isPending.current = false;
         void follow(completeConnection(damType, data.damSession));
       }
     };

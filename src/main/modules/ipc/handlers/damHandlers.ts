@@ -1,9 +1,13 @@
-import { ipcMain, shell } from "electron";
+import { join } from "node:path";
+import { app, ipcMain, shell } from "electron";
 import { bridgeNotices } from "../../../../shared/bridgeRoutes";
 import { createLogger } from "../../core/logging";
 import { AppState } from "../../core/state";
+import { PendingConsent } from "../../services/pendingConsent";
 
 const log = createLogger("DamHandlers");
+
+export const pendingConsent = () => new PendingConsent(join(app.getPath("userData"), "storage-consent.tmp"));
 
 /**
  * The page that connects a storage service, opened in the system browser. What it needs travels in the
@@ -32,7 +36,9 @@ async function handleStartDamOAuth(
 ): Promise<void> {
   try {
     const startUrl = AppState.getConfig()?.startUrl || process.env.DESKTOP_START_URL;
-    await shell.openExternal(damConnectUrl(startUrl, damType, organizationId, ticket));
+    const url = damConnectUrl(startUrl, damType, organizationId, ticket);
+    pendingConsent().begin(String(damType));
+    await shell.openExternal(url);
   } catch (error) {
     log.error("Error starting DAM OAuth:", error);
   }
