@@ -21,6 +21,7 @@ import {
 import { queryClient } from "../stores/queryClient";
 import { sharedStore } from "../stores/sharedStore";
 import { runSignOutCleaners } from "../stores/signOutCleaners";
+import { DamType, damNavStateKey } from "../stores/vocabulary";
 import {
   currentOrganizationIdAtom,
   currentWorkspaceSlugAtom,
@@ -43,7 +44,10 @@ function forgetStoredContext(): void {
   resetPlaybackAuth();
   clearAllDamSessionTokens();
   storePublisherRoomId(null);
-  for (const key of ["room_id", LAST_WORKSPACE_KEY, PLATFORM_STORAGE_KEY]) browserStorage.write(key, null);
+  const folders = Object.values(DamType).map(damNavStateKey);
+  for (const key of ["room_id", LAST_WORKSPACE_KEY, PLATFORM_STORAGE_KEY, ...folders]) {
+    browserStorage.write(key, null);
+  }
   tabStorage.write(GUEST_INFO_KEY, null);
 }
 

@@ -87,6 +87,9 @@ export const DamType = {
 } as const;
 export type DamType = (typeof DamType)[keyof typeof DamType];
 
+/** Where the browser keeps the folder that was last open at a provider. */
+export const damNavStateKey = (damType: DamType) => `dam-nav-state-${damType}`;
+
 /** The review tools: providers that keep timed comments on a file. */
 export const ANNOTATION_PROVIDER_NAMES = {
   flowpt: "Flow PT",

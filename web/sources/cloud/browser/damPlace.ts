@@ -2,7 +2,7 @@ import * as z from "zod/mini";
 import { damApi } from "../../../api/damApi";
 import type { DamItem, DamPage } from "../../../api/types";
 import { browserStorage } from "../../../platform/browserStorage";
-import { DamItemType } from "../../../stores/vocabulary";
+import { DamItemType, damNavStateKey } from "../../../stores/vocabulary";
 import type { StorageProvider } from "../providers";
 
 /** Every provider's files lie four levels deep; folders nest within the last one. */
@@ -39,11 +39,9 @@ export const ROOT: DamNavState = {
   selectedWorkspaceId: null,
 };
 
-const storageKey = (damType: StorageProvider) => `dam-nav-state-${damType}`;
-
 /** The place that the presenter left last time, or the root. */
 export function readDamNavState(damType: StorageProvider): DamNavState {
-  const stored = browserStorage.read(storageKey(damType));
+  const stored = browserStorage.read(damNavStateKey(damType));
   if (!stored) return ROOT;
   try {
     return DamNavState.parse(JSON.parse(stored));
@@ -54,7 +52,7 @@ export function readDamNavState(damType: StorageProvider): DamNavState {
 }
 
 export function storeDamNavState(damType: StorageProvider, state: DamNavState | null): void {
-  browserStorage.write(storageKey(damType), state && JSON.stringify(state));
+  browserStorage.write(damNavStateKey(damType), state && JSON.stringify(state));
 }
 
 /** The place that an account, workspace, project or folder leads to; null for a file. */

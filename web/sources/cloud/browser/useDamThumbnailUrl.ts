@@ -6,8 +6,11 @@ import type { DamType } from "../../../stores/vocabulary";
 
 const cache = createBlobUrlLru(40);
 
+/** A provider's own servers must not learn of the session. */
 function sessionHeaders(url: string): Record<string, string> {
-  const damType = new URL(url, window.location.href).searchParams.get("damType");
+  const { origin, searchParams } = new URL(url, window.location.href);
+  if (origin !== window.location.origin) return {};
+  const damType = searchParams.get("damType");
   const token = damType && getDamSessionToken(damType as DamType);
   return { ...(damType && { "x-dam-type": damType }), ...(token && { "x-dam-session": token }) };
 }

@@ -1,0 +1,26 @@
+// @vitest-environment jsdom
+import { createRoot } from "react-dom/client";
+import { MemoryRouter } from "react-router";
+import { expect, it, vi } from "vitest";
+import { authApi } from "../api/authApi";
+import { useLogout } from "./useLogout";
+
+let logout: () => Promise<void>;
+function Menu() {
+  logout = useLogout().logout;
+  return "menu";
+}
+
+it("forgets the folders that were open in cloud storage, also those of a panel that this page has not loaded", async () => {
+  vi.spyOn(authApi, "logout").mockResolvedValue();
+  localStorage.setItem("dam-nav-state-box", "{}");
+  const host = document.createElement("div");
+  createRoot(host).render(
+    <MemoryRouter>
+      <Menu />
+    </MemoryRouter>,
+  );
+  await vi.waitFor(() => expect(host.textContent).toBe("menu"));
+  await logout();
+  expect(localStorage.getItem("dam-nav-state-box")).toBeNull();
+});
