@@ -7,7 +7,7 @@ import { userAtom } from "../stores/identityState";
 import { useAtomValue } from "../stores/sharedStore";
 import { mergeClassNames } from "../ui/mergeClassNames";
 import { SingleSelect } from "../ui/SingleSelect";
-import { switcherEntries, workspaceLabel } from "./switcherEntries";
+import { switcherEntries, withPersonalWorkspace, workspaceLabel } from "./switcherEntries";
 import { setWorkspaceSlug } from "./useCurrentWorkspace";
 import { WorkspaceSwitchBlockedTooltip } from "./WorkspaceSwitchBlockedTooltip";
 import { useWorkspaces } from "./workspaceQueries";
@@ -33,7 +33,7 @@ export function WorkspaceSwitcher({
   isCompact = false,
   className,
 }: WorkspaceSwitcherProps) {
-  const entries = switcherEntries(useWorkspaces().data);
+  const entries = switcherEntries(withPersonalWorkspace(useWorkspaces().data));
   const userName = useAtomValue(userAtom)?.name;
   const isPresenting = useAtomValue(desktopBusyReasonAtom) === "presenting";
   if (entries.length < (isShownAlone ? 1 : 2)) return null;

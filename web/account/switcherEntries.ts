@@ -12,15 +12,18 @@ const PERSONAL_ENTRY: WorkspaceListEntry = {
   landing: "dashboard",
 };
 
-/** The workspaces to choose from. The owner of an active organisation has no personal one beside it. */
-export function switcherEntries(list: readonly WorkspaceListEntry[] | undefined): WorkspaceListEntry[] {
-  if (!list || list.length === 0) return [];
-  const isOwner = list.some(
-    ({ type, role, status }) => type === "org" && role === "owner" && status === "active",
-  );
-  const hasPersonal = list.some(({ type }) => type === "personal");
-  if (isOwner) return activeWorkspaces(list.filter(({ type }) => type !== "personal"));
-  return activeWorkspaces(hasPersonal ? list : [PERSONAL_ENTRY, ...list]);
+type Workspaces = readonly WorkspaceListEntry[];
+
+/** The active workspaces. The owner of one has no personal one beside it: choosing that leads back to it. */
+export function switcherEntries(list: Workspaces = []): WorkspaceListEntry[] {
+  const active = activeWorkspaces(list);
+  const isOwner = active.some(({ type, role }) => type === "org" && role === "owner");
+  return isOwner ? active.filter(({ type }) => type !== "personal") : active;
+}
+
+/** The portal has a personal dashboard for everybody, also where the service lists no such workspace. */
+export function withPersonalWorkspace(list: Workspaces = []): Workspaces {
+  return list.length === 0 || list.some(({ type }) => type === "personal") ? list : [PERSONAL_ENTRY, ...list];
 }
 
 /** People know their personal workspace by their own first name. */
