@@ -4,7 +4,7 @@ import { atom } from "./sharedStore";
 export interface SessionUser {
   id: string;
   email: string;
-  name: string;
+  name?: string;
   account_type?: string;
   created_at?: string;
   updated_at?: string;

@@ -38,7 +38,7 @@ export default function PersonalDashboard() {
     <>
       <div className="flex flex-wrap items-center gap-x-3">
         <h1 className="min-w-0 text-h1 wrap-anywhere sm:text-heading">
-          Welcome, {user?.name.trim().split(/\s+/)[0] || "there"}!
+          Welcome, {user?.name?.trim().split(/\s+/)[0] || "there"}!
         </h1>
         {roleLabel && <Badge variant="secondary">{roleLabel}</Badge>}
       </div>

@@ -31,7 +31,7 @@ const isConfigured = ({ roleArn, status }: ByoS3ConfigRecord) =>
   Boolean(roleArn) && (status === "connected" || status === "error");
 
 export function FileStorageRow({ slug, canEdit }: { slug: string; canEdit: boolean }) {
-  const { data } = useByoS3Config(slug);
+  const { data, isPending } = useByoS3Config(slug);
   const config = data && isConfigured(data) ? data : undefined;
   const bucket = config?.bucket ?? "";
   const test = useTestByoS3(slug);
@@ -65,9 +65,8 @@ export function FileStorageRow({ slug, canEdit }: { slug: string; canEdit: boole
       label="File storage"
       description="Choose where buffered files are temporarily stored."
       options={STORAGE_OPTIONS}
-      // Unknown until the configuration has loaded.
-      stored={data && (config || isOwnPicked ? "own" : "service")}
-      disabled={!canEdit || !data}
+      stored={isPending ? undefined : config || isOwnPicked ? "own" : "service"}
+      disabled={!canEdit || isPending}
       onChange={(choice) => (choice === "own" ? setOwnPicked(true) : leaveOwnBucket())}
     >
       {config && (
