@@ -13,6 +13,13 @@ declare global {
 /** The meeting is covered while the chat loads, so a script that hangs must not keep it covered. */
 const LOAD_TIMEOUT_MS = 20_000;
 
+export function trackSupportClosed(): void {
+  const isDesktop = detectPlatform() === Platform.DESKTOP;
+  mixpanelService.track(
+    isDesktop ? MixpanelEvent.DesktopCloseChatSupport : MixpanelEvent.MeetingRoomCloseChatSupport,
+  );
+}
+
 /** Loads the vendor's chat widget, once for the whole page. It starts hidden and opens only on request. */
 export class SupportWidget {
   private static instance: SupportWidget | undefined;
@@ -81,10 +88,7 @@ export class SupportWidget {
   private onReady(): void {
     this.hide();
     window.zE?.("webWidget:on", "close", () => {
-      const isDesktop = detectPlatform() === Platform.DESKTOP;
-      mixpanelService.track(
-        isDesktop ? MixpanelEvent.DesktopCloseChatSupport : MixpanelEvent.MeetingRoomCloseChatSupport,
-      );
+      trackSupportClosed();
       this.hide();
     });
     this.identify();

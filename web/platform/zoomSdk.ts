@@ -67,6 +67,12 @@ export const sendSpecificZoomAppInvitation = (options: { participantUUIDs: strin
 export const zoomAuthorize = (options: { state: string; codeChallenge: string }) =>
   callZoom((zoom) => zoom.authorize(options));
 
+/**
+ * Asks a person whom Zoom calls "authenticated" to authorise the app.
+ * @public
+ */
+export const promptZoomAuthorize = () => callZoom((zoom) => zoom.promptAuthorize());
+
 /** Opens a URL in the person's browser, which Zoom's embedded view cannot do by itself. */
 export async function openZoomUrl(options: { url: string }): Promise<void> {
   await callZoom((zoom) => zoom.openUrl(options));

@@ -49,7 +49,10 @@ export function onDemand<Props extends object>(
 /** Stands in place of a panel that is being loaded. */
 export function PanelWaiting({ hasFailed }: { hasFailed: boolean }) {
   return (
-    <div role="status" className="flex flex-col items-center gap-3 py-6 text-center text-body-sm text-ink-muted">
+    <div
+      role="status"
+      className="flex flex-col items-center gap-3 py-6 text-center text-body-sm text-ink-muted"
+    >
       <Spinner size={24} aria-hidden={hasFailed} />
       {hasFailed && "This panel couldn't be loaded. Trying again…"}
     </div>

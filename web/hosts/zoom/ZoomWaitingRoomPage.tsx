@@ -40,9 +40,13 @@ export default function ZoomWaitingRoomPage() {
   const [isEntering, setIsEntering] = useState(false);
 
   useEffect(() => mixpanelService.track(MixpanelEvent.MeetingRoomOpenWaitingRoom, { platform }), []);
-  useZoomCollaborationContext((inCollaborate) => {
-    if (inCollaborate && meetingId) void navigate(hostMeetingPath("zoom", meetingId), { replace: true });
-  }, isEntering);
+  useZoomCollaborationContext({
+    skipInitialCheck: true,
+    isChangeAwaited: isEntering,
+    onContextCheck(inCollaborate) {
+      if (inCollaborate && meetingId) void navigate(hostMeetingPath("zoom", meetingId), { replace: true });
+    },
+  });
 
   const enter = () => {
     setIsEntering(true);

@@ -8,9 +8,12 @@ import { useZoomCollaborationContext } from "./useZoomCollaborationContext";
 /** Leaves the meeting when collaborate mode ends. Phones and tablets watch without it. */
 export function useZoomCollaborateGuard(): void {
   const navigate = useNavigate();
-  useZoomCollaborationContext((inCollaborate) => {
-    if (inCollaborate || isMobileOrTablet()) return;
-    mixpanelService.track(MixpanelEvent.MeetingRoomStopCollaborateMode, { platform: Platform.ZOOM });
-    void navigate(AppRoute.ZOOM_WAITING_ROOM, { replace: true });
+  useZoomCollaborationContext({
+    skipInitialCheck: true,
+    onContextCheck(inCollaborate) {
+      if (inCollaborate || isMobileOrTablet()) return;
+      mixpanelService.track(MixpanelEvent.MeetingRoomStopCollaborateMode, { platform: Platform.ZOOM });
+      void navigate(AppRoute.ZOOM_WAITING_ROOM, { replace: true });
+    },
   });
 }

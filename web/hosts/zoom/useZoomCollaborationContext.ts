@@ -3,16 +3,25 @@ import { detectPlatform, Platform } from "../../platform/platform";
 import { getZoomRunningContext } from "../../platform/zoomSdk";
 
 const MIN_RESIZE_PX = 5;
-const AWAITED_CHECK_MS = 500;
+const CHECK_DELAY_MS = 500;
+
+interface CollaborationCheck {
+  onContextCheck: (inCollaborate: boolean) => void;
+  /** Otherwise the context is also asked for shortly after the start. */
+  skipInitialCheck?: boolean;
+  /** The app has asked for the change itself. */
+  isChangeAwaited?: boolean;
+}
 
 /**
  * Zoom resizes the app when collaborate mode starts or ends; whoever caused the change gets no other sign. The
  * new size may come before the new context does, so a change that is awaited is also asked for.
  */
-export function useZoomCollaborationContext(
-  onContextCheck: (inCollaborate: boolean) => void,
+export function useZoomCollaborationContext({
+  onContextCheck,
+  skipInitialCheck = false,
   isChangeAwaited = false,
-): void {
+}: CollaborationCheck): void {
   const report = useEffectEvent(onContextCheck);
   const check = useEffectEvent((signal: AbortSignal) => {
     getZoomRunningContext().then(
@@ -33,13 +42,17 @@ export function useZoomCollaborationContext(
       check(signal);
     };
     window.addEventListener("resize", checkAfterResize, { signal });
-    return () => mounted.abort();
-  }, []);
+    const initialCheck = skipInitialCheck ? undefined : setTimeout(() => check(signal), CHECK_DELAY_MS);
+    return () => {
+      clearTimeout(initialCheck);
+      mounted.abort();
+    };
+  }, [skipInitialCheck]);
 
   useEffect(() => {
     if (!isChangeAwaited) return;
     const awaiting = new AbortController();
-    const timer = setInterval(() => check(awaiting.signal), AWAITED_CHECK_MS);
+    const timer = setInterval(() => check(awaiting.signal), CHECK_DELAY_MS);
     return () => {
       clearInterval(timer);
       awaiting.abort();

@@ -18,6 +18,8 @@ const userContextCell = atom<ZoomUserContext | null>(null);
 export const zoomUserContextAtom = atom((get) => get(userContextCell));
 export const zoomMeetingIdAtom = atom<string | null>(null);
 export const isZoomCollaborateModeAtom = atom(false);
+/** @public */
+export const isZoomGuestAtom = atom((get) => get(userContextCell)?.isGuest ?? false);
 export const isZoomHostAtom = atom((get) =>
   HOST_ROLES.includes(get(userContextCell)?.role.toLowerCase() ?? ""),
 );

@@ -37,6 +37,8 @@ export function useMeetingRole() {
   const can = (key: keyof MeetingPermissions) => held[key] === true;
   return {
     role: resolveMeetingRole({ explicitRole, externalRole }),
+    /** The role comes from the service or the host meeting, and not from the default. */
+    enforcePermissions: Boolean(externalRole || explicitRole),
     permissions: MEETING_PERMISSION_KEYS.filter(can),
     can,
   };

@@ -131,14 +131,17 @@ export default function ZoomLoginPage() {
     void navigate(hostMeetingPath("zoom", meetingId), { replace: true });
   }, [isKnown, meetingId, navigate]);
 
-  useZoomCollaborationContext((inCollaborate) => {
-    const facts = { platform, device: getDeviceType() };
-    if (!inCollaborate) {
-      mixpanelService.track(MixpanelEvent.MeetingRoomStopCollaborateMode, facts);
-      if (!isMobileOrTablet()) void navigate(AppRoute.ZOOM_WAITING_ROOM, { replace: true });
-    } else if (isKnown && isMobileOrTablet()) {
-      mixpanelService.track(MixpanelEvent.MeetingRoomStartCollaborateMode, facts);
-    }
+  useZoomCollaborationContext({
+    skipInitialCheck: true,
+    onContextCheck(inCollaborate) {
+      const facts = { platform, device: getDeviceType() };
+      if (!inCollaborate) {
+        mixpanelService.track(MixpanelEvent.MeetingRoomStopCollaborateMode, facts);
+        if (!isMobileOrTablet()) void navigate(AppRoute.ZOOM_WAITING_ROOM, { replace: true });
+      } else if (isKnown && isMobileOrTablet()) {
+        mixpanelService.track(MixpanelEvent.MeetingRoomStartCollaborateMode, facts);
+      }
+    },
   });
 
   if (isBusy || (isKnown && meetingId)) return <LoadingView />;
