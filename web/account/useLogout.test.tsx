@@ -15,7 +15,8 @@ it("forgets the folders that were open in cloud storage, also those of a panel t
   vi.spyOn(authApi, "logout").mockResolvedValue();
   localStorage.setItem("dam-nav-state-box", "{}");
   const host = document.createElement("div");
-  createRoot(host).render(
+  const root = createRoot(host);
+  root.render(
     <MemoryRouter>
       <Menu />
     </MemoryRouter>,
@@ -23,4 +24,5 @@ it("forgets the folders that were open in cloud storage, also those of a panel t
   await vi.waitFor(() => expect(host.textContent).toBe("menu"));
   await logout();
   expect(localStorage.getItem("dam-nav-state-box")).toBeNull();
+  root.unmount();
 });

@@ -53,4 +53,5 @@ it.each<[what: string, view: () => ReactNode]>([
   });
   show(null);
   await vi.waitFor(() => expect(newBuildReloadBlocker()).toBeNull());
+  root.unmount();
 });

@@ -19,12 +19,14 @@ function Arrival() {
 
 async function arrive(): Promise<void> {
   const host = document.createElement("div");
-  createRoot(host).render(
+  const root = createRoot(host);
+  root.render(
     <MemoryRouter>
       <Arrival />
     </MemoryRouter>,
   );
   await vi.waitFor(() => expect(host.textContent).toBe("here"));
+  root.unmount();
 }
 
 beforeEach(() => authActions.clearAllAuth());

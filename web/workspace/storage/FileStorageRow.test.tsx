@@ -8,11 +8,13 @@ import { FileStorageRow } from "./FileStorageRow";
 it("offers to connect a bucket when the service can't tell whether there is one", async () => {
   vi.spyOn(workspacesApi, "getByoS3Config").mockRejectedValue(new Error("503"));
   const page = document.body.appendChild(document.createElement("div"));
-  createRoot(page).render(
+  const root = createRoot(page);
+  root.render(
     <QueryClientProvider client={new QueryClient({ defaultOptions: { queries: { retry: false } } })}>
       <FileStorageRow slug="acme" canEdit />
     </QueryClientProvider>,
   );
   const select = await vi.waitUntil(() => page.querySelector("button[aria-haspopup=menu]:not(:disabled)"));
   expect(select.textContent).toContain("Tessavon storage (default)");
+  root.unmount();
 });

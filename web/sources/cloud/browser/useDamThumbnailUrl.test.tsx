@@ -18,12 +18,12 @@ it("sends the provider session to the application's own origin only", async () =
   setDamSessionToken("box", "secret");
   const own = "/api/v1/dam/thumbnail?damType=box";
   const foreign = "https://cdn.example.com/thumbnail?damType=box";
-  createRoot(document.createElement("div")).render(
-    [own, foreign].map((url) => <Thumbnail key={url} url={url} />),
-  );
+  const root = createRoot(document.createElement("div"));
+  root.render([own, foreign].map((url) => <Thumbnail key={url} url={url} />));
   await vi.waitFor(() => expect(fetch).toHaveBeenCalledTimes(2));
   expect(fetch.mock.calls.map(([url, { headers }]) => [url, headers])).toEqual([
     [own, { "x-dam-type": "box", "x-dam-session": "secret" }],
     [foreign, {}],
   ]);
+  root.unmount();
 });
