@@ -105,11 +105,17 @@ export interface DamConnected {
   expiresAt?: string | number | null;
 }
 
-/** An event that the desktop process asks the page to emit on its connection to the service. */
-export interface SocketRelayMessage {
-  event: string;
-  data: unknown;
+/** How viewers must show an HDR source; empty for SDR. */
+export interface SourceColor {
+  colorTransfer?: "hlg" | "pq";
+  hdrPeakNits?: number;
 }
+
+/** An event that the desktop process asks the page to emit on its connection to the service. */
+export type SocketRelayMessage =
+  | { event: "publisher-ready"; data: SourceColor & { sourceType: "desktop" } }
+  | { event: "publisher-source-update"; data: SourceColor }
+  | { event: "switch-source"; data: { sourceType?: string } };
 
 export interface CrashReportUser {
   id?: string;

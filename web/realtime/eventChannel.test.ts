@@ -1,6 +1,6 @@
-import type { Socket } from "socket.io-client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type ChannelQuery, createEventChannel } from "./eventChannel";
+import type { ServiceSocket } from "./serviceSocket";
 
 class FakeSocket {
   active = true;
@@ -26,7 +26,7 @@ function openChannel() {
     createSocket: () => {
       const socket = new FakeSocket();
       sockets.push(socket);
-      return socket as unknown as Socket;
+      return socket as unknown as ServiceSocket;
     },
     subscribeToTicks: () => () => {},
   });
@@ -65,7 +65,7 @@ test.each<[rule: string, asked: [userId: string, meetingId?: string][], opened: 
 
 test("whoever follows the channel has a new connection before it opens", () => {
   const { channel, sockets } = openChannel();
-  const followed: (Socket | null)[] = [];
+  const followed: (ServiceSocket | null)[] = [];
   channel.onChange((socket) => followed.push(socket));
   channel.ensure("ann");
   channel.ensure("ann", { meetingId: "m1" });

@@ -1,11 +1,11 @@
-import type { Socket } from "socket.io-client";
+import type { ServiceSocket } from "./serviceSocket";
 
 export type ChannelQuery = Record<string, string>;
-export type ChannelListener = (socket: Socket | null) => void;
+export type ChannelListener = (socket: ServiceSocket | null) => void;
 
 export interface EventChannelOptions {
   /** Makes a configured socket that has not connected yet. */
-  createSocket: (query?: ChannelQuery) => Socket;
+  createSocket: (query?: ChannelQuery) => ServiceSocket;
   subscribeToTicks: (listener: () => void) => () => void;
 }
 
@@ -18,7 +18,7 @@ const meetingOf = (query?: ChannelQuery) =>
   typeof query?.meetingId === "string" ? query.meetingId : undefined;
 
 interface Connection {
-  socket: Socket;
+  socket: ServiceSocket;
   userId: string;
   query: ChannelQuery | undefined;
 }
@@ -36,7 +36,7 @@ export function createEventChannel({ createSocket, subscribeToTicks }: EventChan
     for (const listener of [...listeners]) listener(current?.socket ?? null);
   }
 
-  function follow(socket: Socket): void {
+  function follow(socket: ServiceSocket): void {
     let connects = 0;
     let refusals = 0;
     socket.on("connect", () => {
@@ -110,7 +110,7 @@ export function createEventChannel({ createSocket, subscribeToTicks }: EventChan
 }
 
 /** In a background tab the client's own timer comes late; its private check does the same when it is called. */
-function closeIfPingExpired(socket: Socket): void {
+function closeIfPingExpired(socket: ServiceSocket): void {
   const engine = socket.io.engine as unknown as { _hasPingExpired?: () => boolean } | undefined;
   if (typeof engine?._hasPingExpired === "function") engine._hasPingExpired();
 }

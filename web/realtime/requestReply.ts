@@ -1,13 +1,14 @@
-import type { Socket } from "socket.io-client";
 import type * as z from "zod/mini";
+import type { ServiceEvents } from "./events/eventTables";
+import type { ServiceSocket } from "./serviceSocket";
 
-export type RequestSocket = Pick<Socket, "timeout">;
+export type RequestSocket = Pick<ServiceSocket, "timeout">;
 
 /** Sends an event and resolves with the service's acknowledgement; with null when none, or a broken one, arrives. */
-export async function requestReply<Schema extends z.ZodMiniType>(
+export async function requestReply<Event extends keyof ServiceEvents, Schema extends z.ZodMiniType>(
   socket: RequestSocket,
-  event: string,
-  body: object,
+  event: Event,
+  body: ServiceEvents[Event],
   { reply, timeoutMs }: { reply: Schema; timeoutMs: number },
 ): Promise<z.output<Schema> | null> {
   try {

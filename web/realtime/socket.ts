@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { io, type Socket } from "socket.io-client";
+import { io } from "socket.io-client";
 import { isMeetOnSafari } from "../api/requestPlatform";
 import { clientHeaders } from "../platform/clientHeaders";
 import { desktopBridge } from "../platform/desktopBridge";
@@ -8,8 +8,10 @@ import { currentIdentityAtom } from "../stores/identityState";
 import { useAtomValue } from "../stores/sharedStore";
 import { provideSocketId } from "../stores/socketIdentity";
 import { type ChannelListener, type ChannelQuery, createEventChannel } from "./eventChannel";
+import type { ServiceEvents } from "./events/eventTables";
 import { backgroundHeartbeat } from "./heartbeat";
 import { watchPageUnload } from "./pageUnload";
+import type { ServiceSocket } from "./serviceSocket";
 
 function handshakeIdentity(): Record<string, string> {
   const headers = clientHeaders();
@@ -23,7 +25,7 @@ function handshakeIdentity(): Record<string, string> {
   };
 }
 
-function createSocket(query?: ChannelQuery): Socket {
+function createSocket(query?: ChannelQuery): ServiceSocket {
   const inShell = desktopBridge() !== undefined;
   return io(window.location.origin, {
     path: "/api/socket.io/",
@@ -37,7 +39,7 @@ function createSocket(query?: ChannelQuery): Socket {
     // Asked for at every attempt, so that a reconnection sends the bearer that holds by then.
     auth: (answer) => answer(handshakeIdentity()),
     ...((query || inShell) && { query: { ...query, ...(inShell && { clientKind: "desktop" }) } }),
-  });
+  }) as ServiceSocket;
 }
 
 const channel = createEventChannel({
@@ -53,10 +55,14 @@ function relayDesktopEvents(): void {
   const subscribe = desktopBridge()?.onWebSocketSend;
   if (isRelaying || !subscribe) return;
   isRelaying = true;
-  subscribe((message) => {
+  const relay = <Event extends keyof ServiceEvents>(message: {
+    event: Event;
+    data: ServiceEvents[Event];
+  }) => {
     const socket = channel.socket();
     if (socket?.connected && message?.event) socket.emit(message.event, message.data);
-  });
+  };
+  subscribe(relay);
 }
 
 let resume: (() => void) | null = null;
@@ -89,7 +95,7 @@ export function disconnectWebSocket(): void {
   channel.disconnect();
 }
 
-export const getSocket = (): Socket | null => channel.socket();
+export const getSocket = (): ServiceSocket | null => channel.socket();
 export const getSocketId = (): string | null => channel.socket()?.id ?? null;
 /** @public */
 export const getSocketUserId = (): string | null => channel.userId();
@@ -100,7 +106,7 @@ export function onSocketChange(listener: ChannelListener): () => void {
 }
 
 export interface WebSocketState {
-  socket: Socket | null;
+  socket: ServiceSocket | null;
   isConnected: boolean;
 }
 

@@ -1,10 +1,10 @@
 import { useSyncExternalStore } from "react";
-import type { Socket } from "socket.io-client";
+import type { ServiceSocket } from "./serviceSocket";
 import { getSocket, onSocketChange } from "./socket";
 
 const subscribe = (onChange: () => void) => onSocketChange(() => onChange());
 
 /** The page's connection as it is now; opens none. */
-export function useCurrentSocket(): Socket | null {
+export function useCurrentSocket(): ServiceSocket | null {
   return useSyncExternalStore(subscribe, getSocket);
 }

@@ -4,6 +4,7 @@ import { currentIdentityAtom, isGuestSessionPendingAtom } from "../stores/identi
 import { useAtomGetter, useAtomValue } from "../stores/sharedStore";
 import { storedWorkspaceSlugAtom } from "../stores/workspaceState";
 import { createEarlyMeetingEvents, type EventChannelSocket } from "./earlyMeetingEvents";
+import type { ServiceEvents } from "./events/eventTables";
 import { meetingSocketQuery } from "./meetingSocketQuery";
 import { onSocketChange, useWebSocket } from "./socket";
 
@@ -49,8 +50,8 @@ export function useParticipantsMessages(meetingId: string | undefined) {
   }, [socket]);
 
   const sendMessage = useCallback(
-    (event: string, data: unknown) => {
-      if (socket?.connected) socket.emit(event, data);
+    <Event extends keyof ServiceEvents>(event: Event, payload: ServiceEvents[Event]) => {
+      if (socket?.connected) socket.emit(event, payload);
       else console.warn("[useParticipantsMessages] Cannot send message - not connected");
     },
     [socket],

@@ -109,7 +109,7 @@ test("the engine's silence and bitrate are told apart", () => {
 it("sends the same description once", () => {
   const emit = vi.fn();
   const info = { source: { video: { width: 1920 } } };
-  const send = () => sendPublisherSourceUpdate(emit, info, { hdrPeakNits: 1000 });
+  const send = () => sendPublisherSourceUpdate({ emit }, info, { hdrPeakNits: 1000 });
   expect([send(), send()]).toEqual([true, false]);
   resetPublisherSourceUpdate();
   expect(send()).toBe(true);

@@ -1,14 +1,13 @@
 import { nativeStreamAnalyticsProps, outputMatchesSource } from "../../analytics/nativePublishProps";
 import { delay } from "../../lib/delay";
 import { desktopBridge } from "../../platform/desktopBridge";
+import type { EventSender } from "../../realtime/serviceSocket";
 import { getSocket } from "../../realtime/socket";
 import { hasMediaInfo, mediaInfoFromNativeStatus, type PublisherMediaInfo } from "./publisherMediaInfo";
 import { type HdrTransfer, transferClass } from "./transferClass";
 
 const STATUS_TRIES = 6;
 const STATUS_DELAY_MS = 250;
-
-type Emit = (event: "publisher-source-update", payload: unknown) => void;
 
 let lastPayload: string | undefined;
 
@@ -18,11 +17,11 @@ export function resetPublisherSourceUpdate(): void {
 
 /** Announces the presented source to viewers, once per change. Returns whether it was sent. */
 export function sendPublisherSourceUpdate(
-  emit: Emit | undefined,
+  socket: Pick<EventSender, "emit"> | null,
   mediaInfo: PublisherMediaInfo | undefined,
   { colorTransfer, hdrPeakNits }: { colorTransfer?: HdrTransfer; hdrPeakNits?: number } = {},
 ): boolean {
-  if (!emit || (!hasMediaInfo(mediaInfo?.source) && !hasMediaInfo(mediaInfo?.sending))) return false;
+  if (!socket || (!hasMediaInfo(mediaInfo?.source) && !hasMediaInfo(mediaInfo?.sending))) return false;
   const payload = {
     ...(colorTransfer && { colorTransfer }),
     ...(colorTransfer === "pq" && hdrPeakNits && { hdrPeakNits }),
@@ -31,7 +30,7 @@ export function sendPublisherSourceUpdate(
   const text = JSON.stringify(payload);
   if (text === lastPayload) return false;
   lastPayload = text;
-  emit("publisher-source-update", payload);
+  socket.emit("publisher-source-update", payload);
   return true;
 }
 
@@ -44,11 +43,10 @@ async function sendEngineSource(): Promise<void> {
     status = await streaming.getStatus();
   }
   const video = status?.source?.video;
-  sendPublisherSourceUpdate(
-    (event, payload) => getSocket()?.emit(event, payload),
-    mediaInfoFromNativeStatus(status, nativeStreamAnalyticsProps),
-    { colorTransfer: transferClass(video?.colorTransfer), hdrPeakNits: video?.hdrPeakNits },
-  );
+  sendPublisherSourceUpdate(getSocket(), mediaInfoFromNativeStatus(status, nativeStreamAnalyticsProps), {
+    colorTransfer: transferClass(video?.colorTransfer),
+    hdrPeakNits: video?.hdrPeakNits,
+  });
 }
 
 /** After a start and after each change of the engine's source. Doesn't wait, and never fails. */

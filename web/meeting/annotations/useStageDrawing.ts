@@ -42,10 +42,11 @@ export function useStageDrawing(meetingId: string, streamId: string | null) {
 
   return useMemo(() => {
     const origin = { roomId: meetingId, userId, streamId: streamId ?? undefined };
-    const send = (type: string, what: string, fields: object) => {
-      if (socket?.connected) socket.emit(type, { type, ...origin, timestamp: Date.now(), ...fields });
-      else console.warn(`[DrawingWebSocket] Not connected, cannot send ${what}`);
+    const openSocket = (what: string) => {
+      if (socket?.connected) return socket;
+      console.warn(`[DrawingWebSocket] Not connected, cannot send ${what}`);
     };
+    const envelope = <Type extends string>(type: Type) => ({ type, ...origin, timestamp: Date.now() });
     return {
       strokes,
       handleStrokeComplete(draft: StrokeDraft): StrokeRecord {
@@ -58,12 +59,18 @@ export function useStageDrawing(meetingId: string, streamId: string | null) {
           createdAt: serverNow(),
         };
         strokes.addStroke(stroke);
-        send(DrawingEvent.STROKE_COMPLETE, "stroke", { stroke });
+        openSocket("stroke")?.emit(DrawingEvent.STROKE_COMPLETE, {
+          ...envelope(DrawingEvent.STROKE_COMPLETE),
+          stroke,
+        });
         return stroke;
       },
       handleClearAll(): void {
         strokes.clear();
-        send(DrawingEvent.CLEAR_ALL, "clear all", { initiatorId: userId });
+        openSocket("clear all")?.emit(DrawingEvent.CLEAR_ALL, {
+          ...envelope(DrawingEvent.CLEAR_ALL),
+          initiatorId: userId,
+        });
       },
     };
   }, [socket, meetingId, userId, streamId, strokes]);

@@ -25,7 +25,7 @@ function meeting() {
     connected: true,
     on: (event, listener) => service.on(event, listener),
     off: (event, listener) => service.off(event, listener),
-    emit: (event, ...values) => replies.set(event, values.at(-1) as () => void),
+    emit: (event: string, ...values: unknown[]) => replies.set(event, values.at(-1) as () => void),
   });
   const stop = requests.follow(() => "71");
   const info = vi.spyOn(toast, "info").mockImplementation(() => {});

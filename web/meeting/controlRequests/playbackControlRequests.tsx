@@ -11,6 +11,7 @@ import {
 } from "../../realtime/events/playbackControl";
 import { streamEvents } from "../../realtime/events/streams";
 import { type EventSource, onEvents } from "../../realtime/onEvents";
+import type { EventSender } from "../../realtime/serviceSocket";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { Avatar } from "../../ui/Avatar";
@@ -27,10 +28,7 @@ const PLAYBACK_CONTROL_ACK_TIMEOUT_MS = 5000;
 export const CONTROL_UNAVAILABLE_TEXT =
   "Control isn't available while this stream is live in another meeting";
 
-export interface ControlSocket extends EventSource {
-  readonly connected: boolean;
-  emit(event: string, ...values: unknown[]): unknown;
-}
+export type ControlSocket = EventSource & EventSender;
 
 export function requestAgeText(at: number, now = serverNow()): string {
   const minutes = Math.floor((now - at) / 60_000);
@@ -48,12 +46,12 @@ export function createPlaybackControlRequests(socket: ControlSocket | null) {
   const store = createPlaybackRequestStore();
 
   /** Resolves with null when no usable reply arrives in time. */
-  function send(event: keyof typeof playbackControlEvents.toService, ...payload: object[]) {
+  function ask(send: (socket: ControlSocket, acknowledge: (reply: unknown) => void) => void) {
     return new Promise<ReturnType<typeof PlaybackControlReply.parse> | null>((resolve) => {
       // A disconnected socket would send it later, after the user was told that it failed.
       if (!socket?.connected) return resolve(null);
       const timeout = setTimeout(resolve, PLAYBACK_CONTROL_ACK_TIMEOUT_MS, null);
-      socket.emit(event, ...payload, (reply: unknown) => {
+      send(socket, (reply) => {
         clearTimeout(timeout);
         resolve(PlaybackControlReply.safeParse(reply).data ?? null);
       });
@@ -68,7 +66,9 @@ export function createPlaybackControlRequests(socket: ControlSocket | null) {
   async function requestControl(roomId: string): Promise<void> {
     store.setAsked(roomId, true);
     mixpanelService.track(MixpanelEvent.MeetingRoomRequestPlaybackControl, { roomId });
-    const reply = await send("playback-control-request", { roomId });
+    const reply = await ask((to, acknowledge) =>
+      to.emit("playback-control-request", { roomId }, acknowledge),
+    );
     if (reply?.ok) return;
     store.setAsked(roomId, false);
     if (!reply) toast.info("No answer from the server — your request may not have been sent");
@@ -86,7 +86,9 @@ export function createPlaybackControlRequests(socket: ControlSocket | null) {
     );
     store.removeRequest(request);
     closeNotices([request]);
-    const reply = await send("playback-control-decision", { roomId, userId, requestId, decision });
+    const reply = await ask((to, acknowledge) =>
+      to.emit("playback-control-decision", { roomId, userId, requestId, decision }, acknowledge),
+    );
     if (reply?.ok || reply?.reason === "already_handled") return;
     if (reply?.reason === "stream_gone") toast.info("That stream ended before you answered");
     else if (reply?.reason === "multi_meeting") noteUnavailable(roomId);
@@ -117,7 +119,7 @@ export function createPlaybackControlRequests(socket: ControlSocket | null) {
     };
     async function sync(): Promise<void> {
       const askedOn = connection;
-      const reply = await send("playback-control-sync");
+      const reply = await ask((to, acknowledge) => to.emit("playback-control-sync", acknowledge));
       if (reply?.ok && askedOn === connection)
         store.applySync(reply.pending, reply.granted, reply.unavailable);
     }

@@ -32,7 +32,11 @@ export interface RecordSocket extends EventSource {
   readonly connected: boolean;
   /** What waits for the connection: packets whose data are the event's name and its arguments. */
   readonly sendBuffer?: { data?: unknown[] }[];
-  emit(event: string, body: unknown, acknowledge: (reply: unknown) => void): unknown;
+  emit(
+    event: "playback-command",
+    command: PlaybackRecordCommand,
+    acknowledge: (reply: unknown) => void,
+  ): unknown;
 }
 
 export type ControlBody = Omit<PlaybackRecordCommand, "v" | "roomId" | "action"> & {
@@ -273,7 +277,7 @@ export class PlaybackRecordChannel {
       Object.entries({ v: PLAYBACK_PROTOCOL_VERSION, ...body }).filter(([, value]) =>
         typeof value === "number" ? Number.isFinite(value) : value != null,
       ),
-    );
+    ) as PlaybackRecordCommand;
     return new Promise((resolve) => {
       const finish = (reply?: unknown) => {
         clearTimeout(timeout);

@@ -74,8 +74,7 @@ export function startPublishReporting(publish: ReportedPublish): (end: EndOption
       ...(player && canvasSendingOverride(player.describeSource().engine, fields)),
       silentAudio: player?.sourceHasAudio === false,
     });
-    const socket = getSocket();
-    if (socket) sendPublisherSourceUpdate((event, payload) => socket.emit(event, payload), mediaInfo);
+    sendPublisherSourceUpdate(getSocket(), mediaInfo);
   }
 
   startLivePublish("webrtc", record);

@@ -44,5 +44,7 @@ type PageSchemas = typeof annotationEvents.toPage &
   typeof streamEvents.toPage &
   typeof workspaceEvents.toPage;
 
+/** What a page sends. */
+export type ServiceEvents = { [Event in keyof typeof serviceEvents]: z.input<(typeof serviceEvents)[Event]> };
 /** What the service sends. */
 export type PageEvents = { [Event in keyof PageSchemas]: z.input<PageSchemas[Event]> };

@@ -41,16 +41,16 @@ const MediaSide = z.partial(z.object({ video: VideoInfo, audio: AudioInfo }));
 export const publisherEvents = {
   toService: {
     "publisher-heartbeat": z.object({}),
-    "publisher-ready": z.looseObject({
+    "publisher-ready": z.object({
       sourceType: z.optional(z.enum(["desktop", "meeting-room"])),
       ...colourFacts,
     }),
     /** Browser publishers add the description of the source and of what they send. */
-    "publisher-source-update": z.looseObject({
+    "publisher-source-update": z.object({
       ...colourFacts,
       mediaInfo: z.optional(z.partial(z.object({ source: MediaSide, sending: MediaSide }))),
     }),
-    "switch-source": z.looseObject({ sourceType: z.optional(z.string()) }),
+    "switch-source": z.object({ sourceType: z.optional(z.string()) }),
   },
   toPage: {
     "switch-source": z.looseObject({

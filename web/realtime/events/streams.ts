@@ -32,12 +32,15 @@ const RoomWatermark = z.object({
   size: withDefault(WatermarkSize, "small"),
 });
 
+/** Passed on as it came. */
+const Details = z.looseObject({}) as z.ZodMiniType<Record<string, unknown>, object>;
+
 /** How far a viewer has got with a presentation. */
 const ViewerReport = z.object({
   state: z.enum(["loading", "stalled", "playing", "blocked"]),
   issues: z.optional(z.array(z.string())),
-  stats: z.optional(z.looseObject({})),
-  media: z.optional(z.looseObject({})),
+  stats: z.optional(Details),
+  media: z.optional(Details),
 });
 
 const StreamType = z.enum(["webrtc", "dam", "miris", "mediapackage", "buffered-screenshare"]);
@@ -85,8 +88,8 @@ const ViewerEntry = z.object({
   /** A newer page may report other states than this one. */
   state: z.string(),
   issues: optional(z.array(z.string())),
-  stats: optional(z.looseObject({})),
-  media: optional(z.looseObject({})),
+  stats: optional(Details),
+  media: optional(Details),
   participant: optional(z.looseObject({ name: optional(z.string()) })),
 });
 

@@ -1,5 +1,6 @@
 import type * as z from "zod/mini";
 import { WHIP_BROADCAST_CHANNEL } from "../../publishing/whip/screenshareChannel";
+import type { ServiceEvents } from "../../realtime/events/eventTables";
 import { screenshareEvents } from "../../realtime/events/screenshare";
 import { onEvents } from "../../realtime/onEvents";
 import { getSocket, onSocketChange } from "../../realtime/socket";
@@ -21,6 +22,9 @@ const EVENT_OF = {
   "meeting-alive": "meeting-alive",
   "call-ended": "close-all-popups",
 } as const satisfies Record<string, keyof typeof toPage>;
+
+/** The meeting's page asks the service to close its windows, and they hear it as another event. */
+const SENT_AS = { ...EVENT_OF, "call-ended": "close-popups" } as const;
 
 type HandoffType = keyof typeof EVENT_OF;
 type Payload<Type extends HandoffType> = z.output<(typeof toPage)[(typeof EVENT_OF)[Type]]>;
@@ -52,13 +56,9 @@ export function onWindowMessage(listener: (message: { type?: unknown }) => void)
   return () => channel.close();
 }
 
-function send<Type extends HandoffType>(
-  type: Type,
-  payload: z.input<(typeof toPage)[(typeof EVENT_OF)[Type]]>,
-): void {
+function send<Type extends HandoffType>(type: Type, payload: ServiceEvents[(typeof SENT_AS)[Type]]): void {
   postToWindows({ type, ...payload });
-  const event: string = type === "call-ended" ? "close-popups" : EVENT_OF[type];
-  getSocket()?.emit(event, payload);
+  getSocket()?.emit(SENT_AS[type], payload);
 }
 
 export const announceCaptureReady = (

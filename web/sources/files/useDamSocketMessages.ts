@@ -1,10 +1,10 @@
 import { useEffect, useRef } from "react";
-import type { Socket } from "socket.io-client";
 import type * as z from "zod/mini";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { fileEvents } from "../../realtime/events/files";
 import { onEvents } from "../../realtime/onEvents";
+import type { ServiceSocket } from "../../realtime/serviceSocket";
 import { isPageUnloading } from "../../realtime/socket";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
@@ -43,7 +43,7 @@ export interface DamMessageHandlers {
 type Listener = { current: DamMessageHandlers };
 
 /** One subscription for each socket, so that the page counts, tells and gives up once however many lists listen. */
-const followed = new WeakMap<Socket, { listeners: Set<Listener>; stop(): void }>();
+const followed = new WeakMap<ServiceSocket, { listeners: Set<Listener>; stop(): void }>();
 
 /** Passes on what the service says about prepared files, and ends a buffered presentation that has lost it. */
 export function useDamSocketMessages(handlers: DamMessageHandlers): void {
@@ -54,7 +54,7 @@ export function useDamSocketMessages(handlers: DamMessageHandlers): void {
 }
 
 /** Returns the unsubscribe function. */
-export function listenToDamMessages(socket: Socket, listener: Listener): () => void {
+export function listenToDamMessages(socket: ServiceSocket, listener: Listener): () => void {
   const entry = followed.get(socket) ?? follow(socket);
   followed.set(socket, entry);
   entry.listeners.add(listener);
@@ -66,7 +66,7 @@ export function listenToDamMessages(socket: Socket, listener: Listener): () => v
   };
 }
 
-function follow(socket: Socket) {
+function follow(socket: ServiceSocket) {
   const listeners = new Set<Listener>();
   const tell = (call: (handlers: DamMessageHandlers) => void) => {
     for (const { current } of [...listeners]) call(current);

@@ -8,8 +8,9 @@ import {
   annotationAcks,
   annotationEvents,
 } from "../../realtime/events/annotations";
-import { onEvents } from "../../realtime/onEvents";
+import { type EventSource, onEvents } from "../../realtime/onEvents";
 import { type RequestSocket, requestReply } from "../../realtime/requestReply";
+import type { EventSender } from "../../realtime/serviceSocket";
 import { publisherRoomIdAtom } from "../../stores/activityState";
 import { userAtom } from "../../stores/identityState";
 import { atom, sharedStore } from "../../stores/sharedStore";
@@ -27,12 +28,7 @@ const REGISTER_REPLY_MS = 5000;
 const LEAST_DRAWING_AGE_MS = 3000;
 
 /** The page's connection, as the exchange of notes uses it. */
-export interface NotesSocket extends RequestSocket {
-  readonly connected: boolean;
-  on(event: string, listener: (payload: unknown) => void): unknown;
-  off(event: string, listener: (payload: unknown) => void): unknown;
-  emit(event: string, body: unknown): unknown;
-}
+export type NotesSocket = RequestSocket & EventSource & EventSender;
 
 const savedListeners = new Set<() => void>();
 

@@ -1,9 +1,8 @@
 import { desktopBridge } from "../../platform/desktopBridge";
+import type { ServiceEvents } from "../../realtime/events/eventTables";
 import { getSocket, onSocketChange } from "../../realtime/socket";
 import { publisherRoomIdAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
-
-const READY = "publisher-ready";
 
 let isFollowing = false;
 
@@ -15,15 +14,15 @@ export function resendPublisherReadyOnReconnect(): void {
   const bridge = desktopBridge();
   if (!bridge || isFollowing) return;
   isFollowing = true;
-  let lost: { roomId: string | null; data: unknown } | null = null;
+  let lost: { roomId: string | null; data: ServiceEvents["publisher-ready"] } | null = null;
   bridge.onWebSocketSend(({ event, data }) => {
-    if (event !== READY) return;
+    if (event !== "publisher-ready") return;
     lost = getSocket()?.connected ? null : { roomId: sharedStore.get(publisherRoomIdAtom), data };
   });
   onSocketChange((socket) => {
     if (!lost || !socket?.connected) return;
     const { roomId, data } = lost;
     lost = null;
-    if (roomId && roomId === sharedStore.get(publisherRoomIdAtom)) socket.emit(READY, data);
+    if (roomId && roomId === sharedStore.get(publisherRoomIdAtom)) socket.emit("publisher-ready", data);
   });
 }

@@ -1,5 +1,5 @@
 import { bridgeEvents } from "../../../shared/bridgeRoutes";
-import type { JanusConnectionLost } from "../../../shared/desktopApi";
+import type { JanusConnectionLost, SourceColor } from "../../../shared/desktopApi";
 import { createLogger } from "../core/logging";
 import { relayToSocket, sendToMainWindow, usableMainWindow } from "../core/sendToMainWindow";
 import type { JanusClient } from "../janus/janusClient";
@@ -186,7 +186,7 @@ export class PublishSession {
   }
 }
 
-function buildPublisherReadyData(engine: NativeEngine): Record<string, unknown> {
+function buildPublisherReadyData(engine: NativeEngine): SourceColor & { sourceType: "desktop" } {
   try {
     return { sourceType: "desktop", ...readSourceColor(engine) };
   } catch (error) {

@@ -1,7 +1,8 @@
+import type { SourceColor } from "../../../shared/desktopApi";
 import { createLogger } from "../core/logging";
 import { relayToSocket, usableMainWindow } from "../core/sendToMainWindow";
 import type { NativeEngine } from "../native/nativeEngine";
-import { readSourceColor, type SourceColor } from "./sourceColor";
+import { readSourceColor } from "./sourceColor";
 
 const log = createLogger("StreamingHandlers");
 

@@ -1,10 +1,5 @@
+import type { SourceColor } from "../../../shared/desktopApi";
 import type { NativeEngine } from "../native/nativeEngine";
-
-/** How viewers must show an HDR source; empty for SDR. */
-export interface SourceColor {
-  colorTransfer?: "hlg" | "pq";
-  hdrPeakNits?: number;
-}
 
 const TRANSFERS = new Map<string | undefined, "hlg" | "pq">([
   ["arib-std-b67", "hlg"],

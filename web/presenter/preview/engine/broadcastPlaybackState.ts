@@ -9,6 +9,7 @@ import {
   publishedPlaybackOf,
 } from "../../../playback/sync/playbackStateMessage";
 import type { EventSource } from "../../../realtime/onEvents";
+import type { EventSender } from "../../../realtime/serviceSocket";
 import { atom, sharedStore } from "../../../stores/sharedStore";
 import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { isModeSwitchInProgress } from "../../../streaming/store/streamingGuards";
@@ -23,13 +24,12 @@ export const desktopFileIdAtom = atom((get) => {
   return source?.type === "file" ? fileIdentity(source.filePath, source.fileSize) : null;
 });
 
-interface StateSocket extends EventSource {
-  readonly connected: boolean;
-  emit(event: string, body: unknown): unknown;
-}
-
 /** Mirrors the engine's playback to a room whenever it changes in a way that viewers cannot work out. */
-export function broadcastPlaybackState(socket: StateSocket, roomId: string, signal: AbortSignal): void {
+export function broadcastPlaybackState(
+  socket: EventSource & EventSender,
+  roomId: string,
+  signal: AbortSignal,
+): void {
   let last: { change: string; frameKey: string } | undefined;
   let settling: { timer: ReturnType<typeof setTimeout>; isOver: boolean } | undefined;
 

@@ -1,0 +1,19 @@
+import type { Socket } from "socket.io-client";
+import type { ServiceEvents } from "./events/eventTables";
+
+type Acknowledge = (reply: unknown) => void;
+
+/** Sends only what the event tables describe. */
+export interface EventSender {
+  readonly connected: boolean;
+  /** The one event that goes without a payload. */
+  emit(event: "playback-control-sync", acknowledge: Acknowledge): unknown;
+  emit<Event extends keyof ServiceEvents>(
+    event: Event,
+    payload: ServiceEvents[Event],
+    acknowledge?: Acknowledge,
+  ): unknown;
+}
+
+/** The page's connection to the service. `onEvents` receives. */
+export type ServiceSocket = Omit<Socket, "emit"> & EventSender;
