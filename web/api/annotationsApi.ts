@@ -2,7 +2,38 @@ import type { AnnotationProvider } from "../stores/vocabulary";
 import { apiPath } from "./apiPath";
 import { apiClient } from "./client";
 import { damRequestConfig } from "./damSession";
-import type { SavedAnnotation, SourceAnnotations } from "./types";
+
+/** An image or other file that somebody attached to a comment in a review tool. */
+export interface SourceAnnotationAttachment {
+  id: string;
+  name: string;
+  /** An image that the service can fetch; others open only in the tool. */
+  viewable: boolean;
+}
+
+/** A timed comment of a review tool. */
+export interface SourceAnnotation {
+  id: string;
+  mediaTimeSec: number;
+  author?: string;
+  /** A date as text. */
+  createdAt?: string;
+  text?: string;
+  attachments: SourceAnnotationAttachment[];
+}
+
+export interface SourceAnnotations {
+  annotations: SourceAnnotation[];
+  /** Comments without a media time, which cannot be shown. */
+  untimed: number;
+}
+
+/** The response to a drawing that was saved in a review tool. */
+export interface SavedAnnotation {
+  /** Where the note stands in the tool. */
+  noteUrl: string;
+  attachmentUploaded: boolean;
+}
 
 /** What each review tool calls the file that a note belongs to. */
 const FILE_KEYS = { flowpt: "versionId", iconik: "assetId", frameio: "fileId" } as const satisfies Record<

@@ -4,9 +4,30 @@ import {
   rememberStorageOwners,
 } from "../analytics/damPublishProps";
 import { currentSocketId } from "../stores/socketIdentity";
+import type { SourceMediaDescriptor } from "../stores/sourceMedia";
+import type { PlaybackMode } from "../stores/vocabulary";
 import { apiClient } from "./client";
 import { isApiError } from "./errors";
-import type { HlsUploadCompletion, HlsUploadResult } from "./types";
+
+export type UploadedSourceMedia = SourceMediaDescriptor & { videoTranscoded?: boolean };
+
+export interface HlsUploadCompletion {
+  assetId: string;
+  totalSegments: number;
+  /** Seconds. */
+  duration: number;
+  fileName: string;
+  fileSize: number;
+  drmEnabled?: boolean;
+  socketId?: string;
+  sourceMedia?: UploadedSourceMedia | null;
+}
+
+export interface HlsUploadResult {
+  s3Key: string;
+  isCustomerBucket?: boolean;
+  playbackMode?: PlaybackMode;
+}
 
 const PATH = "/dam/hls/complete";
 

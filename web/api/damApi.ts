@@ -2,7 +2,7 @@ import type { AxiosRequestConfig } from "axios";
 import { rememberPlaybackMode, rememberStorageOwners } from "../analytics/damPublishProps";
 import { desktopBridge } from "../platform/desktopBridge";
 import { detectPlatform, getOperatingSystem } from "../platform/platform";
-import { DamType } from "../stores/vocabulary";
+import { type DamItemType, DamType, type PlaybackMode, type PrepareStatus } from "../stores/vocabulary";
 import { apiPath } from "./apiPath";
 import { apiClient } from "./client";
 import { completeHLSUpload } from "./completeHlsUpload";
@@ -18,26 +18,164 @@ import {
 } from "./playbackAuth";
 import { grantedPaths, requestPlaybackCookie } from "./playbackCookieRequest";
 import type { PlaybackScope } from "./playbackScope";
-import type {
-  DamAccount,
-  DamConnectionStatus,
-  DamConnectResult,
-  DamExchangeResult,
-  DamPage,
-  DamRefreshResult,
-  DrmKeyGrant,
-  HlsPlanResult,
-  HlsSegmentsConfirmation,
-  HlsSegmentsResult,
-  HlsUploadPlan,
-  LocalFileRecord,
-  PreparedDamFile,
-  PreparedFilesMode,
-  PresentCheckRequest,
-  PresentCheckResult,
-  PresignedUrls,
-  PreviewUrl,
-} from "./types";
+
+export interface DamConnectionStatus {
+  authenticated: boolean;
+  needsRefresh: boolean;
+  expiresAt: number | string | null;
+}
+
+export interface DamRefreshResult {
+  success: boolean;
+  expiresAt: number | string | null;
+  damSessionToken?: string;
+}
+
+export interface DamExchangeResult extends DamRefreshResult {
+  damType: DamType;
+}
+
+export interface DamConnectResult {
+  success: boolean;
+  sessionId: string;
+}
+
+export interface DamAccount {
+  email: string;
+  account_id: string;
+  [field: string]: unknown;
+}
+
+/** An account, workspace, project, folder or file of a provider; `type` tells the last two apart. */
+export interface DamItem {
+  id: string;
+  name: string;
+  type?: DamItemType;
+  /** The caller's in an account. */
+  roles?: string[];
+  /** Only of a project. */
+  rootFolderId?: string;
+  /** Only of a project. */
+  workspaceId?: string;
+  childFileCount?: number;
+  childFolderCount?: number;
+  /** Of a file, in any buffer mode; absent counts as not prepared. */
+  status?: PrepareStatus;
+  thumbnailUrl?: string | null;
+  /** Seconds. */
+  duration?: number | null;
+  /** Bytes. */
+  fileSize?: number | null;
+  /** A date as text. */
+  createdAt?: string;
+  /** When the prepared copy is removed. */
+  expiresAt?: number | null;
+}
+
+export interface DamPage<Item = DamItem> {
+  data: Item[];
+  /** The cursor of the next page. */
+  next: string | null;
+}
+
+export interface PresentCheckRequest {
+  damType: DamType;
+  assetId: string;
+  drmEnabled?: boolean;
+  forensicWatermarkEnabled?: boolean;
+  organizationId?: string | null;
+  workspaceSlug?: string | null;
+}
+
+export interface PresentCheckResult {
+  allowed: boolean;
+  code?: string;
+  reason?: string;
+  message?: string;
+}
+
+export type PreparedFilesMode = "s3" | "mediapackage";
+
+export interface PreparedDamFile {
+  assetId: string;
+  name: string;
+  damType: DamType;
+  thumbnailUrl?: string | null;
+  /** Seconds. */
+  duration?: number | null;
+  fileSize?: number | null;
+  createdAt?: string | number;
+  expiresAt?: number;
+  mediaPackageChannelId?: string;
+  playbackMode?: PlaybackMode;
+  isCustomerBucket?: boolean;
+  drmProtected?: boolean;
+  drmConfig?: Record<string, unknown>;
+}
+
+export interface LocalFileRecord {
+  /** The file's storage key and its identity. */
+  s3Key: string;
+  name: string;
+  /** Bytes. */
+  size?: number | null;
+  /** Seconds. */
+  duration?: number | null;
+  thumbnailUrl?: string | null;
+  vttUrl?: string | null;
+  uploadedAt: number;
+  isPrepared: boolean;
+  transcodingStatus?: string | null;
+  /** False says that the file was uploaded with DRM off; absent says nothing. */
+  drmProtected?: boolean;
+  localFilePath?: string | null;
+  playbackMode?: PlaybackMode;
+  isCustomerBucket?: boolean;
+}
+
+export interface PreviewUrl {
+  url: string;
+  mode: PlaybackMode;
+  cookieExpiresAt: number | null;
+  resourcePath: string | null;
+}
+
+export interface HlsUploadPlan {
+  assetId: string;
+  fileName: string;
+  fileSize: number;
+  /** Seconds. */
+  sourceDuration: number;
+  /** Seconds, to six decimals. */
+  segmentDurations: number[];
+  firstStartTime: number;
+  pdtAnchorEpochMs: number;
+}
+
+export interface HlsPlanResult {
+  /** Confirmed segments as a range list, such as "0-4,7". */
+  confirmed?: string;
+  sealed?: boolean;
+}
+
+export type PresignedUrls = Record<string, { uploadUrl: string; fileUrl: string }>;
+
+export interface HlsSegmentsConfirmation {
+  assetId: string;
+  segments: { index: number; durationSec: number; bytes: number }[];
+  anchor?: number;
+}
+
+export interface HlsSegmentsResult {
+  rejected: { index: number; reason: string }[];
+}
+
+export interface DrmKeyGrant {
+  eligible: boolean;
+  /** For each key system the signalling lines of the playlist, in Base64. */
+  hlsSignaling?: Partial<Record<"widevine" | "fairplay" | "playready", { media: string }>>;
+  encryptVia?: string;
+}
 
 const PLAYBACK_TOKEN_HEADER = "x-playback-token";
 const PRIOR_TOKEN_HEADER = "x-prior-playback-token";

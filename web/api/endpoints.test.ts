@@ -5,9 +5,9 @@ import { apiClient } from "./client";
 import { damApi } from "./damApi";
 import { gaConfigApi } from "./gaConfigApi";
 import { iceServersApi } from "./iceServersApi";
+import type { PublisherSeatLock } from "./meetingApi";
 import { meetingApi } from "./meetingApi";
 import { mirisApi } from "./mirisApi";
-import type { PublisherSeatLock } from "./types";
 import { workspacesApi } from "./workspacesApi";
 
 interface Answer {

@@ -1,6 +1,10 @@
 import { apiClient } from "./client";
 import { ROUTE_TIMEOUT_MS } from "./iceServersApi";
-import type { GaConfig } from "./types";
+
+export interface GaConfig {
+  /** The anycast address of the gateway's accelerated route, or null when there is none. */
+  gaAnycastIp: string | null;
+}
 
 let config: Promise<GaConfig> | null = null;
 

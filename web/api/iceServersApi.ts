@@ -1,5 +1,9 @@
 import { apiClient } from "./client";
-import type { IceServers } from "./types";
+
+export interface IceServers {
+  stun: { urls: string | string[] }[];
+  turn: { urls: string | string[]; username: string; credential: string }[];
+}
 
 /**
  * Most networks need neither a relay nor the accelerator: a slow response about them must not delay the

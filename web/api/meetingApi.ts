@@ -1,15 +1,105 @@
+import type { DamType, StreamMode } from "../stores/vocabulary";
 import { apiPath } from "./apiPath";
 import { apiClient } from "./client";
 import { keepAliveTransport } from "./keepAliveTransport";
-import type {
-  ForensicWatermark,
-  MeetingParticipants,
-  ParticipantFilter,
-  ParticipantPermissionConfig,
-  ParticipantPermissions,
-  PublisherSeat,
-  PublisherSeatLock,
-} from "./types";
+
+export interface DamSeatOptions {
+  damType: DamType;
+  assetId: string;
+  metadataDuration?: number;
+  playbackState?: { action: string; videoTime: number };
+  [field: string]: unknown;
+}
+
+export interface MirisSeatOptions {
+  assetId: string;
+  sharedOrientationControl?: boolean;
+}
+
+export type SeatSource = "desktop" | "meeting-room";
+
+/** The request for the publisher's seat. */
+export interface PublisherSeatLock {
+  /** Absent for a presentation that the desktop engine sends. */
+  streamType?: StreamMode;
+  damOptions?: DamSeatOptions;
+  mirisOptions?: MirisSeatOptions;
+  sourceType?: string;
+  source: SeatSource;
+  forensicWatermarkEnabled: boolean;
+  drmEnabled?: boolean;
+  drmHardware?: boolean;
+  organizationId?: string | null;
+  workspaceSlug?: string | null;
+  /** Only after the presenter agreed to stop a stream of the same account in another workspace. */
+  confirmCrossWorkspaceSupersede?: true;
+}
+
+export interface SeatServer {
+  /** The media gateway's WebSocket URL. */
+  wsUrl: string;
+  ipPublic?: string;
+  [field: string]: unknown;
+}
+
+export interface PublisherSeat {
+  video_room_id: number | string;
+  pin?: number | string;
+  server: SeatServer;
+  meetingWithRoles: { meetingId: string; [field: string]: unknown }[];
+  stream_id?: string;
+  whip_token?: string;
+  forensic_watermark_enabled?: boolean;
+  drm_effective?: boolean;
+}
+
+export interface ParticipantFilter {
+  pType?: string;
+  search?: string;
+  limit?: number | null;
+  offset?: number | null;
+}
+
+export interface ParticipantRecord {
+  id?: string;
+  name?: string;
+  [field: string]: unknown;
+}
+
+export interface ParticipantPage {
+  data: ParticipantRecord[];
+  total: number;
+}
+
+export interface MeetingParticipants {
+  viewers: ParticipantPage;
+  publishers: ParticipantPage;
+  awaiting: ParticipantPage;
+}
+
+export type PermissionAudience = "everyone" | "admins" | "no-one";
+
+export interface ParticipantPermissionConfig {
+  pinAudience: PermissionAudience[];
+  drawAudience: PermissionAudience[];
+  presentAudience?: PermissionAudience[];
+}
+
+export interface ParticipantPermissions {
+  permissionRole: string;
+  canPinStream: boolean;
+  canDraw: boolean;
+  canPresent: boolean;
+}
+
+export interface ForensicWatermark {
+  /** Base64 or a data URL. */
+  content: string;
+  contentType?: string;
+  expiresAt?: string | number;
+  timelineHash?: string;
+  providerWatermarkId?: string;
+}
 
 /** Shorter than the start button's timeout: a later response would put a presenter on air who has given up. */
 const SEAT_LOCK_TIMEOUT_MS = 15_000;

@@ -1,6 +1,35 @@
 import { apiPath } from "./apiPath";
 import { apiClient } from "./client";
-import type { MirisAsset, MirisAssetPage, MirisOAuthPoll, MirisOAuthStart, MirisViewerKey } from "./types";
+
+export interface MirisOAuthStart {
+  user_code: string;
+  verification_uri: string;
+  /** Seconds between two polls. */
+  interval: number;
+}
+
+export interface MirisOAuthPoll {
+  status: "connected" | "pending" | "denied" | "expired";
+  error?: string;
+}
+
+export interface MirisAsset {
+  id: string;
+  name: string;
+  state: string;
+  thumbnail_url?: string | null;
+  is_published?: boolean;
+}
+
+export interface MirisAssetPage {
+  items: MirisAsset[];
+  next_cursor: string | null;
+}
+
+export interface MirisViewerKey {
+  viewerKey: string;
+  assetId: string;
+}
 
 export const mirisApi = {
   startOAuth: async () => (await apiClient.post<MirisOAuthStart>("/miris/oauth/start")).data,

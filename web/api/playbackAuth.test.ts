@@ -2,8 +2,8 @@
 import { AxiosError, type AxiosResponse } from "axios";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createPlaybackAuth } from "./playbackAuth";
+import type { PlaybackCookieGrant } from "./playbackCookieRequest";
 import { type PlaybackScope, scopeKey } from "./playbackScope";
-import type { PlaybackCookieGrant } from "./types";
 
 const ORIGIN = "https://show.example";
 const MINUTE = 60_000;

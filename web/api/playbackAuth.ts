@@ -1,9 +1,9 @@
 import { IS_SAFARI_IN_IFRAME } from "../platform/platform";
 import { isApiError } from "./errors";
+import type { PlaybackCookieGrant } from "./playbackCookieRequest";
 import { requestPlaybackCookie } from "./playbackCookieRequest";
 import { type PlaybackScope, scopeFromPath, scopeKey, withoutBucketPrefix } from "./playbackScope";
 import { type PlaybackTokenEntry, PlaybackTokens } from "./playbackTokens";
-import type { PlaybackCookieGrant } from "./types";
 
 const REFRESH_WINDOW_MS = 10 * 60_000;
 const RECENTLY_USED_MS = 2 * 60_000;

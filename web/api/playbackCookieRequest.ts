@@ -2,7 +2,13 @@ import { getDeviceType, getOperatingSystem } from "../platform/platform";
 import { apiClient } from "./client";
 import type { PlaybackScope } from "./playbackScope";
 import { requestPlatform } from "./requestPlatform";
-import type { PlaybackCookieGrant } from "./types";
+
+/** The media cookie that a response has set, as far as the page can know it. */
+export interface PlaybackCookieGrant {
+  expiresAt?: number | string | null;
+  resourcePaths: string[];
+  token?: string | null;
+}
 
 function scopeBody(scope: PlaybackScope): Record<string, unknown> {
   const device = () => ({

@@ -1,5 +1,20 @@
 import { apiClient } from "./client";
-import type { BufferPreferences, PersonalUsage } from "./types";
+
+/** One person's own usage, in the personal workspace or as a member of an organisation. */
+export interface PersonalUsage {
+  gbReceivedByViewers: number;
+  gbSentAsPublisher: number;
+  minutesPublished: number;
+  minutesWatchedByViewers: number;
+}
+
+export type ServerFileBufferMode = "s3" | "no_cache" | "never";
+export type ServerScreenshareBufferMode = "buffer" | "never";
+
+export interface BufferPreferences {
+  fileBufferMode?: ServerFileBufferMode | null;
+  appWindowBufferMode?: ServerScreenshareBufferMode | null;
+}
 
 export const usersApi = {
   async getUsage(cycle = "current"): Promise<PersonalUsage> {

@@ -2,28 +2,190 @@ import type { AxiosRequestConfig } from "axios";
 import { apiPath } from "./apiPath";
 import { apiClient } from "./client";
 import { isForbiddenOrNotFound } from "./errors";
-import type {
-  ByoS3Config,
-  ByoS3ConfigRecord,
-  ByoS3Policies,
-  ByoS3Setup,
-  ByoS3TestResult,
-  FeatureDefaults,
-  InvitationPreview,
-  MemberList,
-  NewInvitation,
-  NewWorkspace,
-  PersonalUsage,
-  SsoDomain,
-  SsoDomainChange,
-  SsoDomainPreview,
-  TransferPoint,
-  UsageRange,
-  WorkspaceListEntry,
-  WorkspaceRecord,
-  WorkspaceSettingsChange,
-  WorkspaceUsage,
-} from "./types";
+import type { PersonalUsage, ServerFileBufferMode, ServerScreenshareBufferMode } from "./usersApi";
+
+export type WorkspaceType = "personal" | "org";
+
+export interface WorkspaceOrganization {
+  id: string;
+  name: string;
+  slug: string;
+  /** "active", "pending_setup" while the owner has not finished its setup, or a newer state. */
+  status: string;
+  disabledLoginMethods?: string[];
+}
+
+export interface WorkspaceListEntry {
+  slug: string;
+  type: WorkspaceType;
+  label: string;
+  /** "owner", "admin", "member", or null in the personal workspace. */
+  role: string | null;
+  status: string;
+  canPublish: boolean;
+  landing?: string | null;
+  organization?: WorkspaceOrganization | null;
+}
+
+export interface WorkspaceRecord {
+  type: WorkspaceType;
+  slug: string;
+  organization: WorkspaceOrganization | null;
+  membership?: { role: string } | null;
+  capabilities?: { canManage?: boolean; portal?: string[]; roles?: string[] } | null;
+}
+
+export interface NewWorkspace {
+  name: string;
+  slug: string;
+}
+
+export interface WorkspaceSettingsChange {
+  name?: string;
+  slug?: string;
+  disabledLoginMethods?: string[];
+}
+
+export interface WorkspaceMember {
+  userId: string;
+  email: string;
+  name: string;
+  role: string;
+  portalRoles: string[];
+  sso?: boolean;
+  lastActiveAt?: string | number | null;
+  createdAt: string | number;
+  blockedAt?: string | number | null;
+}
+
+export interface PendingInvite {
+  id: string;
+  email: string;
+  createdAt: string | number;
+  portalRoles?: string[];
+}
+
+export interface MemberList {
+  members: WorkspaceMember[];
+  pendingInvites: PendingInvite[];
+}
+
+export interface NewInvitation {
+  email: string;
+  role: "admin" | "member";
+  portalRoles?: string[];
+}
+
+export interface InvitationPreview {
+  status: string;
+  orgName: string;
+  invitedEmail: string;
+  inviterName?: string | null;
+}
+
+export interface DnsRecord {
+  type: string;
+  name: string;
+  value: string;
+}
+
+export interface SsoDomain {
+  id: string;
+  domain: string;
+  status: "pending" | "verified" | "failed";
+  lastCheckResult?: string | null;
+  enforced: boolean;
+  autoJoin: boolean;
+  record?: DnsRecord | null;
+}
+
+export type SsoDomainPreview = Pick<SsoDomain, "domain" | "record">;
+export type SsoDomainChange = Partial<Pick<SsoDomain, "enforced" | "autoJoin">>;
+
+export type UsageRange = "7d" | "30d" | "90d" | "cycle";
+
+export interface TransferPoint {
+  date: string;
+  uploadBytes: number;
+  downloadBytes: number;
+}
+
+export interface MemberUsageRow {
+  userId: string;
+  name: string;
+  email: string;
+  publisherHours: number;
+  dataUpBytes: number;
+  dataDownBytes: number;
+  sessions: number;
+}
+
+export interface WorkspaceUsage {
+  totals: {
+    publisherHours: number;
+    dataUpBytes: number;
+    dataDownBytes: number;
+    activePublishers: number;
+    uniqueParticipants: number;
+  };
+  hasAnyUsage: boolean;
+  publishHoursSeries: { date: string; hours: number }[];
+  dataSeries: TransferPoint[];
+  members: MemberUsageRow[];
+}
+
+export interface ByoS3Setup {
+  bucket: string;
+  region: string;
+  pathPrefix?: string;
+}
+
+export interface ByoS3Config extends ByoS3Setup {
+  roleArn: string;
+}
+
+export interface ByoS3ConfigRecord {
+  status: string;
+  bucket?: string | null;
+  region?: string | null;
+  pathPrefix?: string | null;
+  roleArn?: string | null;
+  externalId?: string | null;
+  lastValidatedAt?: string | number | null;
+}
+
+export interface ByoS3Policies {
+  tessavonAccountId: string;
+  externalId: string;
+  trustPolicy: string;
+  permissionsPolicy: string;
+  bucketPolicy: string;
+}
+
+export interface ByoS3TestResult {
+  ok: boolean;
+  stages: { key: string; status: string }[];
+  failure?: { title: string; detail: string; hint?: string };
+}
+
+export type DrmDefault = "off" | "software" | "always" | "hardware" | "hardware_always";
+export type ForensicWatermarkDefault = "off" | "on" | "always";
+export type GuestAccessDefault = "anyone" | "account" | "sso";
+
+/** A workspace's defaults for new presentations. An absent integration flag counts as true. */
+export interface FeatureDefaults {
+  fileBufferDefault?: ServerFileBufferMode;
+  screenshareBufferDefault?: ServerScreenshareBufferMode;
+  drmDefault?: DrmDefault;
+  forensicWatermarkDefault?: ForensicWatermarkDefault;
+  guestAccessDefault?: GuestAccessDefault;
+  boxEnabled?: boolean;
+  frameioEnabled?: boolean;
+  iconikEnabled?: boolean;
+  flowptEnabled?: boolean;
+  premiereEnabled?: boolean;
+  studioEnabled?: boolean;
+}
 
 const PERSONAL_WORKSPACE: WorkspaceRecord = { type: "personal", slug: "me", organization: null };
 
