@@ -10,14 +10,7 @@ import { desktopBridge } from "../platform/desktopBridge";
 import { detectPlatform, PLATFORM_STORAGE_KEY, Platform } from "../platform/platform";
 import { sessionBearerHeaders, setSessionBearer } from "../platform/sessionBearer";
 import { disconnectWebSocket } from "../realtime/socket";
-import {
-  activeDamAssetIdAtom,
-  getStoredPublisherRoomId,
-  meetingDamAssetIdAtom,
-  meetingStreamDamTypeAtom,
-  publisherRoomIdAtom,
-  storePublisherRoomId,
-} from "../stores/activityState";
+import { getStoredPublisherRoomId, heldRoomAtom, storePublisherRoomId } from "../stores/activityState";
 import { queryClient } from "../stores/queryClient";
 import { sharedStore } from "../stores/sharedStore";
 import { runSignOutCleaners } from "../stores/signOutCleaners";
@@ -54,18 +47,11 @@ function forgetStoredContext(): void {
 function emptyStores(): void {
   authActions.clearAllAuth();
   runSignOutCleaners();
-  for (const cell of [
-    storedWorkspaceSlugAtom,
-    currentOrganizationIdAtom,
-    currentWorkspaceSlugAtom,
-    // A page that still counted as presenting would neither reload nor let the next person switch workspace.
-    publisherRoomIdAtom,
-    activeDamAssetIdAtom,
-    meetingDamAssetIdAtom,
-  ]) {
+  for (const cell of [storedWorkspaceSlugAtom, currentOrganizationIdAtom, currentWorkspaceSlugAtom]) {
     sharedStore.set(cell, null);
   }
-  sharedStore.set(meetingStreamDamTypeAtom, null);
+  // A page that still counted as presenting would neither reload nor let the next person switch workspace.
+  sharedStore.set(heldRoomAtom, null);
   queryClient.clear();
 }
 

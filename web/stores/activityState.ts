@@ -9,8 +9,31 @@ import { ConnectionStatus, type DamType } from "./vocabulary";
  * they lie here because reload, update and sign-out must know without importing a feature.
  */
 
-/** The room this page publishes into. */
-export const publisherRoomIdAtom = atom<string | null>(null);
+/** The ways in which a page gets a source to the viewers. */
+export type PipelineName = "engine" | "browser" | "screenshare" | "detached" | "buffered" | "scene";
+
+/** The room whose seat this page holds. A buffered screenshare has a room of its own, below. */
+export interface HeldRoom {
+  roomId: string;
+  pipeline: PipelineName;
+  /** The buffered file that it shows. */
+  file?: { assetId: string; damType: DamType };
+  /** The file's upload went with an earlier page. The seat is not kept alive for what nobody can finish. */
+  isUnfinished?: boolean;
+}
+
+/** Written through `streamingStoreActions`, which also store what a reload needs. */
+export const heldRoomAtom = atom<HeldRoom | null>(null);
+
+export const publisherRoomIdAtom = atom((get) => get(heldRoomAtom)?.roomId ?? null);
+/** The buffered file presented from this page. */
+export const activeDamAssetIdAtom = atom((get) => get(heldRoomAtom)?.file?.assetId ?? null);
+export const meetingStreamDamTypeAtom = atom((get) => get(heldRoomAtom)?.file?.damType ?? null);
+/** The same file, while this page keeps its presentation going. */
+export const meetingDamAssetIdAtom = atom((get) =>
+  get(heldRoomAtom)?.isUnfinished ? null : get(activeDamAssetIdAtom),
+);
+export const isMirisStreamingAtom = atom((get) => get(heldRoomAtom)?.pipeline === "scene");
 
 /** The desktop engine's last status; empty in a browser. */
 export const streamingStatusAtom = atom<Partial<StreamingStatus>>({});
@@ -34,15 +57,9 @@ export interface StreamingLoading {
 export const streamingLoadingAtom = atom<StreamingLoading>({ isLoading: false, direction: null });
 export const isStreamingLoadingAtom = atom((get) => get(streamingLoadingAtom).isLoading);
 
-/** The buffered file presented from this page, and the one the meeting shows. */
-export const activeDamAssetIdAtom = atom<string | null>(null);
-export const meetingDamAssetIdAtom = atom<string | null>(null);
-export const meetingStreamDamTypeAtom = atom<DamType | null>(null);
-
 /** This page's buffered screenshare, which holds its room apart from the other ways of presenting. */
 export const isScreensharingAtom = atom(false);
 export const screenshareRoomIdAtom = atom<string | null>(null);
-export const isMirisStreamingAtom = atom(false);
 
 const PUBLISHER_ROOM_KEY = "publisher-room-id";
 

@@ -3,13 +3,7 @@ import { isDrmAsset } from "../../analytics/drmAssets";
 import { resumeLivePublish } from "../../analytics/livePublishes";
 import { drmActiveAtom } from "../../policy/securityState";
 import type { StreamEntry } from "../../realtime/events/streams";
-import {
-  activeDamAssetIdAtom,
-  getStoredPublisherRoomId,
-  meetingDamAssetIdAtom,
-  meetingStreamDamTypeAtom,
-  publisherRoomIdAtom,
-} from "../../stores/activityState";
+import { getStoredPublisherRoomId, heldRoomAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType, StreamMode } from "../../stores/vocabulary";
 import { checkDamAssetCompleted } from "../../streaming/damAssetCompleted";
@@ -17,22 +11,29 @@ import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { isDesktopApp } from "./streamsState";
 
+const setUnfinished = (roomId: string, isUnfinished: boolean) =>
+  sharedStore.set(heldRoomAtom, (held) => (held?.roomId === roomId ? { ...held, isUnfinished } : held));
+
 /** Joins the participant's own buffered file to the presenter's panels, which forget it with a reload. */
 export function createOwnFileLink() {
   let linked: string | null = null;
 
-  const link = (assetId: string, damType: DamType) => {
-    sharedStore.set(activeDamAssetIdAtom, assetId);
-    sharedStore.set(meetingStreamDamTypeAtom, damType);
+  const link = (roomId: string, assetId: string, damType: DamType) => {
+    const file = { assetId, damType };
+    sharedStore.set(heldRoomAtom, (held) =>
+      held?.roomId === roomId
+        ? { ...held, file }
+        : { roomId, pipeline: "buffered", file, isUnfinished: true },
+    );
     sharedStore.set(selectedSourceAtom, { type: "dam", damFile: { assetId, damType, name: "" } });
   };
 
   const resume = async (roomId: string, assetId: string, damType: DamType) => {
     const isComplete = await checkDamAssetCompleted(assetId, damType);
     if (getStoredPublisherRoomId() !== roomId) return;
-    link(assetId, damType);
+    link(roomId, assetId, damType);
     streamingStoreActions.setPublisherRoomId(roomId, { assetId, damType });
-    if (!isComplete) sharedStore.set(meetingDamAssetIdAtom, null);
+    setUnfinished(roomId, !isComplete);
     const drm = isDrmAsset(assetId, sharedStore.get(drmActiveAtom));
     resumeLivePublish("dam", damPublishAnalyticsPropsWithCache({ assetId, damType, roomId, drm }));
   };
@@ -57,11 +58,10 @@ export function createOwnFileLink() {
       // What the desktop app presents belongs to its own console.
       if (key !== linked && (isOfThisTab || !isDesktopApp(own))) {
         linked = key;
-        link(assetId, damType);
-        sharedStore.set(publisherRoomIdAtom, roomId);
+        link(roomId, assetId, damType);
         if (!isResumed) {
           void checkDamAssetCompleted(assetId, damType).then((isComplete) => {
-            if (isComplete && linked === key) sharedStore.set(meetingDamAssetIdAtom, assetId);
+            if (isComplete && linked === key) setUnfinished(roomId, false);
           });
         }
       }

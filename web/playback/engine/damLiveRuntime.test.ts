@@ -5,7 +5,7 @@ import { changeOfCommand } from "../../../local/service/playback/recordRules";
 import { mixpanelService } from "../../analytics/service";
 import { mediaPackageApi } from "../../api/mediaPackageApi";
 import type { PlaybackRecord, PlaybackRecordCommand } from "../../realtime/events/playback";
-import { publisherRoomIdAtom } from "../../stores/activityState";
+import { heldRoomAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { DAMClient, type DAMStreamData } from "../sync/damClient";
 import { recordPositionAt } from "../sync/playbackRecord";
@@ -333,7 +333,7 @@ describe("a file that is still being uploaded", () => {
   });
 
   test("a seek that ends the upload lands at its target, and the controls go on working", async () => {
-    sharedStore.set(publisherRoomIdAtom, "r1");
+    sharedStore.set(heldRoomAtom, { roomId: "r1", pipeline: "buffered" });
     const endsUpload = (time: number) => time > 45;
     const { room, video, controller, loadLevel } = await joinRoom({
       ...growing,
@@ -351,7 +351,7 @@ describe("a file that is still being uploaded", () => {
     expect([video.frame, shown()?.controlsDisabled]).toEqual([1250, false]);
     controller.play();
     expect(video.paused).toBe(false);
-    sharedStore.set(publisherRoomIdAtom, null);
+    sharedStore.set(heldRoomAtom, null);
   });
 
   test("a viewer waits for the uploader's report", async () => {

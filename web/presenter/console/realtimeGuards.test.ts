@@ -52,10 +52,10 @@ it("cancels only the running upload; the waiting ones go on when the stream has 
 it("cancels every upload once agreed, but the presented one only after the room has left it", async () => {
   const queued = () => sharedStore.get(uploadQueueAtom).map(({ id }) => id);
   let queuedAtSwitch: string[] = [];
-  streamingStoreActions.setPresentedFile({ assetId: "shown", damType: "local" });
+  streamingStoreActions.setPublisherRoomId("1", { assetId: "shown", damType: "local" });
   await guardStartRealtime(async () => {
     queuedAtSwitch = queued();
-    streamingStoreActions.setPresentedFile(null);
+    streamingStoreActions.setPublisherRoomId(null);
   });
   expect(queued()).toEqual(["shown", "next"]);
   await sharedStore.get(dialogRegistryAtom).confirm?.onConfirm();

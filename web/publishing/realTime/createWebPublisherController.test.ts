@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { PublisherSeat } from "../../api/types";
-import { publisherRoomIdAtom } from "../../stores/activityState";
+import { heldRoomAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { createPublisherSeat, forgetRoom } from "../../streaming/seat/publisherSeat";
 import { FileLoadError, type WebFilePlayer } from "../filePlayer/webFilePlayer";
@@ -10,7 +10,7 @@ import type { JanusPublisherClient } from "./janusPublisherClient";
 
 beforeEach(() => {
   vi.useFakeTimers();
-  sharedStore.set(publisherRoomIdAtom, null);
+  sharedStore.set(heldRoomAtom, null);
 });
 afterEach(() => void vi.useRealTimers());
 

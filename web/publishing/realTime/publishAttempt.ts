@@ -87,6 +87,7 @@ export class PublishAttempt {
     let liveRoomId = "";
     await this.deps.startConnection(
       {
+        pipeline: "browser",
         option,
         request: { streamType: "webrtc", sourceType: source.kind, ...flags },
         goLive: async (roomId, seat) => {

@@ -15,7 +15,7 @@ it.each<[rule: string, reason: string, reconnectsAfterMs: number, resets: number
 ])("%s", (_rule, reason, reconnectsAfterMs, resets) => {
   vi.useFakeTimers();
   const reset = vi.spyOn(streaming, "resetStreaming").mockClear().mockResolvedValue();
-  streamingStoreActions.setPresentedFile({ assetId: "a", damType: "local" });
+  streamingStoreActions.setPublisherRoomId("1", { assetId: "a", damType: "local" });
   const socket = new EventEmitter();
   for (const current of [{}, {}]) listenToDamMessages(socket as unknown as Socket, { current });
   socket.emit("disconnect", reason);

@@ -4,7 +4,7 @@ import { AxiosError, type AxiosResponse } from "axios";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { annotationsApi } from "../../api/annotationsApi";
 import { damApi } from "../../api/damApi";
-import { publisherRoomIdAtom } from "../../stores/activityState";
+import { heldRoomAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType } from "../../stores/vocabulary";
 import { damTokenExpiryAtomFamily } from "../../streaming/store/damSessions";
@@ -32,7 +32,7 @@ function connect(): void {
 
 beforeEach(() => {
   results = [];
-  sharedStore.set(publisherRoomIdAtom, "7");
+  sharedStore.set(heldRoomAtom, { roomId: "7", pipeline: "buffered" });
   // A file that is presented from a channel still belongs to its tool.
   streamingStoreActions.setSelectedSource({
     type: "dam",
@@ -45,7 +45,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   stop();
-  sharedStore.set(publisherRoomIdAtom, null);
+  sharedStore.set(heldRoomAtom, null);
   streamingStoreActions.setSelectedSource(null);
 });
 

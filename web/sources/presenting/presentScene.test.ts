@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { expect, it, vi } from "vitest";
-import { isMirisStreamingAtom } from "../../stores/activityState";
+import { heldRoomAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
 import { presentScene } from "./presentScene";
@@ -13,10 +13,10 @@ vi.mock("./sceneEngine", () => ({ sceneEngine: {} }));
 
 it("starts a scene when none was live, but not again after a stop in the middle of a switch", async () => {
   vi.mocked(streaming.selectSource).mockImplementation(async () => {
-    sharedStore.set(isMirisStreamingAtom, false);
+    sharedStore.set(heldRoomAtom, null);
     return { success: true };
   });
-  sharedStore.set(isMirisStreamingAtom, true);
+  sharedStore.set(heldRoomAtom, { roomId: "1", pipeline: "scene" });
   await presentScene({ id: "cube" });
   expect(streaming.startStreaming).not.toHaveBeenCalled();
   await presentScene({ id: "cube" });

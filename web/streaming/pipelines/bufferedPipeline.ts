@@ -61,6 +61,7 @@ export function createBufferedPipeline(deps: BufferedDeps, seat: Seat): Pipeline
       const playbackState = preview ? { action: "pause", videoTime: preview.currentTime ?? 0 } : undefined;
       await seat.startConnection(
         {
+          pipeline: "buffered",
           option: deliveryOptionForStreamMode(StreamMode.DAM, damType),
           request: {
             streamType: StreamMode.DAM,

@@ -91,6 +91,7 @@ export function createEnginePipeline(deps: EngineDeps, seat: Seat): Pipeline {
     });
     await seat.startConnection(
       {
+        pipeline: "engine",
         option,
         request: { sourceType, ...flags },
         async goLive(roomId, granted) {

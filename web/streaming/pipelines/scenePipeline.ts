@@ -45,6 +45,7 @@ export function createScenePipeline(deps: BufferedDeps, seat: Seat): Pipeline {
       const sharedOrientationControl = source?.mirisSharedOrientationControl === true;
       await seat.startConnection(
         {
+          pipeline: "scene",
           option: "miris",
           request: {
             streamType: StreamMode.Miris,
@@ -53,7 +54,6 @@ export function createScenePipeline(deps: BufferedDeps, seat: Seat): Pipeline {
             source: "desktop",
             forensicWatermarkEnabled: false,
           },
-          isScene: true,
           goLive(roomId) {
             startLivePublish("miris", {
               pipeline: "miris",
@@ -72,11 +72,7 @@ export function createScenePipeline(deps: BufferedDeps, seat: Seat): Pipeline {
 
     async stop(endReason) {
       const roomId = sharedStore.get(publisherRoomIdAtom);
-      if (!roomId) {
-        sharedStore.set(isMirisStreamingAtom, false);
-        endLivePublishes({ kinds: ["miris"], endReason });
-        return;
-      }
+      if (!roomId) return endLivePublishes({ kinds: ["miris"], endReason });
       endLivePublishes({ roomId, kinds: ["miris", "dam"], endReason });
       const { released } = await seat.giveBackSoon(roomId);
       void released.then((failure) => failure && deps.showError(STOP_NOT_DELIVERED_TEXT));

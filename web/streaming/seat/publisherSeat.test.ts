@@ -30,7 +30,7 @@ test("a start right after a stop keeps its seat, though the stopped one's was st
   const live: string[] = [];
   const start = (signal: AbortSignal) =>
     seat.startConnection(
-      { option: "screen-webrtc", request, goLive: (room) => void live.push(room) },
+      { pipeline: "engine", option: "screen-webrtc", request, goLive: (room) => void live.push(room) },
       signal,
     );
   const stopped = new AbortController();

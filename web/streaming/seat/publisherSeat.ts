@@ -6,7 +6,7 @@ import { delay } from "../../lib/delay";
 import { desktopBridge } from "../../platform/desktopBridge";
 import type { DeliveryOption, SecurityFlags } from "../../policy/deliveryOptions";
 import { hardwareDrmActiveAtom } from "../../policy/securityState";
-import { publisherRoomIdAtom } from "../../stores/activityState";
+import { type PipelineName, publisherRoomIdAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { isCrossWorkspaceCancel, StreamingError, StreamingErrorCode } from "../../stores/vocabulary";
 import { currentOrganizationIdAtom, currentWorkspaceSlugAtom } from "../../stores/workspaceState";
@@ -41,9 +41,8 @@ export interface SeatStart {
   /** Checked against the protection that the presenter has switched on. */
   option: DeliveryOption;
   request: Omit<PublisherSeatLock, "source"> & { source?: PublisherSeatLock["source"] };
+  pipeline: PipelineName;
   bufferedSource?: BufferedSource;
-  /** The room shows a 3D scene. */
-  isScene?: boolean;
   /** Runs once the room is stored. */
   goLive(roomId: string, seat: PublisherSeat): Promise<void> | void;
   /** Undoes a `goLive` that failed or was aborted. */
@@ -159,12 +158,12 @@ export function createPublisherSeat(deps: SeatDeps) {
     try {
       const seat = await deps.lockSeat({ ...seatContext(), ...start.request }, signal);
       if (!seat.video_room_id)
-        throw webrtcError(`No room assigned for ${start.isScene ? "Miris" : "this"} stream`);
+        throw webrtcError(`No room assigned for ${start.pipeline === "scene" ? "Miris" : "this"} stream`);
       roomId = String(seat.video_room_id);
       signal.throwIfAborted();
       requireProtection(start.request, seat, deps.warn);
       // Known from here on, so that a stop, a notice or the next launch finds it.
-      streamingStoreActions.setPublisherRoomId(roomId, start.bufferedSource, start.isScene);
+      streamingStoreActions.setPublisherRoomId(roomId, start.bufferedSource, start.pipeline);
       // Viewers can see the video before the pipeline says that it has started.
       deps.sendWatermark();
       streamingStoreActions.setMeetingWithRoles(seat.meetingWithRoles);

@@ -1,8 +1,7 @@
 import type { LivePublishEndReason } from "../../analytics/livePublishes";
 import {
-  activeDamAssetIdAtom,
+  heldRoomAtom,
   isMirisStreamingAtom,
-  publisherRoomIdAtom,
   screenshareRoomIdAtom,
   streamingStatusAtom,
 } from "../../stores/activityState";
@@ -17,7 +16,7 @@ const ENGINE_LIVE: readonly (ConnectionStatus | undefined)[] = [
 
 /** The page's buffered screenshare is live, or about to be. */
 export const isScreenshareLiveAtom = atom((get) => get(screenshareRoomIdAtom) !== null);
-export const isBufferedLiveAtom = atom((get) => get(activeDamAssetIdAtom) !== null);
+export const isBufferedLiveAtom = atom((get) => get(heldRoomAtom)?.pipeline === "buffered");
 
 /** A presentation that the page starts by its own means. Stop, and whatever else ends a presentation, ends it too. */
 export interface OwnPresentation {
@@ -49,7 +48,7 @@ export const isEngineConnectedAtom = atom((get) =>
  * app takes the publish up again by itself, and until then the presenter must be able to stop it.
  */
 export const isNativePublishActiveAtom = atom(
-  (get) => get(isEngineConnectedAtom) || (get(publisherRoomIdAtom) !== null && !get(isLiveBesideEngineAtom)),
+  (get) => get(isEngineConnectedAtom) || get(heldRoomAtom)?.pipeline === "engine",
 );
 
 /** Some pipeline presents, or is about to. */

@@ -1,10 +1,8 @@
 import type { EnginePlayback, StreamingStatus } from "../../../src/shared/streamingStatus";
 import type { WatermarkPosition } from "../../overlays/watermark/watermarkGeometry";
 import {
-  activeDamAssetIdAtom,
-  isMirisStreamingAtom,
-  meetingDamAssetIdAtom,
-  meetingStreamDamTypeAtom,
+  heldRoomAtom,
+  type PipelineName,
   publisherRoomIdAtom,
   type StreamingLoading,
   storePublisherRoomId,
@@ -89,13 +87,8 @@ function setEntry<Value>(
   sharedStore.set(target, entries);
 }
 
-/** The three ids change together: one that is left set keeps the page "presenting", and holds updates back. */
-function setPresentedFile(file: BufferedSource | null): void {
-  sharedStore.set(activeDamAssetIdAtom, file?.assetId ?? null);
-  sharedStore.set(meetingDamAssetIdAtom, file?.assetId ?? null);
-  sharedStore.set(meetingStreamDamTypeAtom, file?.damType ?? null);
-  storeBufferedSource(file);
-}
+const presentedFile = (file: BufferedSource | null | undefined) =>
+  file ? { assetId: file.assetId, damType: file.damType } : undefined;
 
 /** The ways in which the model of presenting changes, for components and plain functions alike. */
 export const streamingStoreActions = {
@@ -109,19 +102,23 @@ export const streamingStoreActions = {
     sharedStore.set(streamingLoadingAtom, (loading) => (loading.direction === direction ? IDLE : loading));
   },
 
-  setPresentedFile,
+  /** The held room shows another buffered file, or none any more. */
+  setPresentedFile(file: BufferedSource | null): void {
+    sharedStore.set(
+      heldRoomAtom,
+      (held) => held && { roomId: held.roomId, pipeline: held.pipeline, file: presentedFile(file) },
+    );
+    storeBufferedSource(file);
+  },
 
-  /** With `bufferedSource` the room shows that file; without it, none. `isScene` says that it shows a 3D scene. */
-  setPublisherRoomId(roomId: string | null, bufferedSource?: BufferedSource, isScene = false): void {
-    const setContent = () => {
-      setPresentedFile(bufferedSource ?? null);
-      sharedStore.set(isMirisStreamingAtom, isScene);
-    };
-    // In this order the room of a file or scene never passes for the engine's.
-    if (roomId) setContent();
-    sharedStore.set(publisherRoomIdAtom, roomId);
+  setPublisherRoomId(
+    roomId: string | null,
+    bufferedSource?: BufferedSource,
+    pipeline: PipelineName = bufferedSource ? "buffered" : "engine",
+  ): void {
+    sharedStore.set(heldRoomAtom, roomId ? { roomId, pipeline, file: presentedFile(bufferedSource) } : null);
     storePublisherRoomId(roomId);
-    if (!roomId) setContent();
+    storeBufferedSource((roomId && bufferedSource) || null);
   },
 
   setStreamMode: setter<StreamMode>(streamModeAtom),

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type MediaPackageChannel, mediaPackageApi } from "../../../api/mediaPackageApi";
-import { activeDamAssetIdAtom } from "../../../stores/activityState";
+import { heldRoomAtom } from "../../../stores/activityState";
 import { sharedStore } from "../../../stores/sharedStore";
 import { runSignOutCleaners } from "../../../stores/signOutCleaners";
 import { toast } from "../../../ui/toast";
@@ -95,10 +95,14 @@ test("a failed file and one removed in mid-push each give their slot back once",
 });
 
 test("a failed file that the room watches keeps its channel until it is removed", async () => {
-  sharedStore.set(activeDamAssetIdAtom, "mp-bad");
+  sharedStore.set(heldRoomAtom, {
+    roomId: "1",
+    pipeline: "buffered",
+    file: { assetId: "mp-bad", damType: "mediapackage" },
+  });
   await add("bad");
   await expectState(["bad error"], 1);
-  sharedStore.set(activeDamAssetIdAtom, null);
+  sharedStore.set(heldRoomAtom, null);
   await removeMediaPackageItem(idOf("bad"));
   await expectState([], 0);
 });

@@ -20,7 +20,7 @@ it.each([
     { id: "running", source: "local", status: "processing" } as UploadQueueItem,
   ]);
   streamingStoreActions.setSelectedSource({ type: "dam", damFile });
-  streamingStoreActions.setPresentedFile(isPresented ? damFile : null);
+  streamingStoreActions.setPublisherRoomId("1", isPresented ? damFile : undefined);
   cleanupOnBufferModeSwitch("s3", mode);
   await vi.waitFor(() => expect(deleteFile.mock.calls.map(([{ s3Key }]) => s3Key)).toEqual(deleted));
   expect(sharedStore.get(uploadQueueAtom)).toHaveLength(1 - deleted.length);
@@ -31,7 +31,7 @@ it("cancels the preparation of cloud files, in the storage that they were meant 
   const deleteCopy = vi.spyOn(damApi, "deleteDamCache").mockResolvedValue({});
   const item = { source: "box", status: "uploading", frameioAssetId: "77", useMediaPackage: true } as const;
   sharedStore.set(uploadQueueAtom, [{ ...item, id: "77" } as UploadQueueItem]);
-  streamingStoreActions.setPresentedFile(null);
+  streamingStoreActions.setPublisherRoomId(null);
   cleanupOnBufferModeSwitch("mediapackage", "s3");
   expect(deleteCopy).toHaveBeenCalledWith("box", "77", "mediapackage");
   expect(sharedStore.get(uploadQueueAtom)).toEqual([]);

@@ -2,10 +2,10 @@
 import { EventEmitter } from "node:events";
 import { beforeEach, expect, it, vi } from "vitest";
 import { damApi } from "../../../api/damApi";
-import { activeDamAssetIdAtom, publisherRoomIdAtom } from "../../../stores/activityState";
 import { sharedStore } from "../../../stores/sharedStore";
 import { uploadHistoryAtom } from "../../../stores/uploadQueueState";
 import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
+import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { streaming } from "../../../streaming/streaming";
 import { uploadQueue } from "./uploadQueue";
 import { followUploadEvents } from "./useUploadQueueSocketEvents";
@@ -55,8 +55,10 @@ it.each<[string, object, string | null, number]>([
 ])("%s %j while presenting %s resets streaming %i times", (event, payload, presented, resets) => {
   const reset = vi.spyOn(streaming, "resetStreaming").mockResolvedValue();
   addCloudFile();
-  sharedStore.set(publisherRoomIdAtom, "1");
-  sharedStore.set(activeDamAssetIdAtom, presented);
+  streamingStoreActions.setPublisherRoomId(
+    "1",
+    presented ? { assetId: presented, damType: "local" } : undefined,
+  );
   socket.emit(event, payload);
   expect(reset).toHaveBeenCalledTimes(resets);
   expect(uploadQueue.getItemById("77") === null).toBe(event === "dam-file-removed");

@@ -1,6 +1,5 @@
 // @vitest-environment jsdom
 import { expect, it, vi } from "vitest";
-import { activeDamAssetIdAtom } from "../../../stores/activityState";
 import { atom, sharedStore } from "../../../stores/sharedStore";
 import { addOwnPresentation } from "../../../streaming/store/liveState";
 import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
@@ -22,7 +21,7 @@ it("ends the file's own presentation, but not a screen that is live beside it", 
   expect(resetStreaming).not.toHaveBeenCalled();
 
   sharedStore.set(isScreenLiveAtom, false);
-  sharedStore.set(activeDamAssetIdAtom, "a");
+  streamingStoreActions.setPublisherRoomId("1", damFile);
   select();
   await withdrawFile("b");
   expect(resetStreaming).not.toHaveBeenCalled();
