@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import Hls, { type ManifestParsedData } from "hls.js";
+import Hls, { type Level, type ManifestParsedData } from "hls.js";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { apiClient } from "../api/client";
 import { INITIAL_PLAYER_STATE, StreamPlayer } from "./streamPlayer";
@@ -96,6 +96,20 @@ test.each([
   expect([open() === hls, getMediaOffset(video)]).toEqual([isKept, 0]);
   await pass(10_000);
   expect([loaded, state.generation, state.error]).toEqual([["/dam/u/a.m3u8", "/dam/u/b.m3u8"], 2, error]);
+});
+
+test("a channel that is sealed keeps its player, which loads the end with the next playlist", () => {
+  const windowed = (query: string) => ({ high: `/out/v1/c/index.m3u8?${query}`, low: "" });
+  const client = fileClient({ damType: "mediapackage", manifestUrls: windowed("start=5") });
+  const { hls, open, state, player } = mount(client);
+  const level = { url: ["http://localhost/out/v1/c/stream.m3u8?start=5"] };
+  vi.spyOn(hls as Hls, "levels", "get").mockReturnValue([level as Level]);
+  state.shown = true;
+  client.updateStream({ manifestUrls: windowed("start=5&end=9") });
+  expect([open() === hls, state.shown]).toEqual([true, true]);
+  expect(level.url).toEqual(["http://localhost/out/v1/c/stream.m3u8?start=5&end=9"]);
+  player.retry();
+  expect(player.port.instance).not.toBe(hls);
 });
 
 test.each([

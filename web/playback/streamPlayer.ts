@@ -8,7 +8,7 @@ import {
 } from "../api/playbackAuth";
 import { announceRoom, withCacheMarker, withViewerParams } from "../api/viewerParams";
 import type { HlsLevelFacts } from "../media/info/receivedMedia";
-import { hasWebKitMediaKeys, isFramed, isManagedMediaSourceOnly } from "../platform/platform";
+import { isFramed, isManagedMediaSourceOnly } from "../platform/platform";
 import { reportedPath } from "../platform/redactUrl";
 import { DamType, PlaybackMode } from "../stores/vocabulary";
 import type { RoomPlayhead } from "./engine/useDamLiveRuntime";
@@ -22,6 +22,7 @@ import { abortAllHlsLoads } from "./player/loader/hlsLoader";
 import type { PlaybackContext } from "./player/qos/playbackSession";
 import { trackNativePlayback } from "./player/qos/trackNativePlayback";
 import { reloadFilledGaps } from "./player/reloadFilledGaps";
+import { nativeFairplayOf, sourceKeyOf } from "./player/sourceKey";
 import { waitFirstFragment } from "./player/waitFirstFragment";
 import { ReadyState, toTimeRanges } from "./sync/bufferedRanges";
 import { announceSourceGone, type DAMClient } from "./sync/damClient";
@@ -69,6 +70,7 @@ export interface StreamPlayerDeps {
 interface Source {
   video: HTMLVideoElement;
   url: string;
+  key: string | null;
 }
 
 /**
@@ -103,12 +105,12 @@ export class StreamPlayer {
     });
   }
 
-  /** Chooses how to play `url` and starts it. An hls.js instance that has this URL already goes on. */
+  /** Chooses how to play `url` and starts it. An hls.js instance that has this source already goes on. */
   open(video: HTMLVideoElement, url: string): void {
     const { client, port } = this;
     const data = client.getDAMStreamData();
-    const isNewUrl = this.source !== undefined && this.source.url !== url;
-    const source = { video, url };
+    const source = { video, url, key: sourceKeyOf(client) };
+    const isNewSource = this.source !== undefined && this.source.key !== source.key;
     this.source = source;
     this.closePath();
     const { signal } = this.path;
@@ -116,16 +118,19 @@ export class StreamPlayer {
     video.addEventListener("loadeddata", this.onLoadedData);
 
     const isDirect = data.mode === PlaybackMode.DIRECT;
-    if (port.instance && !isNewUrl && !isDirect) return;
-    if (isNewUrl) this.forgetSource();
-    const nativeFairplay = hasWebKitMediaKeys() && !usesFairplayMse(data) && data.drmConfig?.fairplay;
+    if (port.instance && !isNewSource && !isDirect) {
+      port.renewTimeWindow();
+      return;
+    }
+    if (isNewSource) this.forgetSource();
+    const nativeFairplay = nativeFairplayOf(data);
     // An instance's key systems are fixed when it is made, so only unprotected sources can share one.
     const keepsInstance =
       isManagedMediaSourceOnly() &&
       !isDirect &&
       !data.drmConfig &&
       port.instance?.config.emeEnabled === false;
-    if (!keepsInstance && (isNewUrl || isDirect)) {
+    if (!keepsInstance && (isNewSource || isDirect)) {
       port.destroy();
       abortAllHlsLoads();
     }
@@ -228,7 +233,7 @@ export class StreamPlayer {
   createInstance(video: HTMLVideoElement, url: string, startPosition: number): Hls {
     const { port } = this;
     if (port.hasPendingDrmAttach && port.instance) return port.instance;
-    const { hls, generation } = this.create({ video, url }, startPosition, 0);
+    const { hls, generation } = this.create(video, url, startPosition, 0);
     hls.on(Hls.Events.FRAG_LOADED, () => this.deps.onChange({ error: null }));
     if (this.isScreenshare()) logScreenshare(hls, url);
     this.loadWithCookie(hls, generation, url);
@@ -271,7 +276,12 @@ export class StreamPlayer {
 
   private playWithHls(source: Source): void {
     const { video } = source;
-    const { hls, generation } = this.create(source, this.startPosition(video), BACK_BUFFER_SECONDS);
+    const { hls, generation } = this.create(
+      video,
+      source.url,
+      this.startPosition(video),
+      BACK_BUFFER_SECONDS,
+    );
     const placeAtStart = () => {
       if (this.isScreenshare()) return;
       // The engine may have placed the element already; a network retry has emptied it while the room went on.
@@ -342,7 +352,7 @@ export class StreamPlayer {
     });
   }
 
-  private create({ video, url }: Source, startPosition: number, backBufferLength: number) {
+  private create(video: HTMLVideoElement, url: string, startPosition: number, backBufferLength: number) {
     const data = this.client.getDAMStreamData();
     const created = this.port.create(video, {
       backBufferLength,

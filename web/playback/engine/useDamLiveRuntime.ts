@@ -3,6 +3,7 @@ import { type RefObject, useCallback, useEffect, useLayoutEffect, useMemo, useRe
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType } from "../../stores/vocabulary";
+import { sourceKeyOf } from "../player/sourceKey";
 import { type DAMClient, useDAMClientValue } from "../sync/damClient";
 import { positionFromRecord } from "../sync/extrapolation";
 import { getPlaybackRecordChannel } from "../sync/playbackRecordChannel";
@@ -16,9 +17,6 @@ import { usePlaybackTelemetry } from "./usePlaybackTelemetry";
 
 /** `sealed` is known once the room's record has arrived. */
 export type RoomPlayhead = () => { position: number; playing: boolean; sealed?: boolean };
-
-const sourceKeyOf = (client: DAMClient) =>
-  `${client.getDAMStreamData().assetId ?? ""}:${client.getStream()?.manifestUrl ?? ""}`;
 
 /**
  * Keeps the player's element in step with the room, and publishes its state and controls to the playback

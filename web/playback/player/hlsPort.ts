@@ -18,6 +18,7 @@ import {
 import { watchFrozenPlayhead } from "./frozenPlayhead";
 import { bufferedConfig, lowLatencyConfig, manifestLoadPolicy } from "./hlsConfig";
 import { attachLiveEdgeController } from "./liveEdge";
+import { withWindow } from "./loader/rewritePlaylist";
 import { noteLicenseResponse, noteLiveJump, readLicenseResponse } from "./qos/deliveryQos";
 import { PlaybackReporter } from "./qos/playbackReporter";
 import type { PlaybackContext } from "./qos/playbackSession";
@@ -136,6 +137,18 @@ export class HlsPort {
     return this.currentGeneration;
   }
 
+  /** Takes up the time window of a renewed URL: the next load of a sealed channel's playlist then brings its end. */
+  renewTimeWindow(): void {
+    const url = this.callbacks.getCurrentManifestUrl();
+    if (!this.player || !url) return;
+    const { hls } = this.player;
+    const { searchParams } = new URL(url, window.location.href);
+    for (const { url: urls } of hls.levels) {
+      for (const [index, held] of urls.entries()) urls[index] = withWindow(held, searchParams);
+    }
+    for (const track of hls.allAudioTracks) track.url = withWindow(track.url, searchParams);
+  }
+
   /** Destroys the instance, if there is one. The port can create another. */
   destroy(): void {
     const { player } = this;
@@ -185,6 +198,8 @@ export class HlsPort {
       const frameRate = levels.find((level) => level.frameRate > 0)?.frameRate;
       if (frameRate) video.dataset.frameRate = String(frameRate);
       else delete video.dataset.frameRate;
+      // The URL may have been renewed while this playlist was loading.
+      this.renewTimeWindow();
     });
     hls.on(Hls.Events.MEDIA_ATTACHED, () => {
       console.debug("[DAMVideoPlayer] media attached", JSON.stringify(this.snapshotMediaState()));

@@ -1,6 +1,7 @@
 import { useCallback, useMemo, useState } from "react";
 import { isIOS, isManagedMediaSourceOnly } from "../../../platform/platform";
 import { createFilePlayhead } from "../../../playback/controls/filePlayhead";
+import { sourceKeyOf } from "../../../playback/player/sourceKey";
 import type { DAMClient } from "../../../playback/sync/damClient";
 import { damPlaybackStateAtom } from "../../../playback/sync/playbackState";
 import { useAtomValue } from "../../../stores/sharedStore";
@@ -22,7 +23,7 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
 
   const record = useStreamClient(client);
   const { assetId, damType } = client?.getDAMStreamData() ?? {};
-  const manifestUrl = record?.manifestUrl ?? null;
+  const sourceKey = client && sourceKeyOf(client);
   const fileKey = client && `${client.id}:${assetId}`;
   const [shownKey, setShownKey] = useState<string | null>(null);
   const takePicture = useCallback(() => setShownKey(fileKey), [fileKey]);
@@ -30,10 +31,10 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
   if (shownKey !== null && shownKey !== fileKey) setShownKey(null);
   const hasPicture = fileKey !== null && shownKey === fileKey;
   const [hasFailed, setFailed] = useState(false);
-  const [bufferingUrl, setBufferingUrl] = useState<string | null>(null);
+  const [bufferingKey, setBufferingKey] = useState<string | null>(null);
   const noteBuffering = useCallback(
-    (isNow: boolean) => setBufferingUrl(isNow ? manifestUrl : null),
-    [manifestUrl],
+    (isNow: boolean) => setBufferingKey(isNow ? sourceKey : null),
+    [sourceKey],
   );
 
   const published = useAtomValue(damPlaybackStateAtom);
@@ -41,14 +42,14 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
   const areFramesStalled = useFramesStalled({
     videoRef,
     client: hasPicture ? client : null,
-    sourceKey: manifestUrl,
+    sourceKey,
   });
   const isIngesting = state?.ingestPending === true;
   const isBuffering =
     isIngesting ||
     state?.isBuffering ||
     areFramesStalled ||
-    (manifestUrl !== null && bufferingUrl === manifestUrl);
+    (sourceKey !== null && bufferingKey === sourceKey);
   // A wait that began with a seek counts as one until it ends.
   const [isSeeking, setSeeking] = useState(false);
   const seekingNow = isBuffering && (isSeeking || state?.isSeekLoading === true);
@@ -59,7 +60,7 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
   return {
     view: DAMVideoPlayer && client && record && (
       <DAMVideoPlayer
-        key={`${client.id}::${keepsElement ? "mms-persist" : manifestUrl}`}
+        key={`${client.id}::${keepsElement ? "mms-persist" : sourceKey}`}
         videoRef={videoRef}
         client={client}
         isMuted={isMuted}
@@ -73,7 +74,7 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
         )}
       />
     ),
-    sourceKey: manifestUrl,
+    sourceKey,
     hasPicture,
     hasFailed: record !== null && hasFailed,
     buffering: isBuffering ? { isSeeking, isIngesting } : null,

@@ -118,6 +118,7 @@ describe("controls and the element", () => {
     ["a deadline without any duration", { ...seeking("ingest-wait", 30), media: { duration: 0, live: true } }, { t: "waitDeadline" }, ["video.seekElement 29.9", "ingestPending", "video.pause"]],
     ["the upload completes under a waiting seek", { ...growing, ...seeking("progressive", 30) }, { t: "media", duration: 60, live: false, sealed: true }, ["arm", "hls.seek 30", "vodTransition 30"]],
     ["while the player is re-created for a seek", { ...growing, seek: { kind: "progressive", target: 30, localPos: 29, resumeAfter: true } }, { t: "media", duration: 60, live: false, sealed: true }, ["arm", "hls.seek 30", "vodTransition 30"], { seek: { kind: "in-flight" } }],
+    ["a channel is sealed", channel, { t: "media", duration: 300, live: false, sealed: true }, [], { mode: { pipe: "dam-mp-vod" } }],
     ["the upload completes", growing, { t: "media", duration: 60, sealed: true }, ["vodTransition 10"], { mode: { pipe: "dam-s3-vod" } }],
   ])("%s", check);
 });

@@ -7,6 +7,7 @@ import {
   type ControlEffect,
   type PlaybackEngineCommand,
   type PlaybackEngineState,
+  type PlaybackPipe,
   playerToFileTime,
   type Reduction,
   withoutEffects,
@@ -196,19 +197,25 @@ function applyMedia(state: PlaybackEngineState, command: Command<"media">): Redu
   return { state: complete.state, effects: [...deferred.effects, ...complete.effects] };
 }
 
+const COMPLETE_PIPES: Partial<Record<PlaybackPipe, PlaybackPipe>> = {
+  "dam-s3-progressive": "dam-s3-vod",
+  "dam-mp-live": "dam-mp-vod",
+};
+
 /** Nobody reports positions in a complete playlist, so a seek that waits for one goes to its target directly. */
 function takeCompletePlaylist(previous: PlaybackEngineState): Reduction {
   const { progressive, ...anchor } = previous.anchor;
-  const { seek, intent, mode } = previous;
-  const wasGrowing = mode.pipe === "dam-s3-progressive";
-  const vod: PlaybackEngineState = wasGrowing
-    ? { ...previous, mode: { pipe: "dam-s3-vod" }, anchor }
-    : previous;
+  const { seek, intent } = previous;
+  const { pipe } = previous.mode;
+  const complete = { ...previous, mode: { pipe: COMPLETE_PIPES[pipe] ?? pipe }, anchor };
   const { state, effects } =
     seek.kind === "progressive"
-      ? planSeek(vod, seek.target, seek.resumeAfter, anchor.stampedAt, { e: "hls.seek", to: seek.target })
-      : withoutEffects(vod);
-  if (!wasGrowing) return { state, effects };
+      ? planSeek(complete, seek.target, seek.resumeAfter, anchor.stampedAt, {
+          e: "hls.seek",
+          to: seek.target,
+        })
+      : withoutEffects(complete);
+  if (pipe !== "dam-s3-progressive") return { state, effects };
   const startPosition = state.anchor.assetTime;
   const recreate = hasLocalOffset(progressive);
   return { state, effects: [...effects, { e: "vodTransition", startPosition, play: intent.play, recreate }] };

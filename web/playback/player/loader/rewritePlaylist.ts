@@ -19,7 +19,8 @@ export function rewritePlaylist(playlist: string, url: string, pageUrl = window.
   return query.has("end") ? windowed : windowed.replace(/^#EXT-X-ENDLIST[ \t]*(?:\r?\n|$)/gm, "");
 }
 
-function withWindow(child: string, parentQuery: URLSearchParams): string {
+/** Gives a child playlist's URL the time window of its parent. */
+export function withWindow(child: string, parentQuery: URLSearchParams): string {
   const own = new URLSearchParams(child.split("?")[1]);
   return WINDOW_PARAMS.reduce((url, name) => {
     const value = parentQuery.get(name);
