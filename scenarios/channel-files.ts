@@ -1,4 +1,5 @@
 import { basename, join } from "node:path";
+import type { Page } from "playwright-core";
 import { writeTestFilm } from "../local/media/testFilm";
 import { assert, until } from "./support/expect";
 import { openMeeting } from "./support/meetingPeople";
@@ -68,7 +69,13 @@ export default scenario("channel-files", async (harness) => {
   await console.start();
   await expectRestingFrame(viewers, 3);
   await Promise.all(
-    Object.values(viewers).map((one) => one.evaluate(() => Object.assign(window, { wasNotReloaded: true }))),
+    Object.values(viewers).map((one) =>
+      one.evaluate(() => {
+        const video = document.querySelector("video");
+        video?.addEventListener("emptied", () => video.remove());
+        Object.assign(window, { video });
+      }),
+    ),
   );
   await bar.play();
   await untilPlaying(viewers);
@@ -80,14 +87,16 @@ export default scenario("channel-files", async (harness) => {
   });
   await expectRestingFrame(viewers, Math.floor(anchorPos * FPS + 0.01));
 
-  harness.step("the channel is sealed while they play, and they reach the last frame without a reload");
+  harness.step("the channel is sealed while they play, and they reach the last frame with the same player");
   await bar.seek(4);
   await bar.play();
   await untilPlaying(viewers, (frame) => frame > 4 * FPS);
   await control.stopFailingBucket();
   await until("the channel is complete", async () => (await listChannels())[0]?.status === "ready");
   await expectRestingFrame(viewers, REEL_SECONDS * FPS - 1);
-  for (const one of Object.values(viewers)) assert.ok(await one.evaluate(() => "wasNotReloaded" in window));
+  const keepsPicture = (one: Page) =>
+    one.evaluate(() => (window as { video?: HTMLVideoElement }).video?.isConnected);
+  for (const one of Object.values(viewers)) assert.ok(await keepsPicture(one), "the same player went on");
   await console.stop();
 
   harness.step("five files fit, and the sixth is refused; a duplicate and a clip that is too short too");
