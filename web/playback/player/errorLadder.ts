@@ -55,6 +55,7 @@ export class ErrorLadder {
   private mediaErrorRecoveryStep = 0;
   private lastMediaErrorAt = NEVER;
   private lastResetRecreateAt = NEVER;
+  private lastLicenseRetryAt = NEVER;
   private networkWindow: { url: string | undefined; startedAt: number; lastErrorAt: number } | undefined;
   private lastTracked: { detail: string; at: number } | undefined;
 
@@ -118,7 +119,7 @@ export class ErrorLadder {
     if (isNetwork)
       this.recoverFromNetworkError(player, error, { reloadSource: !wasAborted(error), isAwaited });
     else if (type === ErrorTypes.MEDIA_ERROR) this.recoverFromMediaError(player.hls, error);
-    else this.giveUp(error);
+    else if (!this.retryRefusedLicense(error)) this.giveUp(error);
   }
 
   private trackOnce({ type, details }: ErrorData): void {
@@ -199,6 +200,18 @@ export class ErrorLadder {
     };
     const isQuick = lowLatency && !hasPersisted;
     this.recoveryTimeout = setTimeout(retry, isQuick ? LOW_LATENCY_NETWORK_RETRY_MS : NETWORK_RETRY_MS);
+  }
+
+  /** hls.js asks for a license once. A refusal can be over as soon as the cookie or the event channel is renewed. */
+  private retryRefusedLicense({ details, response }: ErrorData): boolean {
+    const now = performance.now();
+    const isRefused = response?.code === 401 || response?.code === 403;
+    if (details !== ErrorDetails.KEY_SYSTEM_LICENSE_REQUEST_FAILED || !isRefused) return false;
+    if (now - this.lastLicenseRetryAt <= RECREATE_COOLDOWN_MS) return false;
+    this.lastLicenseRetryAt = now;
+    this.cancelRecovery();
+    this.recoveryTimeout = setTimeout(() => this.deps.onRequestRecreate(), NETWORK_RETRY_MS);
+    return true;
   }
 
   private giveUp(error: ErrorData): void {
