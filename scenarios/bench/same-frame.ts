@@ -196,9 +196,14 @@ async function compareWithBarePage(harness: Harness, admin: Page): Promise<Figur
     return shownAt - listedAt;
   };
 
-  const firstPicture = await compare("stream list to first picture", 1.5, pages, joinOn(0));
+  const firstPicture = await compare("stream list to first picture", 1.3, pages, joinOn(0));
   await pauseOn(1877);
-  const lateJoin = await compare("stream list to the room's frame for a late joiner", 2, pages, joinOn(1877));
+  const lateJoin = await compare(
+    "stream list to the room's frame for a late joiner",
+    1.6,
+    pages,
+    joinOn(1877),
+  );
   const rest = await compare("a pause's arrival to rest on its frame", 1.5, pages, async (page) => {
     await control.controlSample({ action: "play" });
     await pause(700);

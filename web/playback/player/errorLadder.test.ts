@@ -95,7 +95,10 @@ test("a reset re-creates the player at most every 15 s", () => {
 
 test("a refused license is requested once more, with a new cookie; a second refusal is final", () => {
   const { fail } = player();
-  const refusal = { ...keySystem(Detail.KEY_SYSTEM_LICENSE_REQUEST_FAILED), response: { url: "", code: 403 } };
+  const refusal = {
+    ...keySystem(Detail.KEY_SYSTEM_LICENSE_REQUEST_FAILED),
+    response: { url: "", code: 403 },
+  };
   expect([fail(refusal), fail(refusal)]).toEqual([
     "cookie a.m3u8, recreate",
     "cookie a.m3u8, show Playback error., teardown",

@@ -204,6 +204,11 @@ export class HlsPort {
     hls.on(Hls.Events.MEDIA_ATTACHED, () => {
       console.debug("[DAMVideoPlayer] media attached", JSON.stringify(this.snapshotMediaState()));
     });
+    // hls.js has ignored a playlist that arrived before its media source was open, and would start loading only with its
+    // next tick, up to 100 ms later. Once only: after a recovery it goes on where it was.
+    hls.once(Hls.Events.MEDIA_ATTACHED, () => {
+      if (!lowLatency && hls.levels.length > 0) hls.startLoad(hls.config.startPosition);
+    });
     hls.on(Hls.Events.KEY_LOADED, (_, { keyInfo }) => {
       if (keySystemOfKeyFormat(keyInfo.decryptdata.keyFormat) === "playready") capPlayReadyRate(hls);
     });
