@@ -86,18 +86,11 @@ test("a half-copied Matroska file must be picked again", async () => {
   });
 });
 
-test("a file is not blamed for an FFmpeg that can't be loaded, or that is ended meanwhile", async () => {
+test("a file is not blamed for an FFmpeg that can't be loaded", async () => {
   const film = await testFilmFile("a.mkv", { seconds: 0.2 });
-  const refusal = expect.objectContaining({ name: "FfmpegUnavailableError" });
   terminateFFmpeg();
   ffmpegFaults.load = () => Promise.reject("failed to import ffmpeg-core.js");
-  await expect(analyzeSource(film)).rejects.toEqual(refusal);
+  await expect(analyzeSource(film)).rejects.toMatchObject({ name: "FfmpegUnavailableError" });
   ffmpegFaults.load = undefined;
-  ffmpegFaults.exec = () => {
-    terminateFFmpeg();
-    return new Promise(() => {});
-  };
-  await expect(analyzeSource(film)).rejects.toEqual(refusal);
-  ffmpegFaults.exec = undefined;
   expect((await analyzeSource(film)).chunks).toHaveLength(1);
 });

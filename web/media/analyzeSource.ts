@@ -63,7 +63,7 @@ export interface SourceAnalysis {
 
 export interface AnalyzeOptions {
   drmEnabled?: boolean;
-  /** Keeps an aborted analysis from starting a rewrap; `terminateFFmpeg` ends one that runs. */
+  /** Also ends a rewrap that runs. */
   signal?: AbortSignal;
 }
 
@@ -169,7 +169,8 @@ async function rewrapMatroskaUpload(
   console.info(
     `[chunked-transmux] ${probe?.sourceContainer ?? "matroska"} detected (${contents}) — rewrapping to MP4`,
   );
-  return { file: asMp4File(await rewrapMatroskaToMp4(file, probe?.sourceAudioCodec), file.name), probe };
+  const rewrapped = await rewrapMatroskaToMp4(file, probe?.sourceAudioCodec, signal);
+  return { file: asMp4File(rewrapped, file.name), probe };
 }
 
 async function openRegularMp4(
@@ -195,7 +196,7 @@ async function openRegularMp4(
     console.info(
       `[chunked-transmux] fragmented MP4 detected (${mebibytes(file)} MB) — remuxing to regular MP4`,
     );
-    return openRegularMp4(asMp4File(await remuxFragmentedMp4(file), file.name), signal, true);
+    return openRegularMp4(asMp4File(await remuxFragmentedMp4(file, signal), file.name), signal, true);
   }
   return { source, mdat };
 }

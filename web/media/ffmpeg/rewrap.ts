@@ -1,6 +1,6 @@
 // Turns files that have no sample table into regular MP4s. Both rewraps hold the whole file in memory.
 import { type ByteSource, type Bytes, readRange } from "../container/sourceFile";
-import { uniqueStem } from "./FfmpegInstance";
+import { type FfmpegInstance, uniqueStem } from "./FfmpegInstance";
 import { argv, fragmentedRemuxArgs } from "./ffmpegArgs";
 import { withFfmpegTimeout, withSharedFfmpeg } from "./sharedFfmpeg";
 
@@ -13,13 +13,13 @@ export class FfmpegExitError extends Error {
   }
 }
 
-export async function remuxFragmentedMp4(file: ByteSource): Promise<Bytes> {
+export async function remuxFragmentedMp4(file: ByteSource, signal?: AbortSignal): Promise<Bytes> {
   if (file.size > MAX_WHOLE_FILE_REWRAP_BYTES) {
     throw new Error(
       `Fragmented MP4s over 1 GB aren't supported yet (${gibibytes(file)} GB). Re-export as a non-fragmented MP4.`,
     );
   }
-  return rewrapWholeFile(file, "fmp4", "mp4", fragmentedRemuxArgs).catch(
+  return rewrapWholeFile(file, "fmp4", "mp4", fragmentedRemuxArgs, signal).catch(
     onExitFailWith("Failed to remux fragmented MP4"),
   );
 }
@@ -28,10 +28,20 @@ export const matroskaTooLargeText = (file: ByteSource) =>
   `WebM files over 1 GB can't be buffered yet (${gibibytes(file)} GB). Export it as MP4 and try again.`;
 
 /** Copies the video, and the audio too where MP4 can hold it. */
-export async function rewrapMatroskaToMp4(file: ByteSource, sourceAudioCodec?: string): Promise<Bytes> {
+export async function rewrapMatroskaToMp4(
+  file: ByteSource,
+  sourceAudioCodec?: string,
+  signal?: AbortSignal,
+): Promise<Bytes> {
   if (file.size > MAX_WHOLE_FILE_REWRAP_BYTES) throw new Error(matroskaTooLargeText(file));
   const attempt = (audioMode: "copy" | "aac") =>
-    rewrapWholeFile(file, "mkv", "mkv", (input, output) => matroskaRewrapArgs(input, output, audioMode));
+    rewrapWholeFile(
+      file,
+      "mkv",
+      "mkv",
+      (input, output) => matroskaRewrapArgs(input, output, audioMode),
+      signal,
+    );
 
   if (sourceAudioCodec !== "vorbis") {
     try {
@@ -63,10 +73,11 @@ function rewrapWholeFile(
   tag: string,
   extension: string,
   buildArgs: (input: string, output: string) => string[],
+  signal?: AbortSignal,
 ): Promise<Bytes> {
   const stem = uniqueStem(tag);
   const [input, output] = [`${stem}.${extension}`, `${stem}.out.mp4`];
-  return withSharedFfmpeg(async (instance) => {
+  const rewrap = async (instance: FfmpegInstance) => {
     const limit = { timeoutMs: STEP_TIMEOUT_MS, instance };
     const bytes = await readRange(file, 0, file.size);
     await withFfmpegTimeout(instance.writeFile(input, bytes, { transfer: true }), `${tag}-write`, limit);
@@ -81,5 +92,6 @@ function rewrapWholeFile(
     } finally {
       await instance.deleteFiles(input, output);
     }
-  });
+  };
+  return withSharedFfmpeg(rewrap, { signal, needsMuchMemory: true });
 }

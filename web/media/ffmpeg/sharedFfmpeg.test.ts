@@ -1,4 +1,4 @@
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { liveInstances } from "../../../local/media/nodeFfmpeg";
 import { FFMPEG_CONFIG, FfmpegInstance } from "./FfmpegInstance";
 import { argv } from "./ffmpegArgs";
@@ -6,6 +6,7 @@ import {
   FFmpegLoadCancelledError,
   getFFmpeg,
   preloadFFmpeg,
+  resetFFmpeg,
   terminateFFmpeg,
   withFfmpegTimeout,
   withSharedFfmpeg,
@@ -24,15 +25,51 @@ test("callers share one load, which terminating cancels", async () => {
   expect(await loads).toEqual([cancelled, cancelled, { status: "fulfilled" }]);
 });
 
-test("a failed job retires the instance, but lets a running job finish on it", async () => {
-  const retired = await getFFmpeg();
-  const failing = withSharedFfmpeg(() => Promise.reject(new Error("bad file"))).catch(() => {});
-  const exitCode = await withSharedFfmpeg(async (instance) => {
-    await failing;
-    expect(await getFFmpeg()).not.toBe(retired);
-    return instance.exec(["-version"]);
+test("jobs take turns, and neither a reset nor another job's end disturbs one", async () => {
+  const log: string[] = [];
+  const job = (name: string, work: () => unknown) =>
+    withSharedFfmpeg(async (instance) => {
+      log.push(`${name} begins`);
+      await work();
+      log.push(`${name} ends with ${await instance.exec(["-version"])}`);
+      return instance;
+    }).catch(() => undefined);
+  const poster = job("poster", async () => {
+    terminateFFmpeg();
+    await resetFFmpeg();
   });
-  expect([exitCode, retired.loaded]).toEqual([0, false]);
+  const badFile = job("bad file", () => Promise.reject(new Error("bad file")));
+  const upload = job("upload", () => {});
+  const [used] = [await poster, await badFile];
+  expect(used?.loaded).toBe(false);
+  expect(await getFFmpeg()).toBe(await upload);
+  expect(log).toEqual([
+    "poster begins",
+    "poster ends with 0",
+    "bad file begins",
+    "upload begins",
+    "upload ends with 0",
+  ]);
+});
+
+test("an aborted job loses its turn at once; one that is stuck is ended for the next", async () => {
+  await getFFmpeg();
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  const abort = new AbortController();
+  const begun = vi.fn();
+  const stuck = () => {
+    begun();
+    return new Promise(() => {});
+  };
+  const jobs = [stuck, stuck].map((job) => withSharedFfmpeg(job, { signal: abort.signal }));
+  const next = withSharedFfmpeg((instance) => instance.exec(["-version"]));
+  await vi.waitFor(() => expect(begun).toHaveBeenCalled());
+  abort.abort("cancelled");
+  const refused = { status: "rejected", reason: "cancelled" };
+  expect(await Promise.allSettled(jobs)).toEqual([refused, refused]);
+  await vi.advanceTimersByTimeAsync(2_000);
+  vi.useRealTimers();
+  expect([await next, begun.mock.calls.length]).toEqual([0, 1]);
 });
 
 test("a timeout ends only the instance that hangs", async () => {

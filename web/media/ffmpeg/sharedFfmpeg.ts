@@ -1,9 +1,14 @@
-// The page's shared instance. It has no lock: callers interleave their calls and keep their files apart by name.
+// The page's shared instance, and the one queue for all that use it.
+import { delay } from "../../lib/delay";
 import { errorMessage } from "../../lib/errorMessage";
 import { withTimeout } from "../../lib/withTimeout";
 import { echoErrorLines, FFMPEG_CONFIG, FfmpegInstance } from "./FfmpegInstance";
 
 const STEP_TIMEOUT_MS = 30_000;
+/** An instance's heap only grows. */
+const JOBS_PER_INSTANCE = 50;
+/** Most jobs end sooner by themselves, and spare the next one a new instance. */
+const ABORTED_JOB_MS = 2_000;
 
 export class FFmpegLoadCancelledError extends Error {
   override readonly name = "FFmpegLoadCancelledError";
@@ -13,7 +18,7 @@ export class FFmpegLoadCancelledError extends Error {
   }
 }
 
-/** The instance could not be loaded, or was ended for another job's sake. The file of this one is not to blame. */
+/** The instance could not be loaded. The file that was to be converted is not to blame. */
 export class FfmpegUnavailableError extends Error {
   override readonly name = "FfmpegUnavailableError";
 
@@ -22,18 +27,29 @@ export class FfmpegUnavailableError extends Error {
   }
 }
 
-let current: { instance: FfmpegInstance; ready: Promise<FfmpegInstance> } | undefined;
+export interface SharedJobOptions {
+  /** Gives up the job's turn, or ends the job. */
+  signal?: AbortSignal;
+  /** For a job that holds a whole file: its instance is not kept. */
+  needsMuchMemory?: boolean;
+}
+
+interface SharedInstance {
+  instance: FfmpegInstance;
+  ready: Promise<FfmpegInstance>;
+  jobs: number;
+}
+
+let current: SharedInstance | undefined;
 let resetInFlight: Promise<void> | undefined;
-/** How many `withSharedFfmpeg` jobs run on each instance, the current one or one that a failure retired. */
-const runningJobs = new Map<FfmpegInstance, number>();
+/** What the running job works on. Only that job may end it. */
+let lent: FfmpegInstance | undefined;
+/** Settles when the last job in the queue has ended. */
+let queue: Promise<unknown> = Promise.resolve();
 
 /** Loads the shared instance on first use; concurrent callers share one load. */
 export function getFFmpeg(): Promise<FfmpegInstance> {
-  if (!current) {
-    const instance = new FfmpegInstance();
-    current = { instance, ready: loadShared(instance) };
-  }
-  return current.ready;
+  return getShared().ready;
 }
 
 export async function preloadFFmpeg(): Promise<void> {
@@ -44,10 +60,10 @@ export async function preloadFFmpeg(): Promise<void> {
   }
 }
 
+/** Drops the shared instance. A job that runs on it is not disturbed: the instance ends after it. */
 export function terminateFFmpeg(): void {
-  current?.instance.terminate();
+  if (current && current.instance !== lent) current.instance.terminate();
   current = undefined;
-  for (const instance of runningJobs.keys()) instance.terminate();
 }
 
 /** Replaces the shared instance, which gives its memory back. Concurrent callers share one reset. */
@@ -62,29 +78,21 @@ export function resetFFmpeg(): Promise<void> {
 }
 
 /**
- * Runs a job on the shared instance. After a failed job, later ones get a fresh instance; those that are
- * already running finish on the old one, so that one bad file does not take another file's work with it.
+ * Runs a job on the shared instance. Jobs take turns in the order of their calls, so none can end another one's, and
+ * a time limit inside a job counts only its own time. After a job that failed, the next one gets a fresh instance.
+ * A job must not start another one and wait for it.
  */
-export async function withSharedFfmpeg<Result>(
+export function withSharedFfmpeg<Result>(
   job: (instance: FfmpegInstance) => Promise<Result>,
+  options: SharedJobOptions = {},
 ): Promise<Result> {
-  const instance = await getFFmpeg().catch((error: unknown) => {
-    throw new FfmpegUnavailableError(error);
-  });
-  runningJobs.set(instance, (runningJobs.get(instance) ?? 0) + 1);
-  try {
-    return await job(instance);
-  } catch (error) {
-    if (current?.instance === instance) current = undefined;
-    // Ended, but not by a timeout of this job.
-    if (!instance.loaded && !isFfmpegTimeout(error)) throw new FfmpegUnavailableError(error);
-    throw error;
-  } finally {
-    const others = (runningJobs.get(instance) ?? 1) - 1;
-    if (others > 0) runningJobs.set(instance, others);
-    else runningJobs.delete(instance);
-    if (others === 0 && current?.instance !== instance) instance.terminate();
-  }
+  const result = queue.then(() => runJob(job, options));
+  // The queue must not keep the last result alive.
+  queue = result.then(
+    () => {},
+    () => {},
+  );
+  return untilAborted(result, options.signal);
 }
 
 export const isFfmpegTimeout = (error: unknown) => errorMessage(error).includes("timeout");
@@ -107,7 +115,7 @@ export async function withFfmpegTimeout<Result>(
   }
 }
 
-/** Without an instance, the shared one is meant. */
+/** For the job that uses the instance. Without one, the shared instance is meant. */
 export function discardFfmpegInstance(instance: FfmpegInstance | undefined, reason: string): void {
   if (instance && instance !== current?.instance) {
     console.warn(`[ffmpeg] ${reason} — terminating pool instance`);
@@ -115,7 +123,16 @@ export function discardFfmpegInstance(instance: FfmpegInstance | undefined, reas
     return;
   }
   console.warn(`[ffmpeg] ${reason} — resetting singleton`);
+  current?.instance.terminate();
   resetFFmpeg().catch(() => {});
+}
+
+function getShared(): SharedInstance {
+  if (!current) {
+    const instance = new FfmpegInstance();
+    current = { instance, ready: loadShared(instance), jobs: 0 };
+  }
+  return current;
 }
 
 async function loadShared(instance: FfmpegInstance): Promise<FfmpegInstance> {
@@ -131,4 +148,58 @@ async function loadShared(instance: FfmpegInstance): Promise<FfmpegInstance> {
   }
   if (current?.instance !== instance) throw new FFmpegLoadCancelledError();
   return instance;
+}
+
+async function runJob<Result>(
+  job: (instance: FfmpegInstance) => Promise<Result>,
+  { signal, needsMuchMemory }: SharedJobOptions,
+): Promise<Result> {
+  signal?.throwIfAborted();
+  const shared = await loadForJob();
+  signal?.throwIfAborted();
+  const { instance } = shared;
+  const end = new AbortController();
+  const stuck = new Promise<never>((_, reject) => {
+    const endIfStuck = () => {
+      instance.terminate();
+      reject(signal?.reason);
+    };
+    const onAbort = () => void delay(ABORTED_JOB_MS, end.signal).then(endIfStuck, () => {});
+    signal?.addEventListener("abort", onAbort, { signal: end.signal });
+  });
+  let isReusable = false;
+  lent = instance;
+  try {
+    const result = await Promise.race([job(instance), stuck]);
+    isReusable = !needsMuchMemory && ++shared.jobs < JOBS_PER_INSTANCE;
+    return result;
+  } finally {
+    end.abort();
+    lent = undefined;
+    if (!isReusable && current === shared) current = undefined;
+    if (current !== shared) instance.terminate();
+  }
+}
+
+async function loadForJob(): Promise<SharedInstance> {
+  for (;;) {
+    const shared = getShared();
+    try {
+      await shared.ready;
+      return shared;
+    } catch (error) {
+      if (!(error instanceof FFmpegLoadCancelledError)) throw new FfmpegUnavailableError(error);
+    }
+  }
+}
+
+/** Rejects with the signal's reason as soon as it is aborted, while the work may still be ending. */
+function untilAborted<Result>(work: Promise<Result>, signal?: AbortSignal): Promise<Result> {
+  if (!signal) return work;
+  return new Promise((resolve, reject) => {
+    const onAbort = () => reject(signal.reason);
+    if (signal.aborted) onAbort();
+    signal.addEventListener("abort", onAbort);
+    work.then(resolve, reject).finally(() => signal.removeEventListener("abort", onAbort));
+  });
 }

@@ -1,3 +1,4 @@
+import { retryWithDelays } from "../../lib/retryWithDelays";
 import { buildMiniMov } from "../chunks/buildMiniMov";
 import { openChunkSource } from "../chunks/chunkSource";
 import { planChunks } from "../chunks/planChunks";
@@ -8,6 +9,7 @@ import { type FfmpegInstance, uniqueStem } from "../ffmpeg/FfmpegInstance";
 import { asMp4File, remuxFragmentedMp4 } from "../ffmpeg/rewrap";
 import {
   discardFfmpegInstance,
+  FfmpegUnavailableError,
   isFfmpegTimeout,
   withFfmpegTimeout,
   withSharedFfmpeg,
@@ -17,13 +19,18 @@ import { canvasToJpeg, type JpegImage, readJpegSize } from "./jpeg";
 import { type Poster, THUMBNAIL_MAX_WIDTH, thumbnailSeekTime, toPoster } from "./posterImage";
 
 const POSTER_TAG = "extractVideoThumbnailViaFfmpeg";
+const UNAVAILABLE_RETRY_DELAYS_MS = [1_000, 5_000];
 
 /** The poster of an MP4 or MOV that the browser cannot decode: the keyframe at or before the poster's time. */
-export async function extractVideoThumbnailViaFfmpeg(file: SourceFile): Promise<Poster> {
+export function extractVideoThumbnailViaFfmpeg(file: SourceFile): Promise<Poster> {
+  const isUnavailable = (error: unknown) => error instanceof FfmpegUnavailableError;
+  return retryWithDelays(() => convertKeyframe(file), UNAVAILABLE_RETRY_DELAYS_MS, undefined, isUnavailable);
+}
+
+async function convertKeyframe(file: SourceFile): Promise<Poster> {
   const { ftyp, moov, mdat, isFragmented } = await scanTopLevelAtoms(file);
   if (!ftyp || !moov || !mdat) throw new Error(`${POSTER_TAG}: invalid MP4 (missing ftyp/moov/mdat)`);
-  if (isFragmented)
-    return extractVideoThumbnailViaFfmpeg(asMp4File(await remuxFragmentedMp4(file), file.name));
+  if (isFragmented) return convertKeyframe(asMp4File(await remuxFragmentedMp4(file), file.name));
 
   const source = await openChunkSource(file, { ftyp, moov });
   const track = source.movie.videoTrack;
@@ -44,11 +51,15 @@ export async function extractVideoThumbnailViaFfmpeg(file: SourceFile): Promise<
 }
 
 /** The first frame of a finished segment. FFmpeg goes by the content, so a fragment with its init works too. */
-export async function extractThumbnailFromTsSegment(segment: Uint8Array): Promise<JpegImage> {
+export async function extractThumbnailFromTsSegment(
+  segment: Uint8Array,
+  signal?: AbortSignal,
+): Promise<JpegImage> {
   const args = ["-vf", `scale='min(${UPLOAD_THUMBNAIL_SIZE},iw)':-2`, "-q:v", "5"];
   const image = asImage(
-    await withSharedFfmpeg((shared) =>
-      ffmpegJpegFrame(shared, segment, "ts", args, "extractThumbnailFromTsSegment"),
+    await withSharedFfmpeg(
+      (shared) => ffmpegJpegFrame(shared, segment, "ts", args, "extractThumbnailFromTsSegment"),
+      { signal },
     ),
   );
   return { ...image, width: image.width || UPLOAD_THUMBNAIL_SIZE };

@@ -131,9 +131,7 @@ export class HlsSegmenter {
     const isUnreadable = failure instanceof DOMException && /^Not(Readable|Found)Error$/.test(failure.name);
     const error = isUnreadable ? toSourceAnalysisError(failure) : failure;
     this.abortRun();
-    if (error instanceof UploadStalledError) {
-      terminateFFmpeg();
-    } else {
+    if (!(error instanceof UploadStalledError)) {
       const detail = isSourceAnalysisError(error) ? [`${error.message} (${error.detail})`] : [];
       console.error("[HLS] ❌ Failed:", ...detail, error);
       trackUploadFailure(assetId, error, file.name);

@@ -5,17 +5,12 @@ import { processChunk } from "../../../media/chunks/processChunk";
 import { isSourceAnalysisError } from "../../../media/container/sourceAnalysisError";
 import { type FFmpegPool, withPoolInstance } from "../../../media/ffmpeg/FFmpegPool";
 import type { FfmpegInstance } from "../../../media/ffmpeg/FfmpegInstance";
-import { resetFFmpeg } from "../../../media/ffmpeg/sharedFfmpeg";
+import { preloadFFmpeg, withSharedFfmpeg } from "../../../media/ffmpeg/sharedFfmpeg";
 
 /** What may wait in memory for the uplink, besides one segment for each pool instance. */
 const MAX_WAITING_SEGMENTS = 8;
 const MAX_WAITING_BYTES = 200_000_000;
-/** An instance's heap only grows. */
-const JOBS_PER_SHARED_INSTANCE = 50;
 const MP4 = "video/mp4";
-
-/** Counted across uploads, as the instance is the page's. */
-let sharedJobs = 0;
 
 export interface EncodedSegment {
   /** The init boxes followed by the fragment. */
@@ -38,7 +33,6 @@ export class SegmentEncoder {
   private readonly pool: FFmpegPool | undefined;
   private readonly encodedSegments = new Map<number, Entry>();
   private upcoming: ChunkPlanEntry[] = [];
-  private sharedQueue: Promise<unknown> = Promise.resolve();
 
   constructor(
     private readonly analysis: SourceAnalysis,
@@ -46,17 +40,12 @@ export class SegmentEncoder {
     private readonly signal: AbortSignal,
   ) {
     this.pool = createConversionPool(analysis);
+    // A rewrap has used up the instance. A load that fails is tried again, and reported, by the first encode.
+    if (!this.pool) preloadFFmpeg().catch(() => {});
     signal.addEventListener("abort", () => {
       this.pool?.destroy();
       this.feed([]);
     });
-  }
-
-  /** Starts loading a fresh shared instance, unless the current one has done no work yet. */
-  renewSharedInstance({ wasUsedForRewrap }: { wasUsedForRewrap: boolean }): void {
-    if (sharedJobs > 0 || wasUsedForRewrap) sharedJobs = JOBS_PER_SHARED_INSTANCE;
-    // A load that fails is tried again, and reported, by the first encode.
-    this.onSharedInstance(async () => {}).catch(() => {});
   }
 
   /** Announces the chunks that will be asked for, in order. Every other segment is dropped. */
@@ -101,26 +90,6 @@ export class SegmentEncoder {
     );
   }
 
-  /** Jobs take turns, so that renewing the shared instance interrupts none of them. */
-  onSharedInstance<Result>(job: () => Promise<Result>): Promise<Result> {
-    const result = this.sharedQueue.then(async () => {
-      this.signal.throwIfAborted();
-      if (sharedJobs >= JOBS_PER_SHARED_INSTANCE) {
-        sharedJobs = 0;
-        await resetFFmpeg();
-        this.signal.throwIfAborted();
-      }
-      sharedJobs += 1;
-      return job();
-    });
-    // The queue must not keep the last result alive.
-    this.sharedQueue = result.then(
-      () => {},
-      () => {},
-    );
-    return result;
-  }
-
   private workAhead(): void {
     const hasFreeInstance = () =>
       [...this.encodedSegments.values()].filter(({ bytes }) => bytes === undefined).length <
@@ -145,7 +114,7 @@ export class SegmentEncoder {
           );
           return withPoolInstance(this.pool, job);
         })
-      : await this.onSharedInstance(job);
+      : await withSharedFfmpeg(job, { signal: this.signal });
     if (!processed) throw new DOMException(`Chunk ${chunk.index} is no longer needed`, "AbortError");
     const { segmentData } = processed;
     return {

@@ -7,7 +7,6 @@ import type { JpegImage } from "../../../media/thumbnails/jpeg";
 import { thumbnailObjectName } from "../transport/objectNames";
 import type { PresignedUrlWindow } from "../transport/PresignedUrlWindow";
 import type { ImageSize } from "./playlists";
-import type { SegmentEncoder } from "./SegmentEncoder";
 
 const THUMBNAILS_PER_FILE = 30;
 
@@ -17,7 +16,6 @@ export function isThumbnailSegment(index: number, count: number): boolean {
 
 interface SegmentThumbnailsDeps {
   analysis: SourceAnalysis;
-  encoder: SegmentEncoder;
   urlWindow: PresignedUrlWindow;
   signal: AbortSignal;
   onUploaded(): void;
@@ -59,7 +57,7 @@ export class SegmentThumbnails {
   }
 
   private async makeSegmentThumbnail(chunk: ChunkPlanEntry, segment: Blob): Promise<JpegImage> {
-    const { analysis, encoder, signal } = this.deps;
+    const { analysis, signal } = this.deps;
     const { file } = analysis.source;
     if (analysis.convertMode === "remux" && file instanceof Blob) {
       try {
@@ -70,7 +68,7 @@ export class SegmentThumbnails {
       }
     }
     const bytes = new Uint8Array(await segment.arrayBuffer());
-    return encoder.onSharedInstance(() => extractThumbnailFromTsSegment(bytes));
+    return extractThumbnailFromTsSegment(bytes, signal);
   }
 
   /** One at a time: each grab takes one of the browser's decoders. */

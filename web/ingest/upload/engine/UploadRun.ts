@@ -96,7 +96,6 @@ export class UploadRun {
     this.rendition.anchor = earlier?.anchor ?? 0;
     this.thumbnails = new SegmentThumbnails({
       analysis,
-      encoder: this.encoder,
       urlWindow: this.rendition.urlWindow,
       signal,
       onUploaded: () => this.reportProgress(),
@@ -192,10 +191,9 @@ export class UploadRun {
 
   private async prepare(): Promise<void> {
     const { assetId, chunks, rendition, thumbnails, pdtAnchorEpochMs } = this;
-    const { analysis, file, drmEnabled, earlier, isResume } = this.options;
+    const { analysis, drmEnabled, earlier, isResume } = this.options;
     const { signal } = this.lifetime;
     const { name: fileName, size: fileSize } = analysis.source.file;
-    this.encoder.renewSharedInstance({ wasUsedForRewrap: analysis.source.file !== file });
     if (drmEnabled) await rendition.enableDrm();
     else console.info("[HLS] DRM off at upload start — clear/ only");
 
