@@ -1,3 +1,4 @@
+import { backoffMs } from "../lib/backoff";
 import { delay } from "../lib/delay";
 import { errorMessage } from "../lib/errorMessage";
 import { clientHeaders } from "../platform/clientHeaders";
@@ -195,6 +196,6 @@ async function ingestSegmentDirect(channelId: string, filename: string, body: Bl
       }
       if (status === 403) url = await mintSegmentUrl(channelId, filename);
     }
-    await delay(Math.random() * 250 * 2 ** attempt, signal);
+    await delay(Math.random() * backoffMs(attempt + 1, 250), signal);
   }
 }

@@ -1,3 +1,4 @@
+import { backoffMs } from "../lib/backoff";
 import { IS_SAFARI_IN_IFRAME } from "../platform/platform";
 import { isApiError } from "./errors";
 import type { PlaybackCookieGrant } from "./playbackCookieRequest";
@@ -42,7 +43,7 @@ export function createPlaybackAuth(options: PlaybackAuthOptions) {
   const { requestCookie, pageOrigin, isCookielessFrame, now = Date.now } = options;
   const tokens = new PlaybackTokens(now);
   const liveScopes = new Map<string, PlaybackScope>();
-  const backOffs = new Map<string, { notBefore: number; waitMs: number }>();
+  const backOffs = new Map<string, { notBefore: number; refusals: number }>();
   let activeScope: PlaybackScope | null = null;
   let cookieOwner: string | null = null;
   let cookieExpiresAt = 0;
@@ -115,10 +116,11 @@ export function createPlaybackAuth(options: PlaybackAuthOptions) {
     for (const [other, { notBefore }] of backOffs) {
       if (now() - notBefore > FORGET_WAIT_MS) backOffs.delete(other);
     }
-    const last = backOffs.get(key);
-    const waitMs = last ? Math.min(last.waitMs * 2, LONGEST_WAIT_MS) : FIRST_WAIT_MS;
-    backOffs.set(key, { notBefore: now() + waitMs, waitMs });
-    if (!last) console.warn(`[playbackCookie] ${key} was refused; next try in ${waitMs} ms at the earliest`);
+    const refusals = (backOffs.get(key)?.refusals ?? 0) + 1;
+    const waitMs = backoffMs(refusals, FIRST_WAIT_MS, LONGEST_WAIT_MS);
+    backOffs.set(key, { notBefore: now() + waitMs, refusals });
+    if (refusals === 1)
+      console.warn(`[playbackCookie] ${key} was refused; next try in ${waitMs} ms at the earliest`);
   }
 
   async function runMint(scope: PlaybackScope, background: boolean): Promise<void> {

@@ -1,3 +1,4 @@
+import { backoffMs } from "../lib/backoff";
 import type { ServiceSocket } from "./serviceSocket";
 
 export type ChannelQuery = Record<string, string>;
@@ -10,9 +11,7 @@ export interface EventChannelOptions {
 }
 
 /** Grows like the client's own waits between attempts. */
-function refusedHandshakeDelayMs(refusals: number): number {
-  return Math.min(1000 * 2 ** (refusals - 1), 5000);
-}
+const refusedHandshakeDelayMs = (refusals: number) => backoffMs(refusals, 1000, 5000);
 
 const meetingOf = (query?: ChannelQuery) =>
   typeof query?.meetingId === "string" ? query.meetingId : undefined;

@@ -1,4 +1,5 @@
 import type { PlaybackScope } from "../../api/playbackScope";
+import { backoffMs } from "../../lib/backoff";
 import { detectHardwareDrm } from "../../platform/hardwareDrm";
 import { getDeviceType } from "../../platform/platform";
 import { DAMClient, type DAMStreamData } from "../../playback/sync/damClient";
@@ -15,7 +16,7 @@ import { selectManifestUrls } from "./manifestUrls";
 import type { StaleSourceTracker } from "./staleSourceTracker";
 import { fileOfAnswer, filePlaybackData, fileSourceData, SetupError, screenshareSource } from "./streamData";
 
-const DAM_RETRY_CONSTANTS = { maxAttempts: 5, baseDelayMs: 2000, maxDelayMs: 30_000 } as const;
+const DAM_RETRY_CONSTANTS = { maxAttempts: 5, baseDelayMs: 2000 } as const;
 
 /** What decides which buffered room should have a client. */
 export interface BufferedTarget {
@@ -284,7 +285,7 @@ export class BufferedConnection {
   }
 
   private noteFailure(roomId: string, reason: string): void {
-    const { maxAttempts, baseDelayMs, maxDelayMs } = DAM_RETRY_CONSTANTS;
+    const { maxAttempts, baseDelayMs } = DAM_RETRY_CONSTANTS;
     const attempts = (this.failures.get(roomId) ?? 0) + 1;
     this.failures.set(roomId, attempts);
     clearTimeout(this.retryTimer);
@@ -295,7 +296,7 @@ export class BufferedConnection {
       this.deps.removeStream(roomId, { skipSync: true });
       return;
     }
-    const delayMs = Math.min(baseDelayMs * 2 ** (attempts - 1), maxDelayMs);
+    const delayMs = backoffMs(attempts, baseDelayMs);
     console.warn(
       `[useDAMConnection] Room ${roomId} setup failed (attempt ${attempts}/${maxAttempts}, ${reason}), retrying in ${delayMs}ms`,
     );

@@ -1,6 +1,7 @@
+import { backoffMs } from "../../lib/backoff";
+
 export const MAX_ATTEMPTS = 5;
 const FIRST_DELAY_MS = 2_000;
-const LONGEST_DELAY_MS = 30_000;
 const SHORTEST_WAIT_MS = 100;
 
 export interface ConnectRetryEntry {
@@ -12,14 +13,11 @@ export interface ConnectRetryEntry {
 /** Only the viewer's own "Try again" asks anew. */
 export const REFUSED: ConnectRetryEntry = { attempts: 0, nextRetryAt: Number.POSITIVE_INFINITY };
 
-export const givenUp = (now: number): ConnectRetryEntry => ({
-  attempts: MAX_ATTEMPTS,
-  nextRetryAt: now + LONGEST_DELAY_MS,
-});
+export const GIVEN_UP: ConnectRetryEntry = { attempts: MAX_ATTEMPTS, nextRetryAt: Number.POSITIVE_INFINITY };
 
 export function afterFailure(entry: ConnectRetryEntry | undefined, now: number): ConnectRetryEntry {
   const attempts = (entry?.attempts ?? 0) + 1;
-  return { attempts, nextRetryAt: now + Math.min(FIRST_DELAY_MS * 2 ** (attempts - 1), LONGEST_DELAY_MS) };
+  return { attempts, nextRetryAt: now + backoffMs(attempts, FIRST_DELAY_MS) };
 }
 
 export const isGivenUp = (entry: ConnectRetryEntry | undefined): boolean =>

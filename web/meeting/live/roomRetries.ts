@@ -1,7 +1,7 @@
 import {
   afterFailure,
   type ConnectRetryEntry,
-  givenUp,
+  GIVEN_UP,
   isGivenUp,
   MAX_ATTEMPTS,
   mayConnect,
@@ -39,7 +39,7 @@ export class RoomRetries {
   }
 
   giveUp(roomId: string): void {
-    this.set(roomId, givenUp(Date.now()));
+    this.set(roomId, GIVEN_UP);
   }
 
   /** Returns whether it is the same PIN that was refused the last time. */

@@ -1,4 +1,5 @@
 import { withViewerParams } from "../../api/viewerParams";
+import { backoffMs } from "../../lib/backoff";
 import { listen } from "../../lib/listen";
 import { isAdvancing } from "../sync/bufferedRanges";
 import {
@@ -224,8 +225,7 @@ export function startClearAudioLoop(options: ClearAudioLoopOptions) {
         failures += 1;
         logError(error);
       }
-      const { backoffMs, maxBackoffMs } = CLEAR_AUDIO_TUNING;
-      delayMs = Math.min(maxBackoffMs, backoffMs * 2 ** (failures - 1));
+      delayMs = backoffMs(failures, CLEAR_AUDIO_TUNING.backoffMs, CLEAR_AUDIO_TUNING.maxBackoffMs);
     } finally {
       isTicking = false;
     }

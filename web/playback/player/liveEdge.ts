@@ -1,4 +1,5 @@
 import Hls from "hls.js";
+import { backoffMs } from "../../lib/backoff";
 import { isAdvancing } from "../sync/bufferedRanges";
 
 export const LIVE_EDGE_TUNING = {
@@ -32,12 +33,12 @@ export function attachLiveEdgeController(
   const tuning = LIVE_EDGE_TUNING;
   let lastDisturbanceAt = NEVER;
   let lastJumpAt = NEVER;
-  let cooldownExponent = 0;
+  let unheldJumps = 0;
   let behindSince: number | undefined;
   let waitingSince: number | undefined;
   let hadOutage = false;
 
-  const cooldownMs = () => Math.min(tuning.jumpCooldownMs * 2 ** cooldownExponent, tuning.jumpCooldownMaxMs);
+  const cooldownMs = () => backoffMs(unheldJumps + 1, tuning.jumpCooldownMs, tuning.jumpCooldownMaxMs);
   const isLongWait = (now: number) => waitingSince !== undefined && now - waitingSince >= tuning.longStallMs;
 
   function setTarget(seconds: number, now: number): void {
@@ -53,7 +54,7 @@ export function attachLiveEdgeController(
   function jumpToLive(latency: number, now: number): void {
     behindSince ??= now - (latency - tuning.jumpLatencySec) * 1000;
     const heldLiveMs = behindSince - lastJumpAt;
-    if (heldLiveMs >= tuning.jumpCooldownMaxMs) cooldownExponent = 0;
+    if (heldLiveMs >= tuning.jumpCooldownMaxMs) unheldJumps = 0;
     const isOutage = hadOutage || isLongWait(now);
     const wasHeld = heldLiveMs >= tuning.jumpHeldMs && (isOutage || lastJumpAt === NEVER);
     if (!wasHeld && now < lastJumpAt + cooldownMs()) return;
@@ -61,7 +62,7 @@ export function attachLiveEdgeController(
     const position = hls.liveSyncPosition;
     if (position === null || position - video.currentTime < tuning.minJumpGainSec) return;
 
-    if (!wasHeld) cooldownExponent += 1;
+    if (!wasHeld) unheldJumps += 1;
     lastJumpAt = now;
     behindSince = undefined;
     waitingSince = undefined;

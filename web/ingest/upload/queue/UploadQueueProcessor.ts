@@ -1,3 +1,4 @@
+import { backoffMs } from "../../../lib/backoff";
 import { errorMessage } from "../../../lib/errorMessage";
 import { isVideoFileName } from "../../../lib/fileNames";
 import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
@@ -112,9 +113,7 @@ export class UploadQueueProcessor {
       uploadQueue.updateItem(current.id, { status: "failed", error: errorMessage(error) });
       return;
     }
-    this.restartAfter(
-      hasAdvanced ? 0 : Math.min(MAX_PAUSE_MS, FIRST_PAUSE_MS * 2 ** (current.failedRuns - 1)),
-    );
+    this.restartAfter(hasAdvanced ? 0 : backoffMs(current.failedRuns, FIRST_PAUSE_MS, MAX_PAUSE_MS));
   };
 
   private followQueue(): void {

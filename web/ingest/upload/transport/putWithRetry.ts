@@ -1,3 +1,4 @@
+import { backoffMs } from "../../../lib/backoff";
 import { errorMessage } from "../../../lib/errorMessage";
 import { isDevHost } from "../../../platform/devHost";
 import { sessionBearerHeaders } from "../../../platform/sessionBearer";
@@ -96,7 +97,7 @@ async function putOnce(url: string, blob: Blob, attempt: number, { signal, heade
 export function putWithRetry(url: string, blob: Blob, options: PutOptions = {}): Promise<void> {
   return retryAsync((attempt) => putOnce(url, blob, attempt, options), {
     attempts: ATTEMPTS,
-    delayMs: (attempt) => Math.floor(Math.random() * 500 * 2 ** attempt),
+    delayMs: (attempt) => Math.floor(Math.random() * backoffMs(attempt + 1, 500)),
     signal: options.signal,
   });
 }

@@ -2,6 +2,7 @@ import * as z from "zod/mini";
 import { damApi } from "../../../api/damApi";
 import { apiErrorCode, isApiError } from "../../../api/errors";
 import type { HlsSegmentsConfirmation, HlsUploadPlan } from "../../../api/types";
+import { backoffMs } from "../../../lib/backoff";
 import { decodeIndexRanges } from "../../../lib/indexRanges";
 import { withDefault } from "../../../lib/schemaFields";
 import type { UploadProgress } from "../resume/resumeRecord";
@@ -35,7 +36,7 @@ export class SegmentNotVerified extends Error {
 /** How the plan, confirmation and completion requests are retried. */
 export const serviceRetries = (signal: AbortSignal): RetryOptions => ({
   attempts: 3,
-  delayMs: (attempt) => 400 * 2 ** attempt,
+  delayMs: (attempt) => backoffMs(attempt + 1, 400),
   shouldRetry: (error) => isOutage(error) && apiErrorCode(error) !== "not_verified",
   signal,
 });
