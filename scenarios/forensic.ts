@@ -5,7 +5,7 @@ import { assert, pause, until } from "./support/expect";
 import type { Harness } from "./support/harness";
 import { openRemotePresenter } from "./support/remotePresenter";
 import { scenario } from "./support/scenario";
-import { readInk } from "./support/shownFrames";
+import { isMarked } from "./support/shownFrames";
 import { signIn } from "./support/signIn";
 
 const MEETING = "dailies";
@@ -28,8 +28,7 @@ export default scenario("forensic", async (harness) => {
   harness.step("the same person presents with marks: each frame carries the viewer's, the first one too");
   const { roomId } = await presenter.start({ forensicWatermarkEnabled: true });
   await until("a marked picture", async () => ((await noel.frames())[1]?.length ?? 0) > 20);
-  const [own, other] = [await readInk(noel.page, "Noel"), await readInk(noel.page, "Iris")];
-  assert.ok(own > 2 * other, `Noel's name stands in the picture (${own}), Iris's does not (${other})`);
+  assert.ok(await isMarked(noel.page, { own: "Noel", other: "Iris" }), "Noel's name stands in the picture");
   await harness.screenshot(noel.page, "marked");
 
   harness.step("a browser that can't mark says so");

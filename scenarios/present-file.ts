@@ -8,7 +8,7 @@ import { openConsole } from "./support/openConsole";
 import { playbackBar } from "./support/playbackBar";
 import { expectRestingFrame, readStage, untilPlaying } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
-import { readInk } from "./support/shownFrames";
+import { isMarked } from "./support/shownFrames";
 
 const MEETING = "review";
 const PRESENTER = "mara@example.com";
@@ -173,8 +173,10 @@ export default scenario("present-file", async (harness) => {
     await viewerBar.button("Ask for playback control").waitFor();
     await playAndHoldPause(adminBar, 0);
     const still = "canvas[data-paused-frame]:not([hidden])";
-    const [own, other] = [await readInk(viewer, "Iris", still), await readInk(viewer, "Noel", still)];
-    assert.ok(own > 2 * other, `Iris's name stands in her still (${own}), Noel's does not (${other})`);
+    assert.ok(
+      await isMarked(viewer, { own: "Iris", other: "Noel" }, still),
+      "Iris's name stands in her still",
+    );
     await console.stop();
     await forensic.click();
   }

@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { inspectFilm } from "../local/media/inspectFilm";
+import { decryptFilm, inspectFilm } from "../local/media/inspectFilm";
 import { openCountingTab } from "./support/countingTab";
 import { assert, until } from "./support/expect";
 import type { Harness } from "./support/harness";
@@ -7,8 +7,8 @@ import { openMeeting, openMeetingAsGuest } from "./support/meetingPeople";
 import { presentPanel } from "./support/presentPanel";
 import { frameOnScreen } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
+import { isCopyMarked } from "./support/shownFrames";
 import { signIn } from "./support/signIn";
-import { shootStage } from "./support/stagePixels";
 
 const MEETING = "sealed";
 const PRESENTER = "iris@example.com";
@@ -18,17 +18,6 @@ async function seesCounting(viewer: Page): Promise<void> {
   const seen = new Set<number>();
   const read = async () => seen.add(await frameOnScreen(viewer)).size > 3;
   await until("the viewer sees the tab counting", read, { withinMs: 60_000, everyMs: 300 });
-}
-
-/** The pixels of an even part of the tab in which the viewer's name stands. */
-async function readMark(viewer: Page): Promise<string> {
-  const { colourAt } = await shootStage(viewer);
-  const paper = colourAt([0.3, 0.2])[0];
-  let mark = "";
-  for (let y = 0.12; y < 0.155; y += 0.0015) {
-    for (let x = 0.06; x < 0.2; x += 0.001) mark += Math.abs(colourAt([x, y])[0] - paper) > 25 ? "1" : "0";
-  }
-  return mark;
 }
 
 /** The URLs that the page's player has loaded below this path. */
@@ -76,13 +65,21 @@ async function play(harness: Harness): Promise<void> {
   await desktop.stop();
 
   harness.step("what the viewer downloads holds no frame of it, and the clear URLs are refused");
-  const part = await until("a part", async () =>
-    (await loaded(noel, "/drm-hls/")).findLast((url) => /video_\d+_\d+/.test(url)),
-  );
-  const init = new URL("video_init.mp4", part).href;
-  const parts = await Promise.all([init, part].map(async (url) => (await noel.request.get(url)).body()));
-  await assert.rejects(inspectFilm(parts));
-  assert.notEqual(await statusOf(noel, part.replace("/drm-hls/", "/hls/")), 200);
+  // A segment's first part can be decoded by itself. Parts are gone after some seconds.
+  const { part, film } = await until("a part", async () => {
+    const part = (await loaded(noel, "/drm-hls/")).findLast((url) => /video_\d+_0/.test(url));
+    if (!part) return undefined;
+    const urls = [new URL("video_init.mp4", part).href, part];
+    const responses = await Promise.all(urls.map((url) => noel.request.get(url)));
+    if (responses.some((response) => !response.ok())) return undefined;
+    return { part, film: await Promise.all(responses.map((response) => response.body())) };
+  });
+  await assert.rejects(inspectFilm(film));
+  const [{ streamId = "" } = {}] = await harness.control.listSeats();
+  const key = await harness.control.contentKeyOf(PRESENTER, streamId);
+  const { frames } = await inspectFilm([await decryptFilm(film, key ?? "")]);
+  assert.ok(frames.length > 0, "with the key it is video");
+  assert.equal(await statusOf(noel, part.replace("/drm-hls/", "/hls/")), 404);
   const playlist = new URL("index.m3u8", part).href;
   const stranger = await harness.person();
   assert.equal((await stranger.request.get(playlist)).status(), 403);
@@ -104,9 +101,8 @@ async function play(harness: Harness): Promise<void> {
   const guest = await openMeetingAsGuest(harness, "Robin", MEETING);
   await Promise.all([noel, mara].map(seesCounting));
   await guest.getByText("requires signing in").waitFor();
-  const marks = await Promise.all([noel, mara].map(readMark));
-  assert.ok(marks.every((mark) => mark.includes("1")));
-  assert.notEqual(marks[0], marks[1]);
+  assert.ok(await isCopyMarked(noel, { own: "Noel", other: "Mara" }), "Noel's name stands in his copy");
+  assert.ok(await isCopyMarked(mara, { own: "Mara", other: "Noel" }), "Mara's name stands in hers");
   await harness.screenshot(noel, "marked-noel");
   await harness.screenshot(mara, "marked-mara");
 }

@@ -42,7 +42,14 @@ async function protectPresentations(harness: Harness): Promise<void> {
   await button("Present Premiere").click({ trial: true });
   await until("the console is connected", async () => (await harness.control.listConnections()).length > 0);
 
-  harness.step("the organisation requires DRM, and what cannot carry it is gone from an open console");
+  harness.step(
+    "the organisation requires DRM, which she had turned off: what cannot carry it is gone at once",
+  );
+  await page.getByRole("switch", { name: "DRM" }).click();
+  await button("Turn on").click();
+  await isOn(page, "DRM", true);
+  await page.getByRole("switch", { name: "DRM" }).click();
+  await isOn(page, "DRM", false);
   await setDrm("always");
   await isOn(page, "DRM", true);
   await button("Present Premiere").waitFor({ state: "detached" });

@@ -5,7 +5,7 @@ import { openMeeting } from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
 import { openPortal, type PortalUser, portalUser } from "./support/portalUser";
 import { scenario } from "./support/scenario";
-import { readInkOfCopy, seesMovingVideo } from "./support/shownFrames";
+import { isCopyMarked, seesMovingVideo } from "./support/shownFrames";
 import { openVirtualDisplay } from "./support/virtualDisplay";
 
 const LENA = "lena@kiln.example";
@@ -74,9 +74,7 @@ export default scenario("workspace-setup", async (harness) => {
   await theo.start();
   await until("Lena's name stands in her copy", async () => {
     const hasFrame = await meeting.evaluate(() => (document.querySelector("video")?.videoHeight ?? 0) > 0);
-    if (!hasFrame) return false;
-    const [own, other] = [await readInkOfCopy(meeting, "Lena"), await readInkOfCopy(meeting, "Iris")];
-    return own > Math.max(5, 2 * other);
+    return hasFrame && isCopyMarked(meeting, { own: "Lena", other: "Iris" });
   });
   await seesMovingVideo(meeting, 30_000);
 });

@@ -68,23 +68,28 @@ export async function seesMovingVideo(page: Pick<Page, "evaluate">, withinMs = 1
   );
 }
 
-/** How visibly this name stands where the viewer's page writes it into live video. */
-export async function readInk(page: Page, name: string, selector = "video"): Promise<number> {
-  const { height } = await videoSize(page);
-  const { fontSize, margin } = watermarkSizes(height, { fontSize: 12, margin: 20 });
-  return inkOf(page, selector, { name, fontSize, left: margin, baseline: margin });
+interface Names {
+  own: string;
+  /** One that the picture must not carry. Some of its letters may cover those of the other. */
+  other: string;
 }
 
-/** The same for a buffered share, where the media server writes it into each viewer's copy. */
-export async function readInkOfCopy(page: Page, name: string): Promise<number> {
+/** Whether a live picture carries the viewer's name where their own page writes it. */
+export async function isMarked(page: Page, names: Names, selector = "video"): Promise<boolean> {
+  const { height } = await videoSize(page);
+  const { fontSize, margin } = watermarkSizes(height, { fontSize: 12, margin: 20 });
+  return isLegible(page, selector, names, { fontSize, left: margin, baseline: margin });
+}
+
+/** The same for a buffered share: there the media server writes the name, at several places of any content. */
+export async function isCopyMarked(page: Page, names: Names): Promise<boolean> {
   const { width, height } = await videoSize(page);
-  const [, [x, y]] = COPY_MARKS.positions;
-  return inkOf(page, "video", {
-    name,
-    fontSize: height * COPY_MARKS.fontSize,
-    left: width * x,
-    top: height * y,
-  });
+  const fontSize = height * COPY_MARKS.fontSize;
+  for (const [x, y] of COPY_MARKS.positions) {
+    const place = { fontSize, left: width * x, top: height * y };
+    if (await isLegible(page, "video", names, place)) return true;
+  }
+  return false;
 }
 
 const videoSize = (page: Page) =>
@@ -92,32 +97,44 @@ const videoSize = (page: Page) =>
     .locator("video")
     .evaluate((video: HTMLVideoElement) => ({ width: video.videoWidth, height: video.videoHeight }));
 
-type Line = { name: string; fontSize: number; left: number } & ({ baseline: number } | { top: number });
+type Place = { fontSize: number; left: number } & ({ baseline: number } | { top: number });
 
-/** How much brighter the picture is where the letters of this line would stand than beside them. */
-function inkOf(page: Page, selector: string, line: Line): Promise<number> {
-  return page.locator(selector).evaluate((element: HTMLVideoElement, { name, fontSize, left, ...place }) => {
-    const width = fontSize * name.length;
-    const draw = (paint: (context: OffscreenCanvasRenderingContext2D) => void) => {
-      const context = new OffscreenCanvas(width, fontSize).getContext("2d");
-      if (!context) throw new Error("no canvas");
-      paint(context);
-      return context.getImageData(0, 0, width, fontSize).data;
-    };
-    let ascent = 0;
-    const letters = draw((context) => {
-      context.font = `${fontSize}px sans-serif`;
-      ascent = context.measureText(name).actualBoundingBoxAscent;
-      context.fillText(name, 0, fontSize);
-    });
-    const baseline = "top" in place ? place.top + ascent : place.baseline;
-    const picture = draw((context) => context.drawImage(element, -left, fontSize - baseline));
-    const sums = { ink: 0, inked: 0, paper: 0, blank: 0 };
-    for (let i = 0; i < letters.length; i += 4) {
-      const luma = picture[i] ?? 0;
-      if ((letters[i + 3] ?? 0) > 200) Object.assign(sums, { ink: sums.ink + luma, inked: sums.inked + 1 });
-      if (letters[i + 3] === 0) Object.assign(sums, { paper: sums.paper + luma, blank: sums.blank + 1 });
-    }
-    return sums.ink / sums.inked - sums.paper / sums.blank;
-  }, line);
+/** A name that is there is 35 or more brighter than the picture beside it; one that isn't, 15 at most. */
+const LEGIBLE_INK = 25;
+
+async function isLegible(page: Page, selector: string, names: Names, place: Place): Promise<boolean> {
+  const own = await readInk(page, selector, names.own, place);
+  const other = await readInk(page, selector, names.other, place);
+  return own > Math.max(LEGIBLE_INK, 1.5 * other);
+}
+
+/** How much brighter the picture is where the letters of this name would stand than beside them. */
+function readInk(page: Page, selector: string, name: string, place: Place): Promise<number> {
+  return page.locator(selector).evaluate(
+    (element: HTMLVideoElement, { name, fontSize, left, ...place }) => {
+      const width = fontSize * name.length;
+      const draw = (paint: (context: OffscreenCanvasRenderingContext2D) => void) => {
+        const context = new OffscreenCanvas(width, fontSize).getContext("2d");
+        if (!context) throw new Error("no canvas");
+        paint(context);
+        return context.getImageData(0, 0, width, fontSize).data;
+      };
+      let ascent = 0;
+      const letters = draw((context) => {
+        context.font = `${fontSize}px sans-serif`;
+        ascent = context.measureText(name).actualBoundingBoxAscent;
+        context.fillText(name, 0, fontSize);
+      });
+      const baseline = "top" in place ? place.top + ascent : place.baseline;
+      const picture = draw((context) => context.drawImage(element, -left, fontSize - baseline));
+      const sums = { ink: 0, inked: 0, paper: 0, blank: 0 };
+      for (let i = 0; i < letters.length; i += 4) {
+        const luma = picture[i] ?? 0;
+        if ((letters[i + 3] ?? 0) > 200) Object.assign(sums, { ink: sums.ink + luma, inked: sums.inked + 1 });
+        if (letters[i + 3] === 0) Object.assign(sums, { paper: sums.paper + luma, blank: sums.blank + 1 });
+      }
+      return sums.ink / sums.inked - sums.paper / sums.blank;
+    },
+    { name, ...place },
+  );
 }
