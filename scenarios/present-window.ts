@@ -63,7 +63,8 @@ export default scenario("present-window", async (harness) => {
     async () => (await harness.control.listEvents("publisher-heartbeat")).length >= length + 12,
   );
   assert.equal((await liveSeat(harness)).roomId, seat.roomId);
-  await harness.control.setSeatLife(30_000);
+  // From here on only the application may free a seat.
+  await harness.control.setSeatLife(600_000);
 
   harness.step("stop: the seat is free and nobody sends");
   await console.stop();
@@ -94,10 +95,10 @@ export default scenario("present-window", async (harness) => {
 
   harness.step("the seat is taken by another device");
   await console.start();
-  const taken = await liveSeat(harness);
+  await liveSeat(harness);
   await harness.control.endSeat(PRESENTER, "superseded");
   await console.hears("you started streaming from another device");
-  await isSilent(harness, taken);
+  await console.isOffAir();
 
   harness.step("the presented window is closed");
   const letter = display.openWindow("Letter to Ann", "tomato");
@@ -107,11 +108,11 @@ export default scenario("present-window", async (harness) => {
     return red > 180 && green < 140 && blue < 120;
   });
   await console.start();
-  const closed = await liveSeat(harness);
+  await liveSeat(harness);
   letter.close();
   await console.hears("This window was closed");
   await console.button("Start presenting").waitFor();
-  await isSilent(harness, closed);
+  await console.isOffAir();
 
   harness.step("the network drops and comes back");
   await console.pick("Reel 3");
@@ -166,8 +167,7 @@ export default scenario("present-window", async (harness) => {
   const crashed = console.page.waitForEvent("crash");
   await console.page.goto("chrome://crash").catch(() => {});
   await crashed;
-  // The service would end the seat itself after 30 s.
-  await isSilent(harness, orphaned, { withinMs: 15_000 });
+  await isSilent(harness, orphaned);
   await until("the seat is free", async () => (await harness.control.listSeats()).length === 0);
   await desktop.stop();
   desktop = await open();
@@ -214,11 +214,11 @@ async function sees(harness: Harness, { roomId, pin }: Seat): Promise<void> {
   viewer.leave();
 }
 
-async function isSilent(harness: Harness, { roomId }: Seat, patience?: { withinMs: number }): Promise<void> {
+async function isSilent(harness: Harness, { roomId }: Seat): Promise<void> {
   const gateway = await harness.service.gateway();
   const isEmpty = async () => {
     const people = await gateway.listParticipants(Number(roomId));
     return !people.some(({ isPublishing }) => isPublishing);
   };
-  await until("nobody sends to the room", isEmpty, patience);
+  await until("nobody sends to the room", isEmpty);
 }

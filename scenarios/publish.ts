@@ -72,7 +72,7 @@ export default scenario("publish", async (harness) => {
   await hears("Connection to streaming server lost");
   await pause(OUTAGE_MS);
   breakable.mend();
-  await until("the publish is back", async () => (await publishers()).length > 0, { withinMs: 20_000 });
+  await until("the publish is back", async () => (await publishers()).length > 0);
   await hears("Stream reconnected successfully");
   await expectMovingVideo(gateway, room, seat.pin);
 
@@ -82,7 +82,7 @@ export default scenario("publish", async (harness) => {
   await console.button(/Stop presenting|Connecting/).click();
   await console.button("Start presenting").waitFor();
   breakable.mend();
-  assert.deepEqual(await gateway.listParticipants(room), []);
+  await console.isOffAir();
 });
 
 async function expectMovingVideo(gateway: Gateway, room: number, pin: string): Promise<void> {

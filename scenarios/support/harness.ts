@@ -23,6 +23,9 @@ export interface PersonOptions extends BrowserContextOptions {
 }
 export type Desktop = Awaited<ReturnType<typeof launchDesktop>>;
 
+/** By itself the service frees a forsaken seat after 30 s, and a scenario could not tell who has freed it. */
+const SEAT_LIFE_MS = 600_000;
+
 /**
  * What a scenario plays on: the service with the application, browsers for as many people as it needs,
  * and the desktop window. Everything opened here is closed when the scenario ends.
@@ -53,9 +56,8 @@ export class Harness {
       this.temporaryFolder(),
     ]);
     this.builds = { dataDir, webRoot, scenarioRoot };
-    this.service = await startService({ port: 0, ...this.builds, ...this.serviceOptions });
+    await this.serve({ port: 0, ...this.serviceOptions });
     this.atEnd(() => this.service.stop());
-    this.control = connectControl(this.origin);
     this.startedAt = Date.now();
   }
 
@@ -63,7 +65,13 @@ export class Harness {
   async restartService(): Promise<void> {
     const port = Number(new URL(this.origin).port);
     await this.service.stop();
-    this.service = await startService({ ...this.builds, ...this.serviceOptions, port });
+    await this.serve({ ...this.serviceOptions, port });
+  }
+
+  private async serve(options: Partial<ServiceOptions> & Pick<ServiceOptions, "port">): Promise<void> {
+    this.service = await startService({ ...this.builds, ...options });
+    this.control = connectControl(this.origin);
+    await this.control.setSeatLife(SEAT_LIFE_MS);
   }
 
   /** Says what the user does next; printed with the time, so that a slow or stuck step shows. */
@@ -117,6 +125,7 @@ export class Harness {
   /** Keeps what a page reports, for the account of a failure. */
   watch(page: Page): void {
     this.screenshotOnFailure(page);
+    page.setDefaultTimeout(PATIENCE_MS);
     page.on("close", () => this.openPages.delete(page));
     page.on("console", (message) => {
       if (message.type() === "error" || message.type() === "warning") {

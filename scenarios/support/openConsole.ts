@@ -1,5 +1,6 @@
 import { basename } from "node:path";
 import type { Locator, Page } from "playwright-core";
+import { until } from "./expect";
 import type { Harness } from "./harness";
 import { signIn } from "./signIn";
 
@@ -92,6 +93,14 @@ export async function openConsole(harness: Harness, page: Page, email: string) {
     async stop() {
       await button("Stop presenting").click();
       await button("Start presenting").waitFor();
+    },
+    /** Asks the engine: with the seat its room goes too, whoever may still want to send there. */
+    async isOffAir() {
+      await until("the engine sends nothing", async () => {
+        const status = await page.evaluate(() => window.desktopAPI?.streaming.getStatus());
+        const connection = status?.publishers?.janus;
+        return connection && connection !== "publishing" && connection !== "connecting";
+      });
     },
   };
 }
