@@ -24,14 +24,27 @@ if (unknown !== undefined) {
   process.exit(1);
 }
 let missed = 0;
+const unmeasured = new Set<string>();
 for (const name of wanted.length > 0 ? wanted : names) {
-  const { default: bench } = (await import(join(folder, `${name}.ts`))) as { default: Bench };
+  const giveUp = (reason: unknown) => {
+    console.log(`  ! not measured: ${reason instanceof Error ? reason.message : String(reason)}`);
+    unmeasured.add(name);
+  };
+  // A busy machine can also break what nobody awaits any more; by itself that would end the process.
+  process.on("unhandledRejection", giveUp);
   console.log(name);
-  for await (const figure of await bench.measure()) {
-    const { text, holds } = line(figure);
-    console.log(text);
-    if (!holds) missed += 1;
+  try {
+    const { default: bench } = (await import(join(folder, `${name}.ts`))) as { default: Bench };
+    for await (const figure of await bench.measure()) {
+      const { text, holds } = line(figure);
+      console.log(text);
+      if (!holds) missed += 1;
+    }
+  } catch (error) {
+    giveUp(error);
   }
+  process.off("unhandledRejection", giveUp);
 }
-console.log(missed === 0 ? "All figures hold." : `${missed} figures do not hold.`);
-process.exit(missed === 0 ? 0 : 1);
+if (unmeasured.size > 0) console.log(`Not measured, or not whole: ${[...unmeasured].join(", ")}`);
+console.log(missed === 0 ? "All measured figures hold." : `${missed} figures do not hold.`);
+process.exit(missed === 0 && unmeasured.size === 0 ? 0 : 1);

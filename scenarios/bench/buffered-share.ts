@@ -125,15 +125,30 @@ async function stopShare({ viewer, panel }: Pages): Promise<void> {
   await viewer.getByText("No active presentations").waitFor();
 }
 
-async function startBarely({ bareViewer, bareSharer }: Pages): Promise<number> {
-  const startedAt = Date.now();
+/** Measures while a bare page watches the share of another. */
+async function withBareShare(
+  { bareViewer, bareSharer }: Pages,
+  measure: (viewer: Page) => Promise<number>,
+): Promise<number> {
   const { seat } = await bareSharer.share();
   await bareViewer.watch(seat.stream_id ?? "");
-  const time = (await nextPicture(bareViewer.page)) - startedAt;
+  const figure = await measure(bareViewer.page);
   await bareSharer.stop();
   await bareViewer.reset();
-  return time;
+  return figure;
 }
+
+async function startBarely(pages: Pages): Promise<number> {
+  const startedAt = Date.now();
+  return withBareShare(pages, async (viewer) => (await nextPicture(viewer)) - startedAt);
+}
+
+const readBareDelay = (pages: Pages) =>
+  withBareShare(pages, async (viewer) => {
+    await nextPicture(viewer);
+    await pause(SETTLE_MS);
+    return median(await readBeepDelays(viewer, BEEPS));
+  });
 
 const against = (what: string, ours: number[], bare: number[], atMost: number): Figure => ({
   what,
@@ -183,12 +198,15 @@ async function* measure(harness: Harness): AsyncGenerator<Figure> {
   yield against("age of a shared picture, against plain hls.js", ages, bareAges, 1.2);
   yield { what: "frames at the viewer", value: await framesPerSecond(viewer), unit: "a second" };
   await unmute(viewer);
-  const delays = await readBeepDelays(viewer, BEEPS);
+  const delay = median(await readBeepDelays(viewer, BEEPS));
+  await Promise.all([stopShare(pages), bareViewer.reset()]);
+  const bareDelay = await readBareDelay(pages);
+  // The browser itself captures a tab's audio later than its picture.
   yield {
-    what: "audio after its picture",
-    value: Math.round(median(delays)),
+    what: "audio after its picture, against bare pages",
+    value: Math.round(delay - bareDelay),
     unit: "ms",
-    from: `median of ${BEEPS} beeps`,
+    from: `medians of ${BEEPS} beeps: ${delay.toFixed(0)} ms, ${bareDelay.toFixed(0)} ms`,
   };
   yield { what: "processor time of the presenter's browser", value: browserPercent, unit: "% of a core" };
   yield { what: "processor time of the local service", value: serverPercent, unit: "% of a core" };

@@ -152,11 +152,12 @@ async function measureCrowd(harness: Harness): Promise<Figure[]> {
 }
 
 const bench: Bench = {
-  async measure() {
+  async *measure() {
     const harness = new Harness("watch-live-bench");
     try {
       await harness.open();
-      return [...(await compareWithBarePage(harness)), ...(await measureCrowd(harness))];
+      yield* await compareWithBarePage(harness);
+      yield* await measureCrowd(harness);
     } finally {
       await harness.close();
     }
