@@ -28,7 +28,6 @@ function drawSquare(): Buffer {
 /** A segment has to be full before anybody sees it, and a busy machine sends few frames. */
 const sees = (viewer: Page, what: string, spot: Spot, isThere = true) =>
   until(what, async () => isMagenta((await shootStage(viewer)).colourAt(spot)) === isThere, {
-    withinMs: 40_000,
     everyMs: 500,
   });
 
@@ -61,9 +60,7 @@ async function shareFromBrowsers(harness: Harness, viewer: Page): Promise<void> 
   };
   const liveRoom = async () => (await harness.control.listSeats()).find(({ isLive }) => isLive)?.roomId;
   const seesCounting = () =>
-    until("the viewer reads the numbers", async () => (await shownPictures(viewer, 20)).size > 5, {
-      withinMs: 40_000,
-    });
+    until("the viewer reads the numbers", async () => (await shownPictures(viewer, 20)).size > 5);
 
   harness.step("a browser shares a tab: it is seen counting, and heard");
   const first = await open();
@@ -145,7 +142,9 @@ async function play(harness: Harness): Promise<void> {
   harness.step("live, in real time and back: the room follows");
   await console.setScreenshareBuffering(false);
   await console.pick("Square");
-  await until("the engine publishes", async () => (await harness.control.listSeats())[0]?.isLive);
+  await until("the room gets it over WebRTC", () =>
+    latecomer.evaluate(() => document.querySelector("video")?.srcObject instanceof MediaStream),
+  );
   await sees(latecomer, "the window in real time", [0.5, 0.5]);
   await console.setScreenshareBuffering(true);
   await console.pick("Entire screen");

@@ -149,12 +149,13 @@ export default scenario(
     await files.getByRole("button", { name: "Up to The Long Tide" }).click();
     await entry("Trailers").waitFor();
     await control.fail({ path: "/api/v1/dam/folders/*", delayMs: 3000 });
-    await open("Trailers");
+    const [late] = await Promise.all([page.waitForRequest("**/api/v1/dam/folders/**"), open("Trailers")]);
     await files.getByText("Loading...").waitFor();
     await inBothThemes(harness, page, "loading");
     await files.getByRole("button", { name: "Up to The Long Tide" }).click();
     await file("Harbour at dawn.mp4").waitFor();
-    await pause(3500);
+    await (await late.response())?.finished();
+    await pause(500);
     assert.deepEqual([await file("Teaser.mp4").count(), await file("Harbour at dawn.mp4").count()], [0, 1]);
 
     harness.step("a clip is prepared, presented, and read from the viewer's pixels");

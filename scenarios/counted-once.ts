@@ -146,12 +146,7 @@ async function countedInAnalytics(harness: Harness): Promise<string[]> {
 }
 
 const untilInAnalytics = (harness: Harness, count: number) =>
-  until(
-    `${count} events in analytics`,
-    async () => (await countedInAnalytics(harness)).length >= count,
-    // A page takes over what a closed one left in its queue only after ten seconds.
-    { withinMs: 60_000 },
-  );
+  until(`${count} events in analytics`, async () => (await countedInAnalytics(harness)).length >= count);
 
 async function expectSameInAnalytics(harness: Harness): Promise<void> {
   await untilInAnalytics(harness, expected.length);

@@ -44,9 +44,7 @@ async function openClient(
 type Client = Awaited<ReturnType<typeof openClient>>;
 
 async function seesCounting(viewer: Page): Promise<void> {
-  await until("the room sees the tab", async () => (await shownPictures(viewer, 20)).size > 5, {
-    withinMs: 60_000,
-  });
+  await until("the room sees the tab", async () => (await shownPictures(viewer, 20)).size > 5);
 }
 
 /** Opens the detached window, and picks the tab there. */

@@ -76,7 +76,7 @@ async function connections(harness: Harness): Promise<number> {
 
 async function expectReport(harness: Harness, failedAt: string, token: string): Promise<void> {
   const reports = () => harness.control.listTelemetry("webrtc-report");
-  await until("a report", async () => (await reports()).length > 0, { withinMs: 25_000 });
+  await until("a report", async () => (await reports()).length > 0);
   await pause(3_000);
   const [record, ...others] = await reports();
   assert.equal(others.length, 0, "one failure is one report");

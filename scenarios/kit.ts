@@ -2,6 +2,7 @@ import type { Locator, Page } from "playwright-core";
 import { checkAccessibility } from "./support/accessibility";
 import { assert, until } from "./support/expect";
 import type { Harness } from "./support/harness";
+import { keepNotices } from "./support/keepNotices";
 import { scenario } from "./support/scenario";
 import { signIn } from "./support/signIn";
 
@@ -50,10 +51,7 @@ async function openKit(harness: Harness, theme: string): Promise<Page> {
   const page = await person.newPage();
   await page.goto(PAGE);
   await page.getByRole("heading", { name: "Component kit" }).waitFor();
-  // On a busy machine notices would be gone before the scenario has come to them.
-  await page.addStyleTag({
-    content: ".Toastify__progress-bar--animated { animation-play-state: paused !important }",
-  });
+  await keepNotices(page);
   return page;
 }
 

@@ -17,7 +17,7 @@ const PRESENTER = "iris@example.com";
 async function seesCounting(viewer: Page): Promise<void> {
   const seen = new Set<number>();
   const read = async () => seen.add(await frameOnScreen(viewer)).size > 3;
-  await until("the viewer sees the tab counting", read, { withinMs: 60_000, everyMs: 300 });
+  await until("the viewer sees the tab counting", read, { everyMs: 300 });
 }
 
 /** The URLs that the page's player has loaded below this path. */

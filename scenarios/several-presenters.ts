@@ -109,7 +109,7 @@ async function expectStages(pages: Page[], colour: Colour): Promise<void> {
         const shown = (await shootStage(page)).colourAt([0.2, 0.65]);
         return shown.every((value, index) => index === channel || value + 15 < (shown[channel] ?? 0));
       };
-      await until(`a stage shows ${colour}`, isShown, { everyMs: 300, withinMs: 60_000 });
+      await until(`a stage shows ${colour}`, isShown, { everyMs: 300 });
       const wanted = colour === "blue" ? 0 : 1;
       await until(
         `${wanted} open peer connections`,

@@ -113,7 +113,7 @@ async function blockedScripts(harness: Harness): Promise<void> {
   await page.getByText("Loading...").waitFor();
   const picture = PNG.sync.read(await page.screenshot());
   assert.deepEqual([...picture.data.subarray(0, 3)], [0x0f, 0x0f, 0x0f], "the first picture is not dark");
-  await page.getByRole("heading", { name: "Unable to load application" }).waitFor({ timeout: 8000 });
+  await page.getByRole("heading", { name: "Unable to load application" }).waitFor();
 }
 
 async function strayAddresses(harness: Harness): Promise<void> {

@@ -43,7 +43,7 @@ export default scenario(
     await noel.button("Continue to the presentation").waitFor();
     await harness.screenshot(noel.page, "protected-file");
     const browser = await noel.windowOpenedBy(() => noel.button("Continue to the presentation").click());
-    await seesMovingVideo(browser, 60_000);
+    await seesMovingVideo(browser);
     await browser.close();
     await control.stopSample();
 

@@ -72,7 +72,7 @@ export default scenario("true-picture", async (harness) => {
       if ((await readStage(firefox)).isCovered) coveredAt = Date.now();
       return Date.now() - coveredAt > 20_000;
     },
-    { withinMs: 60_000, everyMs: 250 },
+    { everyMs: 250 },
   );
   harness.step(
     `Chromium: ${await assertTrueColours(chromium)}; Firefox: ${await assertTrueColours(firefox)}`,

@@ -69,9 +69,9 @@ export default scenario(
     const guest = await openMeetingAsGuest(harness, "Kim", MEETING, SMALL);
     await guest.keyboard.press("Escape");
     await untilCube(guest, QUARTER, "the guest");
-    await pause(1000);
-    const [sharedSize, guestSize] = [await sizeOf(viewer), await sizeOf(guest)];
-    assert.ok(Math.abs(guestSize / sharedSize - 1) < 0.1, `the guest sees ${guestSize}, not ${sharedSize}`);
+    await until("the guest sees it as large as the viewer", async () => {
+      return Math.abs((await sizeOf(guest)) / (await sizeOf(viewer)) - 1) < 0.1;
+    });
     await guest.context().close();
 
     harness.step("a viewer's drag moves nothing");

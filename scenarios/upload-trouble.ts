@@ -89,9 +89,7 @@ export default scenario("upload-trouble", async (harness) => {
   const offline = await addAndHold(long);
   await control.setUplink("down");
   await control.stopFailingBucket();
-  await until("the run has been restarted", async () => (await requestCount(harness, "plan", offline)) > 1, {
-    withinMs: 60_000,
-  });
+  await until("the run has been restarted", async () => (await requestCount(harness, "plan", offline)) > 1);
   const tried = (await control.listBucketRequests()).filter(
     ({ key }) => key.includes(offline) && key.endsWith(".m4s"),
   );

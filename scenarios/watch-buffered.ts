@@ -34,7 +34,7 @@ export default scenario("watch-buffered", async (harness) => {
 
   harness.step("a screen is shared through the buffer; the meeting sees and hears it");
   await sharer.share({}, SIZE);
-  await seesMovingVideo(viewer, 20_000);
+  await seesMovingVideo(viewer);
   await unmute(viewer);
   await hearsBeepsInStep(viewer);
   await harness.screenshot(viewer, "watching");
@@ -44,7 +44,7 @@ export default scenario("watch-buffered", async (harness) => {
   await viewer.getByText(/No active presentations|Loading remote stream/).waitFor();
   await harness.screenshot(viewer, "cut-off");
   const { seat } = await sharer.share({}, SIZE);
-  await seesMovingVideo(viewer, 30_000);
+  await seesMovingVideo(viewer);
 
   harness.step("both audio bridges play the beep in step with its frame");
   await attendMeeting(harness, VIEWER, MEETING);
@@ -53,7 +53,7 @@ export default scenario("watch-buffered", async (harness) => {
     await viewer.goto(
       `/scenarios/audio-bridges/?${new URLSearchParams({ manifest, bridge, meeting: MEETING })}`,
     );
-    await seesMovingVideo(viewer, 20_000);
+    await seesMovingVideo(viewer);
     await hearsBeepsInStep(viewer);
   }
 });

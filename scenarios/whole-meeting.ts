@@ -138,7 +138,7 @@ export default scenario(
     async function everybodySees(what: string, shows: (viewer: Viewer) => Promise<boolean>): Promise<void> {
       await Promise.all(
         Object.entries(viewers).map(([name, viewer]) =>
-          until(`${name} shows ${what}`, () => shows(viewer), { withinMs: 60_000, everyMs: 300 }),
+          until(`${name} shows ${what}`, () => shows(viewer), { everyMs: 300 }),
         ),
       );
       assert.equal((await control.listSeats()).length, 1, `one seat while ${what} is shown`);

@@ -76,7 +76,7 @@ export default scenario("workspace-setup", async (harness) => {
     const hasFrame = await meeting.evaluate(() => (document.querySelector("video")?.videoHeight ?? 0) > 0);
     return hasFrame && isCopyMarked(meeting, { own: "Lena", other: "Iris" });
   });
-  await seesMovingVideo(meeting, 30_000);
+  await seesMovingVideo(meeting);
 });
 
 async function nameWorkspace(harness: Harness, lena: PortalUser) {

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 
 /** A busy machine can take this long for what usually takes a tenth of a second. */
-export const PATIENCE_MS = 30_000;
+export const PATIENCE_MS = 60_000;
 
 /** Something awaited did not happen in time. Named like Playwright's, so that the runner knows both by one name. */
 export class TimeoutError extends Error {

@@ -76,14 +76,10 @@ export async function presentFromDesktop(
   await console.start();
 
   const frame = await viewer.frame();
-  const numbers = await until(
-    "the viewer sees the clip",
-    async () => {
-      const shown = [...(await shownPictures(frame, 20)).keys()];
-      return shown.length > 10 && shown;
-    },
-    { withinMs: 60_000 },
-  );
+  const numbers = await until("the viewer sees the clip", async () => {
+    const shown = [...(await shownPictures(frame, 20)).keys()];
+    return shown.length > 10 && shown;
+  });
   const falls = numbers.filter((number, index) => number < (numbers[index - 1] ?? 0));
   assert.ok(falls.length <= 1, `only the clip's end leads back to its start: ${numbers}`);
   await harness.screenshot(viewer.page, "watching");

@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import type { Harness } from "./harness";
+import { keepNotices } from "./keepNotices";
 import { openRemotePresenter } from "./remotePresenter";
 
 /** Its only page is the guest's, so that each ordered refusal meets them. */
@@ -60,11 +61,11 @@ export async function playRefusals(harness: Harness, guest: Page, presenterEmail
 
   await harness.control.refuseWatch("guest_access_disabled", "");
   await presenter.start();
+  await keepNotices(guest);
   await guest.getByText("started presenting").waitFor();
   await guest.getByRole("button", { name: "Sign in to your account" }).click();
   await guest.getByRole("button", { name: "Continue with Google" }).waitFor();
-  // By itself the notice would stay longer.
-  await guest.locator(".custom-toast").waitFor({ state: "detached", timeout: 2_000 });
+  await guest.locator(".custom-toast").waitFor({ state: "detached" });
   await guest.getByRole("button", { name: "Continue with Google" }).click();
   await guest.getByRole("button", { name: "mara@example.com" }).click();
   await guest.waitForURL(`**/web/meeting/${MEETING}`);

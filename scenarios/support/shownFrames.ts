@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { readFrameNumber } from "../../local/engine/testPicture";
 import { COPY_MARKS } from "../../local/mediaServer/markedCopy";
 import { watermarkSizes } from "../../web/overlays/watermark/paintWatermark";
-import { pause, until } from "./expect";
+import { until } from "./expect";
 
 /** When a page showed which numbered frame, on the machine's clock. */
 export async function shownPictures(
@@ -47,24 +47,23 @@ export async function shownPictures(
   );
 }
 
-/** The same frame for half a second counts as frozen. */
-export async function seesMovingVideo(page: Pick<Page, "evaluate">, withinMs = 10_000): Promise<void> {
-  const readFrames = () =>
-    page.evaluate(() => {
-      const video = document.querySelector("video");
-      return { at: performance.now(), frames: video?.getVideoPlaybackQuality().totalVideoFrames ?? 0 };
-    });
-  let last = await readFrames();
+/** More than a player still holds of a live stream that has stopped. */
+const MOVING_FRAMES = 15;
+
+/** Waits until the page has shown so many more frames, however long it takes for each. */
+export async function seesMovingVideo(page: Pick<Page, "evaluate">): Promise<void> {
+  const readCount = () =>
+    page.evaluate(() => document.querySelector("video")?.getVideoPlaybackQuality().totalVideoFrames ?? 0);
+  let first = await readCount();
   await until(
     "the video moves",
     async () => {
-      await pause(500);
-      const now = await readFrames();
-      const moves = now.frames > last.frames + 5;
-      last = now;
-      return moves;
+      const count = await readCount();
+      // Another element counts anew.
+      if (count < first) first = count;
+      return count > first + MOVING_FRAMES;
     },
-    { withinMs },
+    { everyMs: 250 },
   );
 }
 
