@@ -59,6 +59,8 @@ export interface UploadQueueItem extends UploadFacts {
   frameioAssetId?: string;
   useDrm?: boolean;
   useMediaPackage?: boolean;
+  /** Its first run has started, on this page or before a reload. A restart waits as "queued" again. */
+  hasBegun?: boolean;
   /** Queued for presenting in real time only; never uploaded. */
   uploadDeferred?: boolean;
   /** Its upload begins once the real-time presentation has ended. */

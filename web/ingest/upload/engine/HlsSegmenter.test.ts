@@ -5,6 +5,7 @@ import { damApi } from "../../../api/damApi";
 import { encodeIndexRanges } from "../../../lib/indexRanges";
 import { sharedStore } from "../../../stores/sharedStore";
 import type { UploadFile } from "../../../stores/uploadQueueState";
+import { readBufferedUploadResume } from "../resume/resumeRecord";
 import { HlsSegmenter } from "./HlsSegmenter";
 import { createLocalSegmentLoader } from "./localSegmentLoader";
 import { currentProgressiveSessionAtom } from "./progressiveSession";
@@ -140,6 +141,33 @@ it("keeps a seek that comes after a restart has failed for want of the service",
   respond = () => 200;
   await start();
   expect(log).toEqual([0, "HttpStatusError", "Error", 5, 6, "playable", 7, 8, 9, 1, 2, 3, 4]);
+});
+
+it("keeps one read grant and its resume record over all runs, also while the service is down", async () => {
+  const source = { path: "/a.mp4", size: 1, mtimeMs: 1 };
+  const files = { grantRead: vi.fn(async () => source), revokeRead: vi.fn(async () => {}) };
+  const stored = new Map<string, string>();
+  Object.assign(window, {
+    desktopAPI: { files },
+    sessionStorage: {
+      getItem: (key: string) => stored.get(key) ?? null,
+      setItem: (key: string, value: string) => stored.set(key, value),
+      removeItem: (key: string) => stored.delete(key),
+    },
+  });
+  const picked = await testFilmFile("film.mp4", { seconds: 20, audio: false });
+  respond = (name) => (/segment_[1-9]/.test(name) ? 404 : 200);
+  await start(picked);
+  vi.mocked(damApi.planHLSUpload).mockRejectedValueOnce(new Error("down"));
+  await start(picked);
+  expect(readBufferedUploadResume()).toMatchObject({ assetId: "a", segments: "0", totalChunks: 10 });
+  respond = () => 200;
+  await start(picked);
+  expect([files.grantRead.mock.calls.length, files.revokeRead.mock.calls, stored.size]).toEqual([
+    1,
+    [[source.path]],
+    0,
+  ]);
 });
 
 it("gives up on a file that has become unreadable, also after a seek, without trying all its chunks", async () => {

@@ -7,8 +7,8 @@ import { terminateFFmpeg } from "../../../media/ffmpeg/sharedFfmpeg";
 import { sharedStore } from "../../../stores/sharedStore";
 import type { ResumeState, UploadFile } from "../../../stores/uploadQueueState";
 import { uploadQueue } from "../queue/uploadQueue";
-import { ReadGrant } from "../resume/ReadGrant";
 import { createProgressiveSessionAtom, type ProgressiveUploadSession } from "./progressiveSession";
+import { Upload } from "./Upload";
 import { UploadRun } from "./UploadRun";
 import {
   beginUploadAnalytics,
@@ -29,9 +29,7 @@ export interface HlsSegmenterEvents {
 /** Turns one local file at a time into HLS in storage, and keeps its queue item in step. */
 export class HlsSegmenter {
   private runAbort: AbortController | undefined;
-  /** The latest run. It outlives its end: it answers late seeks, and the next run of its file continues it. */
-  private run: UploadRun | undefined;
-  private readGrant: ReadGrant | undefined;
+  private upload: Upload | undefined;
 
   constructor(private readonly events: HlsSegmenterEvents) {}
 
@@ -40,7 +38,7 @@ export class HlsSegmenter {
   }
 
   ownsSession(sessionId: string): boolean {
-    return this.run?.assetId === sessionId;
+    return this.upload?.assetId === sessionId;
   }
 
   /** Resolves with the session once the upload is complete; with null if it failed, was stopped or refused. */
@@ -54,26 +52,26 @@ export class HlsSegmenter {
     this.runAbort = new AbortController();
     const { signal } = this.runAbort;
     beginUploadAnalytics(assetId, file, { resume: resume !== undefined, drm: drmEnabled });
-    const grant = new ReadGrant(assetId, file, resume?.source);
-    this.readGrant = grant;
-    void grant.request(signal);
+    const upload = Upload.of(assetId, file, resume);
+    this.upload = upload;
+    void upload.grant.request();
 
     try {
       // A restart must not rewrap a large file again, nor need FFmpeg's files from a service that is down.
       const analysis =
-        this.run?.analysisFor(file, drmEnabled) ?? (await analyzeSource(file, { drmEnabled, signal }));
+        upload.run?.analysisFor(file, drmEnabled) ?? (await analyzeSource(file, { drmEnabled, signal }));
       signal.throwIfAborted();
       describeUpload(assetId, analysis);
-      this.run = new UploadRun({
+      const run = new UploadRun({
         assetId,
         file,
         analysis,
         drmEnabled,
-        earlier: (this.ownsSession(assetId) ? this.run?.progress : undefined) ?? resume,
+        earlier: upload.run?.progress ?? resume,
         isResume: resume !== undefined,
         signal,
         onProgress: ({ segments, thumbs, ...progress }) =>
-          grant.persistResumeRecord({
+          upload.grant.persistResumeRecord({
             ...progress,
             segments: encodeIndexRanges(segments),
             thumbs: encodeIndexRanges(thumbs),
@@ -85,16 +83,17 @@ export class HlsSegmenter {
           this.events.onPlaybackReady();
         },
       });
+      upload.run = run;
       const segmentPlan = { chunks: analysis.chunks, totalDuration: analysis.duration };
       const session = sharedStore.set(createProgressiveSessionAtom, {
         assetId,
         fileName: file.name,
         segmentPlan,
       });
-      await this.run.done;
+      await run.done;
       signal.throwIfAborted();
 
-      grant.releaseReadGrant();
+      upload.grant.releaseReadGrant();
       window.dispatchEvent(new CustomEvent("hls-upload-complete", { detail: { assetId } }));
       trackUploadReady(assetId, { segments: analysis.chunks.length, durationSec: analysis.duration });
       this.abortRun();
@@ -109,7 +108,8 @@ export class HlsSegmenter {
   }
 
   async handleSeek(sessionId: string, assetTimeSec: number): Promise<{ localPosition: number }> {
-    return this.run?.assetId === sessionId ? this.run.handleSeek(assetTimeSec) : { localPosition: 0 };
+    const run = this.ownsSession(sessionId) ? this.upload?.run : undefined;
+    return run?.handleSeek(assetTimeSec) ?? { localPosition: 0 };
   }
 
   /** Ends the run but keeps the read grant and the resume record. */
@@ -121,8 +121,8 @@ export class HlsSegmenter {
   /** Ends the upload for good, with its requests and workers. */
   stopSegmentation(): void {
     this.abortRun();
-    this.run = undefined;
-    this.readGrant?.releaseReadGrant();
+    this.upload?.end();
+    this.upload = undefined;
     terminateFFmpeg();
   }
 
@@ -136,7 +136,7 @@ export class HlsSegmenter {
       console.error("[HLS] ❌ Failed:", ...detail, error);
       trackUploadFailure(assetId, error, file.name);
     }
-    this.events.onError(error, this.run?.assetId === assetId ? this.run.confirmedCount : 0);
+    this.events.onError(error, this.upload?.run?.confirmedCount ?? 0);
   }
 }
 

@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { damApi } from "../../../api/damApi";
 import { SourceAnalysisError } from "../../../media/container/sourceAnalysisError";
 import { sharedStore } from "../../../stores/sharedStore";
 import { uploadQueueAtom } from "../../../stores/uploadQueueState";
@@ -10,6 +11,7 @@ import { DrmUploadError } from "../engine/UploadedRendition";
 import { UploadStalledError } from "../engine/uploadWatchdog";
 import { HttpStatusError } from "../transport/retryAsync";
 import { PlanLockedError } from "../transport/verifyUpload";
+import { cleanupOnBufferModeSwitch } from "./cleanupOnBufferModeSwitch";
 import { UploadQueueProcessor } from "./UploadQueueProcessor";
 import { uploadQueue } from "./uploadQueue";
 
@@ -99,6 +101,18 @@ it("restarts a stalled upload without a toast, and doesn't restart one removed d
   vi.runAllTimers();
   expect(starts).toEqual(["a@0"]);
   expect(toast.error).not.toHaveBeenCalled();
+});
+
+it("doesn't carry an upload that waits for its restart into another storage", () => {
+  vi.spyOn(damApi, "cancelUpload").mockResolvedValue({});
+  vi.spyOn(damApi, "deleteLocalFile").mockResolvedValue({});
+  const [, waiting] = [add("a"), add("b")];
+  for (let run = 0; run < 2; run++) {
+    vi.runAllTimers();
+    processor.onError(outage, 0);
+  }
+  cleanupOnBufferModeSwitch("s3", "mediapackage");
+  expect(sharedStore.get(uploadQueueAtom).map(({ id }) => id)).toEqual([waiting]);
 });
 
 it.each<[SelectedSource | null, "dam" | "webrtc", string]>([

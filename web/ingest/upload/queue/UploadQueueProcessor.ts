@@ -141,7 +141,8 @@ export class UploadQueueProcessor {
     if (!item?.file) return;
     current.pause = undefined;
     const drmEnabled = item.useDrm ?? sharedStore.get(drmActiveAtom);
-    uploadQueue.updateItem(item.id, { status: "uploading", progress: 0, useDrm: drmEnabled });
+    const begun = { status: "uploading", hasBegun: true } as const;
+    uploadQueue.updateItem(item.id, { ...begun, progress: 0, useDrm: drmEnabled });
     await this.engine?.start(item.file, item.id, item.resume, { drmEnabled });
     // The engine refused to start, or was stopped from outside: the item must not stay "uploading".
     if (this.current === current && current.pause === undefined) this.restartAfter(FIRST_PAUSE_MS);

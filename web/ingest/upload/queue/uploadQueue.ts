@@ -126,9 +126,9 @@ async function addFilesToQueue(
 export const assetIdOf = (item: Pick<UploadQueueItem, "id" | "s3Key" | "frameioAssetId">): string =>
   item.s3Key ?? item.frameioAssetId ?? item.id;
 
-/** Also true for an upload that waits for its restart: it is "queued" again, but keeps its progress. */
-export const hasBegun = ({ status, progress }: UploadQueueItem): boolean =>
-  status === "uploading" || status === "processing" || (status === "queued" && progress > 0);
+/** Whether it is being uploaded or prepared, also while it waits for a restart. */
+export const hasBegun = ({ status, hasBegun = false }: UploadQueueItem): boolean =>
+  status === "uploading" || status === "processing" || (status === "queued" && hasBegun);
 
 /** Takes a local file off the page's lists at once, which ends its upload, and then off the service. Never fails. */
 async function discardUpload(item: UploadQueueItem): Promise<void> {
@@ -139,7 +139,7 @@ async function discardUpload(item: UploadQueueItem): Promise<void> {
   try {
     await damApi.cancelUpload({ s3Key, fileName: item.fileName });
     // A file that was playable is listed at the service, and would come back with the next fetch.
-    if (item.status === "processing" || item.status === "completed") await damApi.deleteLocalFile({ s3Key });
+    if (hasBegun(item) || item.status === "completed") await damApi.deleteLocalFile({ s3Key });
   } catch (error) {
     if (!isForbiddenOrNotFound(error)) console.warn("[UploadQueue] cancelUpload failed:", error);
   }

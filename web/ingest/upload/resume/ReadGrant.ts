@@ -14,10 +14,12 @@ type Progress = Omit<
 
 /**
  * What lets an upload survive a reload of the desktop page: the shell's permission to read the file, and
- * the stored record of its progress. In a browser it does nothing.
+ * the stored record of its progress. Both last over all runs of the upload. In a browser it does nothing.
  */
 export class ReadGrant {
   private progress: Progress | undefined;
+  private isRequested = false;
+  private isReleased = false;
 
   constructor(
     private readonly assetId: string,
@@ -26,18 +28,21 @@ export class ReadGrant {
     private info?: GrantedFile,
   ) {}
 
-  /** Asks the shell for a grant on a freshly picked file. One that arrives after the signal's abort is revoked. */
-  async request(signal: AbortSignal): Promise<void> {
+  /** Asks the shell, once, for a grant on a freshly picked file. */
+  async request(): Promise<void> {
     const files = desktopBridge()?.files;
-    if (this.info || !files || !(this.file instanceof File)) return;
+    if (this.isRequested || this.info || !files || !(this.file instanceof File)) return;
+    this.isRequested = true;
     clearBufferedUploadResume();
     try {
       const info = await files.grantRead(this.file);
       if (!info) return;
-      if (signal.aborted) return revokeReadGrant(info.path);
+      if (this.isReleased) return revokeReadGrant(info.path);
       this.info = info;
       if (this.progress) this.persistResumeRecord(this.progress);
     } catch (error) {
+      // The next run asks again.
+      this.isRequested = false;
       console.warn("[HLS] file read grant failed — no reload resume:", error);
     }
   }
@@ -57,6 +62,7 @@ export class ReadGrant {
   }
 
   releaseReadGrant(): void {
+    this.isReleased = true;
     if (!this.info) return;
     clearBufferedUploadResume(this.assetId);
     revokeReadGrant(this.info.path);

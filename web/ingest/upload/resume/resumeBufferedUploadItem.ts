@@ -52,6 +52,7 @@ export async function resumeBufferedUploadItem(
       lastModified: record.mtimeMs,
     }),
     status: "queued",
+    hasBegun: true,
     progress: 0,
     s3Key: null,
     error: null,
