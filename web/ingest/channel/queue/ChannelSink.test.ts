@@ -61,6 +61,10 @@ test("a push outlasts an outage, but not a refusal", async () => {
   expect([await pushed, sent]).toEqual([{ ok: true }, ["seg0.ts"]]);
   push.mockRejectedValueOnce(new Error("Direct MediaPackage PUT failed: 413 Payload Too Large"));
   await expect(sink.pushSegment("seg1.ts", new Blob())).rejects.toThrow("20 MB");
+  push.mockRejectedValueOnce(new Error('Direct MediaPackage PUT failed: 400 Bad Request — <Error id="7">'));
+  await expect(sink.pushSegment("seg2.ts", new Blob())).rejects.toThrow(
+    new Error('MediaPackage rejected segment "seg2.ts": 400 Bad Request — <Error id='),
+  );
 });
 
 test("a push is a sign of life for minutes, but not for as long as a dead connection", async () => {

@@ -244,7 +244,7 @@ function isOutage(error: unknown): boolean {
 }
 
 function pushFailureText(filename: string, message: string): string {
-  const [, status, text] = /failed: (\d+) ?(.*)/s.exec(message) ?? [];
+  const [, status, text] = /failed: (\d+) ?([^"\\]*)/.exec(message) ?? [];
   if (status === "413") {
     return `Segment "${filename}" is larger than MediaPackage's 20 MB per-segment limit. Re-export the source at a lower bitrate or use a shorter clip.`;
   }

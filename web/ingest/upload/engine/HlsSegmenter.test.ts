@@ -5,6 +5,7 @@ import { damApi } from "../../../api/damApi";
 import { encodeIndexRanges } from "../../../lib/indexRanges";
 import { sharedStore } from "../../../stores/sharedStore";
 import type { UploadFile } from "../../../stores/uploadQueueState";
+import { uploadQueue } from "../queue/uploadQueue";
 import { readBufferedUploadResume } from "../resume/resumeRecord";
 import { HlsSegmenter } from "./HlsSegmenter";
 import { createLocalSegmentLoader } from "./localSegmentLoader";
@@ -191,6 +192,18 @@ it("fails rather than store a file in the clear that should have been protected"
   });
   await start(film, true);
   expect([log, stored.size]).toEqual([["DrmUploadError"], 0]);
+});
+
+it("shows a file as clear that the service doesn't protect, and restarts it with the same plan", async () => {
+  vi.spyOn(damApi, "mintDrmKey").mockResolvedValue({ eligible: false });
+  const id = uploadQueue.addToQueue({ source: "local", fileName: film.name, useDrm: true });
+  respond = (name) => (/segment_[1-9]/.test(name) ? 404 : 200);
+  await segmenter.startSegmentation(film, id, undefined, { drmEnabled: true });
+  expect(uploadQueue.getItemById(id)?.useDrm).toBe(false);
+  respond = () => 200;
+  await segmenter.startSegmentation(film, id, undefined, { drmEnabled: false });
+  expect(damApi.mintDrmKey).toHaveBeenCalledTimes(2);
+  expect([...stored.keys()].filter((name) => name.includes("thumb"))).toEqual([]);
 });
 
 it("holds a seek until its protected copies exist, also once the upload is complete", async () => {

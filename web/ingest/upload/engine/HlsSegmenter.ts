@@ -46,14 +46,15 @@ export class HlsSegmenter {
     file: UploadFile,
     assetId: string,
     resume?: ResumeState,
-    { drmEnabled = false } = {},
+    options: { drmEnabled?: boolean } = {},
   ): Promise<ProgressiveUploadSession | null> {
     if (this.isRunning) return null;
     this.runAbort = new AbortController();
     const { signal } = this.runAbort;
-    beginUploadAnalytics(assetId, file, { resume: resume !== undefined, drm: drmEnabled });
-    const upload = Upload.of(assetId, file, resume);
+    const upload = Upload.of(assetId, file, resume, options.drmEnabled ?? false);
+    const { drmEnabled } = upload;
     this.upload = upload;
+    beginUploadAnalytics(assetId, file, { resume: resume !== undefined, drm: drmEnabled });
     void upload.grant.request();
 
     try {

@@ -13,16 +13,18 @@ export class Upload {
   private constructor(
     readonly assetId: string,
     file: UploadFile,
-    readonly resume?: ResumeState,
+    readonly resume: ResumeState | undefined,
+    /** As chosen for its first run. The plan depends on it, even if the service then makes no protected copy. */
+    readonly drmEnabled: boolean,
   ) {
     this.grant = new ReadGrant(assetId, file, resume?.source);
   }
 
   /** Returns the file's upload if it has begun before. One file uploads at a time, so any other upload is over. */
-  static of(assetId: string, file: UploadFile, resume?: ResumeState): Upload {
+  static of(assetId: string, file: UploadFile, resume: ResumeState | undefined, drmEnabled: boolean): Upload {
     if (latest?.assetId === assetId) return latest;
     latest?.end();
-    latest = new Upload(assetId, file, resume);
+    latest = new Upload(assetId, file, resume, drmEnabled);
     return latest;
   }
 

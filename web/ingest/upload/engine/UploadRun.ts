@@ -196,6 +196,7 @@ export class UploadRun {
     const { name: fileName, size: fileSize } = analysis.source.file;
     if (drmEnabled) await rendition.enableDrm();
     else console.info("[HLS] DRM off at upload start — clear/ only");
+    uploadQueue.updateItem(assetId, { useDrm: rendition.drmSignalled });
 
     await rendition.urlWindow.requestInitialUploadUrls(rendition.drmSignalled);
     const plan = { assetId, fileName, fileSize, sourceDuration: analysis.duration, chunks, pdtAnchorEpochMs };
