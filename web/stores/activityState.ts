@@ -38,16 +38,12 @@ export const isMirisStreamingAtom = atom((get) => get(heldRoomAtom)?.pipeline ==
 /** The desktop engine's last status; empty in a browser. */
 export const streamingStatusAtom = atom<Partial<StreamingStatus>>({});
 
-/** Set by the browser publisher while it starts or publishes. */
-export const extraPresentingFlagAtom = atom(false);
-
 export const isJanusPublishingAtom = atom(
   (get) => get(streamingStatusAtom).publishers?.janus === ConnectionStatus.Publishing,
 );
 export const isPublishingAtom = atom(
   (get) => get(publisherRoomIdAtom) !== null || get(isJanusPublishingAtom),
 );
-export const isPresentingAtom = atom((get) => get(isPublishingAtom) || get(extraPresentingFlagAtom));
 
 export interface StreamingLoading {
   isLoading: boolean;

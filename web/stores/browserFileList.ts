@@ -22,6 +22,11 @@ const EMPTY: BrowserFileList = { files: [], selectedId: null, presentingId: null
 
 export const localFileListAtom = atom(EMPTY);
 
+export const selectedBrowserFileAtom = atom((get) => {
+  const { files, selectedId } = get(localFileListAtom);
+  return files.find(({ id }) => id === selectedId)?.file;
+});
+
 const change = (next: (list: BrowserFileList) => Partial<BrowserFileList>) =>
   sharedStore.set(localFileListAtom, (list) => ({ ...list, ...next(list) }));
 

@@ -1,28 +1,13 @@
-import {
-  activeDamAssetIdAtom,
-  isMirisStreamingAtom,
-  isPresentingAtom,
-  isScreensharingAtom,
-  isStreamingLoadingAtom,
-  meetingDamAssetIdAtom,
-} from "./activityState";
-import { type Atom, atom } from "./sharedStore";
+import { isPresentationUnderWayAtom, isPresentingAtom } from "./presentation";
+import { atom } from "./sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "./uploadQueueState";
 
 export type BusyReason = "presenting" | "starting-or-stopping" | "uploading";
 
-const presentingAtoms: readonly Atom<unknown>[] = [
-  isPresentingAtom,
-  activeDamAssetIdAtom,
-  meetingDamAssetIdAtom,
-  isScreensharingAtom,
-  isMirisStreamingAtom,
-];
-
 /** What a reload or an update would destroy. */
 export const desktopBusyReasonAtom = atom((get): BusyReason | null => {
-  if (presentingAtoms.some((presenting) => Boolean(get(presenting)))) return "presenting";
-  if (get(isStreamingLoadingAtom)) return "starting-or-stopping";
+  if (get(isPresentingAtom)) return "presenting";
+  if (get(isPresentationUnderWayAtom)) return "starting-or-stopping";
   const isUploading = get(uploadQueueAtom).some(({ status }) =>
     ["uploading", "processing", "queued"].includes(status),
   );

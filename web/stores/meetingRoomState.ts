@@ -98,6 +98,7 @@ export function resetActiveRoomId(): void {
 
 /** The participant's own screen, buffered and published from a browser. */
 export const ownBufferedScreenshareRoomIdAtom = atom<string | null>(null);
+/** @public */
 export const ownBufferedScreenshareActiveAtom = atom((get) => get(ownBufferedScreenshareRoomIdAtom) !== null);
 export const ownBufferedScreenshareDrmAtom = atom(false);
 

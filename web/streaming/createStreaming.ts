@@ -1,6 +1,7 @@
+import type { PipelineName } from "../stores/activityState";
 import { type BufferedDeps, createBufferedPipeline } from "./pipelines/bufferedPipeline";
 import { createEnginePipeline, type EngineDeps } from "./pipelines/enginePipeline";
-import type { Pipeline } from "./pipelines/pipeline";
+import { createPipelines } from "./pipelines/pipeline";
 import { createScenePipeline } from "./pipelines/scenePipeline";
 import { createPublisherSeat, type SeatDeps } from "./seat/publisherSeat";
 import { createSourceSelection } from "./selectSource";
@@ -12,11 +13,9 @@ export type StreamingDeps = SeatDeps & EngineDeps & BufferedDeps & SwitchModeDep
 /** Puts the pipelines under one Start, Stop and selection. A new kind of presentation is one more of them. */
 export function createStreaming(deps: StreamingDeps) {
   const seat = createPublisherSeat(deps);
-  const pipelines: [Pipeline, ...Pipeline[]] = [
-    createEnginePipeline(deps, seat),
-    createBufferedPipeline(deps, seat),
-    createScenePipeline(deps, seat),
-  ];
+  const pipelines = createPipelines(createEnginePipeline(deps, seat));
+  pipelines.add(createBufferedPipeline(deps, seat));
+  pipelines.add(createScenePipeline(deps, seat));
   const actions = createStreamingActions(deps, pipelines);
   const {
     restartStreaming: _restart,
@@ -32,6 +31,9 @@ export function createStreaming(deps: StreamingDeps) {
     giveBackSeat: seat.giveBackSeat,
     seat,
     /** For a pipeline that stands on a higher floor. */
-    addPipeline: (pipeline: Pipeline) => void pipelines.push(pipeline),
+    addPipeline: pipelines.add,
+    /** Forgets what waits in this pipeline, or in all others: only one source is chosen at a time. */
+    release: (name: PipelineName) => pipelines.get(name).release(),
+    releaseOthers: pipelines.releaseOthers,
   };
 }

@@ -5,7 +5,7 @@ import { baseFileName, isVideoFileName } from "../lib/fileNames";
 import { publisherRoomIdAtom } from "../stores/activityState";
 import { sharedStore } from "../stores/sharedStore";
 import { ALLOWED_STREAM_MODES, isCrossWorkspaceCancel, type StreamMode } from "../stores/vocabulary";
-import { livePipeline, type Pipelines, pipelineFor, type SelectionResult } from "./pipelines/pipeline";
+import type { Pipelines, SelectionResult } from "./pipelines/pipeline";
 import { needsOwnPresentation } from "./protectionBlock";
 import { isNativePublishActiveAtom } from "./store/liveState";
 import { fileNameOf, type SelectedSource, selectedSourceAtom } from "./store/selectedSource";
@@ -31,10 +31,10 @@ export function createSourceSelection(pipelines: Pipelines, actions: StreamingAc
     chooseStreamMode(request, mode);
     const previous = sharedStore.get(selectedSourceAtom);
     const source = withFactsOf(previous, request);
-    const pipeline = pipelineFor(pipelines, source);
-    const former = pipelineFor(pipelines, previous);
-    const releaseFormer = async () => (former === pipeline ? undefined : former.release?.());
-    const wasLive = livePipeline(pipelines);
+    const pipeline = pipelines.for(source);
+    const former = pipelines.for(previous);
+    const releaseFormer = async () => (former === pipeline ? undefined : former.release());
+    const wasLive = pipelines.live();
     const starting = wasLive ? undefined : actions.startingPipeline();
     if (wasLive) streamingStoreActions.setIsLoading(true, "switching");
     streamingStoreActions.setSelectedSource(source);
@@ -54,13 +54,13 @@ export function createSourceSelection(pipelines: Pipelines, actions: StreamingAc
         isStarting: starting === pipeline,
       });
       // A start that is under way would go live with the source that it has taken.
-      const live = livePipeline(pipelines) ?? actions.startingPipeline();
+      const live = pipelines.live() ?? actions.startingPipeline();
       const isHandover = live !== undefined && live !== pipeline;
       if (!result.success) {
         if (isHandover) streamingStoreActions.setSelectedSource(previous);
         return result;
       }
-      if (isHandover && pipeline.isStartedByHand) {
+      if (isHandover && result.isStartedByHand) {
         await actions.stopStreaming("switch").catch((error) => {
           console.warn("[useStreaming] The former presentation left a trace:", error);
         });
@@ -73,7 +73,7 @@ export function createSourceSelection(pipelines: Pipelines, actions: StreamingAc
       console.error("[useStreaming] Failed to select the source:", error);
       if (wasLive) reportSwitchFailure(error, source);
       // After a failed restart the page is idle on the new source, and Start tries again.
-      return { success: wasLive !== undefined && !livePipeline(pipelines) };
+      return { success: wasLive !== undefined && !pipelines.live() };
     } finally {
       actions.endWaiting("switching", isEngineStarting);
     }

@@ -2,21 +2,14 @@ import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import type { WatermarkSize } from "../overlays/watermark/watermarkGeometry";
 import { getSocket } from "../realtime/socket";
-import { publisherRoomIdAtom, screenshareRoomIdAtom } from "../stores/activityState";
-import { ownBufferedScreenshareRoomIdAtom } from "../stores/meetingRoomState";
+import { presentedRoomIdAtom } from "../stores/presentation";
 import { sharedStore } from "../stores/sharedStore";
 import { watermarkPositionAtom, watermarkSizeAtom, watermarkTextAtom } from "./store/streamingState";
-
-/** The page's own presentation, or the screen that another window of its meeting shares. */
-const presentedRoom = () =>
-  sharedStore.get(publisherRoomIdAtom) ??
-  sharedStore.get(screenshareRoomIdAtom) ??
-  sharedStore.get(ownBufferedScreenshareRoomIdAtom);
 
 /** Tells the viewers of this page's presentation; they draw the text over the video themselves. */
 export function sendWatermark(): void {
   const socket = getSocket();
-  const roomId = presentedRoom();
+  const roomId = sharedStore.get(presentedRoomIdAtom);
   if (!socket || !roomId) return;
   const { x, y } = sharedStore.get(watermarkPositionAtom);
   socket.emit("update-watermark", {

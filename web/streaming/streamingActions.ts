@@ -4,13 +4,13 @@ import { type LivePublishEndReason, normalizeEndReason } from "../analytics/live
 import { getPublishFailureTag, trackPublishFailure } from "../analytics/publishFailures";
 import { errorMessage } from "../lib/errorMessage";
 import { fileReadinessByName } from "../media/info/readiness";
-import { publisherRoomIdAtom, type StreamingLoading } from "../stores/activityState";
+import { type PipelineName, publisherRoomIdAtom, type StreamingLoading } from "../stores/activityState";
 import { sharedStore } from "../stores/sharedStore";
 import { uploadHistoryAtom, uploadQueueAtom } from "../stores/uploadQueueState";
 import { DamType, isCrossWorkspaceCancel, StreamMode } from "../stores/vocabulary";
-import { livePipeline, type Pipeline, type Pipelines, pipelineFor } from "./pipelines/pipeline";
+import type { Pipeline, Pipelines } from "./pipelines/pipeline";
 import { SurfacedStreamingError } from "./seat/publisherSeat";
-import { isLiveAtom, isNativePublishActiveAtom } from "./store/liveState";
+import { isNativePublishActiveAtom } from "./store/liveState";
 import { fileNameOf, type SelectedSource, selectedSourceAtom } from "./store/selectedSource";
 import { beginStreamingReset } from "./store/streamingGuards";
 import { effectiveStreamModeAtom } from "./store/streamingState";
@@ -29,6 +29,13 @@ export interface ActionDeps {
 }
 
 type Direction = NonNullable<StreamingLoading["direction"]>;
+
+export interface StartRequest {
+  isRestart?: boolean;
+  /** Presents what waits there. Without it, the selection is presented. */
+  pipeline?: PipelineName;
+  position?: number;
+}
 
 interface Start {
   abort: AbortController;
@@ -50,7 +57,7 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
   let pendingLimit: ReturnType<typeof setTimeout> | undefined;
 
   /** Completes quietly when a stop came in between. */
-  function startStreaming(isRestart = false): Promise<void> {
+  function startStreaming({ isRestart = false, pipeline, position }: StartRequest = {}): Promise<void> {
     if (starting) return starting.done;
     const abort = new AbortController();
     const { signal } = abort;
@@ -60,8 +67,8 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
         await former;
         const source = sourceToPresent();
         if (signal.aborted) return;
-        start.pipeline = pipelineFor(pipelines, source);
-        await start.pipeline.start(source, { signal, isRestart });
+        start.pipeline = pipeline ? pipelines.get(pipeline) : pipelines.for(source);
+        await start.pipeline.start(source, { signal, isRestart, position });
       } catch (error) {
         if (!signal.aborted) throw error;
       } finally {
@@ -82,7 +89,7 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
     stops += 1;
     starting?.abort.abort();
     starting = undefined;
-    const stopped = (livePipeline(pipelines) ?? pipelines[0]).stop(normalizeEndReason(reason, "stop"));
+    const stopped = (pipelines.live() ?? pipelines.engine).stop(normalizeEndReason(reason, "stop"));
     settled = Promise.all([settled, stopped.catch(() => {})]);
     return stopped;
   }
@@ -98,7 +105,7 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
     if (number !== stops) return;
     streamingStoreActions.setIsLoading(true, "switching");
     try {
-      await startStreaming(true);
+      await startStreaming({ isRestart: true });
     } catch (error) {
       if (isWorthShowing(error)) deps.showError(`Failed to switch source: ${errorMessage(error)}`);
       throw error;
@@ -133,18 +140,19 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
   }
 
   /** The presenter's button. Never fails: it shows its own messages. */
-  async function toggleStreaming(): Promise<void> {
+  async function toggleStreaming(request: Omit<StartRequest, "isRestart"> = {}): Promise<void> {
     toggles += 1;
     const number = toggles;
     const roomId = sharedStore.get(publisherRoomIdAtom);
     const source = sharedStore.get(selectedSourceAtom);
-    const live = livePipeline(pipelines);
+    const live = pipelines.live();
+    const chosen = request.pipeline ? pipelines.get(request.pipeline) : pipelines.for(source);
     const direction = live ? "stopping" : "starting";
     streamingStoreActions.setIsLoading(true, direction);
     clearTimeout(pendingLimit);
-    if ((live ?? pipelineFor(pipelines, source)) === pipelines[0]) endWaiting(direction, true);
+    if ((live ?? chosen) === pipelines.engine) endWaiting(direction, true);
     try {
-      await (live ? stopStreaming() : startStreaming());
+      await (live ? stopStreaming() : startStreaming(request));
       // An engine that had lost the gateway, or was never asked to start, has nothing to report.
       if (number === toggles && !sharedStore.get(isNativePublishActiveAtom)) endWaiting(direction, false);
     } catch (error) {
@@ -171,9 +179,13 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
     const attempt = (step: Promise<unknown>) =>
       step.catch((error) => console.warn("[StreamingActions] Failed to stop streaming during reset:", error));
     // Show "stopping" only when live: removing a source before the start stops no stream.
-    if (sharedStore.get(isLiveAtom)) streamingStoreActions.setIsLoading(true, "stopping");
+    if (pipelines.live()) streamingStoreActions.setIsLoading(true, "stopping");
+    const chosen = pipelines.for(sharedStore.get(selectedSourceAtom));
     await attempt(stopStreaming());
-    await attempt(Promise.all(pipelines.map((pipeline) => pipeline.release?.())));
+    // The engine may hold a source that the page has lost.
+    await attempt(
+      Promise.all([...new Set([chosen, pipelines.engine])].map((pipeline) => pipeline.release())),
+    );
     streamingStoreActions.setSelectedSource(null);
     // The engine says nothing by itself when nothing has changed for it.
     await attempt(readEngineStatus());

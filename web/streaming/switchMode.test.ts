@@ -1,8 +1,9 @@
 // @vitest-environment jsdom
+
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { isPresentingAtom } from "../stores/presentation";
 import { sharedStore } from "../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../stores/uploadQueueState";
-import { isLiveAtom } from "./store/liveState";
 import { selectedSourceAtom } from "./store/selectedSource";
 import { isModeSwitchInProgress, setModeSwitchInProgress } from "./store/streamingGuards";
 import { streamingStoreActions } from "./store/streamingStoreActions";
@@ -50,7 +51,7 @@ it("selects a copy that is still being uploaded, but does not start it", async (
     { fileName: "A.mp4", status: "uploading", s3Key: "key" } as UploadQueueItem,
   ]);
   expect(await switchMode("dam")).toBe(true);
-  expect([sharedStore.get(selectedSourceAtom)?.damFile?.assetId, sharedStore.get(isLiveAtom)]).toEqual([
+  expect([sharedStore.get(selectedSourceAtom)?.damFile?.assetId, sharedStore.get(isPresentingAtom)]).toEqual([
     "key",
     false,
   ]);

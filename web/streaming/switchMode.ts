@@ -1,11 +1,12 @@
 import type { DesktopApi } from "../../src/shared/desktopApi";
 import type { LocalFileRecord } from "../api/types";
 import { publisherRoomIdAtom } from "../stores/activityState";
+import { isPresentingAtom } from "../stores/presentation";
 import { sharedStore } from "../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../stores/uploadQueueState";
 import { DamType, StreamMode } from "../stores/vocabulary";
 import { FILE_GONE_TEXT } from "./pipelines/engineSelection";
-import { isLiveAtom, isNativePublishActiveAtom } from "./store/liveState";
+import { isNativePublishActiveAtom } from "./store/liveState";
 import { fileNameOf, type SelectedSource, selectedSourceAtom } from "./store/selectedSource";
 import { setModeSwitchInProgress } from "./store/streamingGuards";
 import { filePathsAtom, playbackStateAtom } from "./store/streamingState";
@@ -81,7 +82,7 @@ export function createModeSwitch(deps: SwitchModeDeps, actions: StreamingActions
     if (!keepsMode || isBuffering) streamingStoreActions.setStreamMode(mode);
     // A file's own mode would win over the switch at the next start.
     streamingStoreActions.removePerFileStreamMode(name);
-    const isLive = sharedStore.get(isLiveAtom);
+    const isLive = sharedStore.get(isPresentingAtom);
     if (isLive) streamingStoreActions.setIsLoading(true, "switching");
     setModeSwitchInProgress(true);
     try {

@@ -4,31 +4,15 @@ import { detectPlatform, Platform } from "../../platform/platform";
 import { participantEvents } from "../../realtime/events/participants";
 import { onEvents } from "../../realtime/onEvents";
 import { useParticipantsMessages } from "../../realtime/useParticipantsMessages";
-import { isPublishingAtom, isScreensharingAtom } from "../../stores/activityState";
 import { hostMeetingUserAtom } from "../../stores/hostMeetingUser";
-import { ownBufferedScreenshareActiveAtom } from "../../stores/meetingRoomState";
-import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { useAtomValue } from "../../stores/sharedStore";
 import { toast } from "../../ui/toast";
 import { ParticipantType, participantsPanelOpenAtom } from "./participantsState";
 import { createParticipantsSync } from "./participantsSync";
+import { stopPresenting } from "./stopPresenting";
 import { useParticipantsFetch } from "./useParticipantsFetch";
 
-const isPresentingHereAtom = atom(
-  (get) => get(isPublishingAtom) || get(isScreensharingAtom) || get(ownBufferedScreenshareActiveAtom),
-);
-
 const RELOAD_DELAY_MS = 300;
-
-/** Loaded only for presenters. */
-async function stopPresenting(): Promise<void> {
-  if (!sharedStore.get(isPresentingHereAtom)) return;
-  try {
-    const { streaming } = await import("../../streaming/streaming");
-    await streaming.stopStreaming();
-  } catch (error) {
-    console.error("[useParticipantsSync] Failed to stop streaming after permission revoke:", error);
-  }
-}
 
 /** Keeps the list of people and the own rights current. Mounted once, by the meeting's room. */
 export function useParticipantsSync(meetingId: string) {

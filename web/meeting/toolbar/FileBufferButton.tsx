@@ -1,13 +1,12 @@
 import { FilePlay } from "lucide-react";
 import { useState } from "react";
-import { isPresentingAtom, meetingDamAssetIdAtom } from "../../stores/activityState";
 import {
   ingestProgressPercent,
   mediaPackageIngestPhaseAtom,
   mediaPackageIngestProgressAtom,
   mediaPackageLargeFileProgressAtom,
 } from "../../stores/mediaPackageProgress";
-import { ownBufferedScreenshareActiveAtom } from "../../stores/meetingRoomState";
+import { isPresentingAtom } from "../../stores/presentation";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { activeUploadsAtom } from "../../stores/uploadQueueState";
 import { PanelWaiting, useOnDemand } from "../../ui/onDemand";
@@ -26,7 +25,7 @@ const loadSidebar = () => import("../../sources/popover/FileUploadSidebar");
 export function FileBufferButton({ open, onOpenChange }: FileBufferButtonProps) {
   const [isWanted, setWanted] = useState(false);
   const { loaded, hasFailed } = useOnDemand(loadSidebar, isWanted || open);
-  const isPresenting = useAtomValue(isPresentingHereAtom);
+  const isPresenting = useAtomValue(isPresentingAtom);
   return (
     <Popover open={open} onOpenChange={onOpenChange}>
       <PopoverTrigger asChild>
@@ -50,11 +49,6 @@ export function FileBufferButton({ open, onOpenChange }: FileBufferButtonProps) 
     </Popover>
   );
 }
-
-const isPresentingHereAtom = atom(
-  (get) =>
-    get(isPresentingAtom) || get(meetingDamAssetIdAtom) !== null || get(ownBufferedScreenshareActiveAtom),
-);
 
 /** How far the page's uploads have come, or else the file that goes into a channel; null without either. */
 const bufferingPercentAtom = atom((get) => {

@@ -6,9 +6,9 @@ import { WorkspaceSwitchBlockedTooltip } from "../../account/WorkspaceSwitchBloc
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import type { WorkspaceListEntry } from "../../api/types";
-import { isPresentingAtom } from "../../stores/activityState";
 import { userAtom } from "../../stores/identityState";
 import { ownStreamLiveAtom } from "../../stores/meetingRoomState";
+import { isPresentingAtom } from "../../stores/presentation";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { workspaceSwitchingAtom } from "../../stores/workspaceState";
 import { DropdownMenuItem, DropdownMenuLabel } from "../../ui/DropdownMenu";

@@ -9,16 +9,15 @@ import { usePreparedLocalFilesSeed } from "../../sources/files/usePreparedLocalF
 import { useDrmModeGuard } from "../../sources/security/useDrmModeGuard";
 import { publisherRoomIdAtom } from "../../stores/activityState";
 import { graphicsAccelerationPromptAtom } from "../../stores/consoleState";
+import { isPresentationUnderWayAtom, isPresentingAtom } from "../../stores/presentation";
 import { sharedStore, useAtom, useAtomValue } from "../../stores/sharedStore";
 import { usePublisherReadyFailedHandler } from "../../streaming/seat/publisherReadyFailed";
-import { isLiveAtom } from "../../streaming/store/liveState";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
-import { autoDetectSettingsAtom, isSwitchingAtom } from "../../streaming/store/streamingState";
+import { autoDetectSettingsAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
 import { DialogManager } from "../../ui/DialogManager";
 import { GraphicsAccelerationDialog } from "../../ui/GraphicsAccelerationDialog";
 import { onDemand } from "../../ui/onDemand";
-import "../screenshare/screensharePipeline";
 import { DisplayMediaPickDialog } from "../picker/DisplayMediaPickDialog";
 import { ScreenShareDialog } from "../picker/ScreenShareDialog";
 import { mayCapture, selectWindow } from "../picker/selectCapture";
@@ -41,7 +40,7 @@ const UploadQueueRunner = onDemand(() => import("./UploadQueueRunner"));
 /** A publish without a source would show the viewers a frozen frame. */
 function useStopWithoutSource(): void {
   const isGone = useAtomValue(selectedSourceAtom) === null;
-  const isLive = useAtomValue(isLiveAtom);
+  const isLive = useAtomValue(isPresentingAtom);
   useEffect(() => {
     if (!isGone || !isLive) return;
     streaming.stopStreaming().catch((error: unknown) => {
@@ -63,12 +62,11 @@ export function DesktopContent() {
   const [isPicking, setPicking] = useState(false);
   const [isAccelerationMissing, setAccelerationMissing] = useAtom(graphicsAccelerationPromptAtom);
   const isCollapsed = useCollapsibleWindow();
-  const isLive = useAtomValue(isLiveAtom);
-  const isSwitching = useAtomValue(isSwitchingAtom);
+  const isLive = useAtomValue(isPresentingAtom);
 
   useBufferPreferencesSync();
   useApplyWorkspaceSecurityDefaults();
-  useLockModesWhileLive(isLive || isSwitching);
+  useLockModesWhileLive(useAtomValue(isPresentationUnderWayAtom));
   useDrmModeGuard();
   useServerTimeSync();
   usePreparedLocalFilesSeed();

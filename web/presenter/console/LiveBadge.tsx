@@ -1,15 +1,8 @@
 import { Eye } from "lucide-react";
-import {
-  isJanusPublishingAtom,
-  isScreensharingAtom,
-  isStreamingLoadingAtom,
-} from "../../stores/activityState";
+import { isJanusPublishingAtom, isStreamingLoadingAtom } from "../../stores/activityState";
+import { presentationAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
-import {
-  isLiveAtom,
-  isNativePublishActiveAtom,
-  isScreenshareLiveAtom,
-} from "../../streaming/store/liveState";
+import { isNativePublishActiveAtom } from "../../streaming/store/liveState";
 import { isGatewayAwaitedAtom } from "../../streaming/store/streamingState";
 import { Badge } from "../../ui/Badge";
 
@@ -20,9 +13,8 @@ export function LiveBadge() {
   const isEngineLive = useAtomValue(isJanusPublishingAtom) && !isAwaited;
   const isActive = useAtomValue(isNativePublishActiveAtom);
   const isLoading = useAtomValue(isStreamingLoadingAtom);
-  const isScreensharing = useAtomValue(isScreensharingAtom);
-  const isScreenshareStarting = useAtomValue(isScreenshareLiveAtom) && !isScreensharing;
-  const isLive = useAtomValue(isLiveAtom) && !isScreenshareStarting;
+  const presentation = useAtomValue(presentationAtom);
+  const isLive = presentation.phase !== "idle" && presentation.isSeen;
   if (isActive ? isEngineLive : isLive) {
     return (
       <Badge className="h-5 bg-live text-overline text-on-live uppercase">

@@ -1,5 +1,5 @@
+import { isPresentingAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
-import { isLiveAtom } from "../../streaming/store/liveState";
 import {
   firstConnectedPlatformAtom,
   type MeetingsWithRoles,
@@ -24,7 +24,7 @@ function connectionHint(isPublishing: boolean, meetings: MeetingsWithRoles | nul
 
 export function MeetingConnectionStatus({ collapsed }: { collapsed: boolean }) {
   const connected = useAtomValue(firstConnectedPlatformAtom);
-  const isPublishing = useAtomValue(isLiveAtom);
+  const isPublishing = useAtomValue(isPresentingAtom);
   const meetings = useAtomValue(meetingWithRolesAtom);
 
   if (connected) {

@@ -5,19 +5,16 @@ import { assetIdOf, isSameStorageKey } from "../../ingest/upload/queue/uploadQue
 import { fileReadinessByName } from "../../media/info/readiness";
 import { isServerClockSynced, serverNow } from "../../playback/sync/serverClock";
 import { protectionSyncedAtom } from "../../policy/securityState";
-import {
-  isPickingCaptureAtom,
-  isReplacingCaptureAtom,
-  isScreenshareStoppingAtom,
-} from "../../publishing/whip/screenshareState";
+import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
 import { isIngestPlayableAtom } from "../../sources/channels/channelFiles";
 import { combinePipePhases } from "../../sources/controls/combinePipePhases";
+import { pipePhasesAtom } from "../../sources/controls/pipePhases";
 import { streamingLoadingAtom, streamingStatusAtom } from "../../stores/activityState";
+import { isPresentingAtom } from "../../stores/presentation";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadHistoryAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { ConnectionStatus, DamType, StreamMode } from "../../stores/vocabulary";
 import { recoverFromOutage, stopForOutage } from "../../streaming/desktop/consoleLifetime";
-import { isLiveAtom } from "../../streaming/store/liveState";
 import { fileNameOf, selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { perFileStreamModesAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
@@ -55,7 +52,7 @@ function stop(): void {
 export function StreamFooter() {
   const { initialized } = useAtomValue(streamingStatusAtom);
   const loading = useAtomValue(streamingLoadingAtom);
-  const isLive = useAtomValue(isLiveAtom);
+  const isLive = useAtomValue(isPresentingAtom);
   const hasSource = useAtomValue(isSelectionPresentableAtom);
   // Until the workspace's settings are applied, a start would leave out the protection that was chosen.
   const isProtectionKnown = useAtomValue(protectionSyncedAtom);
@@ -67,11 +64,8 @@ export function StreamFooter() {
   useFileExpiry();
 
   const isPicking = useAtomValue(isPickingCaptureAtom);
-  const isReplacing = useAtomValue(isReplacingCaptureAtom);
-  const isScreenshareStopping = useAtomValue(isScreenshareStoppingAtom);
   const busyPhase = combinePipePhases([
-    { pipe: "switch", phase: isReplacing ? "switching" : null },
-    { pipe: "whip", phase: isScreenshareStopping ? "stopping" : null },
+    ...useAtomValue(pipePhasesAtom),
     { pipe: "store", phase: isStarting && loading.direction === "stopping" ? null : loading.direction },
     { pipe: "pending", phase: isStarting ? "starting" : null },
   ]);

@@ -13,9 +13,9 @@ import { streamEvents } from "../../realtime/events/streams";
 import { type EventSource, onEvents } from "../../realtime/onEvents";
 import { useWebSocket, type WebSocketState } from "../../realtime/socket";
 import { getStoredPublisherRoomId, publisherRoomIdAtom } from "../../stores/activityState";
+import { isPresentingAtom } from "../../stores/presentation";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { currentWorkspaceSlugAtom } from "../../stores/workspaceState";
-import { isLiveAtom } from "../../streaming/store/liveState";
 import { serverUrlRecord } from "../../streaming/store/publisherRecords";
 import {
   isModeSwitchInProgress,
@@ -49,7 +49,7 @@ function followConsoleEvents(socket: EventSource): () => void {
   const ends = [
     onEvents(socket, seatEvents.toPage, {
       "meeting-permissions-update": (update) => {
-        if (!sharedStore.get(isLiveAtom)) return;
+        if (!sharedStore.get(isPresentingAtom)) return;
         const meetings = Array.isArray(update) ? update : update.meetingWithRoles;
         streamingStoreActions.setMeetingWithRoles(meetings ?? null);
       },

@@ -1,8 +1,8 @@
 import { useRef, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
+import { isPresentingAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
-import { isLiveAtom } from "../../streaming/store/liveState";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streaming } from "../../streaming/streaming";
 import { confirmReadyToPresent } from "../../updates/gate/gateChecks";
@@ -21,10 +21,10 @@ async function startUnlessStale(isStale: () => boolean): Promise<void> {
     showScreenPermissionDialog();
     return;
   }
-  if (sharedStore.get(isLiveAtom)) return;
+  if (sharedStore.get(isPresentingAtom)) return;
   mixpanelService.track(MixpanelEvent.DesktopStreamToggle, { action: "start" });
   // The dialog may stay open while something else goes live, which a toggle would stop.
-  const start = async () => sharedStore.get(isLiveAtom) || streaming.toggleStreaming();
+  const start = async () => sharedStore.get(isPresentingAtom) || streaming.toggleStreaming();
   await (shouldGuardRealtimeStart() ? guardStartRealtime(start) : start());
 }
 

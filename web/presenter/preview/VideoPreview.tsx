@@ -1,15 +1,11 @@
 import { type ComponentProps, useRef } from "react";
 import { PreviewWatermark } from "../../sources/controls/PreviewWatermark";
 import { VideoController } from "../../sources/controls/VideoController";
-import {
-  isPublishingAtom,
-  isScreensharingAtom,
-  isStreamingLoadingAtom,
-  streamingStatusAtom,
-} from "../../stores/activityState";
+import { isStreamingLoadingAtom, streamingStatusAtom } from "../../stores/activityState";
+import { isPresentationShownAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
 import { selectedSourceTypeAtom } from "../../streaming/store/selectedSource";
-import { isSwitchingAtom, playbackStateAtom, previewEnabledAtom } from "../../streaming/store/streamingState";
+import { playbackStateAtom, previewEnabledAtom } from "../../streaming/store/streamingState";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { useBufferedPreview } from "./buffered/useBufferedPreview";
 import { useEnginePreview } from "./engine/useEnginePreview";
@@ -32,11 +28,7 @@ export function VideoPreview({ isOverlayHidden = false, onFileDrop }: VideoPrevi
   const videoRef = useRef<HTMLVideoElement>(null);
   const sourceType = useAtomValue(selectedSourceTypeAtom) || undefined;
   const { initialized: isEngineReady = false } = useAtomValue(streamingStatusAtom);
-  const isPublishing = useAtomValue(isPublishingAtom);
-  const isScreensharing = useAtomValue(isScreensharingAtom);
-  const isSwitching = useAtomValue(isSwitchingAtom);
-  // A switch between two pipelines passes through a moment in which neither is live.
-  const isLive = isScreensharing || isPublishing || isSwitching;
+  const isLive = useAtomValue(isPresentationShownAtom);
   const isLoading = useAtomValue(isStreamingLoadingAtom);
   const isScene = sourceType === "miris";
   const isOn = (useAtomValue(previewEnabledAtom) && !isLive) || isScene;

@@ -6,8 +6,8 @@ import { isAtChannelLimitAtom, isChannelModeAtom } from "../../sources/channels/
 import { useAppIntegrations } from "../../sources/cloud/integrations/useAppIntegrations";
 import { useLocalFileSelect } from "../../sources/files/useLocalFileSelect";
 import { SourceOptionRow } from "../../sources/rows/SourceOptionRow";
-import { isPublishingAtom } from "../../stores/activityState";
 import { integrationPanelAtom } from "../../stores/consoleState";
+import { isPresentingAtom } from "../../stores/presentation";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { useTheme } from "../../stores/themeState";
 import { IntegrationPanel } from "../../stores/vocabulary";
@@ -30,7 +30,7 @@ export function AddSourceRows({
   const { file, screenshare, isScreenshareBuffered, premiere } = useSourceOptions();
   const { state: integrations } = useAppIntegrations();
   const sourceType = useAtomValue(selectedSourceTypeAtom);
-  const isPresentingFile = useAtomValue(isPublishingAtom) && (sourceType === "file" || sourceType === "dam");
+  const isPresentingFile = useAtomValue(isPresentingAtom) && (sourceType === "file" || sourceType === "dam");
   const { theme } = useTheme();
   const isChannelMode = useAtomValue(isChannelModeAtom);
   const { openFilePicker } = useLocalFileSelect(fileAddOptions());

@@ -7,11 +7,10 @@ import { localFileRowsAtom } from "../../sources/files/localFileRows";
 import { selectedLocalAssetIdAtom } from "../../sources/files/storedLocalFiles";
 import { NotesToggles } from "../../sources/notes/NotesToggles";
 import { LIMIT_NOTE } from "../../sources/rows/SourceLimitRow";
+import { isPresentationShownAtom } from "../../stores/presentation";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import type { SourceType } from "../../stores/vocabulary";
-import { isLiveAtom } from "../../streaming/store/liveState";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
-import { isSwitchingAtom } from "../../streaming/store/streamingState";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
 import { InfoTooltip } from "../../ui/InfoTooltip";
@@ -49,8 +48,7 @@ const isSelectionListedAtom = atom((get) =>
 /** What is presented, what is ready, and the ways to add more. */
 export function PresentSourcePanel(actions: AddSourceActions) {
   const selected = useAtomValue(selectedSourceAtom);
-  const isSwitching = useAtomValue(isSwitchingAtom);
-  const isPresenting = useAtomValue(isLiveAtom) || isSwitching;
+  const isPresenting = useAtomValue(isPresentationShownAtom);
   const isChannelMode = useAtomValue(isChannelModeAtom);
   const FileList = isChannelMode ? MediaPackageFileList : InlineLocalFileList;
   const hasFiles = useAtomValue(hasFilesAtom);

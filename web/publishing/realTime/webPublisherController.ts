@@ -1,11 +1,9 @@
 import { authApi } from "../../api/authApi";
 import { clearedPlaybackState, PLAYBACK_STATE_EVENT } from "../../playback/sync/playbackStateMessage";
 import { getSocket } from "../../realtime/socket";
-import { extraPresentingFlagAtom } from "../../stores/activityState";
-import { localFileListAtom } from "../../stores/browserFileList";
+import { browserFileList, selectedBrowserFileAtom } from "../../stores/browserFileList";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { forgetRoom } from "../../streaming/seat/publisherSeat";
-import { addOwnPresentation } from "../../streaming/store/liveState";
 import { streaming } from "../../streaming/streaming";
 import { WebFilePlayer } from "../filePlayer/webFilePlayer";
 import { createWebPublisherController, isWebPublishInFlight } from "./createWebPublisherController";
@@ -15,10 +13,7 @@ import { startPublishReporting } from "./publishReporting";
 /** The page's one browser publisher. */
 export const webPublisherController = createWebPublisherController({
   captureScreen: (options) => navigator.mediaDevices.getDisplayMedia(options),
-  selectedFile() {
-    const { files, selectedId } = sharedStore.get(localFileListAtom);
-    return files.find(({ id }) => id === selectedId)?.file;
-  },
+  selectedFile: () => sharedStore.get(selectedBrowserFileAtom),
   startConnection: streaming.seat.startConnection,
   giveBackSeat: streaming.seat.giveBackSoon,
   forgetRoom,
@@ -33,19 +28,32 @@ export const webPublisherController = createWebPublisherController({
 const snapshotAtom = atom(webPublisherController.getSnapshot());
 export const webPublisherAtom = atom((get) => get(snapshotAtom));
 
-/** Until the seat is free again. */
-const isOnAirAtom = atom((get) => {
-  const { lifecycle } = get(snapshotAtom);
-  return isWebPublishInFlight(lifecycle) || lifecycle.status === "stopping";
-});
+webPublisherController.subscribe(() => sharedStore.set(snapshotAtom, webPublisherController.getSnapshot()));
 
-webPublisherController.subscribe(() => {
-  const snapshot = webPublisherController.getSnapshot();
-  sharedStore.set(snapshotAtom, snapshot);
-  sharedStore.set(extraPresentingFlagAtom, isWebPublishInFlight(snapshot.lifecycle));
+/** A capture or a file of this computer, sent by the browser in real time. */
+streaming.addPipeline({
+  name: "browser",
+  stateAtom: atom((get) => {
+    const { status } = get(snapshotAtom).lifecycle;
+    if (status === "starting" || status === "stopping") return status;
+    if (status === "publishing") return "live";
+    return status === "preview" || get(selectedBrowserFileAtom) ? "ready" : "idle";
+  }),
+  select: async () => ({ success: sharedStore.get(selectedBrowserFileAtom) !== undefined }),
+  release() {
+    browserFileList.select(null);
+    if (!isWebPublishInFlight(webPublisherController.getSnapshot().lifecycle)) {
+      void webPublisherController.stop("switch");
+    }
+  },
+  async start(_source, { signal, position }) {
+    const file = sharedStore.get(selectedBrowserFileAtom);
+    const isIdle = webPublisherController.getSnapshot().lifecycle.status === "idle";
+    if (isIdle && file) await webPublisherController.prepareFile(file);
+    if (!signal.aborted) await webPublisherController.startPresenting(position);
+  },
+  stop: webPublisherController.stop,
 });
-
-addOwnPresentation({ isLiveAtom: isOnAirAtom, stop: webPublisherController.stop });
 
 window.addEventListener("pagehide", ({ persisted }) => {
   if (!persisted) webPublisherController.reportUnload();

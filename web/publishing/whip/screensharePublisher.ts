@@ -1,4 +1,4 @@
-import { endCauseProps, endLivePublishes, type LivePublishEndReason } from "../../analytics/livePublishes";
+import { endCauseProps, endLivePublishes } from "../../analytics/livePublishes";
 import { mixpanelService } from "../../analytics/service";
 import { ensurePlaybackCookie, setActivePlaybackScope } from "../../api/playbackAuth";
 import { seatEvents } from "../../realtime/events/seat";
@@ -10,15 +10,15 @@ import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { lockPublisherSeat } from "../../streaming/seat/lockPublisherSeat";
 import { handlePublisherReadyFailed } from "../../streaming/seat/publisherReadyFailed";
-import { seatContext, webrtcError } from "../../streaming/seat/publisherSeat";
+import { seatContext } from "../../streaming/seat/publisherSeat";
 import { sendWatermarkToNewRoom } from "../../streaming/setWatermark";
-import { addOwnPresentation, isScreenshareLiveAtom } from "../../streaming/store/liveState";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import { publishIceServers } from "../../webrtc/iceServers";
 import { createScreensharePublisher } from "./createScreensharePublisher";
 import { announceScreenshareClaim, onForeignClaim } from "./screenshareChannel";
+import { createScreensharePipeline } from "./screensharePipeline";
 import { startScreenshareReporting } from "./screenshareReporting";
 import { openWhipConnection } from "./whipConnection";
 import { browserTraits } from "./whipOffer";
@@ -64,14 +64,7 @@ export const screensharePublisher = createScreensharePublisher({
   warn: (title, body) => toast.warning(title, body),
 });
 
-/** Rejects when the share has ended and its seat may still be taken. */
-export async function stopScreenshare(reason?: LivePublishEndReason): Promise<void> {
-  if (await screensharePublisher.stop(reason)) {
-    throw webrtcError("The picture has stopped, but your seat could not be released");
-  }
-}
-
-addOwnPresentation({ isLiveAtom: isScreenshareLiveAtom, stop: stopScreenshare });
+streaming.addPipeline(createScreensharePipeline(screensharePublisher));
 
 const { ownRoomId, isHolding, letGo, endedByService, leave, stop } = screensharePublisher;
 

@@ -1,10 +1,10 @@
 import { useEffect } from "react";
 import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
-import { isPresentingAtom } from "../../stores/activityState";
 import {
   mediaPackageIngestProgressAtom,
   mediaPackageLargeFileProgressAtom,
 } from "../../stores/mediaPackageProgress";
+import { isPresentingAtom } from "../../stores/presentation";
 import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";

@@ -1,4 +1,5 @@
-import { isPublishingAtom, streamingStatusAtom } from "../../stores/activityState";
+import { streamingStatusAtom } from "../../stores/activityState";
+import { isPresentingAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
 import { StatusDot } from "../../ui/StatusDot";
 import { ReadyToPresentRow } from "../rows/ReadyToPresentRow";
@@ -12,7 +13,7 @@ interface InlineLocalFileListProps {
 
 /** The files of this computer in the console: real-time ones, running uploads, and those that the service holds. */
 export function InlineLocalFileList({ show = "all" }: InlineLocalFileListProps) {
-  const isPublishing = useAtomValue(isPublishingAtom);
+  const isPublishing = useAtomValue(isPresentingAtom);
   const isLoading = useAtomValue(isLoadingLocalFilesAtom);
   const rows = useAtomValue(localFileRowsAtom).filter(
     ({ isCurrent }) => show === "all" || isCurrent === (show === "current"),

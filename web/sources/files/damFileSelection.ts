@@ -3,11 +3,12 @@ import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
 import { getPlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
 import { getSocket } from "../../realtime/socket";
 import { activeDamAssetIdAtom, publisherRoomIdAtom } from "../../stores/activityState";
+import { isPresentingAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType, type PlaybackMode } from "../../stores/vocabulary";
 import { promptForGraphicsAcceleration } from "../../streaming/promptForGraphicsAcceleration";
 import { needsOwnPresentation } from "../../streaming/protectionBlock";
-import { isBufferedLiveAtom, isLiveAtom } from "../../streaming/store/liveState";
+import { isBufferedLiveAtom } from "../../streaming/store/liveState";
 import { type SelectedDamFile, selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
@@ -93,7 +94,8 @@ export async function selectDamFile(
   const { assetId } = source.damFile;
   const isSelected = sharedStore.get(selectedSourceAtom)?.damFile?.assetId === assetId;
   // An upload that has become playable selects itself, also while the room sees something else.
-  const isElsewhereLive = sharedStore.get(isLiveAtom) && sharedStore.get(activeDamAssetIdAtom) !== assetId;
+  const isElsewhereLive =
+    sharedStore.get(isPresentingAtom) && sharedStore.get(activeDamAssetIdAtom) !== assetId;
   if (isSelected && !isElsewhereLive) return false;
   if (isElsewhereLive) {
     if (promptForGraphicsAcceleration(assetId)) return false;

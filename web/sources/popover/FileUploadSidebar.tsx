@@ -1,11 +1,11 @@
 import { X } from "lucide-react";
 import { useEffect, useRef } from "react";
+import { isPresentationShownAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { IconButton } from "../../ui/IconButton";
 import { PopoverClose, PopoverContent } from "../../ui/Popover";
 import { useFrameInterval } from "../../webrtc/frames/useFrameInterval";
-import { isPresentingHereAtom } from "../presenting/presenting";
 import { useReadyToPresentItems } from "../ready/useReadyToPresentItems";
 import { NowPlaying } from "./NowPlaying";
 import { PresentFooter } from "./PresentFooter";
@@ -40,7 +40,7 @@ export function FileUploadSidebar() {
 
 function PresentContent() {
   const videoRef = useRef<HTMLVideoElement>(null);
-  const isPresenting = useAtomValue(isPresentingHereAtom);
+  const isPresenting = useAtomValue(isPresentationShownAtom);
   const { getFrameIntervalSeconds } = useFrameInterval({ videoRef, videoReady: !isPresenting });
   const items = useReadyToPresentItems();
   const selectedAssetId = useAtomValue(selectedSourceAtom)?.damFile?.assetId;

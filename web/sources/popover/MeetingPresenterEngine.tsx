@@ -11,11 +11,13 @@ import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { meetingDamAssetIdAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { graphicsAccelerationPromptAtom } from "../../stores/consoleState";
 import { meetingPermissionsAtom, watchBlockAtom } from "../../stores/meetingRoomState";
+import { isPresentationUnderWayAtom } from "../../stores/presentation";
 import { useProgressiveSeek } from "../../stores/progressiveSeek";
 import { useAtom, useAtomValue } from "../../stores/sharedStore";
+import { streaming } from "../../streaming/streaming";
 import { GraphicsAccelerationDialog } from "../../ui/GraphicsAccelerationDialog";
 import { useCloudFileEvents } from "../cloud/preparation/useCloudFileEvents";
-import { isPresentingHereAtom, readyCaptureAtom } from "../presenting/presenting";
+import { readyCaptureAtom } from "../presenting/presenting";
 import { useDetachedWindow } from "../screenshare/useDetachedWindow";
 import { useDrmModeGuard } from "../security/useDrmModeGuard";
 import { useWebPublisher } from "./useWebPublisher";
@@ -32,10 +34,9 @@ export function MeetingPresenterEngine() {
   useWebPublisher();
   useDrmModeGuard();
   useDetachedWindow(useParams().id);
-  const { status } = useAtomValue(webPublisherAtom).lifecycle;
   // What waits for Start was chosen for the mode of that moment, and goes live with it.
-  const isOnItsWay = status === "preview" || status === "starting";
-  useLockModesWhileLive(useAtomValue(isPresentingHereAtom) || isOnItsWay);
+  const isPreviewed = useAtomValue(webPublisherAtom).lifecycle.status === "preview";
+  useLockModesWhileLive(useAtomValue(isPresentationUnderWayAtom) || isPreviewed);
   useBlockedRoomSegmenterSync();
   useCaptureOnlyWithPermission();
   const [isAccelerationMissing, setAccelerationMissing] = useAtom(graphicsAccelerationPromptAtom);
@@ -47,7 +48,7 @@ function useCaptureOnlyWithPermission(): void {
   const { canPresent } = useAtomValue(meetingPermissionsAtom);
   const capture = useAtomValue(readyCaptureAtom);
   useEffect(() => {
-    if (!canPresent) capture?.engine.release();
+    if (!canPresent && capture) void streaming.release(capture.pipeline);
   }, [canPresent, capture]);
 }
 

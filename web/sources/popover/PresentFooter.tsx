@@ -1,24 +1,15 @@
 import { protectionSyncedAtom } from "../../policy/securityState";
 import { streamingLoadingAtom } from "../../stores/activityState";
+import { isPresentationShownAtom } from "../../stores/presentation";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { ConnectionStatus } from "../../stores/vocabulary";
 import { PresentButton } from "../../ui/PresentButton";
 import { combinePipePhases } from "../controls/combinePipePhases";
-import {
-  isPresentingHereAtom,
-  PRESENT_ENGINES,
-  readyEngineAtom,
-  togglePresenting,
-} from "../presenting/presenting";
+import { pipePhasesAtom } from "../controls/pipePhases";
+import { readyPipelineAtom, togglePresenting } from "../presenting/presenting";
 
 const busyPhaseAtom = atom((get) =>
-  combinePipePhases([
-    { pipe: "store", phase: get(streamingLoadingAtom).direction },
-    ...PRESENT_ENGINES.map(({ busyAtom }, index) => ({
-      pipe: `engine ${index}`,
-      phase: busyAtom ? get(busyAtom) : null,
-    })),
-  ]),
+  combinePipePhases([...get(pipePhasesAtom), { pipe: "store", phase: get(streamingLoadingAtom).direction }]),
 );
 
 interface PresentFooterProps {
@@ -27,8 +18,8 @@ interface PresentFooterProps {
 }
 
 export function PresentFooter({ holdPreview }: PresentFooterProps) {
-  const isPresenting = useAtomValue(isPresentingHereAtom);
-  const hasSource = useAtomValue(readyEngineAtom) !== undefined || isPresenting;
+  const isPresenting = useAtomValue(isPresentationShownAtom);
+  const hasSource = useAtomValue(readyPipelineAtom) !== undefined || isPresenting;
   const phase = useAtomValue(busyPhaseAtom);
   // Until the workspace's settings are applied, a start would leave out the protection that was chosen.
   const isProtectionKnown = useAtomValue(protectionSyncedAtom);

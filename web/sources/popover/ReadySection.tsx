@@ -1,18 +1,14 @@
 import { useId } from "react";
 import { FileBufferMode } from "../../policy/bufferModes";
 import { useFileBufferMode } from "../../policy/useBufferModes";
+import { isPresentationShownAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
 import { MEDIA_PACKAGE_FILE_LIMIT } from "../../stores/uploadQueueState";
+import { streaming } from "../../streaming/streaming";
 import { InfoTooltip } from "../../ui/InfoTooltip";
 import { StatusDot } from "../../ui/StatusDot";
 import { bufferBrowserFile, removeBrowserFile, selectBrowserFile } from "../presenting/browserFiles";
-import { bufferedEngine } from "../presenting/bufferedEngine";
-import {
-  cancelCapture,
-  isPresentingHereAtom,
-  readyCaptureAtom,
-  releaseOthers,
-} from "../presenting/presenting";
+import { cancelCapture, readyCaptureAtom } from "../presenting/presenting";
 import type { useReadyToPresentItems } from "../ready/useReadyToPresentItems";
 import { ReadyToPresentRow } from "../rows/ReadyToPresentRow";
 import type { ReadyItem } from "../rows/readyItem";
@@ -29,7 +25,7 @@ export function ReadySection({ items }: { items: ReturnType<typeof useReadyToPre
   const id = useId();
   const { mode } = useFileBufferMode();
   const capture = useAtomValue(readyCaptureAtom);
-  const isPresenting = useAtomValue(isPresentingHereAtom);
+  const isPresenting = useAtomValue(isPresentationShownAtom);
   const hasContent = isPresenting || capture !== null || items.ready.length > 0;
 
   const rows = items.nowPlaying ? [items.nowPlaying, ...items.ready] : items.ready;
@@ -38,7 +34,7 @@ export function ReadySection({ items }: { items: ReturnType<typeof useReadyToPre
     closeSidePanel();
     if (!items.canPick(item)) return;
     if (item.source === "webrtc") return selectBrowserFile(item.id);
-    releaseOthers(bufferedEngine);
+    streaming.releaseOthers("buffered");
     void items.select(item);
   };
 
@@ -62,7 +58,7 @@ export function ReadySection({ items }: { items: ReturnType<typeof useReadyToPre
           item={capture.row}
           active
           onSelect={() => {}}
-          onRemove={() => cancelCapture(capture.engine)}
+          onRemove={() => cancelCapture(capture.pipeline)}
         />
       )}
       {items.ready.map((item) => (

@@ -4,13 +4,13 @@ import { extractPoster } from "../../media/thumbnails/poster";
 import { drmActiveAtom } from "../../policy/securityState";
 import { webPublisherController } from "../../publishing/realTime/webPublisherController";
 import { type BrowserFile, browserFileList, localFileListAtom } from "../../stores/browserFileList";
+import { isPresentingAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
-import { isLiveAtom } from "../../streaming/store/liveState";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
-import { browserEngine } from "./browserEngine";
-import { isSomethingChosenAtom, presentInstead, releaseOthers } from "./presenting";
+import { isSomethingChosenAtom, presentInstead } from "./presenting";
 
 /*
  * Files of this computer that the browser plays into the room in real time. The lists of stored files have their
@@ -39,10 +39,10 @@ async function describeFile({ id, file }: BrowserFile): Promise<void> {
 export function selectBrowserFile(id: string): void {
   const entry = findFile(id);
   if (!entry) return;
-  const isLive = sharedStore.get(isLiveAtom);
-  releaseOthers(browserEngine);
+  const isLive = sharedStore.get(isPresentingAtom);
+  streaming.releaseOthers("browser");
   browserFileList.select(id);
-  if (isLive) void presentInstead(() => webPublisherController.startFilePresentation(entry.file));
+  if (isLive) void presentInstead("browser");
   else void webPublisherController.prepareFile(entry.file);
 }
 

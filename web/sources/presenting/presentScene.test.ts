@@ -6,10 +6,8 @@ import { streaming } from "../../streaming/streaming";
 import { presentScene } from "./presentScene";
 
 vi.mock("../../streaming/streaming", () => ({
-  streaming: { selectSource: vi.fn(), startStreaming: vi.fn() },
+  streaming: { selectSource: vi.fn(), startStreaming: vi.fn(), releaseOthers() {} },
 }));
-vi.mock("./presenting", () => ({ releaseOthers() {} }));
-vi.mock("./sceneEngine", () => ({ sceneEngine: {} }));
 
 it("starts a scene when none was live, but not again after a stop in the middle of a switch", async () => {
   vi.mocked(streaming.selectSource).mockImplementation(async () => {

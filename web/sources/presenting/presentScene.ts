@@ -5,12 +5,10 @@ import { isCrossWorkspaceCancel, SourceType } from "../../stores/vocabulary";
 import { SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
-import { releaseOthers } from "./presenting";
-import { sceneEngine } from "./sceneEngine";
 
 /** Presents a scene at once, in place of what is live. Shows its own messages. */
 export async function presentScene({ id, name }: ChosenMirisAsset): Promise<void> {
-  releaseOthers(sceneEngine);
+  streaming.releaseOthers("scene");
   // The selection restarts a live scene by itself. If it ends there, it was stopped or refused, and stays ended.
   const wasLive = sharedStore.get(isMirisStreamingAtom);
   try {

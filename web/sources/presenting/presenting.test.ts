@@ -1,26 +1,23 @@
 // @vitest-environment jsdom
 import { expect, it, vi } from "vitest";
-import { atom } from "../../stores/sharedStore";
+import { isScreensharePublishingAtom, screenshareCaptureAtom } from "../../publishing/whip/screenshareState";
+import { sharedStore } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
-import type { PresentEngine } from "./presentEngine";
-import { cancelCapture } from "./presenting";
+import { cancelCapture, readyCaptureAtom } from "./presenting";
 
 it.each([
-  { phase: null, stops: 0 },
-  { phase: "starting", stops: 1 },
-  { phase: "stopping", stops: 0 },
-] as const)("taking a capture back while its engine is $phase stops $stops starts", ({ phase, stops }) => {
+  { isConnecting: false, stops: 0 },
+  { isConnecting: true, stops: 1 },
+])("taking a capture back (on its way to the viewers: $isConnecting) stops $stops starts", (given) => {
   const stopStreaming = vi.spyOn(streaming, "stopStreaming").mockClear().mockResolvedValue(undefined);
-  const release = vi.fn();
-  const isLiveAtom = atom(false);
-  const engine: PresentEngine = {
-    isLiveAtom,
-    isReadyAtom: isLiveAtom,
-    busyAtom: atom(phase),
-    start: async () => {},
-    release,
-  };
-  cancelCapture(engine);
-  expect(release).toHaveBeenCalledOnce();
-  expect(stopStreaming).toHaveBeenCalledTimes(stops);
+  sharedStore.set(screenshareCaptureAtom, new MediaStreamStub() as unknown as MediaStream);
+  sharedStore.set(isScreensharePublishingAtom, given.isConnecting);
+  expect(sharedStore.get(readyCaptureAtom)?.pipeline).toBe("screenshare");
+  cancelCapture("screenshare");
+  expect(stopStreaming).toHaveBeenCalledTimes(given.stops);
 });
+
+class MediaStreamStub {
+  getTracks = () => [];
+  getVideoTracks = () => [];
+}

@@ -5,8 +5,9 @@ import { isDismissedPick } from "../../publishing/whip/createScreensharePublishe
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
 import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
 import { getSocket } from "../../realtime/socket";
+import { isPresentingAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
-import { isLiveAtom } from "../../streaming/store/liveState";
+import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import { postToWindows } from "../detached/handoff";
 import {
@@ -18,9 +19,8 @@ import {
   SCREENSHARE_POPUP_WIDTH,
   type ScreenPoint,
 } from "../detached/popupWindow";
-import { detachedMeetingIdAtom, isDetachedLiveAtom } from "../presenting/detachedEngine";
-import { presentInstead, releaseOthers } from "../presenting/presenting";
-import { screenshareEngine } from "../presenting/screenshareEngine";
+import { detachedMeetingIdAtom, isDetachedLiveAtom } from "../presenting/detachedPipeline";
+import { presentInstead } from "../presenting/presenting";
 import { focusOpenPopup, isSharingScreen, launched, warnAlreadySharing } from "./launchedWindow";
 
 /** An old window in Teams gets this long to close. */
@@ -46,13 +46,13 @@ async function captureHere(): Promise<void> {
   let isElsewhere = false;
   await screensharePublisher.prepare(() => {
     // Not sooner: a presentation that ended while the picker was open must not begin again.
-    isLive = sharedStore.get(isLiveAtom);
+    isLive = sharedStore.get(isPresentingAtom);
     isElsewhere = sharedStore.get(isDetachedLiveAtom);
   });
-  releaseOthers(screenshareEngine);
+  streaming.releaseOthers("screenshare");
   // Another window's share of the same account ends by itself when this one takes the seat.
-  if (isElsewhere) void screenshareEngine.start(0);
-  else if (isLive) void presentInstead(() => screenshareEngine.start(0));
+  if (isElsewhere) void streaming.startStreaming({ pipeline: "screenshare" });
+  else if (isLive) void presentInstead("screenshare");
 }
 
 function noteDismissal(error: unknown): boolean {

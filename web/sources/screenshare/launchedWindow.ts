@@ -1,8 +1,8 @@
+import { isScreensharingAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { toast } from "../../ui/toast";
 import { focusScreensharePopup } from "../detached/popupWindow";
-import { isDetachedLiveAtom } from "../presenting/detachedEngine";
-import { screenshareEngine } from "../presenting/screenshareEngine";
+import { isDetachedLiveAtom } from "../presenting/detachedPipeline";
 
 /** The detached window, as far as this page has opened one. */
 export const launched = {
@@ -22,7 +22,7 @@ export function closeLaunchedWindow(): void {
 }
 
 export const isSharingScreen = () =>
-  sharedStore.get(screenshareEngine.isLiveAtom) || sharedStore.get(isDetachedLiveAtom);
+  sharedStore.get(isScreensharingAtom) || sharedStore.get(isDetachedLiveAtom);
 
 export function warnAlreadySharing(): void {
   toast.warning(

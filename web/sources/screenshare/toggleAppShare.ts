@@ -1,9 +1,9 @@
 import { webPublisherController } from "../../publishing/realTime/webPublisherController";
 import { browserFileList } from "../../stores/browserFileList";
+import { isPresentingAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
-import { isLiveAtom } from "../../streaming/store/liveState";
-import { browserEngine } from "../presenting/browserEngine";
-import { presentInstead, releaseOthers } from "../presenting/presenting";
+import { streaming } from "../../streaming/streaming";
+import { presentInstead } from "../presenting/presenting";
 
 /** Captures a window, screen or tab in real time; the second press ends that. */
 export async function toggleAppShare(): Promise<void> {
@@ -12,11 +12,11 @@ export async function toggleAppShare(): Promise<void> {
   let isLive = false;
   const isPicked = await webPublisherController.prepareScreen(() => {
     // Not sooner: a presentation that ended while the picker was open must not begin again.
-    isLive = sharedStore.get(isLiveAtom);
+    isLive = sharedStore.get(isPresentingAtom);
   });
   if (!isPicked) return;
-  releaseOthers(browserEngine);
+  streaming.releaseOthers("browser");
   // Still selected, a file would take the capture's place when that ends, and end it when it is removed.
   browserFileList.select(null);
-  if (isLive) await presentInstead(webPublisherController.startPresenting);
+  if (isLive) await presentInstead("browser");
 }

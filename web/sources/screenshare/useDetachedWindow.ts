@@ -7,9 +7,10 @@ import {
 } from "../../policy/securityState";
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
 import { ownBufferedScreenshareRoomIdAtom } from "../../stores/meetingRoomState";
+import { isPresentingAtom } from "../../stores/presentation";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { sendWatermarkToNewRoom } from "../../streaming/setWatermark";
-import { isLiveAtom } from "../../streaming/store/liveState";
+import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import {
   announceCallEnded,
@@ -21,13 +22,12 @@ import {
 } from "../detached/handoff";
 import {
   DETACHED_NOTICE,
-  detachedEngine,
   detachedMeetingIdAtom,
   isDetachedLiveAtom,
   isDetachedStartingAtom,
   setDetachedCapture,
-} from "../presenting/detachedEngine";
-import { presentInstead, releaseOthers } from "../presenting/presenting";
+} from "../presenting/detachedPipeline";
+import { presentInstead } from "../presenting/presenting";
 import { closeLaunchedWindow } from "./launchedWindow";
 
 /** Null until the workspace's rules are known: the first ones are no change. */
@@ -60,9 +60,9 @@ function followDetachedWindow(meetingId: string): () => void {
       "capture-ready": ({ label = null, hasAudio, restore }) => {
         setDetachedCapture({ label, hasAudio });
         if (restore) return;
-        const isOtherLive = sharedStore.get(isLiveAtom) && !sharedStore.get(isDetachedLiveAtom);
-        releaseOthers(detachedEngine);
-        if (isOtherLive) void presentInstead(() => detachedEngine.start(0));
+        const isOtherLive = sharedStore.get(isPresentingAtom) && !sharedStore.get(isDetachedLiveAtom);
+        streaming.releaseOthers("detached");
+        if (isOtherLive) void presentInstead("detached");
       },
       "capture-released": ({ reason }) => {
         const wasStarting = sharedStore.get(isDetachedStartingAtom);

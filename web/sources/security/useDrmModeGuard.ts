@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from "react";
 import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
 import { useDrmMode } from "../../policy/useProtection";
-import { isPresentingAtom } from "../../stores/activityState";
 import { browserFileList } from "../../stores/browserFileList";
+import { isPresentingAtom } from "../../stores/presentation";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { DamType } from "../../stores/vocabulary";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";

@@ -1,10 +1,11 @@
 import { endLivePublishes } from "../../analytics/livePublishes";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
-import { isPublishingAtom, publisherRoomIdAtom, screenshareRoomIdAtom } from "../../stores/activityState";
+import { publisherRoomIdAtom, screenshareRoomIdAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
+import { isPresentingAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
-import { isBufferedLiveAtom, isScreenshareLiveAtom } from "../store/liveState";
+import { isBufferedLiveAtom } from "../store/liveState";
 import { pendingStopRecord } from "../store/publisherRecords";
 import { showStreamDisconnected } from "../store/streamNotices";
 import { streaming } from "../streaming";
@@ -22,7 +23,7 @@ export async function leaveWithTheApp(): Promise<void> {
 export async function stopForOutage(): Promise<void> {
   // Viewers load a buffered file from the service, and the channel reconnects by itself.
   if (sharedStore.get(isBufferedLiveAtom)) return;
-  const isPublishing = sharedStore.get(isPublishingAtom) || sharedStore.get(isScreenshareLiveAtom);
+  const isPublishing = sharedStore.get(isPresentingAtom);
   // It does not resume by itself, and a presenter looking at the meeting would not notice.
   if (isPublishing) showStreamDisconnected("No internet detected");
   const stopped = isPublishing && streaming.stopStreaming("connection-lost");

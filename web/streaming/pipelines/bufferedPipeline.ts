@@ -10,11 +10,11 @@ import { sharedStore } from "../../stores/sharedStore";
 import { SourceType, StreamingError, StreamingErrorCode, StreamMode } from "../../stores/vocabulary";
 import { promptForGraphicsAcceleration } from "../promptForGraphicsAcceleration";
 import { type Seat, seatSource } from "../seat/publisherSeat";
-import { isBufferedLiveAtom } from "../store/liveState";
 import type { SelectedDamFile } from "../store/selectedSource";
 import { playbackStateAtom } from "../store/streamingState";
 import { streamingStoreActions } from "../store/streamingStoreActions";
 import type { Pipeline } from "./pipeline";
+import { forgetSelection, seatPipelineState } from "./seatPipeline";
 
 /** Sent on the window when a presentation starts. The preview pauses, and writes its position at once. */
 export const PAUSE_PREVIEW_EVENT = "pause-preview-playback";
@@ -37,8 +37,8 @@ export function damPublishRecord(file: SelectedDamFile, roomId: string): LivePub
 /** Files that viewers load from storage. The page only holds the seat; the room's record does the rest. */
 export function createBufferedPipeline(deps: BufferedDeps, seat: Seat): Pipeline {
   return {
-    sourceTypes: [SourceType.DAM],
-    isLiveAtom: isBufferedLiveAtom,
+    name: "buffered",
+    stateAtom: seatPipelineState("buffered", SourceType.DAM),
 
     async select({ type, damFile }, { previous, isStarting }) {
       if (!damFile) return { success: false };
@@ -50,6 +50,8 @@ export function createBufferedPipeline(deps: BufferedDeps, seat: Seat): Pipeline
       });
       return { success: true, needsRestart: isStarting && isOther };
     },
+
+    release: () => forgetSelection(SourceType.DAM),
 
     async start(source, { signal }) {
       const file = source?.damFile;

@@ -14,13 +14,13 @@ import { type DeliveryOption, securityFlagsForOption } from "../../policy/delive
 import { forensicActiveAtom } from "../../policy/securityState";
 import { publisherRoomIdAtom, streamingStatusAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
-import { sharedStore } from "../../stores/sharedStore";
+import { atom, sharedStore } from "../../stores/sharedStore";
 import { type SourceType, StreamingError, StreamingErrorCode } from "../../stores/vocabulary";
 import { reportNativeAddonError } from "../reportNativeAddonError";
 import { type Seat, webrtcError } from "../seat/publisherSeat";
 import { isNativePublishActiveAtom } from "../store/liveState";
 import { pendingStopRecord, serverUrlRecord } from "../store/publisherRecords";
-import type { SelectedSource } from "../store/selectedSource";
+import { type SelectedSource, selectedSourceAtom } from "../store/selectedSource";
 import { beginUserStop } from "../store/streamingGuards";
 import { hdrEnabledAtom, playbackStateAtom } from "../store/streamingState";
 import { type EngineSelectDeps, selectInEngine, startEnginePublishRecord } from "./engineSelection";
@@ -131,8 +131,12 @@ export function createEnginePipeline(deps: EngineDeps, seat: Seat): Pipeline {
   }
 
   return {
-    sourceTypes: Object.keys(ENGINE_DELIVERY) as SourceType[],
-    isLiveAtom: isNativePublishActiveAtom,
+    name: "engine",
+    stateAtom: atom((get) => {
+      if (get(isNativePublishActiveAtom)) return "live";
+      const type = get(selectedSourceAtom)?.type;
+      return deps.engine() && type && ENGINE_DELIVERY[type] ? "ready" : "idle";
+    }),
     select: (source, context) => selectInEngine(deps, source, context),
     release: async () => void (await deps.engine()?.clearSource()),
     start,

@@ -14,7 +14,7 @@ import { ConnectionStatus } from "../../stores/vocabulary";
 import type { SelectedSource } from "../store/selectedSource";
 import { setModeSwitchInProgress } from "../store/streamingGuards";
 import { streamingStoreActions } from "../store/streamingStoreActions";
-import type { Pipeline, SelectionResult } from "./pipeline";
+import type { SelectionContext, SelectionResult } from "./pipeline";
 
 type Engine = DesktopApi["streaming"];
 
@@ -31,7 +31,7 @@ export interface EngineSelectDeps {
 export async function selectInEngine(
   deps: EngineSelectDeps,
   source: SelectedSource,
-  { previous, isLive }: Parameters<Pipeline["select"]>[1],
+  { previous, isLive }: SelectionContext,
 ): Promise<SelectionResult> {
   const engine = deps.engine();
   if (!engine) return { success: false };

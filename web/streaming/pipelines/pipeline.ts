@@ -1,9 +1,18 @@
 import type { SelectWindowResult } from "../../../src/shared/desktopApi";
 import type { LivePublishEndReason } from "../../analytics/livePublishes";
+import type { PipelineName } from "../../stores/activityState";
+import { isOnAir, type PipelineState, pipelineStatesAtom } from "../../stores/presentation";
 import { type Atom, sharedStore } from "../../stores/sharedStore";
 import type { SourceType } from "../../stores/vocabulary";
-import { type OwnPresentation, ownPresentationsAtom } from "../store/liveState";
 import type { SelectedSource } from "../store/selectedSource";
+
+export interface SelectionContext {
+  previous: SelectedSource | null;
+  /** This pipeline shows the source at once. */
+  isLive: boolean;
+  /** It is about to go live with the previous source. */
+  isStarting: boolean;
+}
 
 export interface SelectionResult {
   success: boolean;
@@ -12,6 +21,8 @@ export interface SelectionResult {
   state?: SelectWindowResult["state"];
   /** The pipeline is live, or starting, and shows the new source only in a new presentation. */
   needsRestart?: boolean;
+  /** In place of another pipeline's source, the presenter starts this one. */
+  isStartedByHand?: boolean;
 }
 
 export interface StartOptions {
@@ -19,36 +30,56 @@ export interface StartOptions {
   signal: AbortSignal;
   /** A switch starts the presentation again, with a source that it has just selected. */
   isRestart: boolean;
+  /** Where a file starts, in seconds, if its preview doesn't say. */
+  position?: number;
 }
 
 /** One way of getting a source to the viewers. At most one is live at a time. */
 export interface Pipeline {
-  readonly sourceTypes: readonly SourceType[];
-  /** It presents, or is about to. */
-  readonly isLiveAtom: Atom<boolean>;
-  /** Choosing its source while another pipeline is live ends that presentation, and starts none. */
-  readonly isStartedByHand?: boolean;
-  /**
-   * Prepares a source that has just become the selection. `isLive` says that this pipeline shows it at once,
-   * `isStarting` that it is about to go live with the previous one.
-   */
-  select(
-    source: SelectedSource,
-    context: { previous: SelectedSource | null; isLive: boolean; isStarting: boolean },
-  ): Promise<SelectionResult>;
-  /** The selection has moved on to another pipeline, or to nothing. */
-  release?(): Promise<void>;
+  readonly name: PipelineName;
+  readonly stateAtom: Atom<PipelineState>;
+  /** Prepares a source that has just become the selection. */
+  select(source: SelectedSource, context: SelectionContext): Promise<SelectionResult>;
+  /** Forgets the source that waits, because another one was chosen. What is live goes on. */
+  release(): unknown;
   start(source: SelectedSource | null, options: StartOptions): Promise<void>;
   stop(endReason: LivePublishEndReason): Promise<void>;
 }
 
-/** The first one also stands in when nothing is selected or live: the engine may hold what the page has lost. */
-export type Pipelines = readonly [Pipeline, ...Pipeline[]];
+/** Who takes which source. The browser and the detached window present what was chosen in their own pickers. */
+const PIPELINE_OF: Readonly<Record<SourceType, PipelineName>> = {
+  screen: "engine",
+  window: "engine",
+  premiere: "engine",
+  file: "engine",
+  dam: "buffered",
+  miris: "scene",
+  screenshare: "screenshare",
+};
 
-export const pipelineFor = (pipelines: Pipelines, source: SelectedSource | null): Pipeline =>
-  pipelines.find(({ sourceTypes }) => source && sourceTypes.includes(source.type)) ?? pipelines[0];
+/** The pipelines of a page. The engine's also stands in when nothing is selected: it may hold what the page has lost. */
+export function createPipelines(engine: Pipeline) {
+  const all = new Map<PipelineName, Pipeline>();
+  const get = (name: PipelineName): Pipeline => {
+    const pipeline = all.get(name);
+    if (!pipeline) throw new Error(`This page has not loaded the pipeline "${name}"`);
+    return pipeline;
+  };
+  const add = (pipeline: Pipeline): void => {
+    all.set(pipeline.name, pipeline);
+    sharedStore.set(pipelineStatesAtom, (states) => new Map(states).set(pipeline.name, pipeline.stateAtom));
+  };
+  add(engine);
+  return {
+    engine,
+    add,
+    get,
+    for: (source: SelectedSource | null) => (source ? get(PIPELINE_OF[source.type]) : engine),
+    releaseOthers(chosen: PipelineName): void {
+      for (const pipeline of all.values()) if (pipeline.name !== chosen) void pipeline.release();
+    },
+    live: () => [...all.values()].find(({ stateAtom }) => isOnAir(sharedStore.get(stateAtom))),
+  };
+}
 
-export const livePipeline = (pipelines: Pipelines): OwnPresentation | undefined =>
-  [...pipelines, ...sharedStore.get(ownPresentationsAtom)].find(({ isLiveAtom }) =>
-    sharedStore.get(isLiveAtom),
-  );
+export type Pipelines = ReturnType<typeof createPipelines>;

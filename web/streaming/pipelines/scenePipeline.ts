@@ -1,13 +1,14 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { endLivePublishes, startLivePublish } from "../../analytics/livePublishes";
 import { mixpanelService } from "../../analytics/service";
-import { isMirisStreamingAtom, publisherRoomIdAtom } from "../../stores/activityState";
+import { publisherRoomIdAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { SourceType, StreamingError, StreamingErrorCode, StreamMode } from "../../stores/vocabulary";
 import type { Seat } from "../seat/publisherSeat";
 import { streamingStoreActions } from "../store/streamingStoreActions";
 import type { BufferedDeps } from "./bufferedPipeline";
 import type { Pipeline } from "./pipeline";
+import { forgetSelection, seatPipelineState } from "./seatPipeline";
 
 const STOP_NOT_DELIVERED_TEXT =
   "The stop did not reach the meeting. Viewers may see the scene a little longer.";
@@ -15,9 +16,8 @@ const STOP_NOT_DELIVERED_TEXT =
 /** 3D scenes, which viewers load from the scene service. The page only holds the seat. */
 export function createScenePipeline(deps: BufferedDeps, seat: Seat): Pipeline {
   return {
-    sourceTypes: [SourceType.Miris],
-    isLiveAtom: isMirisStreamingAtom,
-    isStartedByHand: true,
+    name: "scene",
+    stateAtom: seatPipelineState("scene", SourceType.Miris),
 
     async select(source, { previous, isLive, isStarting }) {
       const mirisAssetUuid = source.mirisAssetUuid?.trim();
@@ -35,9 +35,12 @@ export function createScenePipeline(deps: BufferedDeps, seat: Seat): Pipeline {
       });
       return {
         success: true,
+        isStartedByHand: true,
         needsRestart: (isLive || isStarting) && mirisAssetUuid !== previous?.mirisAssetUuid,
       };
     },
+
+    release: () => forgetSelection(SourceType.Miris),
 
     async start(source, { signal }) {
       const assetId = source?.mirisAssetUuid?.trim();

@@ -1,7 +1,7 @@
 import type { EnginePlayback } from "../../../src/shared/streamingStatus";
 import type { PublisherSeat } from "../../api/types";
 import type { WatermarkPosition, WatermarkSize } from "../../overlays/watermark/watermarkGeometry";
-import { publisherRoomIdAtom, streamingLoadingAtom, streamingStatusAtom } from "../../stores/activityState";
+import { publisherRoomIdAtom, streamingStatusAtom } from "../../stores/activityState";
 import { atom } from "../../stores/sharedStore";
 import { ConnectionStatus, Quality, StreamMode } from "../../stores/vocabulary";
 import { fileNameOf, selectedSourceAtom } from "./selectedSource";
@@ -10,11 +10,6 @@ import { fileNameOf, selectedSourceAtom } from "./selectedSource";
  * The page's model of presenting from the desktop, beside what web/stores/activityState holds for everybody.
  * Written through `streamingStoreActions`.
  */
-
-export const isSwitchingAtom = atom((get) => {
-  const { isLoading, direction } = get(streamingLoadingAtom);
-  return isLoading && direction === "switching";
-});
 
 /** Position and frame facts of a file that the engine plays. */
 export const playbackStateAtom = atom<EnginePlayback | null>({});

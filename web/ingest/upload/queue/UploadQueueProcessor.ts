@@ -4,7 +4,7 @@ import { isVideoFileName } from "../../../lib/fileNames";
 import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
 import { isSourceAnalysisError } from "../../../media/container/sourceAnalysisError";
 import { drmActiveAtom } from "../../../policy/securityState";
-import { isPublishingAtom } from "../../../stores/activityState";
+import { isPresentingAtom } from "../../../stores/presentation";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { DamType, SourceType, StreamMode } from "../../../stores/vocabulary";
@@ -76,7 +76,7 @@ export class UploadQueueProcessor {
       const isToBeBuffered = sharedStore.get(perFileStreamModesAtom).get(name) === StreamMode.DAM;
       // Only this file's own stand-in gives way, and not while the viewers see it.
       const isStandIn = selected.type === SourceType.File && fileNameOf(selected) === name;
-      if (!isToBeBuffered || !isStandIn || sharedStore.get(isPublishingAtom)) return;
+      if (!isToBeBuffered || !isStandIn || sharedStore.get(isPresentingAtom)) return;
     }
     streamingStoreActions.setPlaybackState({
       currentTime: 0,

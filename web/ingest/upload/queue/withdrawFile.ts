@@ -1,9 +1,9 @@
 import { baseFileName } from "../../../lib/fileNames";
 import { activeDamAssetIdAtom, meetingDamAssetIdAtom } from "../../../stores/activityState";
 import { localFileListAtom } from "../../../stores/browserFileList";
+import { isPresentingAtom } from "../../../stores/presentation";
 import { sharedStore } from "../../../stores/sharedStore";
 import { SourceType } from "../../../stores/vocabulary";
-import { isLiveAtom } from "../../../streaming/store/liveState";
 import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { streaming } from "../../../streaming/streaming";
@@ -26,7 +26,8 @@ export async function withdrawFiles(
   const selectedId = selected?.damFile?.assetId;
   const activeId = sharedStore.get(activeDamAssetIdAtom);
   const isFileLive = activeId !== null || sharedStore.get(meetingDamAssetIdAtom) !== null;
-  const isOtherChosen = sharedStore.get(isLiveAtom) || sharedStore.get(localFileListAtom).selectedId !== null;
+  const isOtherChosen =
+    sharedStore.get(isPresentingAtom) || sharedStore.get(localFileListAtom).selectedId !== null;
   if (isOtherChosen && !isFileLive) {
     if (selectedId && isRemoved(selectedId)) streamingStoreActions.setSelectedSource(null);
     return;

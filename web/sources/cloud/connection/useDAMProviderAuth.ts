@@ -3,9 +3,9 @@ import { MixpanelEvent } from "../../../analytics/events";
 import { mixpanelService } from "../../../analytics/service";
 import { damApi } from "../../../api/damApi";
 import { clearDamSessionToken } from "../../../api/damSession";
+import { isPresentingAtom } from "../../../stores/presentation";
 import { sharedStore, useAtomValue } from "../../../stores/sharedStore";
 import { damAuthFailedAtomFamily, damSessionActions } from "../../../streaming/store/damSessions";
-import { isLiveAtom } from "../../../streaming/store/liveState";
 import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { streaming } from "../../../streaming/streaming";
@@ -63,7 +63,7 @@ const isFileOf = (damType: StorageProvider) =>
 
 /** Ends the presentation of the provider's file first: its viewers would lose it in the middle. */
 async function disconnectProvider(damType: StorageProvider): Promise<void> {
-  if (isFileOf(damType) && sharedStore.get(isLiveAtom)) {
+  if (isFileOf(damType) && sharedStore.get(isPresentingAtom)) {
     await streaming
       .stopStreaming()
       .catch((error: unknown) =>

@@ -1,7 +1,7 @@
 import { useMemo } from "react";
 import { webPublisherAtom } from "../../../publishing/realTime/webPublisherController";
+import { selectedBrowserFileAtom } from "../../../stores/browserFileList";
 import { useAtomValue } from "../../../stores/sharedStore";
-import { selectedBrowserFileAtom } from "../../presenting/browserEngine";
 import { previewOfFile } from "./filePreview";
 import type { PopoverPreview } from "./popoverPreview";
 import { previewOfCapture } from "./previewOfCapture";

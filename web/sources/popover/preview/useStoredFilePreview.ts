@@ -6,7 +6,7 @@ import { drmActiveAtom } from "../../../policy/securityState";
 import { atom, useAtomValue } from "../../../stores/sharedStore";
 import { uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { type SelectedDamFile, selectedSourceAtom } from "../../../streaming/store/selectedSource";
-import { isSelectionBufferingAtom } from "../../presenting/bufferedEngine";
+import { isSelectionBufferingAtom } from "../../presenting/selectedUpload";
 import { previewOfFile } from "./filePreview";
 import { emptyVideo, type PopoverPreview } from "./popoverPreview";
 

@@ -6,12 +6,10 @@ import {
 } from "../../stores/meetingRoomState";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { webrtcError } from "../../streaming/seat/publisherSeat";
-import { addOwnPresentation } from "../../streaming/store/liveState";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import { requestDetachedPublish, requestDetachedStop } from "../detached/handoff";
 import { screenshareRow } from "../rows/screenshareRow";
-import type { PresentEngine } from "./presentEngine";
 
 const DETACHED_PUBLISH_TIMEOUT_MS = 20_000;
 /** The release goes on by itself. */
@@ -24,7 +22,7 @@ export interface DetachedCapture {
   hasAudio: boolean;
 }
 
-export const detachedCaptureAtom = atom<DetachedCapture | null>(null);
+const detachedCaptureAtom = atom<DetachedCapture | null>(null);
 export const detachedMeetingIdAtom = atom<string | undefined>(undefined);
 
 /** Its last label: the window says nothing of a capture while that is live. */
@@ -32,18 +30,32 @@ const labelAtom = atom<string | null>(null);
 /** The window was told to go live, and has not yet. */
 export const isDetachedStartingAtom = atom(false);
 
-/** A share of this page or one that was stopped here: the meeting's list still has it for a moment. */
-const knownRoomAtom = atom<string | null>(null);
+/** A share that has ended here: the meeting's list still has its room for a moment. */
+const endedRoomAtom = atom<string | null>(null);
+let ownRoom: string | null = null;
 sharedStore.sub(screenshareRoomIdAtom, () => {
-  const roomId = sharedStore.get(screenshareRoomIdAtom);
-  if (roomId) sharedStore.set(knownRoomAtom, roomId);
+  if (ownRoom) sharedStore.set(endedRoomAtom, ownRoom);
+  ownRoom = sharedStore.get(screenshareRoomIdAtom);
+});
+// The service may give the next share the same room.
+let listedRoom: string | null = null;
+sharedStore.sub(ownBufferedScreenshareRoomIdAtom, () => {
+  if (listedRoom === sharedStore.get(endedRoomAtom)) sharedStore.set(endedRoomAtom, null);
+  listedRoom = sharedStore.get(ownBufferedScreenshareRoomIdAtom);
 });
 
 const detachedRoomAtom = atom((get) => {
   const roomId = get(ownBufferedScreenshareRoomIdAtom);
-  return roomId === get(knownRoomAtom) ? null : roomId;
+  return roomId === get(screenshareRoomIdAtom) || roomId === get(endedRoomAtom) ? null : roomId;
 });
 export const isDetachedLiveAtom = atom((get) => get(detachedRoomAtom) !== null);
+export const isDetachedReadyAtom = atom((get) => get(detachedCaptureAtom) !== null);
+
+export const detachedRowAtom = atom((get) =>
+  get(isDetachedReadyAtom) || get(isDetachedLiveAtom)
+    ? screenshareRow(get(labelAtom), get(isDetachedLiveAtom) && get(ownBufferedScreenshareDrmAtom))
+    : null,
+);
 
 export function setDetachedCapture(capture: DetachedCapture | null): void {
   sharedStore.set(detachedCaptureAtom, capture);
@@ -51,7 +63,7 @@ export function setDetachedCapture(capture: DetachedCapture | null): void {
 }
 
 /** Resolves when the share is live, or will not be. */
-function publishDetached(): Promise<void> {
+function publishDetached(signal: AbortSignal): Promise<void> {
   return new Promise((resolve) => {
     const watched = [detachedCaptureAtom, isDetachedLiveAtom];
     const finish = () => {
@@ -73,39 +85,35 @@ function publishDetached(): Promise<void> {
         if (sharedStore.get(isDetachedLiveAtom) || !sharedStore.get(detachedCaptureAtom)) finish();
       }),
     );
+    signal.addEventListener("abort", finish, { once: true });
     sharedStore.set(isDetachedStartingAtom, true);
     requestDetachedPublish(sharedStore.get(detachedMeetingIdAtom));
   });
 }
 
 /** A capture of the detached window, which also publishes it. */
-export const detachedEngine: PresentEngine = {
-  isLiveAtom: isDetachedLiveAtom,
-  isReadyAtom: atom((get) => get(detachedCaptureAtom) !== null),
-  busyAtom: atom((get) => (get(isDetachedStartingAtom) ? "starting" : null)),
-  captureAtom: atom((get) =>
-    get(detachedCaptureAtom) || get(isDetachedLiveAtom)
-      ? screenshareRow(get(labelAtom), get(isDetachedLiveAtom) && get(ownBufferedScreenshareDrmAtom))
-      : null,
-  ),
-  start: publishDetached,
+streaming.addPipeline({
+  name: "detached",
+  stateAtom: atom((get) => {
+    if (get(isDetachedLiveAtom)) return "live";
+    if (get(isDetachedStartingAtom)) return "starting";
+    return get(isDetachedReadyAtom) ? "ready" : "idle";
+  }),
+  select: async () => ({ success: sharedStore.get(isDetachedReadyAtom) }),
   release() {
-    if (!sharedStore.get(detachedCaptureAtom)) return;
+    if (!sharedStore.get(isDetachedReadyAtom)) return;
     requestDetachedStop(sharedStore.get(detachedMeetingIdAtom));
     setDetachedCapture(null);
   },
-};
-
-addOwnPresentation({
-  isLiveAtom: isDetachedLiveAtom,
+  start: (_source, { signal }) => publishDetached(signal),
   async stop() {
-    const roomId = sharedStore.get(detachedRoomAtom);
-    if (!roomId) return;
     // First the window, or it would take the end for one that nobody asked for.
     requestDetachedStop(sharedStore.get(detachedMeetingIdAtom));
+    const roomId = sharedStore.get(detachedRoomAtom);
+    if (!roomId) return;
     const released = streaming.giveBackSeat(roomId, { isLeftOver: true });
     const error = await Promise.race([released, delay(SEAT_RELEASE_WAIT_MS)]);
     if (error) throw webrtcError("Your seat could not be released", error);
-    sharedStore.set(knownRoomAtom, roomId);
+    if (sharedStore.get(ownBufferedScreenshareRoomIdAtom) === roomId) sharedStore.set(endedRoomAtom, roomId);
   },
 });

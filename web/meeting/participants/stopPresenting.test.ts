@@ -1,0 +1,15 @@
+// @vitest-environment jsdom
+import { expect, it, vi } from "vitest";
+import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
+import { isScreensharePublishingAtom } from "../../publishing/whip/screenshareState";
+import { sharedStore } from "../../stores/sharedStore";
+import { stopPresenting } from "./stopPresenting";
+
+it("ends a buffered share that is still connecting", async () => {
+  const stop = vi.spyOn(screensharePublisher, "stop").mockResolvedValue(false);
+  await stopPresenting();
+  expect(stop).not.toHaveBeenCalled();
+  sharedStore.set(isScreensharePublishingAtom, true);
+  await stopPresenting();
+  expect(stop).toHaveBeenCalledOnce();
+});

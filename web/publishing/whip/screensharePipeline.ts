@@ -1,0 +1,73 @@
+import { MixpanelEvent } from "../../analytics/events";
+import { mixpanelService } from "../../analytics/service";
+import { desktopBridge } from "../../platform/desktopBridge";
+import { detectPlatform, IN_MEETING_PLATFORMS } from "../../platform/platform";
+import { isScreensharingAtom, screenshareRoomIdAtom } from "../../stores/activityState";
+import { atom, sharedStore } from "../../stores/sharedStore";
+import type { Pipeline } from "../../streaming/pipelines/pipeline";
+import { protectionBlock } from "../../streaming/protectionBlock";
+import { SurfacedStreamingError, webrtcError } from "../../streaming/seat/publisherSeat";
+import { toast } from "../../ui/toast";
+import { type createScreensharePublisher, isAbort } from "./createScreensharePublisher";
+import {
+  isScreensharePublishingAtom,
+  isScreenshareStoppingAtom,
+  screenshareCaptureAtom,
+} from "./screenshareState";
+
+/** A window, screen or tab that this page captures and shares through the buffer. */
+export function createScreensharePipeline(
+  publisher: ReturnType<typeof createScreensharePublisher>,
+): Pipeline {
+  const track = (event: MixpanelEvent) => desktopBridge() && mixpanelService.track(event);
+
+  return {
+    name: "screenshare",
+    stateAtom: atom((get) => {
+      if (get(isScreenshareStoppingAtom)) return "stopping";
+      if (get(isScreensharingAtom)) return "live";
+      if (get(isScreensharePublishingAtom) || get(screenshareRoomIdAtom) !== null) return "starting";
+      return get(screenshareCaptureAtom) ? "ready" : "idle";
+    }),
+
+    select: async () => ({ success: sharedStore.get(screenshareCaptureAtom) !== null }),
+
+    async release() {
+      if (sharedStore.get(screenshareRoomIdAtom) === null) await publisher.stop();
+    },
+
+    async start(_source, { signal }) {
+      signal.addEventListener("abort", () => void publisher.stop());
+      track(MixpanelEvent.DesktopBufferedScreenshareStart);
+      await publisher.publish().catch(explainFailure);
+    },
+
+    /** Rejects when the share has ended and its seat may still be taken. */
+    async stop(endReason) {
+      track(MixpanelEvent.DesktopBufferedScreenshareStop);
+      if (await publisher.stop(endReason)) {
+        throw webrtcError("The picture has stopped, but your seat could not be released");
+      }
+    },
+  };
+}
+
+/**
+ * Offers a real-time share when a buffered one has failed: only where the client can capture for it, and never in
+ * place of a share that has to be encrypted.
+ */
+async function explainFailure(error: unknown): Promise<void> {
+  if (isAbort(error) || error instanceof SurfacedStreamingError) return;
+  if (desktopBridge() || IN_MEETING_PLATFORMS.has(detectPlatform()) || protectionBlock("screen-webrtc")) {
+    toast.error("Buffered screenshare failed", "Could not start the stream. Please try again.");
+    return;
+  }
+  console.warn("[screenshare-web] buffered publish failed, falling back to WebRTC", error);
+  toast.warning(
+    "Switching to standard screenshare",
+    "Buffered screenshare is unavailable right now — pick the window again to continue.",
+  );
+  const { webPublisherController } = await import("../realTime/webPublisherController");
+  // Not awaited: the start has ended, and the next one must not wait for the picker.
+  void webPublisherController.prepareScreen();
+}

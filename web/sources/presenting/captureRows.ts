@@ -1,0 +1,46 @@
+import { webPublisherAtom } from "../../publishing/realTime/webPublisherController";
+import {
+  captureLabelAtom,
+  screenshareCaptureAtom,
+  screenshareDrmActiveAtom,
+} from "../../publishing/whip/screenshareState";
+import type { PipelineName } from "../../stores/activityState";
+import { type Atom, atom } from "../../stores/sharedStore";
+import { selectedSourceAtom } from "../../streaming/store/selectedSource";
+import type { ReadyItem } from "../rows/readyItem";
+import { captureToReadyItem, screenshareRow } from "../rows/screenshareRow";
+import { detachedRowAtom } from "./detachedPipeline";
+
+const browserRowAtom = atom((get) => {
+  const { lifecycle } = get(webPublisherAtom);
+  const stream = lifecycle.status === "idle" ? null : lifecycle.previewStream;
+  return stream && lifecycle.status !== "stopping" ? captureToReadyItem(stream) : null;
+});
+
+const sceneRowAtom = atom((get): ReadyItem | null => {
+  const source = get(selectedSourceAtom);
+  if (source?.type !== "miris") return null;
+  return {
+    id: "miris-scene",
+    name: source.mirisAssetName ?? source.mirisAssetUuid ?? "3D asset",
+    status: "ready",
+    source: "miris",
+    subtitle: "Streamable",
+    selectable: false,
+  };
+});
+
+/** The desktop's own pipeline has no place in the panel. */
+export type PanelPipeline = Exclude<PipelineName, "engine">;
+
+/** What waits or is live there and has no row in the lists of files. Of several that wait, Start takes the first. */
+export const CAPTURE_ROWS: Readonly<Record<PanelPipeline, Atom<ReadyItem | null> | null>> = {
+  screenshare: atom(
+    (get) =>
+      get(screenshareCaptureAtom) && screenshareRow(get(captureLabelAtom), get(screenshareDrmActiveAtom)),
+  ),
+  detached: detachedRowAtom,
+  browser: browserRowAtom,
+  buffered: null,
+  scene: sceneRowAtom,
+};

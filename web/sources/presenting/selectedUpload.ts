@@ -1,0 +1,22 @@
+import { assetIdOf, isSameStorageKey } from "../../ingest/upload/queue/uploadQueue";
+import { atom } from "../../stores/sharedStore";
+import { uploadQueueAtom } from "../../stores/uploadQueueState";
+import { selectedSourceAtom } from "../../streaming/store/selectedSource";
+import { isSelectedChannelReadyAtom } from "../channels/selectedChannelGate";
+
+/** The upload of the selected file, while its copy at the service is incomplete. */
+const selectedUploadAtom = atom((get) => {
+  const assetId = get(selectedSourceAtom)?.damFile?.assetId;
+  return get(uploadQueueAtom).find((item) => isSameStorageKey(assetId, assetIdOf(item)));
+});
+
+/** The selected file waits for its first segments. */
+export const isSelectionBufferingAtom = atom((get) => {
+  const status = get(selectedUploadAtom)?.status;
+  return status === "queued" || status === "uploading" || !get(isSelectedChannelReadyAtom);
+});
+
+/** Viewers could load the selected file. */
+export const isSelectionPlayableAtom = atom(
+  (get) => !get(isSelectionBufferingAtom) && get(selectedUploadAtom)?.status !== "failed",
+);

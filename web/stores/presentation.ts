@@ -1,0 +1,74 @@
+import {
+  heldRoomAtom,
+  type PipelineName,
+  publisherRoomIdAtom,
+  type StreamingLoading,
+  screenshareRoomIdAtom,
+  streamingLoadingAtom,
+} from "./activityState";
+import { ownBufferedScreenshareRoomIdAtom } from "./meetingRoomState";
+import { type Atom, atom } from "./sharedStore";
+
+/** "ready" has a source that waits for Start; "stopping" lasts until the seat is free. */
+export type PipelineState = "idle" | "ready" | "starting" | "live" | "stopping";
+
+/** Of each pipeline that this page has loaded. Written by `streaming.addPipeline`. */
+export const pipelineStatesAtom = atom<ReadonlyMap<PipelineName, Atom<PipelineState>>>(new Map());
+
+/** It presents, is about to, or still has to give its seat back. */
+export const isOnAir = (state: PipelineState): boolean => state !== "idle" && state !== "ready";
+
+/** What this page presents. No feature keeps a flag of its own: the questions below are derived from this. */
+export type Presentation =
+  | { phase: "idle" }
+  | {
+      phase: "starting" | "live" | "switching" | "stopping";
+      /** Null before a start has taken its source, and between the two presentations of a switch. */
+      pipeline: PipelineName | null;
+      /** Viewers can see it. */
+      isSeen: boolean;
+    };
+
+const IDLE: Presentation = { phase: "idle" };
+
+export const presentationAtom = atom((get): Presentation => {
+  const { direction } = get(streamingLoadingAtom);
+  for (const [pipeline, stateAtom] of get(pipelineStatesAtom)) {
+    const state = get(stateAtom);
+    if (isOnAir(state)) return { phase: phaseOf(state, direction), pipeline, isSeen: state !== "starting" };
+  }
+  // The page learns that its user still presents before it has loaded the pipeline that could end it.
+  const held: (PipelineName | undefined)[] = [
+    get(heldRoomAtom)?.pipeline,
+    get(screenshareRoomIdAtom) === null ? undefined : "screenshare",
+    get(ownBufferedScreenshareRoomIdAtom) === null ? undefined : "detached",
+  ];
+  const pipeline = held.find((name) => name && !get(pipelineStatesAtom).has(name));
+  if (pipeline) return { phase: phaseOf("live", direction), pipeline, isSeen: true };
+  return direction ? { phase: direction, pipeline: null, isSeen: false } : IDLE;
+});
+
+function phaseOf(state: PipelineState, direction: StreamingLoading["direction"]) {
+  if (direction === "switching" || direction === "stopping") return direction;
+  return state === "starting" || state === "stopping" ? state : "live";
+}
+
+/** A pipeline presents, or is about to: Stop ends it, and so would a reload. */
+export const isPresentingAtom = atom((get) => {
+  const presentation = get(presentationAtom);
+  return presentation.phase !== "idle" && presentation.pipeline !== null;
+});
+
+/** Viewers see something. A switch passes through a moment in which they don't, and counts too. */
+export const isPresentationShownAtom = atom((get) => {
+  const presentation = get(presentationAtom);
+  return presentation.phase === "switching" || (presentation.phase !== "idle" && presentation.isSeen);
+});
+
+/** From the press of Start until all has ended. */
+export const isPresentationUnderWayAtom = atom((get) => get(presentationAtom).phase !== "idle");
+
+/** The room of this page's presentation, or of the screen that another window of its meeting shares. */
+export const presentedRoomIdAtom = atom(
+  (get) => get(publisherRoomIdAtom) ?? get(screenshareRoomIdAtom) ?? get(ownBufferedScreenshareRoomIdAtom),
+);

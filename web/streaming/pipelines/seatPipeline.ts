@@ -1,0 +1,17 @@
+import { heldRoomAtom, type PipelineName } from "../../stores/activityState";
+import type { PipelineState } from "../../stores/presentation";
+import { type Atom, atom, sharedStore } from "../../stores/sharedStore";
+import type { SourceType } from "../../stores/vocabulary";
+import { selectedSourceAtom } from "../store/selectedSource";
+import { streamingStoreActions } from "../store/streamingStoreActions";
+
+/** The state of a pipeline that sends nothing itself: it is live while its room is held. */
+export const seatPipelineState = (name: PipelineName, sourceType: SourceType): Atom<PipelineState> =>
+  atom((get) => {
+    if (get(heldRoomAtom)?.pipeline === name) return "live";
+    return get(selectedSourceAtom)?.type === sourceType ? "ready" : "idle";
+  });
+
+export function forgetSelection(sourceType: SourceType): void {
+  if (sharedStore.get(selectedSourceAtom)?.type === sourceType) streamingStoreActions.setSelectedSource(null);
+}
