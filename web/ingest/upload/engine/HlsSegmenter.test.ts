@@ -3,6 +3,7 @@ import { PRORES, testFilmFile } from "../../../../local/media/testFilm";
 import { mixpanelService } from "../../../analytics/service";
 import { damApi } from "../../../api/damApi";
 import { encodeIndexRanges } from "../../../lib/indexRanges";
+import { withSharedFfmpeg } from "../../../media/ffmpeg/sharedFfmpeg";
 import { sharedStore } from "../../../stores/sharedStore";
 import type { UploadFile } from "../../../stores/uploadQueueState";
 import { uploadQueue } from "../queue/uploadQueue";
@@ -130,6 +131,23 @@ it("of two quick seeks the last wins; a player reads from memory what is on its 
   ]);
   await done;
   expect(session()?.segments.filter(({ localBlob }) => localBlob)).toEqual([]);
+});
+
+it("doesn't count the time that others take on the shared FFmpeg as a stall", async () => {
+  let release: (() => void) | undefined;
+  const others = withSharedFfmpeg(
+    () =>
+      new Promise<void>((resolve) => {
+        release = resolve;
+      }),
+  );
+  await vi.waitFor(() => expect(release).toBeDefined());
+  const done = start();
+  await vi.waitFor(() => expect(vi.getTimerCount()).toBe(1));
+  vi.advanceTimersByTime(190_000);
+  release?.();
+  await others;
+  expect(await done).toMatchObject({ totalSegments: 10 });
 });
 
 it("keeps a seek that comes after a restart has failed for want of the service", async () => {

@@ -33,6 +33,8 @@ export class SegmentEncoder {
   private readonly pool: FFmpegPool | undefined;
   private readonly encodedSegments = new Map<number, Entry>();
   private upcoming: ChunkPlanEntry[] = [];
+  /** A remux waits while others use the shared instance. */
+  waitsForTurn = false;
 
   constructor(
     private readonly analysis: SourceAnalysis,
@@ -100,6 +102,15 @@ export class SegmentEncoder {
     }
   }
 
+  private onSharedInstance<Result>(job: (instance: FfmpegInstance) => Promise<Result>): Promise<Result> {
+    this.waitsForTurn = true;
+    const begin = (instance: FfmpegInstance) => {
+      this.waitsForTurn = false;
+      return job(instance);
+    };
+    return withSharedFfmpeg(begin, { signal: this.signal });
+  }
+
   private async convert(chunk: ChunkPlanEntry, isWanted: () => boolean): Promise<EncodedSegment> {
     const { source, convertMode: mode, vuiPatchArgs: bitstreamFilters } = this.analysis;
     // Returns instead of throwing for a dropped chunk: a failed job would cost its instance.
@@ -114,7 +125,7 @@ export class SegmentEncoder {
           );
           return withPoolInstance(this.pool, job);
         })
-      : await withSharedFfmpeg(job, { signal: this.signal });
+      : await this.onSharedInstance(job);
     if (!processed) throw new DOMException(`Chunk ${chunk.index} is no longer needed`, "AbortError");
     const { segmentData } = processed;
     return {

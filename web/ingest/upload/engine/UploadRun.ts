@@ -234,7 +234,10 @@ export class UploadRun {
     const stopListening = onUploadProgress(beat);
     const stopWatchdog = startUploadWatchdog({
       ...uploadWatchdogSettings(),
-      lastProgressAt: () => this.lastProgressAt,
+      lastProgressAt: () => {
+        if (this.encoder.waitsForTurn) beat();
+        return this.lastProgressAt;
+      },
       step: () => this.step,
       isOver: () => this.finalized,
       onStall: (error) => this.restartAfterStall(error),
