@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import { until } from "./expect";
 import type { Harness } from "./harness";
 import { keepNotices } from "./keepNotices";
 import { openRemotePresenter } from "./remotePresenter";
@@ -65,7 +66,7 @@ export async function playRefusals(harness: Harness, guest: Page, presenterEmail
   await guest.getByText("started presenting").waitFor();
   await guest.getByRole("button", { name: "Sign in to your account" }).click();
   await guest.getByRole("button", { name: "Continue with Google" }).waitFor();
-  await guest.locator(".custom-toast").waitFor({ state: "detached" });
+  await until("the notices are gone", async () => (await guest.locator(".custom-toast").count()) === 0);
   await guest.getByRole("button", { name: "Continue with Google" }).click();
   await guest.getByRole("button", { name: "mara@example.com" }).click();
   await guest.waitForURL(`**/web/meeting/${MEETING}`);
