@@ -24,8 +24,7 @@ import { isSnapCoverArmed, useSnapCover } from "./controls/pause/snapCover";
 import { useDamPlayerResume } from "./controls/pause/useDamPlayerResume";
 import { DAMStreamController } from "./controls/seekBar/DAMStreamController";
 import type { SeekBarProps } from "./controls/seekBar/SeekBar";
-import { useDamLiveRuntime } from "./engine/useDamLiveRuntime";
-import { useUploadCompleteHandler } from "./engine/useUploadCompleteHandler";
+import { type PlayerRuntime, useDamLiveRuntime } from "./engine/useDamLiveRuntime";
 import { blocksProtectedPlayback, protectedScreenshareBanner } from "./player/drm/keySystems";
 import { DrmUnsupportedScreen } from "./protected/DrmUnsupportedScreen";
 import { GraphicsAccelerationOff } from "./protected/GraphicsAccelerationOff";
@@ -59,13 +58,16 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
   const { videoRef, client, isMuted, showOverlay, controllerReadOnly, onPlaybackFailedChange } = props;
   const latest = useRef(props);
   latest.current = props;
-  const roomPlayheadRef = useRef(() => positionFromRecord(null, client));
+  // The player reads the room's position from the runtime, which needs the player.
+  const runtimeRef = useRef<PlayerRuntime>(null);
   const [state, setState] = useState(INITIAL_PLAYER_STATE);
   const player = useMemo(
     () =>
       new StreamPlayer(client, {
         meetingId: meetingIdOfPage(),
-        roomPlayhead: () => roomPlayheadRef.current(),
+        roomPlayhead: () => runtimeRef.current?.roomPlayhead() ?? positionFromRecord(null, client),
+        seekPositionInPlaylist: () => runtimeRef.current?.seekPositionInPlaylist(),
+        ignoreElementEvents: () => runtimeRef.current?.ignoreElementEvents(),
         onChange: (change) => setState((held) => withChange(held, change)),
         onVideoHasData: () => latest.current.onVideoHasData(),
         onSourceReplaced: () => latest.current.onBufferingChange?.(false),
@@ -89,21 +91,13 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the protection decides the path too
   useEffect(() => {
     const video = videoRef.current;
-    if (!video || !manifestUrl || !mode || isProcessing) return;
-    client.playerAssetId = assetId;
-    if (!mayLoad) return;
+    if (!video || !manifestUrl || !mode || isProcessing || !mayLoad) return;
     player.open(video, manifestUrl);
     return () => player.closePath();
   }, [player, videoRef, client, manifestUrl, assetId, mode, isProcessing, isProtected, mayLoad]);
 
-  const { drainPendingUploadComplete } = useUploadCompleteHandler(
-    videoRef,
-    client,
-    (...args) => player.createInstance(...args),
-    () => setState((held) => withChange(held, { shown: true })),
-  );
   const hlsPortRef = useMemo(() => ({ current: player.port }), [player]);
-  const { controller, roomPlayhead } = useDamLiveRuntime(
+  const { controller, ...runtime } = useDamLiveRuntime(
     videoRef,
     client,
     hlsPortRef,
@@ -111,12 +105,12 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
     {
       progressiveSeek: useProgressiveSeek(assetId),
       recreateHls: (...args) => player.recreateHls(...args),
-      drainPendingUploadComplete,
+      playerAssetId: () => player.assetId,
       isSnapCoverArmed,
     },
     player.nativeHlsRef,
   );
-  roomPlayheadRef.current = roomPlayhead;
+  runtimeRef.current = runtime;
 
   const isMirrored = isIOS() && detectPlatform() === Platform.ZOOM;
   const mirrorCanvasRef = useRef<HTMLCanvasElement>(null);
@@ -128,7 +122,7 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
     mirrorCanvasRef,
     mirror: isMirrored,
     shown,
-    roomPlayhead,
+    roomPlayhead: runtime.roomPlayhead,
   });
   useScreenshareAudio(videoRef, client, player.port, manifestUrl, state.generation);
   useReceivedMediaReport(client.roomId, state.receivedMedia);

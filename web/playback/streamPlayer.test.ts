@@ -43,12 +43,13 @@ function mount(client: DAMClient, position = 0, sealed = false) {
     meetingId: "m",
     roomPlayhead: () => ({ position, playing: true, sealed }),
     onChange: (change) => Object.assign(state, change),
+    seekPositionInPlaylist: () => undefined,
+    ignoreElementEvents: () => undefined,
     onVideoHasData() {},
     onSourceReplaced() {},
   });
   players.push(player);
   const open = () => {
-    client.playerAssetId = client.getDAMStreamData().assetId;
     player.open(video, client.getStream()?.manifestUrl ?? "");
     return player.port.instance;
   };

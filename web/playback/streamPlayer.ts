@@ -11,6 +11,7 @@ import type { HlsLevelFacts } from "../media/info/receivedMedia";
 import { isFramed, isManagedMediaSourceOnly } from "../platform/platform";
 import { reportedPath } from "../platform/redactUrl";
 import { DamType, PlaybackMode } from "../stores/vocabulary";
+import { leavePlayback, leftPlaybackOf } from "./engine/leftPlayback";
 import type { RoomPlayhead } from "./engine/useDamLiveRuntime";
 import { usesFairplayMse } from "./player/drm/keySystems";
 import { licenseBindingFor } from "./player/drm/license";
@@ -26,6 +27,7 @@ import { nativeFairplayOf, sourceKeyOf } from "./player/sourceKey";
 import { waitFirstFragment } from "./player/waitFirstFragment";
 import { ReadyState, toTimeRanges } from "./sync/bufferedRanges";
 import { announceSourceGone, type DAMClient } from "./sync/damClient";
+import { elapsedSeconds } from "./sync/extrapolation";
 import { serverNow } from "./sync/serverClock";
 import { assetToElementTime, setMediaOffset } from "./sync/timeMapping";
 
@@ -61,6 +63,10 @@ export const INITIAL_PLAYER_STATE: StreamPlayerState = {
 export interface StreamPlayerDeps {
   meetingId: string;
   roomPlayhead: RoomPlayhead;
+  /** Where the playlist of a growing file holds the latest seek. */
+  seekPositionInPlaylist(): number | undefined;
+  /** Until the returned function is called, the element's play and pause events are not taken for the viewer's. */
+  ignoreElementEvents(): (() => void) | undefined;
   onChange(change: Partial<StreamPlayerState>): void;
   onVideoHasData(): void;
   /** Another source took over the element. */
@@ -71,6 +77,7 @@ interface Source {
   video: HTMLVideoElement;
   url: string;
   key: string | null;
+  assetId: string | undefined;
 }
 
 /**
@@ -105,11 +112,15 @@ export class StreamPlayer {
     });
   }
 
+  get assetId(): string | undefined {
+    return this.source?.assetId;
+  }
+
   /** Chooses how to play `url` and starts it. An hls.js instance that has this source already goes on. */
   open(video: HTMLVideoElement, url: string): void {
     const { client, port } = this;
     const data = client.getDAMStreamData();
-    const source = { video, url, key: sourceKeyOf(client) };
+    const source = { video, url, key: sourceKeyOf(client), assetId: data.assetId };
     const isNewSource = this.source !== undefined && this.source.key !== source.key;
     this.source = source;
     this.closePath();
@@ -156,19 +167,14 @@ export class StreamPlayer {
     this.path = new AbortController();
   }
 
-  /** Leaves the position with the client, for its next player. */
+  /** Leaves the position for the client's next player. */
   dispose(): void {
-    const { client } = this;
-    const video = this.source?.video;
-    // After a source change the element still holds the previous asset.
-    if (video && video.currentTime > 0 && client.playerAssetId === client.getDAMStreamData().assetId) {
-      client.lastCurrentTime = video.currentTime;
-      client.lastCurrentTimeAt = Date.now();
-      client.lastWasPlaying = !video.paused;
-      client.lastWasPlayingAt = serverNow();
+    if (this.source) {
+      const { video, assetId } = this.source;
+      leavePlayback(this.client, video, assetId);
+      video.removeEventListener("loadeddata", this.onLoadedData);
     }
-    client.playerAssetId = undefined;
-    video?.removeEventListener("loadeddata", this.onLoadedData);
+    this.source = undefined;
     this.closePath();
     this.port.destroy();
     this.cancelSlowStart();
@@ -251,8 +257,6 @@ export class StreamPlayer {
   private forgetSource(): void {
     this.deps.onChange({ shown: false, error: null, drmKeySystemFailed: false });
     this.deps.onSourceReplaced();
-    this.client.seekTarget = null;
-    this.client.isVODMode = false;
     this.hasSnappedToBuffer = false;
   }
 
@@ -332,6 +336,7 @@ export class StreamPlayer {
       client: this.client,
       context: this.context(),
       roomPlayhead: deps.roomPlayhead,
+      ignoreElementEvents: deps.ignoreElementEvents,
       onShown: () => this.show(),
       onError: (error) => deps.onChange({ error }),
       onKeySystemFailed: () => deps.onChange({ drmKeySystemFailed: true }),
@@ -367,9 +372,6 @@ export class StreamPlayer {
     const { hls, generation } = created;
     this.deps.onChange({ generation });
     if (!this.isScreenshare()) reloadFilledGaps(hls, () => this.port.instance === hls);
-    hls.on(Hls.Events.LEVEL_LOADED, (_, { details }) => {
-      if (!details.live) this.client.isVODMode = true;
-    });
     hls.on(Hls.Events.BUFFER_APPENDED, (_, { type }) => {
       if (this.hasSnappedToBuffer || type === "audio" || video.buffered.length === 0) return;
       this.hasSnappedToBuffer = true;
@@ -391,7 +393,7 @@ export class StreamPlayer {
   private startsAtRoom(): boolean {
     const { damType, drmConfig } = this.client.getDAMStreamData();
     // The record knows it before any playlist has loaded. An encrypted copy may still be growing by then.
-    const isComplete = this.client.isVODMode || (this.deps.roomPlayhead().sealed === true && !drmConfig);
+    const isComplete = this.client.isComplete || (this.deps.roomPlayhead().sealed === true && !drmConfig);
     return isComplete || damType === DamType.MEDIAPACKAGE;
   }
 
@@ -406,9 +408,9 @@ export class StreamPlayer {
         duration > 1 ? Math.min(position, duration - END_MARGIN_SECONDS) : position,
       );
     }
-    const { lastCurrentTime, lastCurrentTimeAt } = client;
-    if (lastCurrentTime === undefined) return client.progressiveAnchor?.localPos ?? 0;
-    return lastCurrentTime + (playing && lastCurrentTimeAt ? (Date.now() - lastCurrentTimeAt) / 1000 : 0);
+    const left = leftPlaybackOf(client);
+    if (!left) return this.deps.seekPositionInPlaylist() ?? 0;
+    return left.position + (playing ? elapsedSeconds(left.leftAt, serverNow()) : 0);
   }
 
   private readonly onLoadedData = ({ target }: Event): void => {
@@ -453,8 +455,8 @@ export class StreamPlayer {
   }
 
   private context(): PlaybackContext {
-    const { roomId, publishStreamId } = this.client;
-    const { assetId, damType, mode } = this.client.getDAMStreamData();
+    const { roomId } = this.client;
+    const { assetId, publishStreamId, damType, mode } = this.client.getDAMStreamData();
     return {
       roomId,
       meetingId: this.deps.meetingId,

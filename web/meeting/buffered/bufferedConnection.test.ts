@@ -2,6 +2,7 @@
 import { EventEmitter } from "node:events";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { RecordSocket } from "../../playback/sync/playbackRecordChannel";
+import { type BufferedPlaybackState, damPlaybackStateAtom } from "../../playback/sync/playbackState";
 import type { DamMetadata } from "../../realtime/events/files";
 import type { PlaybackRecord } from "../../realtime/events/playback";
 import type { StreamEntry, WatchAnswer } from "../../realtime/events/streams";
@@ -231,11 +232,13 @@ describe("following the source", () => {
   });
 
   test("a player that stays on the old asset is re-fetched three times", async () => {
-    const { connection, service, seen, show, record } = meeting();
+    const { service, seen, show, record } = meeting();
     await show("2");
-    Object.assign(connection.client ?? {}, { playerAssetId: "old.mp4" });
+    const playback = { playerAssetId: "old.mp4", roomId: "2" } as BufferedPlaybackState;
+    sharedStore.set(damPlaybackStateAtom, playback);
     record("a", 8);
     await pass(60_000);
+    sharedStore.set(damPlaybackStateAtom, null);
     expect([service.watches.length, seen.reports]).toMatchObject([
       4,
       [{ outcome: "still_stale", refetches: 3 }],
@@ -277,7 +280,7 @@ describe("following the source", () => {
     await pass(3000);
     service.answer = { damMetadata: channel("?start=1&end=9") };
     await pass(60_000);
-    expect([service.watches.length, connection.client?.isVODMode]).toEqual([4, true]);
+    expect([service.watches.length, connection.client?.isComplete]).toEqual([4, true]);
   });
 
   test("a change to a protected file takes the PlayReady manifest once the device's check has found it", async () => {

@@ -271,9 +271,7 @@ export class BufferedConnection {
 
   private openScreenshare(stream: StreamEntry, answer: WatchAnswer) {
     const { data, scope } = screenshareSource(answer, this.deps.meetingId);
-    const client = createClient(stream, data);
-    client.publishStreamId = answer.streamId ?? undefined;
-    return { client, scope };
+    return { client: createClient(stream, data), scope };
   }
 
   private authorize({ scope, client }: ConnectedRoom): void {

@@ -6,9 +6,11 @@ import { type DAMClient, type DAMStreamData, hasWindowEnd } from "../../playback
 import { acceptDurationUpdate } from "../../playback/sync/frameMath";
 import { isHlsFileRecord, isRecordForPlayerAsset } from "../../playback/sync/playbackRecord";
 import type { PlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
+import { damPlaybackStateAtom } from "../../playback/sync/playbackState";
 import { serverNow } from "../../playback/sync/serverClock";
 import type { DamMetadata } from "../../realtime/events/files";
 import type { PlaybackRecord } from "../../realtime/events/playback";
+import { sharedStore } from "../../stores/sharedStore";
 import { DamType, PlaybackCommand } from "../../stores/vocabulary";
 import { mergeManifestUrls, selectManifestUrls } from "./manifestUrls";
 import type { StaleSourceTracker } from "./staleSourceTracker";
@@ -193,7 +195,7 @@ export class FileSourceFollower {
       return;
     }
     this.cancelRefetches();
-    if (this.playerShowsOtherAsset(record)) disagree("stage", client.playerAssetId);
+    if (this.playerShowsOtherAsset(record)) disagree("stage", this.playerAssetId());
     else tracker.matched(client.roomId);
 
     if (damType !== DamType.MEDIAPACKAGE) this.applyProgressive(record);
@@ -211,7 +213,7 @@ export class FileSourceFollower {
     const isFresh =
       progressive && progressive.atServerMs > Math.max(appliedAt ?? this.progressFloor, this.progressFloor);
     this.progress = { epoch, atServerMs: isFresh ? progressive.atServerMs : appliedAt };
-    if (!isFresh || record.sealed || client.isVODMode) return;
+    if (!isFresh || record.sealed || client.isComplete) return;
     if (progressive.seekId && seekId && progressive.seekId !== seekId) {
       const details = { epoch, assetId, seekId, droppedSeekId: progressive.seekId };
       this.deps.tracker.droppedInfo(client.roomId, "resolve_old_seek", details);
@@ -238,14 +240,14 @@ export class FileSourceFollower {
   }
 
   private async refetch(kind: Disagreement, round: number): Promise<void> {
-    const { roomId, playerAssetId } = this.client;
+    const { roomId } = this.client;
     const { tracker } = this.deps;
     if (!this.stillDisagrees(kind)) return;
     tracker.stuck(roomId, round);
     const named = this.heldRecord()?.assetId;
     console.warn(
       kind === "stage"
-        ? `[DAM] stage still shows asset ${playerAssetId} under record ${named}: re-fetching room ${roomId}`
+        ? `[DAM] stage still shows asset ${this.playerAssetId()} under record ${named}: re-fetching room ${roomId}`
         : `[DAM] record names asset ${named} with no source change: re-fetching room ${roomId}`,
     );
     await this.refreshUrls();
@@ -322,7 +324,12 @@ export class FileSourceFollower {
   }
 
   private playerShowsOtherAsset({ assetId }: PlaybackRecord): boolean {
-    const { playerAssetId } = this.client;
-    return playerAssetId !== undefined && streamNameFromFile(playerAssetId) !== assetId;
+    const shown = this.playerAssetId();
+    return shown !== undefined && streamNameFromFile(shown) !== assetId;
+  }
+
+  private playerAssetId(): string | undefined {
+    const state = sharedStore.get(damPlaybackStateAtom);
+    return state?.roomId === this.client.roomId ? state.playerAssetId : undefined;
   }
 }

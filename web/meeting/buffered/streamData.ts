@@ -66,6 +66,7 @@ export function screenshareSource(
     videoTime: 0,
     updatedAt: serverNow(),
     mode: PlaybackMode.REMUX,
+    publishStreamId: streamId ?? undefined,
   });
   if (forensicHlsUrl) {
     console.info(`[BufferedScreenshare] using forensic HLS url: ${reportedPath(forensicHlsUrl)}`);

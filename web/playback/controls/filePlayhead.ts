@@ -23,7 +23,7 @@ export function createFilePlayhead(client: DAMClient, getVideo: () => HTMLVideoE
     return resolvePlaybackDuration({
       damType,
       assetId,
-      isVODMode: client.isVODMode,
+      isComplete: client.isComplete,
       serverDuration: duration,
       servedDuration: getState()?.servedDuration,
       videoDuration: getVideo()?.duration ?? 0,
@@ -42,15 +42,14 @@ export function createFilePlayhead(client: DAMClient, getVideo: () => HTMLVideoE
 
   function preferElementTime(time: number, video: HTMLVideoElement): number {
     const own = elementToAssetTime(video, video.currentTime);
-    const hasWholeFile = client.isVODMode && !client.progressiveAnchor;
-    return hasWholeFile && Math.abs(own - time) <= ELEMENT_TRUST_SECONDS ? own : time;
+    return client.isComplete && Math.abs(own - time) <= ELEMENT_TRUST_SECONDS ? own : time;
   }
 
   function getCurrentTime(): number {
     const [state, video] = [getState(), getVideo()];
     if (!state) return video?.currentTime ?? 0;
     const display = sharedStore.get(damDisplayTimeAtom);
-    const isRunning = state.isPlaying && client.seekTarget === null && client.deferredPlaybarSeek === null;
+    const isRunning = state.isPlaying && !state.isSeeking;
     const time =
       isRunning && video ? preferElementTime(extrapolateDisplayTime(display, video), video) : display;
     return Math.min(time, getDuration() || time);

@@ -19,7 +19,10 @@ beforeEach(() => {
   vi.useFakeTimers();
   vi.stubGlobal("document", new EventTarget());
   vi.stubGlobal("navigator", { userAgent: "Chrome" });
-  vi.stubGlobal("window", { location: new URL("http://localhost/web/meeting/m") });
+  vi.stubGlobal(
+    "window",
+    Object.assign(new EventTarget(), { location: new URL("http://localhost/web/meeting/m") }),
+  );
   vi.spyOn(console, "debug").mockImplementation(() => {});
   vi.spyOn(mixpanelService, "track").mockImplementation(() => {});
 });
@@ -80,7 +83,7 @@ async function joinRoom({ record: fields, data, options, live = false, servedSec
   const runtime = new DamLiveRuntime(video.element, client, {
     options: () => ({
       recreateHls,
-      drainPendingUploadComplete() {},
+      playerAssetId: () => client.getDAMStreamData().assetId,
       isSnapCoverArmed: () => false,
       ...options,
     }),
@@ -300,6 +303,20 @@ test("a paused element that waits for data says so after a moment, without disab
   expect(shown()?.isBuffering).toBe(false);
 });
 
+test("a picture that stands still while the room plays is reported, and holds the seek bar's time", async () => {
+  const { video } = await joinRoom(playing);
+  video.fire("loadeddata");
+  await wait(1000);
+  video.ranges = [];
+  await wait(500);
+  const time = sharedStore.get(damDisplayTimeAtom);
+  await wait(1500);
+  expect([shown()?.areFramesStalled, sharedStore.get(damDisplayTimeAtom)]).toEqual([true, time]);
+  video.ranges = [[0, 60]];
+  await wait(1000);
+  expect(shown()?.areFramesStalled).toBe(false);
+});
+
 test("a paused element that a network retry has emptied says so until it has a frame again", async () => {
   const { video } = await joinRoom();
   video.fire("emptied");
@@ -324,12 +341,12 @@ describe("a file that is still being uploaded", () => {
     await room.accept();
     await wait(1000);
     expect(socket.bodies()).toMatchObject([{ position: 40.02, localPos: 38.02, seekId: room.record.seekId }]);
-    expect([video.currentTime, client.seekTarget, shown()?.controlsDisabled]).toEqual([38.02, null, false]);
+    expect([video.currentTime, shown()?.controlsDisabled]).toEqual([38.02, false]);
     expect(sharedStore.get(damDisplayTimeAtom)).toBeCloseTo(40.02);
 
     loadLevel(false);
     await wait(1000);
-    expect([recreateHls.mock.calls.length, client.isVODMode, video.frame]).toEqual([2, true, 1000]);
+    expect([recreateHls.mock.calls.length, client.isComplete, video.frame]).toEqual([2, true, 1000]);
   });
 
   test("a seek that ends the upload lands at its target, and the controls go on working", async () => {
@@ -399,13 +416,13 @@ test("a screenshare is started but never positioned", async () => {
 
 describe("a MediaPackage channel", () => {
   test("ends at its served duration, although the element is longer", async () => {
-    const { video, client } = await joinRoom({
+    const { video } = await joinRoom({
       record: { state: "playing", anchorPos: 49, duration: 50 },
       data: { damType: "mediapackage" },
       servedSeconds: 50,
     });
     await wait(5000);
-    expect([video.paused, client.endHandled, sharedStore.get(damDisplayTimeAtom)]).toEqual([true, true, 50]);
+    expect([video.paused, sharedStore.get(damDisplayTimeAtom)]).toEqual([true, 50]);
   });
 
   test("gets a missing duration from the service, after a failure too", async () => {

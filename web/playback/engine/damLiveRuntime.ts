@@ -7,6 +7,7 @@ import { ownPresentingRoomIdAtom } from "../../stores/meetingRoomState";
 import type { ProgressiveSeek } from "../../stores/progressiveSeek";
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType, PlaybackCommand } from "../../stores/vocabulary";
+import { isDrivenByNativeFairplay } from "../player/fairplay/webkitElement";
 import { isBufferedAt, ReadyState } from "../sync/bufferedRanges";
 import type { DAMClient } from "../sync/damClient";
 import { driftCorrectionCount } from "../sync/driftStats";
@@ -22,6 +23,7 @@ import { serverNow } from "../sync/serverClock";
 import {
   assetToElementTime,
   declaredFrameRate,
+  elementDurationInAssetTime,
   elementToAssetTime,
   getMediaOffset,
 } from "../sync/timeMapping";
@@ -35,9 +37,11 @@ import {
   type StallReanchorWatcher,
 } from "./drift/stallReanchor";
 import { EndLatch, endAtServedDuration, isAtServedEnd } from "./endLatch";
+import { FrameStallWatch } from "./frameStallWatch";
 import { type FileController, PlaybackEngine, type PlaybackEngineDeps } from "./playbackEngine";
 import { PlaybackStatusPublisher } from "./playbackStatus";
 import type { PlaybackTelemetrySource } from "./playbackTelemetry";
+import { PlaybarClock } from "./playbarTime";
 import { expectedPlayerPosition, filePositionOf, reachableEndOf } from "./positions";
 import { RecordEchoFeed } from "./recordEchoFeed";
 import { buildHydrateSnapshot } from "./reducer/applyHydrate";
@@ -50,8 +54,8 @@ export interface DamRuntimeOptions {
   /** Present only on the page that is still uploading the file. */
   progressiveSeek?: ProgressiveSeek | null;
   recreateHls: PlaybackEngineDeps["recreateHls"];
-  /** Runs a switch to the complete playlist that waited for a progressive seek. */
-  drainPendingUploadComplete(): void;
+  /** The asset that the player has loaded, which lags behind the client's during a source change. */
+  playerAssetId(): string | undefined;
   isSnapCoverArmed(element: HTMLVideoElement): boolean;
 }
 
@@ -82,6 +86,8 @@ export class DamLiveRuntime {
   private readonly feed: RecordEchoFeed;
   private readonly rest: ReturnType<typeof restOnAnchor>;
   private readonly status: PlaybackStatusPublisher;
+  private readonly stalls: FrameStallWatch;
+  private readonly playbarClock = new PlaybarClock();
   private readonly stopListening: () => void;
 
   private channel: PlaybackRecordChannel | null = null;
@@ -114,11 +120,24 @@ export class DamLiveRuntime {
       hasSegmenter: () => this.segmenter() !== null,
     });
     this.rest = restOnAnchor(follower);
+    this.stalls = new FrameStallWatch(element, {
+      roomPlays: () => positionFromRecord(this.record(), client).playing,
+      isExempt: () =>
+        isDrivenByNativeFairplay(element) && client.getDAMStreamData().damType === DamType.LOCAL,
+      onChange: () => this.status.publish(),
+    });
     this.status = new PlaybackStatusPublisher(client.roomId, () => ({
       view: playbackView(engine.state),
       elementLoading: element.seeking || this.isEmptied,
+      areFramesStalled: this.stalls.isStalled,
       isNativeHls: deps.isNativeHls(),
-      displayTime: engine.displayTime(),
+      playerAssetId: deps.options().playerAssetId(),
+      displayTime: this.playbarClock.read({
+        state: engine.state,
+        player: { currentTime: this.playerTime(), duration: elementDurationInAssetTime(element) },
+        roomPosition: this.roomPosition(),
+        isStalled: this.stalls.isStalled,
+      }),
       servedDuration: this.servedDuration,
       record: this.record(),
     }));
@@ -130,13 +149,20 @@ export class DamLiveRuntime {
       this.isEmptied = isEmptied;
       publish();
     };
-    this.stopListening = listen(element, {
-      seeking: publish,
-      seeked: publish,
-      emptied: noteEmptied(true),
-      loadeddata: noteEmptied(false),
-      canplay: noteEmptied(false),
-    });
+    const stops = [
+      listen(element, {
+        seeking: publish,
+        seeked: publish,
+        emptied: noteEmptied(true),
+        loadeddata: noteEmptied(false),
+        canplay: noteEmptied(false),
+      }),
+      listen(element, { loadeddata: () => this.stalls.start() }),
+      listen(window, { "hls-upload-complete": (event) => this.onUploadComplete(event as CustomEvent) }),
+    ];
+    this.stopListening = () => {
+      for (const stop of stops) stop();
+    };
     client.on("streamUpdated", this.onStreamUpdated);
     installPressTracking(document);
   }
@@ -156,6 +182,9 @@ export class DamLiveRuntime {
     // After a source change, what the element has loaded is the previous file.
     const isPlayerReady = !this.hasSource && this.element.readyState >= ReadyState.METADATA;
     this.hasSource = true;
+    this.stalls.stop();
+    this.playbarClock.reset();
+    if (isPlayerReady) this.stalls.start();
     const snapshot = buildHydrateSnapshot(this.client, isPlayerReady, this.record());
     // A screenshare has no position to wait for: any playlist will do.
     const isScreenshare = this.client.getDAMStreamData().damType === DamType.MEDIAMTX;
@@ -172,7 +201,7 @@ export class DamLiveRuntime {
     const stallWatcher = this.createStallWatcher();
     this.stallWatcher = stallWatcher;
     this.servedDuration = undefined;
-    client.endHandled = false;
+    this.stalls.noteEnd(false);
     const stops = [
       tracker.attach(element),
       watchPausedFrame(element, {
@@ -197,6 +226,16 @@ export class DamLiveRuntime {
     };
   }
 
+  /** Where the player's playlist holds the latest seek into a growing file. */
+  seekPositionInPlaylist(): number | undefined {
+    return this.engine.state.anchor.progressive?.localPos;
+  }
+
+  /** Until the returned function is called, the element's play and pause events are not taken for the viewer's. */
+  ignoreElementEvents(): () => void {
+    return this.engine.ignoreElementEvents();
+  }
+
   telemetrySource(channel: PlaybackRecordChannel): PlaybackTelemetrySource {
     const { element, client } = this;
     return {
@@ -215,6 +254,7 @@ export class DamLiveRuntime {
     this.isDisposed = true;
     this.client.off("streamUpdated", this.onStreamUpdated);
     this.stopListening();
+    this.stalls.stop();
     this.feed.dispose();
     this.rest.dispose();
     this.engine.dispose();
@@ -258,11 +298,9 @@ export class DamLiveRuntime {
       sendProgressive: (fileTime, localPos) => void this.sendProgressive(fileTime, localPos),
       onProgressiveResolved: (seekTime) => {
         if (this.segmenter()) this.reanchorAfterProgressiveSeek(seekTime);
-        deps.options().drainPendingUploadComplete();
       },
       isPublisher: () => this.isPublisher(),
       recordSealed: () => this.record()?.sealed ?? false,
-      roomPosition: () => this.roomPosition(),
       pausePosition: () =>
         tracker.pressPosition(recentPressStamp()) ?? tracker.pausePositionAt(performance.now(), element),
       holdDriftCorrection: () => this.stallWatcher?.playPending() ?? false,
@@ -308,6 +346,13 @@ export class DamLiveRuntime {
 
   // ---- from the player
 
+  /** This page has uploaded the file; an encrypted copy of it may still be growing. */
+  private onUploadComplete({ detail }: CustomEvent<{ assetId?: string } | null>): void {
+    const { assetId, drmConfig } = this.client.getDAMStreamData();
+    if (drmConfig || (detail?.assetId && detail.assetId !== assetId)) return;
+    this.engine.noteUploadComplete();
+  }
+
   private followPlaylist(): () => void {
     const hls = this.deps.hls();
     const adapter = createHlsLibraryAdapter(this.element);
@@ -330,7 +375,7 @@ export class DamLiveRuntime {
   }
 
   private endAtServedDuration(): () => void {
-    const { element, client, engine } = this;
+    const { element, engine, stalls } = this;
     const latch = new EndLatch();
     return listen(element, {
       timeupdate: () => {
@@ -339,13 +384,9 @@ export class DamLiveRuntime {
         latch.consume();
         element.pause();
         engine.dispatch({ t: "end" });
-        if (engine.state.intent.loop) return;
-        client.framesStalled = false;
-        client.endHandled = true;
+        if (!engine.state.intent.loop) stalls.noteEnd(true);
       },
-      play: () => {
-        client.endHandled = false;
-      },
+      play: () => stalls.noteEnd(false),
     });
   }
 
@@ -430,7 +471,6 @@ export class DamLiveRuntime {
     this.engine.controller.play();
     if (!this.deps.isNativeHls()) return;
     const { element } = this;
-    this.client.suppressPlayPauseTracking = false;
     element.play().catch(() => {
       const retry = () => {
         if (!this.isDisposed && element.paused && this.engine.state.intent.play)

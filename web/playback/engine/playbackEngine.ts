@@ -20,14 +20,13 @@ import {
   elementDurationInAssetTime,
   elementToAssetTime,
   getMediaOffset,
+  hasLocalOffset,
   localPlaylistMapping,
-  type ProgressiveAnchor,
   toAssetTime,
 } from "../sync/timeMapping";
 import { createDriftCorrector, type DriftCorrector } from "./drift/driftCorrector";
 import { EndLatch } from "./endLatch";
 import { EngineLoop } from "./engineLoop";
-import { computeDisplayView } from "./playbarTime";
 import { filePositionOf } from "./positions";
 import {
   type ControlEffect,
@@ -63,7 +62,6 @@ export interface PlaybackEngineDeps {
   onProgressiveResolved(seekTime: number): void;
   isPublisher(): boolean;
   recordSealed(): boolean;
-  roomPosition(): number;
   /** The element time to pause on. */
   pausePosition(): number;
   holdDriftCorrection(): boolean;
@@ -79,7 +77,7 @@ export class PlaybackEngine {
   private readonly stopListening: () => void;
   private fallbackTimer: ReturnType<typeof setTimeout> | undefined;
   private deadline: { seek: EngineSeek; timer?: ReturnType<typeof setTimeout> } | undefined;
-  private reportedAnchor: ProgressiveAnchor | null = null;
+  private readonly eventHolds = new Set<object>();
   private isPlayPending = false;
   private isDisposed = false;
 
@@ -90,7 +88,6 @@ export class PlaybackEngine {
   ) {
     this.loop = new EngineLoop(playbackPipeFor(client).pipe, (effect) => this.runPlaybackEffect(effect));
     this.loop.subscribe(() => {
-      this.mirrorToClient();
       this.armDeadline();
       this.enforceIntent();
     });
@@ -147,6 +144,13 @@ export class PlaybackEngine {
     return this.loop.subscribe(listener);
   }
 
+  /** Until the returned function is called, the element's play and pause events are not taken for the viewer's. */
+  ignoreElementEvents(): () => void {
+    const hold = {};
+    this.eventHolds.add(hold);
+    return () => void this.eventHolds.delete(hold);
+  }
+
   /** Sends the element to a player time at once, without opening a seek. */
   seekElement(position: number): void {
     this.throttle.cancel();
@@ -159,37 +163,17 @@ export class PlaybackEngine {
   }
 
   onLevelLoaded({ elementDuration, live }: { elementDuration: number; live: boolean }): void {
-    const duration = this.client.getDuration();
-    this.dispatch({
-      t: "media",
-      duration,
-      elementDuration,
-      live,
-      encrypted: this.isEncrypted(),
-      sealed: !live,
-    });
+    this.takeMedia({ elementDuration, live, encrypted: this.isEncrypted(), sealed: !live });
+  }
+
+  /** Only this page knows it before the next playlist does. */
+  noteUploadComplete(): void {
+    this.takeMedia({ sealed: true, live: false });
   }
 
   /** Native HLS reports no playlists, so there the record has to say when the file is complete. */
   recheckSeal(): void {
     if (this.deps.isNativeHls()) this.reportMedia();
-  }
-
-  /** The file time that the controls show. */
-  displayTime(): number {
-    const { client, element } = this;
-    const { seekTarget, deferredPlaybarSeek, progressiveAnchor, isVODMode: vodMode } = client;
-    const video = {
-      currentTime: vodMode ? this.state.anchor.assetTime : elementToAssetTime(element, element.currentTime),
-      duration: elementDurationInAssetTime(element),
-    };
-    const videoTime = this.deps.roomPosition();
-    const { display, isSeeking } = computeDisplayView(
-      { seekTarget, deferredPlaybarSeek, progressiveAnchor, vodMode, video, videoTime },
-      client,
-    );
-    if (!isSeeking && !client.framesStalled) client.lastLiveDisplayTime = display;
-    return display;
   }
 
   dispose(): void {
@@ -246,9 +230,7 @@ export class PlaybackEngine {
         break;
       case "hls.recreate":
         this.throttle.cancel();
-        deps.recreateHls(assetToElementTime(element, effect.startPosition), { cacheBust: true }, () =>
-          this.resolveProgressiveSeek(),
-        );
+        this.recreateForSeek(effect.startPosition);
         break;
       case "hls.startLoad":
         if (!this.isScreenshare()) deps.startLoad(assetToElementTime(element, Math.max(0, effect.at)));
@@ -309,33 +291,28 @@ export class PlaybackEngine {
     }
   }
 
-  /** The re-created player of a growing file has its first fragment. */
-  private resolveProgressiveSeek(): void {
-    const { seek } = this.state;
-    const anchor = this.state.anchor.progressive;
-    if (!anchor || this.isDisposed) return;
-    const { seekTime } = anchor;
-    const isReported =
-      seekTime === this.reportedAnchor?.seekTime && anchor.localPos === this.reportedAnchor.localPos;
-    if (isReported && !(seek.kind === "progressive" && seek.localPos !== null)) return;
-    this.reportedAnchor = anchor;
-    const localPos = elementToAssetTime(this.element, this.element.currentTime);
-    this.client.progressiveAnchor = { seekTime, localPos };
-    this.dispatch({ t: "seekResolved", at: seekTime, localPos });
-    this.deps.onProgressiveResolved(seekTime);
+  private recreateForSeek(startPosition: number): void {
+    const { element, deps } = this;
+    const { progressive: anchor } = this.state.anchor;
+    const onFirstFragment = () => {
+      // Another seek, or the complete playlist, has replaced it.
+      if (!anchor || anchor !== this.state.anchor.progressive || this.isDisposed) return;
+      const { seekTime } = anchor;
+      const localPos = elementToAssetTime(element, element.currentTime);
+      this.dispatch({ t: "seekResolved", at: seekTime, localPos });
+      deps.onProgressiveResolved(seekTime);
+    };
+    deps.recreateHls(assetToElementTime(element, startPosition), { cacheBust: true }, onFirstFragment);
   }
 
-  private switchToVod({ startPosition, play, recreate }: Effect<"vodTransition">): void {
-    const { element, client } = this;
-    const anchor = client.progressiveAnchor;
+  private switchToVod({ startPosition, play, anchor }: Effect<"vodTransition">): void {
+    const { element } = this;
     const mapping = anchor && localPlaylistMapping(anchor.seekTime, anchor.localPos);
     // An open seek already knows where it ends.
     const isPositioned =
       this.state.seek.kind === "none" && (element.readyState >= ReadyState.CURRENT_DATA || element.seeking);
     const shown = isPositioned ? toAssetTime(mapping, elementToAssetTime(element, element.currentTime)) : 0;
-    client.isVODMode = true;
-    client.progressiveAnchor = null;
-    if (recreate) {
+    if (hasLocalOffset(anchor)) {
       const position = this.deps.isPublisher() && shown > 0 ? shown : startPosition;
       this.deps.recreateHls(assetToElementTime(element, position), { cacheBust: true });
     }
@@ -344,12 +321,10 @@ export class PlaybackEngine {
   }
 
   private async forceDecode(): Promise<void> {
-    this.client.suppressPlayPauseTracking = true;
+    const end = this.ignoreElementEvents();
     await this.player.play();
     if (!this.state.intent.play) this.element.pause();
-    setTimeout(() => {
-      this.client.suppressPlayPauseTracking = false;
-    });
+    setTimeout(end);
   }
 
   // ---- element events
@@ -368,7 +343,7 @@ export class PlaybackEngine {
     if (type === "play" || type === "pause") {
       // Events are queued: one that the element has already left behind must not undo the newer intent.
       const isCurrent = snapshot.paused === (type === "pause");
-      if (isCurrent && !this.client.suppressPlayPauseTracking) {
+      if (isCurrent && this.eventHolds.size === 0) {
         this.dispatch({ t: type === "play" ? "elementPlay" : "elementPause" });
       }
     } else if (type === "waiting") {
@@ -387,9 +362,7 @@ export class PlaybackEngine {
     const isComplete = Number.isFinite(elementDuration);
     // A directly played file has no playlist that could say that it is complete.
     const isDirect = this.client.getDAMStreamData().mode === PlaybackMode.DIRECT;
-    this.dispatch({
-      t: "media",
-      duration: this.client.getDuration(),
+    this.takeMedia({
       ...(isComplete && { elementDuration }),
       ...((isDirect || this.deps.isNativeHls()) && {
         live: !isComplete,
@@ -397,6 +370,11 @@ export class PlaybackEngine {
         encrypted: this.isEncrypted(),
       }),
     });
+  }
+
+  private takeMedia(facts: Omit<Extract<PlaybackEngineCommand, { t: "media" }>, "t" | "duration">): void {
+    if (facts.sealed) this.client.noteComplete();
+    this.dispatch({ t: "media", duration: this.client.getDuration(), ...facts });
   }
 
   /** The encrypted playlist of a finished upload may lack its end tag, and then the element never ends. */
@@ -423,16 +401,6 @@ export class PlaybackEngine {
 
   // ---- after each change
 
-  private mirrorToClient(): void {
-    const { client } = this;
-    const { seek, anchor } = this.state;
-    client.seekTarget = seek.kind === "in-flight" || seek.kind === "progressive" ? seek.target : null;
-    client.deferredPlaybarSeek = isWaitingSeek(seek) ? seek.target : null;
-    if (anchor.progressive) return;
-    client.progressiveAnchor = null;
-    this.reportedAnchor = null;
-  }
-
   private armDeadline(): void {
     const { seek } = this.state;
     if (seek === this.deadline?.seek) return;
@@ -454,7 +422,7 @@ export class PlaybackEngine {
     if (isDrivenByFairplay || seek.kind !== "none" || elementBuffering || pressHold || this.isPlayPending)
       return;
     if (!intent.play) {
-      if (!this.client.suppressPlayPauseTracking) this.pauseElement();
+      if (this.eventHolds.size === 0) this.pauseElement();
       return;
     }
     // The last time update comes before the pause event of the end, and playing then would start over.

@@ -10,7 +10,10 @@ export interface PlaybackStatus {
   view: PlaybackEngineView;
   /** The element seeks or reloads its source. While paused, it fires no `waiting` event for either. */
   elementLoading: boolean;
+  /** The picture stands still although the room plays. */
+  areFramesStalled: boolean;
   isNativeHls: boolean;
+  playerAssetId: string | undefined;
   displayTime: number;
   servedDuration: number | undefined;
   record: PlaybackRecord | null;
@@ -30,10 +33,19 @@ export class PlaybackStatusPublisher {
 
   publish(): void {
     const { roomId } = this;
-    const { view, elementLoading, isNativeHls, displayTime, servedDuration, record } = this.read();
+    const status = this.read();
+    const { view, elementLoading, isNativeHls, displayTime, servedDuration, record } = status;
     this.debounce(view, elementLoading);
     const held = sharedStore.get(damPlaybackStateAtom);
-    const common = { roomId, isLooping: view.loop, recordState: record?.state, record: record ?? undefined };
+    const common = {
+      roomId,
+      isLooping: view.loop,
+      isSeeking: view.seeking,
+      areFramesStalled: status.areFramesStalled,
+      playerAssetId: status.playerAssetId,
+      recordState: record?.state,
+      record: record ?? undefined,
+    };
 
     // The native FairPlay path writes the time, and whether it plays or buffers, by itself.
     const next = isNativeHls

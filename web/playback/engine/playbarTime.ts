@@ -1,45 +1,42 @@
-import { localPlaylistMapping, type ProgressiveAnchor, toAssetTime } from "../sync/timeMapping";
+import { hasCompletePlaylist, type PlaybackEngineState, playerToFileTime } from "./reducer/engineState";
 
 /** An element this close to 0 while the room is further on has not been positioned yet. */
 const UNPOSITIONED_SECONDS = 0.5;
 
-export interface PlaybarInput {
-  seekTarget: number | null;
-  deferredPlaybarSeek: number | null;
-  progressiveAnchor: ProgressiveAnchor | null;
-  vodMode: boolean;
+export interface PlaybarFacts {
+  state: PlaybackEngineState;
   /** In player time. */
-  video: { currentTime: number; duration: number };
-  /** The room's position. */
-  videoTime: number;
+  player: { currentTime: number; duration: number };
+  roomPosition: number;
+  /** The picture stands still although the room plays. */
+  isStalled: boolean;
 }
 
-/** The file time that the seek bar shows. */
-export function computePlaybarTime(input: PlaybarInput): number {
-  const { progressiveAnchor: anchor, video, videoTime } = input;
-  const pending = input.seekTarget ?? input.deferredPlaybarSeek;
-  if (pending !== null) return pending;
-  if (input.vodMode) return video.currentTime;
-  if (anchor) {
-    return Math.max(
-      0,
-      toAssetTime(localPlaylistMapping(anchor.seekTime, anchor.localPos), video.currentTime),
-    );
+/** The file time that the seek bar shows. It stands still with a picture that has stalled. */
+export class PlaybarClock {
+  private lastMoving: number | null = null;
+
+  read(facts: PlaybarFacts): number {
+    if (facts.state.seek.kind !== "none") return facts.state.seek.target;
+    if (facts.isStalled && this.lastMoving !== null) return this.lastMoving;
+    const time = playbarTime(facts);
+    if (!facts.isStalled) this.lastMoving = time;
+    return time;
   }
-  if (!(video.duration > 0) || videoTime > video.duration) return videoTime;
-  const isUnpositioned =
-    video.currentTime < UNPOSITIONED_SECONDS &&
-    videoTime > UNPOSITIONED_SECONDS &&
-    videoTime < video.duration - UNPOSITIONED_SECONDS;
-  return isUnpositioned ? videoTime : video.currentTime;
+
+  /** Another file's times mean nothing for the next one. */
+  reset(): void {
+    this.lastMoving = null;
+  }
 }
 
-/** Like `computePlaybarTime`, but the time stands still with a picture that has stalled. */
-export function computeDisplayView(
-  input: PlaybarInput,
-  { framesStalled, lastLiveDisplayTime }: { framesStalled: boolean; lastLiveDisplayTime: number | null },
-): { display: number; isSeeking: boolean } {
-  const isSeeking = input.seekTarget !== null || input.deferredPlaybarSeek !== null;
-  const held = framesStalled && !isSeeking ? lastLiveDisplayTime : null;
-  return { display: held ?? computePlaybarTime(input), isSeeking };
+function playbarTime({ state, player, roomPosition }: PlaybarFacts): number {
+  if (hasCompletePlaylist(state)) return state.anchor.assetTime;
+  if (state.anchor.progressive) return Math.max(0, playerToFileTime(state, player.currentTime));
+  if (!(player.duration > 0) || roomPosition > player.duration) return roomPosition;
+  const isUnpositioned =
+    player.currentTime < UNPOSITIONED_SECONDS &&
+    roomPosition > UNPOSITIONED_SECONDS &&
+    roomPosition < player.duration - UNPOSITIONED_SECONDS;
+  return isUnpositioned ? roomPosition : player.currentTime;
 }

@@ -1,5 +1,5 @@
 import type Hls from "hls.js";
-import { type RefObject, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType } from "../../stores/vocabulary";
@@ -18,6 +18,13 @@ import { usePlaybackTelemetry } from "./usePlaybackTelemetry";
 /** `sealed` is known once the room's record has arrived. */
 export type RoomPlayhead = () => { position: number; playing: boolean; sealed?: boolean };
 
+/** What a player asks of the runtime that drives its element. Stable. */
+export interface PlayerRuntime {
+  roomPlayhead: RoomPlayhead;
+  seekPositionInPlaylist(): number | undefined;
+  ignoreElementEvents(): () => void;
+}
+
 /**
  * Keeps the player's element in step with the room, and publishes its state and controls to the playback
  * atoms. Playback itself never re-renders the caller. `generation` changes with every player instance.
@@ -29,20 +36,20 @@ export function useDamLiveRuntime(
   generation: number,
   options: DamRuntimeOptions,
   nativeHlsRef: RefObject<boolean>,
-): { controller: PlaybackControls; roomPlayhead: RoomPlayhead } {
+): { controller: PlaybackControls } & PlayerRuntime {
   const socket = useCurrentSocket();
   const sourceKey = useDAMClientValue(client, sourceKeyOf);
   const damType = useDAMClientValue(client, (current) => current.getDAMStreamData().damType);
   // A buffered screenshare has no record.
   const channel = socket && damType !== DamType.MEDIAMTX ? getPlaybackRecordChannel(socket) : null;
 
-  const latest = useRef({ options, channel, client });
-  useLayoutEffect(() => {
-    latest.current = { options, channel, client };
-  });
-
   const [created, setCreated] = useState<DamLiveRuntime | null>(null);
   const runtime = created?.client === client ? created : null;
+  const latest = useRef({ options, channel, client, runtime });
+  useLayoutEffect(() => {
+    latest.current = { options, channel, client, runtime };
+  });
+
   useEffect(() => {
     if (!videoRef.current) return;
     const next = new DamLiveRuntime(videoRef.current, client, {
@@ -70,10 +77,17 @@ export function useDamLiveRuntime(
     ),
   );
 
-  const roomPlayhead = useCallback(() => {
-    const { channel, client } = latest.current;
-    const record = recordForClient(channel, client);
-    return { ...positionFromRecord(record, client), sealed: record?.sealed };
-  }, []);
-  return { controller: runtime?.controller ?? NOOP_PLAYBACK_CONTROLS, roomPlayhead };
+  const playerRuntime = useMemo(
+    (): PlayerRuntime => ({
+      roomPlayhead() {
+        const { channel, client } = latest.current;
+        const record = recordForClient(channel, client);
+        return { ...positionFromRecord(record, client), sealed: record?.sealed };
+      },
+      seekPositionInPlaylist: () => latest.current.runtime?.seekPositionInPlaylist(),
+      ignoreElementEvents: () => latest.current.runtime?.ignoreElementEvents() ?? (() => {}),
+    }),
+    [],
+  );
+  return { controller: runtime?.controller ?? NOOP_PLAYBACK_CONTROLS, ...playerRuntime };
 }

@@ -21,7 +21,7 @@ test("another asset starts paused at 0 and keeps nothing of the previous one", (
     vttUrl: "v",
     drmConfig,
   });
-  Object.assign(client, { isVODMode: true, seekTarget: 4, endHandled: true, lastCurrentTime: 9 });
+  client.noteComplete();
   client.setHasAudio(false);
   client.updateStream({ assetId: "b", manifestUrls: urls("b"), videoTime: 5, drmConfig: undefined });
   expect(client.getDAMStreamData()).toEqual({
@@ -32,8 +32,6 @@ test("another asset starts paused at 0 and keeps nothing of the previous one", (
     videoTime: 0,
     updatedAt: expect.any(Number),
   });
-  const { isVODMode, seekTarget, endHandled, lastCurrentTime } = client;
-  expect([isVODMode, seekTarget, endHandled, lastCurrentTime]).toEqual([false, null, false, undefined]);
   expect(client.getStream()?.hasAudio).toBe(true);
 });
 
@@ -56,7 +54,7 @@ test("a channel is complete once its URL names the end of the window", () => {
     damType: "mediapackage",
     manifestUrls: window("start=1&append=2"),
   });
-  expect(client.isVODMode).toBe(false);
+  expect(client.isComplete).toBe(false);
   client.updateStream({ manifestUrls: window("start=1&end=2") });
-  expect([client.isVODMode, client.getDAMStreamData().vodReady]).toEqual([true, true]);
+  expect(client.isComplete).toBe(true);
 });

@@ -6,7 +6,6 @@ import type { DrmConfig } from "../../realtime/events/files";
 import type { StreamRecord } from "../../stores/streamRecord";
 import { DamType, PlaybackCommand, type PlaybackMode, StreamMode } from "../../stores/vocabulary";
 import { serverNow } from "./serverClock";
-import type { ProgressiveAnchor } from "./timeMapping";
 
 /** A position further than this from the previous one is a seek, which voids the local playlist position. */
 const LOCAL_POSITION_TOLERANCE_SECONDS = 3;
@@ -40,8 +39,10 @@ export interface DAMStreamData {
   drmProtected?: true;
   /** The URLs are those of the preview rendition. */
   isPreview?: boolean;
-  /** A MediaPackage file whose manifest already carries its end. */
-  vodReady?: true;
+  /** The served playlist holds the whole file. */
+  isComplete?: true;
+  /** Stream id of a buffered screenshare. */
+  publishStreamId?: string;
 }
 
 interface DAMClientEvents {
@@ -54,37 +55,13 @@ interface DAMClientEvents {
 export const hasWindowEnd = (url: string | undefined): boolean => /[?&]end=/.test(url ?? "");
 
 /**
- * The model of one buffered room. The stream record and the stream data are replaced on every change, so
- * views can compare them by identity; the playback fields are plain values that the player, the engine and
- * the seek bar share without rendering.
+ * Describes the stream of one buffered room. The stream record and the stream data are replaced on every change, so
+ * views can compare them by identity. How the stream plays on this page is the playback engine's business.
  */
 export class DAMClient extends LoggedEventEmitter<DAMClientEvents> {
   readonly id = crypto.randomUUID();
   readonly roomId: string;
   readonly roomDisplayName: string;
-
-  /** Target of the engine's running seek. */
-  seekTarget: number | null = null;
-  /** Target of a seek that waits for the manifest or the upload. */
-  deferredPlaybarSeek: number | null = null;
-  /** The served playlist is complete. */
-  isVODMode = false;
-  progressiveAnchor: ProgressiveAnchor | null = null;
-  /** What the previous player showed when it was unmounted; `lastCurrentTimeAt` is wall-clock time. */
-  lastCurrentTime?: number;
-  lastCurrentTimeAt?: number;
-  lastWasPlaying?: boolean;
-  /** Server time. */
-  lastWasPlayingAt?: number;
-  /** The element's play and pause events are currently not the user's. */
-  suppressPlayPauseTracking = false;
-  framesStalled = false;
-  endHandled = false;
-  lastLiveDisplayTime: number | null = null;
-  /** Stream id of a buffered screenshare. */
-  publishStreamId?: string;
-  /** The asset that the player has loaded, which lags behind the stream data during a source change. */
-  playerAssetId?: string;
 
   private stream: StreamRecord | null;
   private damStreamData: DAMStreamData;
@@ -160,23 +137,20 @@ export class DAMClient extends LoggedEventEmitter<DAMClientEvents> {
         ? startOfAsset(update)
         : { ...definedFields(update, PLAYBACK_FIELDS), ...this.nextLocalPosition(update) }),
     };
-    if (isAssetSwitch) {
-      this.progressiveAnchor = null;
-      this.seekTarget = null;
-      this.deferredPlaybarSeek = null;
-      this.isVODMode = false;
-      this.endHandled = false;
-      this.lastLiveDisplayTime = null;
-      // Or the new file would start where an earlier player left the old one.
-      this.lastCurrentTime = undefined;
-      this.setHasAudio(true);
-    }
+    if (isAssetSwitch) this.setHasAudio(true);
     this.deriveMpSealFromManifest();
     this.emit("streamUpdated", { fullUpdate, reason });
   }
 
-  clearLocalPlaylistPosition(): void {
-    this.damStreamData = { ...this.damStreamData, localPlaylistPosition: undefined };
+  get isComplete(): boolean {
+    return this.damStreamData.isComplete === true;
+  }
+
+  /** The served playlist holds the whole file now, so that its positions are those of the file. */
+  noteComplete(): void {
+    if (this.isComplete) return;
+    this.damStreamData = { ...this.damStreamData, isComplete: true, localPlaylistPosition: undefined };
+    this.emit("streamUpdated", { fullUpdate: false, reason: "complete" });
   }
 
   disconnect(): void {
@@ -188,7 +162,7 @@ export class DAMClient extends LoggedEventEmitter<DAMClientEvents> {
 
   private nextLocalPosition({ damType, localPlaylistPosition, videoTime }: DAMStreamData): DAMStreamData {
     const previous = this.damStreamData;
-    if ((damType ?? previous.damType) === DamType.MEDIAPACKAGE || this.isVODMode) {
+    if ((damType ?? previous.damType) === DamType.MEDIAPACKAGE || this.isComplete) {
       return { localPlaylistPosition: undefined };
     }
     const hasMoved =
@@ -200,8 +174,7 @@ export class DAMClient extends LoggedEventEmitter<DAMClientEvents> {
   private deriveMpSealFromManifest(): void {
     const { damType, manifestUrls } = this.damStreamData;
     if (damType !== DamType.MEDIAPACKAGE || !hasWindowEnd(manifestUrls?.high)) return;
-    this.damStreamData = { ...this.damStreamData, vodReady: true };
-    this.isVODMode = true;
+    this.damStreamData = { ...this.damStreamData, isComplete: true };
   }
 }
 
@@ -233,7 +206,7 @@ function startOfAsset({ duration, spriteUrl, vttUrl, thumbnailsM3u8Url }: DAMStr
     vttUrl,
     thumbnailsM3u8Url,
     localPlaylistPosition: undefined,
-    vodReady: undefined,
+    isComplete: undefined,
   };
 }
 

@@ -54,6 +54,19 @@ interface FilePlaybackState {
   record?: PlaybackRecord;
 }
 
+export interface BufferedPlaybackState extends FilePlaybackState {
+  /** A seek is on its way. */
+  isSeeking?: boolean;
+  /** A wait that began with a seek. */
+  isSeekLoading: boolean;
+  ingestPending: boolean;
+  /** The picture stands still although the room plays. */
+  areFramesStalled?: boolean;
+  servedDuration?: number;
+  /** The asset that the player has loaded, which lags behind the client's during a source change. */
+  playerAssetId?: string;
+}
+
 export type RoomPlaybackStates = ReadonlyMap<string, RoomPlaybackState>;
 
 export const roomPlaybackStatesAtom = atom<RoomPlaybackStates>(new Map());
@@ -63,9 +76,7 @@ export const webrtcFilePlaybackStateAtom = atom<(FilePlaybackState & { duration:
 export const webrtcFileControlsAtom = atom(NOOP_PLAYBACK_CONTROLS);
 
 /** A buffered file. */
-export const damPlaybackStateAtom = atom<
-  (FilePlaybackState & { isSeekLoading: boolean; ingestPending: boolean; servedDuration?: number }) | null
->(null);
+export const damPlaybackStateAtom = atom<BufferedPlaybackState | null>(null);
 export const damDisplayTimeAtom = atom(0);
 export const damPlaybackControlsAtom = atom(NOOP_PLAYBACK_CONTROLS);
 

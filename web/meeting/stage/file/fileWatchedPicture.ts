@@ -16,7 +16,7 @@ export function fileWatchedPicture(
   const data = client.getDAMStreamData();
   if (!data.assetId) return null;
   const { damType, mode: playbackMode, drmConfig, isPreview } = data;
-  const assetId = client.publishStreamId ?? data.assetId;
+  const assetId = data.publishStreamId ?? data.assetId;
   const pipeline = damPublishAnalyticsProps({ assetId, damType, playbackMode, drm: Boolean(drmConfig) });
   return {
     key: `dam:${roomId}:${data.assetId}`,

@@ -12,7 +12,6 @@ import { loadPlayer } from "../../buffered/loadPlayer";
 import type { StageSource, StageSourceInput } from "../stageSource";
 import { useStreamClient } from "../useStreamClient";
 import { fileWatchedPicture } from "./fileWatchedPicture";
-import { useFramesStalled } from "./useFramesStalled";
 
 const SCREENSHARE_COVER_DELAY_MS = 2500;
 
@@ -39,16 +38,11 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
 
   const published = useAtomValue(damPlaybackStateAtom);
   const state = client && published?.roomId === client.roomId ? published : null;
-  const areFramesStalled = useFramesStalled({
-    videoRef,
-    client: hasPicture ? client : null,
-    sourceKey,
-  });
   const isIngesting = state?.ingestPending === true;
   const isBuffering =
     isIngesting ||
     state?.isBuffering ||
-    areFramesStalled ||
+    state?.areFramesStalled ||
     (sourceKey !== null && bufferingKey === sourceKey);
   // A wait that began with a seek counts as one until it ends.
   const [isSeeking, setSeeking] = useState(false);

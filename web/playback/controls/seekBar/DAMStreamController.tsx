@@ -35,7 +35,7 @@ export function DAMStreamController({ videoRef, client, controller, ...bar }: DA
 
   const isAllowed = (target: number) => {
     const video = videoRef.current;
-    const seekGated = isChannel && !client.isVODMode && !data.vodReady;
+    const seekGated = isChannel && !client.isComplete;
     return (
       !video ||
       isSeekAllowed({

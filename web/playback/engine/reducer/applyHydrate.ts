@@ -3,6 +3,7 @@ import type { DAMClient } from "../../sync/damClient";
 import { engineActionOf, extrapolatePlaybackState } from "../../sync/extrapolation";
 import { recordPositionAt } from "../../sync/playbackRecord";
 import { serverNow } from "../../sync/serverClock";
+import { leftPlaybackOf } from "../leftPlayback";
 import {
   type PlaybackEngineEffect,
   type PlaybackEngineSnapshot,
@@ -50,16 +51,9 @@ export function applyHydrate(previous: PlaybackEngineState, snapshot: PlaybackEn
 
 /** A player that comes back to a stream resumes as it was, unless the stream has acted since. */
 export function pausedFromSnapshot(snapshot: PlaybackEngineSnapshot): boolean {
-  const {
-    action,
-    videoTime,
-    lastWasPlaying,
-    lastWasPlayingAt,
-    actionUpdatedAt = snapshot.updatedAt,
-  } = snapshot;
+  const { action, videoTime, left, actionUpdatedAt = snapshot.updatedAt } = snapshot;
   if (action === "pause" && videoTime === 0) return true;
-  const hasActedSince = lastWasPlayingAt !== undefined && actionUpdatedAt > lastWasPlayingAt;
-  return lastWasPlaying != null && !hasActedSince ? !lastWasPlaying : action === "pause";
+  return left && actionUpdatedAt <= left.leftAt ? !left.wasPlaying : action === "pause";
 }
 
 /** The room's record wins; without one, the stream data of the watch reply stand in for it. */
@@ -74,7 +68,7 @@ export function buildHydrateSnapshot(
   const duration = client.getDuration();
   const common = {
     mode: playbackPipeFor(client),
-    media: { duration, live: !client.isVODMode },
+    media: { duration, live: !client.isComplete },
     hlsReady: playerReady,
   };
 
@@ -111,7 +105,6 @@ export function buildHydrateSnapshot(
     action,
     actionUpdatedAt: updatedAt,
     localPlaylistPosition,
-    lastWasPlaying: client.lastWasPlaying,
-    lastWasPlayingAt: client.lastWasPlayingAt,
+    left: leftPlaybackOf(client),
   };
 }

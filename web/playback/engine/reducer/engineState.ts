@@ -8,6 +8,7 @@ import {
   toAssetTime,
   toLocalTime,
 } from "../../sync/timeMapping";
+import type { LeftPlayback } from "../leftPlayback";
 
 /*
  * Three timelines, all in seconds:
@@ -75,9 +76,8 @@ export interface PlaybackEngineSnapshot {
   action?: EngineAction;
   actionUpdatedAt?: number;
   localPlaylistPosition?: number;
-  /** Whether this page's previous player of the stream was playing when it was unmounted, and when. */
-  lastWasPlaying?: boolean | null;
-  lastWasPlayingAt?: number;
+  /** What this page's previous player of the stream did when it was unmounted. */
+  left?: Pick<LeftPlayback, "wasPlaying" | "leftAt">;
 }
 
 export type PlaybackEngineCommand =
@@ -120,8 +120,8 @@ export type PlaybackEngineEffect =
   /** `to` is file time. */
   | { e: "segmenterSeek"; to: number }
   | { e: "ingestPending"; on: boolean }
-  /** The upload is complete. `startPosition` is file time. */
-  | { e: "vodTransition"; startPosition: number; play: boolean; recreate: boolean }
+  /** The upload is complete. `startPosition` is file time, `anchor` what the player's times referred to until now. */
+  | { e: "vodTransition"; startPosition: number; play: boolean; anchor?: ProgressiveAnchor }
   /** Play and pause at once, so that a paused element shows a frame. */
   | { e: "forceDecode" };
 
@@ -149,10 +149,13 @@ export function createPlaybackEngineState(overrides: Partial<PlaybackEngineState
 
 export function playbackPipeFor(client: DAMClient): { pipe: PlaybackPipe } {
   if (client.getDAMStreamData().damType === DamType.MEDIAPACKAGE) {
-    return { pipe: client.isVODMode ? "dam-mp-vod" : "dam-mp-live" };
+    return { pipe: client.isComplete ? "dam-mp-vod" : "dam-mp-live" };
   }
-  return { pipe: client.isVODMode ? "dam-s3-vod" : "dam-s3-progressive" };
+  return { pipe: client.isComplete ? "dam-s3-vod" : "dam-s3-progressive" };
 }
+
+export const hasCompletePlaylist = ({ mode: { pipe } }: PlaybackEngineState): boolean =>
+  pipe === "dam-mp-vod" || pipe === "dam-s3-vod";
 
 /** What the controls show. */
 export function playbackView({ intent, seek, elementBuffering }: PlaybackEngineState) {

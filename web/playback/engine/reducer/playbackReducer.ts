@@ -1,5 +1,4 @@
 import { isPositiveNumber } from "../../../lib/numbers";
-import { hasLocalOffset } from "../../sync/timeMapping";
 import { END_REARM_SECONDS, endAction } from "../endLatch";
 import { applyEcho } from "./applyEcho";
 import { applyHydrate } from "./applyHydrate";
@@ -216,7 +215,6 @@ function takeCompletePlaylist(previous: PlaybackEngineState): Reduction {
         })
       : withoutEffects(complete);
   if (pipe !== "dam-s3-progressive") return { state, effects };
-  const startPosition = state.anchor.assetTime;
-  const recreate = hasLocalOffset(progressive);
-  return { state, effects: [...effects, { e: "vodTransition", startPosition, play: intent.play, recreate }] };
+  const transition = { startPosition: state.anchor.assetTime, play: intent.play, anchor: progressive };
+  return { state, effects: [...effects, { e: "vodTransition", ...transition }] };
 }

@@ -37,6 +37,7 @@ async function safari({
     updates: 0,
     mediaKeys: 0,
     shown: 0,
+    isIgnored: false,
     loads: 0,
     error: "",
   };
@@ -79,6 +80,12 @@ async function safari({
     context: { roomId: "7", damType, assetId: "a" },
     fairplay: { licenseUrl: "l", certificateUrl: "/certificate" },
     roomPlayhead: () => ({ position: 12, playing: false }),
+    ignoreElementEvents() {
+      seen.isIgnored = true;
+      return () => {
+        seen.isIgnored = false;
+      };
+    },
     onShown: () => seen.shown++,
     onError(message) {
       seen.error = message;
@@ -142,12 +149,12 @@ test("an error page is no certificate", async () => {
 });
 
 test("a path that has ended asks for nothing more, and leaves the element clean", async () => {
-  const { video, client, seen, needKey, end } = await safari({ licenses: ["500", "200"] });
+  const { video, seen, needKey, end } = await safari({ licenses: ["500", "200"] });
   needKey();
   await vi.advanceTimersByTimeAsync(10);
-  expect([isDrivenByNativeFairplay(video), client.suppressPlayPauseTracking]).toEqual([true, true]);
+  expect([isDrivenByNativeFairplay(video), seen.isIgnored]).toEqual([true, true]);
   end();
-  expect([isDrivenByNativeFairplay(video), client.suppressPlayPauseTracking]).toEqual([false, false]);
+  expect([isDrivenByNativeFairplay(video), seen.isIgnored]).toEqual([false, false]);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(seen).toMatchObject({ licenseUrls: { length: 1 }, updates: 0, error: "" });
 });

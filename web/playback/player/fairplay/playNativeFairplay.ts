@@ -19,7 +19,7 @@ import {
 } from "./attachNativeFairplay";
 import { createWebKitMediaKeys, type WebKitVideoElement } from "./webkitElement";
 
-const START_UP_SUPPRESSION_MS = 15_000;
+const START_UP_MS = 15_000;
 const ROOM_TOLERANCE_SECONDS = 0.5;
 const RELOAD_DELAY_MS = 3000;
 const MAX_RELOADS = 5;
@@ -34,6 +34,7 @@ export interface NativeFairplayDeps {
   context: PlaybackContext;
   fairplay: NonNullable<DrmConfig["fairplay"]>;
   roomPlayhead(): { position: number; playing: boolean };
+  ignoreElementEvents(): (() => void) | undefined;
   /** Called once, when the element shows the room's frame. */
   onShown(): void;
   onError(message: string): void;
@@ -114,7 +115,7 @@ abstract class NativeFairplayPath {
     this.listen();
     await ensurePlaybackCookie({ targetUrl: this.url });
     if (signal.aborted) return;
-    this.suppressStartUpEvents();
+    this.ignoreStartUpEvents();
     this.load();
   }
 
@@ -186,18 +187,17 @@ abstract class NativeFairplayPath {
   }
 
   /** The play and pause events of the start-up are not the viewer's. */
-  private suppressStartUpEvents(): void {
-    const { client } = this.deps;
-    const suppression = new AbortController();
+  private ignoreStartUpEvents(): void {
+    const startUp = new AbortController();
+    const stopIgnoring = this.deps.ignoreElementEvents();
     const end = () => {
       clearTimeout(timer);
-      suppression.abort();
-      client.suppressPlayPauseTracking = false;
+      startUp.abort();
+      stopIgnoring?.();
     };
-    const timer = setTimeout(end, START_UP_SUPPRESSION_MS);
-    client.suppressPlayPauseTracking = true;
-    this.video.addEventListener("canplay", end, { signal: suppression.signal });
-    this.signal.addEventListener("abort", end, { signal: suppression.signal });
+    const timer = setTimeout(end, START_UP_MS);
+    this.video.addEventListener("canplay", end, { signal: startUp.signal });
+    this.signal.addEventListener("abort", end, { signal: startUp.signal });
   }
 
   private noteDuration(): void {
