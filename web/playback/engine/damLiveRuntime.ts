@@ -28,8 +28,8 @@ import {
   getMediaOffset,
 } from "../sync/timeMapping";
 import { backfillChannelDuration } from "./backfillChannelDuration";
-import { rateCostOf } from "./drift/driftCorrector";
 import { DEAD_BAND_SECONDS, isSeekPreferred, SEEK_THRESHOLD_SECONDS } from "./drift/driftRules";
+import { rateCostOf } from "./drift/learnedCosts";
 import {
   createStallReanchorWatcher,
   progressiveResolveNeedsReanchor,
