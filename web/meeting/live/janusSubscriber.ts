@@ -131,8 +131,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     this.nextHandle = this.attachHandle();
     this.nextHandle.catch(() => {});
     this.listHandle = await this.attachHandle();
-    const answer = await this.askPlugin(this.listHandle, this.listRequest());
-    const participants = parseParticipants(answer);
+    const participants = parseParticipants(await this.askPlugin(this.listHandle, this.listRequest()));
     const publishers = participants.filter(({ publisher }) => publisher);
     if (publishers.length === 0) {
       this.failForGood(
@@ -157,15 +156,15 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     this.silent = subscription;
     const isWaiting = () => this.subscription === subscription && this.silent === subscription;
     while (isWaiting() && this.listHandle !== undefined) {
-      const answer = await askVideoRoom(
+      const reply = await askVideoRoom(
         this.session,
         this.sessionId(),
         this.listHandle,
         this.listRequest(),
       ).catch(() => undefined);
       // If the gateway cannot be queried there is no successor to find: the missing media ends this client soon.
-      if (!answer || !isWaiting()) return;
-      const isBack = parseParticipants(answer).some(
+      if (!reply || !isWaiting()) return;
+      const isBack = parseParticipants(reply).some(
         ({ id, publisher }) => publisher && id !== subscription.feedId,
       );
       if (isBack) {
@@ -223,15 +222,15 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     const subscription = this.openConnection(record, feedId);
     this.subscription = subscription;
     subscription.handleId = handleId;
-    const [answer, iceFilter] = await Promise.all([joining, getGaFilterConfig("subscriber")]);
+    const [{ jsep: offer }, iceFilter] = await Promise.all([joining, getGaFilterConfig("subscriber")]);
     if (this.subscription !== subscription) return;
     subscription.iceFilter = iceFilter;
     logGaIceFilterActivated(iceFilter, { roomId, feedId, wsUrl: session.getWsUrl() });
-    if (!answer.jsep) {
+    if (!offer) {
       console.warn("[JanusSubscriber] No offer in join response!");
       return;
     }
-    await subscription.answer(answer.jsep.sdp, (description) =>
+    await subscription.answer(offer.sdp, (description) =>
       this.askPlugin(handleId, { request: "start" }, description),
     );
   }

@@ -27,8 +27,8 @@ const PluginNotice = z.looseObject({
   bwe_loss: optional(z.number()),
 });
 
-export const parseParticipants = (answer: GatewayMessage) =>
-  ParticipantList.parse(answer.plugindata?.data ?? {}).participants;
+export const parseParticipants = (reply: GatewayMessage) =>
+  ParticipantList.parse(reply.plugindata?.data ?? {}).participants;
 
 export const parsePluginNotice = (data: Record<string, unknown>) => PluginNotice.parse(data);
 
@@ -51,14 +51,14 @@ export async function askVideoRoom(
   body: Record<string, unknown>,
   jsep?: RTCSessionDescription | null,
 ): Promise<GatewayMessage> {
-  const answer = await session.sendTransaction({
+  const reply = await session.sendTransaction({
     janus: "message",
     session_id: sessionId,
     handle_id: handleId,
     body,
     ...(jsep && { jsep }),
   });
-  const refusal = Refusal.safeParse(answer.plugindata?.data);
+  const refusal = Refusal.safeParse(reply.plugindata?.data);
   if (refusal.success) throw new VideoRoomRefusal(refusal.data.error, refusal.data.error_code);
-  return answer;
+  return reply;
 }

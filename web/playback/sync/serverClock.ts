@@ -24,7 +24,7 @@ export async function syncServerClock(): Promise<void> {
     const roundTripMs = performance.now() - startedAtMonotonic;
     const { timestampMs } = (await response.json()) as { timestampMs?: unknown };
     if (typeof timestampMs !== "number" || !Number.isFinite(timestampMs)) {
-      throw new Error("The answer holds no time");
+      throw new Error("The response holds no time");
     }
     offsetMs = timestampMs - (startedAt + roundTripMs / 2);
   } catch (error) {
