@@ -255,6 +255,15 @@ describe("following the source", () => {
     expect([data()?.assetId, seen.dropped]).toEqual(["b.mp4", ["refresh_after_switch"]]);
   });
 
+  test("thumbnails that came as an event survive a refresh that doesn't name any", async () => {
+    const { connection, data, show, send } = meeting();
+    await show("2");
+    send("dam-sprites-ready", { assetId: "a.mp4", spriteUrl: "/s.jpg", vttUrl: "/s.vtt" });
+    connection.watchAgain();
+    await pass(100);
+    expect(data()).toMatchObject({ spriteUrl: "/s.jpg", vttUrl: "/s.vtt" });
+  });
+
   test("each progressive position is applied once, if it is new and belongs to the record's seek", async () => {
     const playbackState = { localPlaylistPosition: 0, progressiveAtServerMs: 500 };
     const { connection, seen, data, show, record } = meeting(file("a", { playbackState }));

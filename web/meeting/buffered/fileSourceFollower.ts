@@ -152,6 +152,9 @@ export class FileSourceFollower {
     this.fairplayPending = choice.fairplayPending;
     const update = { ...fileSourceData(file, choice), localPlaylistPosition: current.localPlaylistPosition };
     if (isSameAsset) {
+      // They may have come as an event, of which the response knows nothing.
+      update.spriteUrl = file.spriteUrl ?? undefined;
+      update.vttUrl = file.vttUrl ?? undefined;
       if (current.manifestUrls && update.manifestUrls) {
         update.manifestUrls = mergeManifestUrls(current.manifestUrls, update.manifestUrls);
       }
