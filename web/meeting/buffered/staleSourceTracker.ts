@@ -63,6 +63,11 @@ export class StaleSourceTracker {
     this.open.delete(roomId);
   }
 
+  /** @public */
+  reset(): void {
+    for (const entries of [this.open, this.reported, this.dropped]) entries.clear();
+  }
+
   /** Counts late information that was not applied, once for each room, kind and epoch. */
   droppedInfo(roomId: string, kind: DroppedKind, details: DroppedDetails): void {
     if (!isFirst(this.dropped, `${roomId}:${kind}:${details.epoch ?? "-"}`)) return;

@@ -6,7 +6,7 @@ import { DamType, PlaybackMode } from "../../stores/vocabulary";
 import { isDrivenByNativeFairplay } from "../player/fairplay/webkitElement";
 import { lastBufferedEnd, ReadyState } from "../sync/bufferedRanges";
 import type { DAMClient } from "../sync/damClient";
-import { frameCenterOfIndex, frameIndexFloor } from "../sync/frameMath";
+import { frameCenterFromTime } from "../sync/frameMath";
 import type { PlaybackControls } from "../sync/playbackState";
 import {
   createHlsLibraryAdapter,
@@ -193,8 +193,7 @@ export class PlaybackEngine {
   /** Browsers round differently at a frame's boundary, but agree on its middle. */
   private snapToFrame(position: number): number {
     const fps = declaredFrameRate(this.element);
-    const index = fps && frameIndexFloor(position, fps);
-    return fps && index !== null ? frameCenterOfIndex(index, fps) : position;
+    return (fps && frameCenterFromTime(position, fps)) ?? position;
   }
 
   // ---- effects

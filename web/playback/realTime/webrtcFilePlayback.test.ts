@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { mixpanelService } from "../../analytics/service";
 import type { PlaybackRecord, PlaybackRecordCommand } from "../../realtime/events/playback";
 import { sharedStore } from "../../stores/sharedStore";
 import { PresentedFrameLog } from "../../webrtc/frames/presentedFrameLog";
@@ -157,4 +158,10 @@ test("a refused pause leaves the viewer playing with the room", async () => {
 test("ignores the record of a buffered file", async () => {
   await watch(12, { pipe: "hls" });
   expect(sharedStore.get(webrtcFilePlaybackStateAtom)).toMatchObject({ isPlaying: false, record: undefined });
+});
+
+test("without a room the controls still say that they were used", () => {
+  const track = vi.spyOn(mixpanelService, "track").mockReturnValue();
+  sharedStore.get(webrtcFileControlsAtom).play();
+  expect(track.mock.calls[0]?.[1]).toMatchObject({ pipeline: "webrtc-file", roomId: null });
 });

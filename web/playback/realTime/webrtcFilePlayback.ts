@@ -39,6 +39,12 @@ export interface WebrtcFilePlaybackDeps {
   getVideo(): HTMLVideoElement | null;
 }
 
+/** Without a room nothing happens, but that somebody tried is still known. */
+const IDLE_CONTROLS = withPlaybackAnalytics(NOOP_PLAYBACK_CONTROLS, () => ({
+  pipeline: "webrtc-file",
+  roomId: null,
+}));
+
 export const isWebrtcFileRecord = (record: PlaybackRecord | null): record is PlaybackRecord =>
   record?.pipe === "webrtc" && record.kind === "file";
 
@@ -127,6 +133,7 @@ export function runWebrtcFilePlayback(deps: WebrtcFilePlaybackDeps, signal: Abor
     adapterVideo = video;
     const readTime = () => getCurrentPlaybackPosition(roomId);
     adapter = video && createWebRtcPlayerAdapter(video, readTime, () => displayedFrameOf(roomId));
+    port.setPlayer(adapter);
     return adapter;
   }
 
@@ -208,7 +215,7 @@ export function runWebrtcFilePlayback(deps: WebrtcFilePlaybackDeps, signal: Abor
     for (const stop of stops) stop();
     port.dispose();
     adaptVideo(null);
-    sharedStore.set(webrtcFileControlsAtom, NOOP_PLAYBACK_CONTROLS);
+    sharedStore.set(webrtcFileControlsAtom, IDLE_CONTROLS);
     sharedStore.set(webrtcFilePlaybackStateAtom, null);
   });
 }

@@ -1,6 +1,7 @@
 import { isFiniteNumber } from "../../lib/numbers";
 import type { ControlEffect, PlaybackEngineCommand } from "../engine/reducer/engineState";
 import { engineActionOf } from "../sync/extrapolation";
+import type { PlayerAdapter } from "../sync/playerAdapter";
 import { serverNow } from "../sync/serverClock";
 
 /** Where a room's real-time file stands when this page begins to follow it. */
@@ -21,12 +22,18 @@ export interface WebrtcFileSeed {
 export class WebrtcFilePort {
   private hydrateCb: ((command: PlaybackEngineCommand) => void) | null = null;
   private recordControl: ((effect: ControlEffect) => void) | null = null;
+  private player: Pick<PlayerAdapter, "snapshot"> | null = null;
   private disposed = false;
 
   constructor(
     readonly roomId: string,
     private readonly readBestPTS: (roomId: string) => number | null,
   ) {}
+
+  /** Reads the file time from this player, and without one from what is known of the room. */
+  setPlayer(player: Pick<PlayerAdapter, "snapshot"> | null): void {
+    this.player = player;
+  }
 
   setRecordControl(recordControl: ((effect: ControlEffect) => void) | null): void {
     this.recordControl = recordControl;
@@ -40,8 +47,10 @@ export class WebrtcFilePort {
     this.hydrateCb = callback;
   }
 
-  ingestSeed(seed: WebrtcFileSeed): void {
-    if (this.disposed || seed.roomId !== this.roomId) return;
+  ingestSeed(seed: WebrtcFileSeed | null): void {
+    if (this.disposed) return;
+    if (!seed) this.hydrateCb?.({ t: "hydrate", snapshot: null });
+    if (seed?.roomId !== this.roomId) return;
     this.hydrateCb?.({
       t: "hydrate",
       snapshot: {
@@ -59,7 +68,7 @@ export class WebrtcFilePort {
   /** The file time of the frame on screen. */
   readPTS(): { t: "frame"; pts: number } | null {
     if (this.disposed) return null;
-    const pts = this.readBestPTS(this.roomId);
+    const pts = this.player ? this.player.snapshot().currentTime : this.readBestPTS(this.roomId);
     return isFiniteNumber(pts) ? { t: "frame", pts } : null;
   }
 

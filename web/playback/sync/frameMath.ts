@@ -4,6 +4,8 @@ export const DEFAULT_FRAME_DURATION = 1 / 30;
 
 /** A time stored a hair before a frame's start still belongs to that frame. */
 const BOUNDARY_BIAS_FRAMES = 0.01;
+/** Moves a frame's start clear of the frame before. */
+const UNKNOWN_FPS_NUDGE_SECONDS = 0.001;
 const SHORTEST_FRAME = 1 / 240;
 const LONGEST_FRAME = 1;
 const HALF_FRAME_SLACK_SECONDS = 0.001;
@@ -30,6 +32,13 @@ export const frameIndexFloor = (pts: number, fps: number): number | null =>
   isFrameTime(pts, fps) ? Math.max(0, Math.floor(pts * fps + BOUNDARY_BIAS_FRAMES)) : null;
 
 export const frameCenterOfIndex = (index: number, fps: number): number => (index + 0.5) / fps;
+
+/** The middle of the frame at `time`, on which browsers agree. Null for a time that no file has. */
+export function frameCenterFromTime(time: number, fps: number | null | undefined): number | null {
+  if (!Number.isFinite(time) || time < 0) return null;
+  const index = fps ? frameIndexFloor(time, fps) : null;
+  return fps && index !== null ? frameCenterOfIndex(index, fps) : time + UNKNOWN_FPS_NUDGE_SECONDS;
+}
 
 /** The last position of a file that still shows a frame: the middle of its last one. */
 export function clampBeforeEnd(

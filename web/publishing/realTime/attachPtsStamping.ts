@@ -1,4 +1,4 @@
-import { frameCenterOfIndex, frameIndexAt, frameIndexFloor } from "../../playback/sync/frameMath";
+import { frameCenterFromTime, frameIndexAt, frameIndexFloor } from "../../playback/sync/frameMath";
 import { normalizeFps } from "../../webrtc/frames/ptsTrailer";
 import type { DrawnTime } from "../filePlayer/framePath";
 import type { WebFilePlayer } from "../filePlayer/webFilePlayer";
@@ -6,7 +6,6 @@ import { type InstalledPtsTrailer, installPtsTrailer } from "../stamping/install
 import { senderOf } from "./senderSettings";
 
 /** Without a frame rate, a pause aims this far into the frame. */
-const UNKNOWN_FPS_NUDGE_SECONDS = 0.001;
 
 export interface PtsStampingHandle {
   mode: InstalledPtsTrailer["mode"];
@@ -65,11 +64,7 @@ export function attachPtsStamping({
       const { time, kind } = player.currentDrawnTime();
       return kind === "pts" ? frameIndexAt(time, fps) : frameIndexFloor(time, fps);
     },
-    exactTarget(time) {
-      if (!Number.isFinite(time) || time < 0) return null;
-      const index = frameIndexFloor(time, fps);
-      return index === null ? time + UNKNOWN_FPS_NUDGE_SECONDS : frameCenterOfIndex(index, fps);
-    },
+    exactTarget: (time) => frameCenterFromTime(time, fps),
     dispose() {
       if (isDisposed) return;
       isDisposed = true;

@@ -1,0 +1,20 @@
+import { useCallback, useEffect, useSyncExternalStore } from "react";
+import { getPlaybackRecordChannel, type RecordSocket } from "./playbackRecordChannel";
+import { serverNow } from "./serverClock";
+
+/**
+ * Follows a room's playback record while mounted.
+ * @public
+ */
+export function usePlaybackRecord(roomId: string | null, socket: RecordSocket | null) {
+  const channel = socket && getPlaybackRecordChannel(socket);
+  const store = channel && roomId ? channel.store(roomId) : null;
+  useEffect(() => (channel && roomId ? channel.watch(roomId) : undefined), [channel, roomId]);
+  const subscribe = useCallback(
+    (onChange: () => void) => store?.subscribe(onChange, onChange) ?? (() => {}),
+    [store],
+  );
+  const record = useSyncExternalStore(subscribe, () => store?.get() ?? null);
+  const positionAt = useCallback((serverMs = serverNow()) => store?.positionAt(serverMs) ?? null, [store]);
+  return { active: store !== null, record, positionAt, channel };
+}
