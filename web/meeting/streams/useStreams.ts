@@ -19,6 +19,10 @@ const FIRST_REQUEST_MS = 500;
 /** What changed while the connection was down, or between list and connection, is in the second list. */
 const SECOND_REQUEST_MS = 3000;
 
+/** What the latest response to a watch request said of the room. */
+const getVideoRoom = (roomId: string) =>
+  sharedStore.get(streamListAtom).videoRooms.find(({ id }) => id === roomId) ?? null;
+
 /** The meeting's presentations, and the way to watch one. Mounted once, by the meeting's room. */
 export function useStreams(meetingId: string) {
   const messages = useParticipantsMessages(meetingId);
@@ -41,8 +45,7 @@ export function useStreams(meetingId: string) {
       isListCurrent: () => latest.current.socket?.id === listedBy.current,
       requestList,
       send: (request) => latest.current.sendMessage("watch-stream", request),
-      recordOf: (roomId) =>
-        sharedStore.get(streamListAtom).videoRooms.find((record) => record.id === roomId) ?? null,
+      recordOf: getVideoRoom,
     });
     const meetingStreams = openMeetingStreams({
       requestList,
@@ -113,6 +116,7 @@ export function useStreams(meetingId: string) {
     () => ({
       watchStream: (...request: Parameters<ReturnType<typeof createStreamWatch>["watchStream"]>) =>
         rooms.current?.watch.watchStream(...request) ?? Promise.reject(new Error("Component unmounted")),
+      getVideoRoom,
       removeStream: (roomId: string, options?: { skipSync?: boolean }) =>
         rooms.current?.streams.removeStream(roomId, options),
       reportNoPublisher: (roomId: string) => latest.current.sendMessage("report-no-publisher", { roomId }),

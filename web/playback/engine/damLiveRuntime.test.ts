@@ -111,6 +111,7 @@ async function joinRoom({ record: fields, data, options, live = false, servedSec
   };
 }
 
+type Joined = Awaited<ReturnType<typeof joinRoom>>;
 const playing = { record: { state: "playing" } } as const;
 const shown = () => sharedStore.get(damPlaybackStateAtom);
 
@@ -349,21 +350,28 @@ describe("a file that is still being uploaded", () => {
     expect([recreateHls.mock.calls.length, client.isComplete, video.frame]).toEqual([2, true, 1000]);
   });
 
-  test("a seek that ends the upload lands at its target, and the controls go on working", async () => {
+  test.each([
+    ["the playlist names its end", ({ loadLevel }: Joined) => loadLevel(false)],
+    [
+      "this page has uploaded it",
+      () => window.dispatchEvent(new CustomEvent("hls-upload-complete", { detail: { assetId: "clip.mp4" } })),
+    ],
+  ])("a seek that ends the upload lands at its target once %s", async (_name, complete) => {
     sharedStore.set(heldRoomAtom, { roomId: "r1", pipeline: "buffered" });
     const endsUpload = (time: number) => time > 45;
-    const { room, video, controller, loadLevel } = await joinRoom({
+    const joined = await joinRoom({
       ...growing,
       options: {
         progressiveSeek: (time) =>
           endsUpload(time) ? new Promise(() => {}) : Promise.resolve({ localPosition: time - 2 }),
       },
     });
+    const { room, video, controller } = joined;
     controller.seek(40);
     await room.accept();
     await wait(1000);
     controller.seek(50);
-    loadLevel(false);
+    complete(joined);
     await wait(1000);
     expect([video.frame, shown()?.controlsDisabled]).toEqual([1250, false]);
     controller.play();
