@@ -1,0 +1,27 @@
+// @vitest-environment jsdom
+import { act } from "react";
+import { createRoot } from "react-dom/client";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { PLAYBACK_RECORD_EVENT, PLAYBACK_RECORD_REMOVED_EVENT } from "./playbackRecord";
+import { ScriptedSocket, testRecord } from "./testing/records";
+import { usePlaybackRecord } from "./usePlaybackRecord";
+
+const socket = new ScriptedSocket();
+
+function Probe() {
+  const { active, record, positionAt } = usePlaybackRecord("r1", socket);
+  return `${active} ${record?.state} ${positionAt()}`;
+}
+
+test("a component follows the room's record, and its removal", () => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  const host = document.createElement("div");
+  const root = createRoot(host);
+  onTestFinished(() => act(() => root.unmount()));
+  act(() => root.render(<Probe />));
+  const push = (event: string, payload: object) => act(() => void socket.push(event, payload));
+  push(PLAYBACK_RECORD_EVENT, testRecord());
+  expect(host.textContent).toBe("true paused 10");
+  push(PLAYBACK_RECORD_REMOVED_EVENT, { v: 1, roomId: "r1", epoch: 3 });
+  expect(host.textContent).toBe("true undefined null");
+});
