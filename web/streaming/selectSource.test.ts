@@ -204,7 +204,11 @@ it("starts a 3D scene with the shared perspective as it was last switched", asyn
   await stopStreaming();
   expect(sharedStore.get(isMirisStreamingAtom)).toBe(false);
 
-  streamingStoreActions.setSelectedSource({ ...scene("a"), mirisSharedOrientationControl: false });
+  streamingStoreActions.setSelectedSource({
+    type: "miris",
+    mirisAssetUuid: "a",
+    mirisSharedOrientationControl: false,
+  });
   await selectSource(scene("b"));
   await toggleStreaming();
   expect(locks[1]?.mirisOptions).toEqual({ assetId: "b", sharedOrientationControl: false });

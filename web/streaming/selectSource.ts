@@ -14,10 +14,10 @@ import { streamingStoreActions } from "./store/streamingStoreActions";
 import { showUnsupportedFile } from "./store/streamNotices";
 import type { StreamingActions } from "./streamingActions";
 
-export interface SelectionRequest extends SelectedSource {
+export type SelectionRequest = SelectedSource & {
   /** Counts only where the source's type allows it. */
   mode?: StreamMode;
-}
+};
 
 export function createSourceSelection(pipelines: Pipelines, actions: StreamingActions) {
   let latest: Promise<unknown> = Promise.resolve();

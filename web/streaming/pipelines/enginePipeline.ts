@@ -1,5 +1,5 @@
 import type { DesktopApi } from "../../../src/shared/desktopApi";
-import type { EngineSourceVideo } from "../../../src/shared/streamingStatus";
+import type { EngineSourceType, EngineSourceVideo } from "../../../src/shared/streamingStatus";
 import { forensicFlagFromSeat } from "../../analytics/damPublishProps";
 import { MixpanelEvent } from "../../analytics/events";
 import {
@@ -15,12 +15,12 @@ import { forensicActiveAtom } from "../../policy/securityState";
 import { publisherRoomIdAtom, streamingStatusAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { atom, sharedStore } from "../../stores/sharedStore";
-import { type SourceType, StreamingError, StreamingErrorCode } from "../../stores/vocabulary";
+import { StreamingError, StreamingErrorCode } from "../../stores/vocabulary";
 import { reportNativeAddonError } from "../reportNativeAddonError";
 import { type Seat, webrtcError } from "../seat/publisherSeat";
 import { isNativePublishActiveAtom } from "../store/liveState";
 import { pendingStopRecord, serverUrlRecord } from "../store/publisherRecords";
-import { type SelectedSource, selectedSourceAtom } from "../store/selectedSource";
+import { pipelineOf, type SelectedSource, selectedSourceAtom } from "../store/selectedSource";
 import { beginUserStop } from "../store/streamingGuards";
 import { hdrEnabledAtom, playbackStateAtom } from "../store/streamingState";
 import { type EngineSelectDeps, selectInEngine, startEnginePublishRecord } from "./engineSelection";
@@ -29,12 +29,15 @@ import { type PublishRoute, startPublishingPayload } from "./startPublishingPayl
 
 type Engine = DesktopApi["streaming"];
 
-const ENGINE_DELIVERY: Readonly<Partial<Record<SourceType, DeliveryOption>>> = {
+const ENGINE_DELIVERY: Readonly<Record<Exclude<EngineSourceType, "none">, DeliveryOption>> = {
   screen: "screen-webrtc",
   window: "screen-webrtc",
   file: "file-webrtc",
   premiere: "premiere",
 };
+
+const isCaptured = (type: string | undefined): type is keyof typeof ENGINE_DELIVERY =>
+  type !== undefined && Object.hasOwn(ENGINE_DELIVERY, type);
 
 export interface EngineDeps extends EngineSelectDeps {
   findRoute: () => Promise<PublishRoute>;
@@ -80,11 +83,11 @@ export function createEnginePipeline(deps: EngineDeps, seat: Seat): Pipeline {
     // A status that was pushed before the latest selection may still name no source, or the former one.
     const status = (await engine?.getStatus()) ?? null;
     const captured = status?.source?.video?.type;
-    const sourceType = (captured === "none" ? undefined : captured) ?? source?.type;
-    const option = sourceType && ENGINE_DELIVERY[sourceType];
-    if (!sourceType || !option) {
+    const sourceType = [captured, source?.type].find(isCaptured);
+    if (!sourceType) {
       throw new StreamingError("No streaming source selected", StreamingErrorCode.INVALID_STATE);
     }
+    const option = ENGINE_DELIVERY[sourceType];
     const flags = securityFlagsForOption(option, {
       drm: false,
       forensic: sharedStore.get(forensicActiveAtom),
@@ -134,8 +137,8 @@ export function createEnginePipeline(deps: EngineDeps, seat: Seat): Pipeline {
     name: "engine",
     stateAtom: atom((get) => {
       if (get(isNativePublishActiveAtom)) return "live";
-      const type = get(selectedSourceAtom)?.type;
-      return deps.engine() && type && ENGINE_DELIVERY[type] ? "ready" : "idle";
+      const source = get(selectedSourceAtom);
+      return deps.engine() && source && pipelineOf(source) === "engine" ? "ready" : "idle";
     }),
     select: (source, context) => selectInEngine(deps, source, context),
     release: async () => void (await deps.engine()?.clearSource()),

@@ -76,11 +76,21 @@ export function startEnginePublishRecord(
   });
 }
 
-function callEngine(engine: Engine, source: SelectedSource): Promise<SelectWindowResult> {
-  const { type, filePath = "", windowId = 0, displayId = 0 } = source;
-  if (type === "file") return engine.selectFileSource(filePath);
-  if (type === "window") return engine.selectWindowSource(windowId);
-  return type === "screen" ? engine.selectScreenSource(displayId) : engine.selectPremiereSource();
+async function callEngine(engine: Engine, source: SelectedSource): Promise<SelectWindowResult> {
+  switch (source.type) {
+    case "file":
+      return engine.selectFileSource(source.filePath ?? "");
+    case "window":
+      return engine.selectWindowSource(source.windowId ?? 0);
+    case "screen":
+      return engine.selectScreenSource(source.displayId ?? 0);
+    case "premiere":
+      return engine.selectPremiereSource();
+    case "dam":
+    case "miris":
+    case "screenshare":
+      return { success: false };
+  }
 }
 
 function switchMetadata(source: SelectedSource, answer: SelectWindowResult): Record<string, unknown> {

@@ -3,8 +3,7 @@ import type { LivePublishEndReason } from "../../analytics/livePublishes";
 import type { PipelineName } from "../../stores/activityState";
 import { isOnAir, type PipelineState, pipelineStatesAtom } from "../../stores/presentation";
 import { type Atom, sharedStore } from "../../stores/sharedStore";
-import type { SourceType } from "../../stores/vocabulary";
-import type { SelectedSource } from "../store/selectedSource";
+import { pipelineOf, type SelectedSource } from "../store/selectedSource";
 
 export interface SelectionContext {
   previous: SelectedSource | null;
@@ -46,17 +45,6 @@ export interface Pipeline {
   stop(endReason: LivePublishEndReason): Promise<void>;
 }
 
-/** Who takes which source. The browser and the detached window present what was chosen in their own pickers. */
-const PIPELINE_OF: Readonly<Record<SourceType, PipelineName>> = {
-  screen: "engine",
-  window: "engine",
-  premiere: "engine",
-  file: "engine",
-  dam: "buffered",
-  miris: "scene",
-  screenshare: "screenshare",
-};
-
 /** The pipelines of a page. The engine's also stands in when nothing is selected: it may hold what the page has lost. */
 export function createPipelines(engine: Pipeline) {
   const all = new Map<PipelineName, Pipeline>();
@@ -74,7 +62,7 @@ export function createPipelines(engine: Pipeline) {
     engine,
     add,
     get,
-    for: (source: SelectedSource | null) => (source ? get(PIPELINE_OF[source.type]) : engine),
+    for: (source: SelectedSource | null) => (source ? get(pipelineOf(source)) : engine),
     releaseOthers(chosen: PipelineName): void {
       for (const pipeline of all.values()) if (pipeline.name !== chosen) void pipeline.release();
     },

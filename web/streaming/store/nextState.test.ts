@@ -9,7 +9,7 @@ describe("the selection after an engine status", () => {
   const window7: SelectedSource = { type: "window", windowId: 7, windowTitle: "Reel 3", icon: "i" };
   const screen: SelectedSource = { type: "screen", displayId: 1 };
   const file: SelectedSource = { type: "file", filePath: "/a.mov" };
-  const dam: SelectedSource = { type: "dam" };
+  const dam: SelectedSource = { type: "dam", damFile: { assetId: "a", name: "a", damType: "local" } };
   const scene: SelectedSource = { type: "miris", mirisAssetUuid: "m" };
   const none: EngineSourceVideo = { type: "none" };
 
@@ -19,7 +19,6 @@ describe("the selection after an engine status", () => {
     ["but leaves a file that has yet to be opened", file, none, file],
     ["and what the engine does not show: a buffered file", dam, none, dam],
     ["and a 3D scene", scene, none, scene],
-    ["a scene without an asset is nothing", { type: "miris" }, none, null],
     ["a source that is gone altogether takes a file too", file, null, null],
     ["but not what the engine does not show: a buffered file", dam, null, dam],
     ["or a screenshare of this page", { type: "screenshare" }, null, { type: "screenshare" }],

@@ -1,7 +1,11 @@
-import type { EngineSourceVideo, StreamingStatus } from "../../../src/shared/streamingStatus";
+import type {
+  EngineSourceType,
+  EngineSourceVideo,
+  StreamingStatus,
+} from "../../../src/shared/streamingStatus";
 import type { StreamingLoading } from "../../stores/activityState";
 import { ConnectionStatus } from "../../stores/vocabulary";
-import type { SelectedSource } from "./selectedSource";
+import { pipelineOf, type SelectedSource } from "./selectedSource";
 
 export interface LoadingGuards {
   modeSwitch: boolean;
@@ -37,10 +41,8 @@ export interface SelectionGuards {
   hdrReinit: boolean;
 }
 
-/** What is presented without the engine; its status says nothing about that. */
-function isBesideEngine({ type, mirisAssetUuid }: SelectedSource): boolean {
-  return type === "dam" || type === "screenshare" || (type === "miris" && Boolean(mirisAssetUuid));
-}
+/** The engine's status says nothing about what is presented without it. */
+const isBesideEngine = (source: SelectedSource) => pipelineOf(source) !== "engine";
 
 function afterEmptySource(current: SelectedSource, guards: SelectionGuards): SelectedSource | null {
   const isKept = isBesideEngine(current) || (current.type === "file" && Boolean(current.filePath));
@@ -57,28 +59,32 @@ function afterEngineSource(current: SelectedSource | null, video: EngineSourceVi
     current.filePath !== video.filePath;
   if (isOtherFile) return current;
 
-  const displayId = type === "screen" ? (video.displayId ?? current?.displayId) : undefined;
-  const windowId = type === "window" ? (video.windowId ?? current?.windowId) : undefined;
-  const filePath = type === "file" ? (video.filePath ?? current?.filePath) : undefined;
+  const next = engineSource(type, video, current);
   const isSame =
     current?.type === type &&
-    current.displayId === displayId &&
-    current.windowId === windowId &&
-    current.filePath === filePath;
+    current.displayId === next.displayId &&
+    current.windowId === next.windowId &&
+    current.filePath === next.filePath;
   if (isSame) return current;
   const { thumbnailUrl, vttUrl, fileSize, screenDisplayName, icon, windowTitle } = current ?? {};
-  return {
-    type,
-    displayId,
-    windowId,
-    filePath,
-    thumbnailUrl,
-    vttUrl,
-    fileSize,
-    screenDisplayName,
-    icon,
-    windowTitle,
-  };
+  return { ...next, thumbnailUrl, vttUrl, fileSize, screenDisplayName, icon, windowTitle };
+}
+
+function engineSource(
+  type: Exclude<EngineSourceType, "none">,
+  video: EngineSourceVideo,
+  current: SelectedSource | null,
+): SelectedSource {
+  switch (type) {
+    case "screen":
+      return { type, displayId: video.displayId ?? current?.displayId };
+    case "window":
+      return { type, windowId: video.windowId ?? current?.windowId };
+    case "file":
+      return { type, filePath: video.filePath ?? current?.filePath };
+    case "premiere":
+      return { type };
+  }
 }
 
 /** The selection after an engine status; the same record when nothing about it has changed. */

@@ -1,5 +1,6 @@
 import type { StorageOwner } from "../../analytics/damPublishProps";
 import { baseFileName } from "../../lib/fileNames";
+import type { PipelineName } from "../../stores/activityState";
 import { atom } from "../../stores/sharedStore";
 import type { DamType, PlaybackMode, SourceType } from "../../stores/vocabulary";
 
@@ -22,18 +23,24 @@ export interface SelectedDamFile {
   drmProtected?: boolean;
 }
 
-/** What the presenter has chosen to show; it stays chosen between two presentations. */
-export interface SelectedSource {
-  type: SourceType;
-  displayId?: number;
-  windowId?: number;
+/** What each kind of source is chosen by. */
+interface SourceFields {
+  screen: { displayId?: number };
+  window: { windowId?: number };
+  premiere: object;
   /** Absolute path on this machine. */
-  filePath?: string;
-  damFile?: SelectedDamFile;
-  mirisAssetUuid?: string;
-  mirisAssetName?: string;
-  /** Viewers share the orientation of the model. */
-  mirisSharedOrientationControl?: boolean;
+  file: { filePath?: string };
+  dam: { damFile: SelectedDamFile };
+  miris: {
+    mirisAssetUuid: string;
+    mirisAssetName?: string;
+    /** Viewers share the orientation of the model. */
+    mirisSharedOrientationControl?: boolean;
+  };
+  screenshare: object;
+}
+
+interface SourceLook {
   thumbnailUrl?: string;
   vttUrl?: string;
   /** Bytes. */
@@ -43,6 +50,29 @@ export interface SelectedSource {
   icon?: string;
   windowTitle?: string;
 }
+
+type FieldName = { [Type in SourceType]: keyof SourceFields[Type] }[SourceType];
+
+/** The fields of the other kinds may be read, and are never there. */
+type SourceOf<Type extends SourceType> = { type: Type } & SourceFields[Type] & {
+    [Name in Exclude<FieldName, keyof SourceFields[Type]>]?: undefined;
+  } & SourceLook;
+
+/** What the presenter has chosen to show; it stays chosen between two presentations. */
+export type SelectedSource = { [Type in SourceType]: SourceOf<Type> }[SourceType];
+
+/** Who presents which source. The browser and the detached window present what was chosen in their own pickers. */
+const PIPELINE_OF: Readonly<Record<SourceType, PipelineName>> = {
+  screen: "engine",
+  window: "engine",
+  premiere: "engine",
+  file: "engine",
+  dam: "buffered",
+  miris: "scene",
+  screenshare: "screenshare",
+};
+
+export const pipelineOf = ({ type }: SelectedSource): PipelineName => PIPELINE_OF[type];
 
 export const selectedSourceAtom = atom<SelectedSource | null>(null);
 export const selectedSourceTypeAtom = atom((get) => get(selectedSourceAtom)?.type ?? "");
