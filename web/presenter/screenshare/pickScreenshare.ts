@@ -1,9 +1,11 @@
 import { errorMessage } from "../../lib/errorMessage";
 import { isDismissedPick } from "../../publishing/whip/createScreensharePublisher";
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
+import { screenshareCaptureAtom } from "../../publishing/whip/screenshareState";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { SourceType } from "../../stores/vocabulary";
 import { isScreenshareLiveAtom } from "../../streaming/store/liveState";
+import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
@@ -18,6 +20,14 @@ export interface BufferedScreenshareLabel {
 
 /** What was chosen in the dialog: the captured stream itself doesn't tell. */
 export const bufferedScreenshareLabelAtom = atom<BufferedScreenshareLabel | null>(null);
+
+/** A capture also ends by itself: its window is closed, or the share is ended from elsewhere. */
+sharedStore.sub(screenshareCaptureAtom, () => {
+  const isGone = sharedStore.get(screenshareCaptureAtom) === null;
+  if (isGone && sharedStore.get(selectedSourceAtom)?.type === SourceType.Screenshare) {
+    streamingStoreActions.setSelectedSource(null);
+  }
+});
 
 /**
  * Lets the presenter choose a screen or window for a buffered screenshare. While something is presented, the

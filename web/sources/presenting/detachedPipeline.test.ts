@@ -1,5 +1,6 @@
 // @vitest-environment jsdom
 import { expect, it, vi } from "vitest";
+import { screenshareRoomIdAtom } from "../../stores/activityState";
 import { ownBufferedScreenshareRoomIdAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
@@ -14,6 +15,16 @@ it("a share that was stopped is not live while the meeting still lists it; the n
   await streaming.stopStreaming();
   expect(isLive()).toBe(false);
   list(null);
+  list("5");
+  expect(isLive()).toBe(true);
+
+  // The page's own share: the list may forget it before the page does.
+  list(null);
+  sharedStore.set(screenshareRoomIdAtom, "5");
+  list("5");
+  expect(isLive()).toBe(false);
+  list(null);
+  sharedStore.set(screenshareRoomIdAtom, null);
   list("5");
   expect(isLive()).toBe(true);
 });

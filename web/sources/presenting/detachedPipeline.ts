@@ -30,18 +30,16 @@ const labelAtom = atom<string | null>(null);
 /** The window was told to go live, and has not yet. */
 export const isDetachedStartingAtom = atom(false);
 
-/** A share that has ended here: the meeting's list still has its room for a moment. */
+/** A share that has ended here, while the meeting's list still has its room. The next one may get the same room. */
 const endedRoomAtom = atom<string | null>(null);
+const noteEnd = (roomId: string | null) => {
+  if (roomId === sharedStore.get(ownBufferedScreenshareRoomIdAtom)) sharedStore.set(endedRoomAtom, roomId);
+};
+sharedStore.sub(ownBufferedScreenshareRoomIdAtom, () => sharedStore.set(endedRoomAtom, null));
 let ownRoom: string | null = null;
 sharedStore.sub(screenshareRoomIdAtom, () => {
-  if (ownRoom) sharedStore.set(endedRoomAtom, ownRoom);
+  noteEnd(ownRoom);
   ownRoom = sharedStore.get(screenshareRoomIdAtom);
-});
-// The service may give the next share the same room.
-let listedRoom: string | null = null;
-sharedStore.sub(ownBufferedScreenshareRoomIdAtom, () => {
-  if (listedRoom === sharedStore.get(endedRoomAtom)) sharedStore.set(endedRoomAtom, null);
-  listedRoom = sharedStore.get(ownBufferedScreenshareRoomIdAtom);
 });
 
 const detachedRoomAtom = atom((get) => {
@@ -114,6 +112,6 @@ streaming.addPipeline({
     const released = streaming.giveBackSeat(roomId, { isLeftOver: true });
     const error = await Promise.race([released, delay(SEAT_RELEASE_WAIT_MS)]);
     if (error) throw webrtcError("Your seat could not be released", error);
-    if (sharedStore.get(ownBufferedScreenshareRoomIdAtom) === roomId) sharedStore.set(endedRoomAtom, roomId);
+    noteEnd(roomId);
   },
 });
