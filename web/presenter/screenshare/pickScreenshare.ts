@@ -1,5 +1,5 @@
 import { errorMessage } from "../../lib/errorMessage";
-import { isDismissedPick } from "../../publishing/whip/createScreensharePublisher";
+import { isDismissedPick } from "../../publishing/screenPicker";
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
 import { screenshareCaptureAtom } from "../../publishing/whip/screenshareState";
 import { atom, sharedStore } from "../../stores/sharedStore";

@@ -3,6 +3,7 @@ import { getPublishFailureTag, trackPublishFailure } from "../../analytics/publi
 import { errorMessage } from "../../lib/errorMessage";
 import { isCrossWorkspaceCancel } from "../../stores/vocabulary";
 import { SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
+import { isRefusedPick, ScreenPicker, stopCapture } from "../screenPicker";
 import { type PreparedSource, PublishAttempt, type PublishAttemptDeps } from "./publishAttempt";
 import { webSourceKind } from "./publishReporting";
 
@@ -55,8 +56,7 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
   let prepared: PreparedSource | null = null;
   let attempt: PublishAttempt | null = null;
   let stopInFlight: Promise<void> | null = null;
-  /** A picker can't be closed from here. Its capture is dropped when this has moved on meanwhile. */
-  let pickNumber = 0;
+  const picker = new ScreenPicker(() => deps.captureScreen(SCREEN_CAPTURE));
 
   const isLive = () => isWebPublishInFlight(snapshot.lifecycle);
 
@@ -89,31 +89,29 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
   async function prepareScreen(onPicked = () => {}): Promise<boolean> {
     await stopInFlight;
     if (consumers === 0) return false;
-    const pick = ++pickNumber;
     if (snapshot.lifecycle.status === "preview") {
       teardown();
       update({ lifecycle: { status: "preview", kind: "screen", fileName: null, previewStream: null } });
     }
     update({ error: null });
 
-    let stream: MediaStream;
+    let stream: MediaStream | null;
     try {
-      stream = await deps.captureScreen(SCREEN_CAPTURE);
+      stream = await picker.pick();
     } catch (error) {
-      if (pick !== pickNumber) return false;
-      if (!isPickerRefusal(error)) {
+      if (!isRefusedPick(error)) {
         console.error("[webPublisherController] screen capture failed:", error);
         update({ error: asError(error) });
       }
       if (snapshot.lifecycle.status === "preview") update({ lifecycle: IDLE });
       return false;
     }
-    if (pick === pickNumber) {
-      onPicked();
-      await (isLive() ? stop("switch") : stopInFlight);
-    }
+    if (!stream) return false;
+    const isCurrent = picker.watch();
+    onPicked();
+    await (isLive() ? stop("switch") : stopInFlight);
     const [video] = stream.getVideoTracks();
-    if (pick !== pickNumber || video?.readyState === "ended") {
+    if (!isCurrent() || video?.readyState === "ended") {
       stopCapture(stream);
       return false;
     }
@@ -127,7 +125,7 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
   async function prepareFile(file: File): Promise<void> {
     await stopInFlight;
     if (consumers === 0 || isLive()) return;
-    pickNumber += 1;
+    picker.supersede();
     preview({ kind: "file", file });
   }
 
@@ -195,7 +193,7 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
 
   function disposeOnUnmount(): void {
     const roomId = attempt?.roomId;
-    pickNumber += 1;
+    picker.supersede();
     stopInFlight = null;
     teardown();
     if (roomId) deps.forgetRoom(roomId);
@@ -245,16 +243,6 @@ const viewOf = (source: PreparedSource): SourceView =>
     : { kind: "file", fileName: source.file.name, previewStream: null };
 
 const asError = (error: unknown) => (error instanceof Error ? error : new Error(errorMessage(error)));
-
-const isPickerRefusal = (error: unknown) =>
-  (error as Error | null)?.name === "NotAllowedError" || /permission denied/i.test(errorMessage(error));
-
-function stopCapture(stream: MediaStream): void {
-  for (const track of stream.getTracks()) {
-    track.onended = null;
-    track.stop();
-  }
-}
 
 /** Returns the error to show; null when the presenter has declined, or has been told already. */
 function reportFailure(error: unknown, { kind }: PreparedSource): Error | null {

@@ -8,7 +8,8 @@ import type { Pipeline } from "../../streaming/pipelines/pipeline";
 import { protectionBlock } from "../../streaming/protectionBlock";
 import { SurfacedStreamingError, webrtcError } from "../../streaming/seat/publisherSeat";
 import { toast } from "../../ui/toast";
-import { type createScreensharePublisher, isAbort } from "./createScreensharePublisher";
+import { isAbort } from "../screenPicker";
+import type { createScreensharePublisher } from "./createScreensharePublisher";
 import {
   isScreensharePublishingAtom,
   isScreenshareStoppingAtom,

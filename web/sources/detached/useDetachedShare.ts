@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useMemo, useRef, useState } from "react";
 import { endLivePublishes } from "../../analytics/livePublishes";
 import { Platform } from "../../platform/platform";
 import { useWorkspaceSecuritySync } from "../../policy/useWorkspaceSecuritySync";
-import { isDismissedPick } from "../../publishing/whip/createScreensharePublisher";
+import { isDismissedPick } from "../../publishing/screenPicker";
 import { useWhipScreenshare } from "../../publishing/whip/useWhipScreenshare";
 import { getSocket } from "../../realtime/socket";
 import {

@@ -1,7 +1,7 @@
 import { mixpanelService } from "../../analytics/service";
 import { authApi } from "../../api/authApi";
 import { detectPlatform, getOperatingSystem, Platform } from "../../platform/platform";
-import { isDismissedPick } from "../../publishing/whip/createScreensharePublisher";
+import { isDismissedPick } from "../../publishing/screenPicker";
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
 import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
 import { getSocket } from "../../realtime/socket";

@@ -1,0 +1,48 @@
+import { errorMessage } from "../lib/errorMessage";
+
+export const isAbort = (error: unknown) => (error as Error | null)?.name === "AbortError";
+
+/** The presenter closed the picker. */
+export const isRefusedPick = (error: unknown) =>
+  (error as Error | null)?.name === "NotAllowedError" || /permission denied/i.test(errorMessage(error));
+
+/** Also when something newer took the place of what was picked: nothing to tell. */
+export const isDismissedPick = (error: unknown) => isAbort(error) || isRefusedPick(error);
+
+export function stopCapture(capture: MediaStream): void {
+  for (const track of capture.getTracks()) {
+    track.onended = null;
+    track.stop();
+  }
+}
+
+/** The browser's picker can't be closed from here. What it captures is dropped once something newer counts. */
+export class ScreenPicker {
+  private latest = 0;
+
+  constructor(private readonly open: () => Promise<MediaStream>) {}
+
+  /** Resolves with null when the pick was superseded meanwhile, whatever became of it. */
+  async pick(): Promise<MediaStream | null> {
+    this.supersede();
+    const isCurrent = this.watch();
+    try {
+      const capture = await this.open();
+      if (isCurrent()) return capture;
+      stopCapture(capture);
+    } catch (error) {
+      if (isCurrent()) throw error;
+    }
+    return null;
+  }
+
+  supersede(): void {
+    this.latest += 1;
+  }
+
+  /** Returns a function that tells whether nothing has superseded what counts now. */
+  watch(): () => boolean {
+    const own = this.latest;
+    return () => own === this.latest;
+  }
+}

@@ -1,0 +1,163 @@
+import { trackPublishFailure } from "../../analytics/publishFailures";
+import { apiErrorCode, apiErrorStatus } from "../../api/errors";
+import type { PublisherSeat, PublisherSeatLock } from "../../api/types";
+import { errorMessage } from "../../lib/errorMessage";
+import { type SecurityFlags, securityFlagsForOption } from "../../policy/deliveryOptions";
+import { drmActiveAtom, forensicActiveAtom } from "../../policy/securityState";
+import { isScreensharingAtom, screenshareRoomIdAtom } from "../../stores/activityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { isCrossWorkspaceCancel, StreamMode } from "../../stores/vocabulary";
+import { requireProtection } from "../../streaming/seat/publisherSeat";
+import { isAbort } from "../screenPicker";
+import { SCREENSHARE_PIPELINE, type startScreenshareReporting } from "./screenshareReporting";
+import { screenshareDrmActiveAtom } from "./screenshareState";
+import type { openWhipConnection } from "./whipConnection";
+import { type Ingest, ingestOf } from "./whipOffer";
+
+export interface ShareAttemptDeps {
+  fetchIceServers: () => Promise<RTCIceServer[]>;
+  lockSeat: (request: Omit<PublisherSeatLock, "source">, signal: AbortSignal) => Promise<PublisherSeat>;
+  /** Tells the presenter why the service refuses, and returns the error to pass on. */
+  explainRefusal: (error: unknown) => Error;
+  /** Names the room, so that a seat taken meanwhile stays taken. Resolves with the error, or null. */
+  giveBackSeat: (roomId: string) => Promise<unknown>;
+  authorize: (ingest: Ingest) => Promise<void>;
+  connect: typeof openWhipConnection;
+  /** Called with the seat, and with null when it is gone. */
+  onSeat: (seat: PublisherSeat | null) => void;
+  /** Sends "publisher-ready" and the watermark, and tells the other windows. */
+  announceLive: () => void;
+  startReporting: typeof startScreenshareReporting;
+  warn: (title: string, body: string) => void;
+}
+
+export const hasLiveVideo = (capture: MediaStream) =>
+  capture.getVideoTracks().some(({ readyState }) => readyState === "live");
+
+/** What a peer connection was doing when it is closed never settles. */
+const rejectOnAbort = (signal: AbortSignal) =>
+  new Promise<never>((_, reject) => signal.addEventListener("abort", () => reject(signal.reason)));
+
+/** One capture's way onto the air. A later share can't be touched by what this one still waits for. */
+export class ShareAttempt {
+  /** Known from the moment that the seat is ours. */
+  roomId: string | null = null;
+  private readonly lifetime = new AbortController();
+  private readonly flags: SecurityFlags = securityFlagsForOption("buffered-screenshare", {
+    drm: sharedStore.get(drmActiveAtom),
+    forensic: sharedStore.get(forensicActiveAtom),
+    entitlements: { forensicScreenshare: true },
+  });
+
+  constructor(
+    private readonly deps: ShareAttemptDeps,
+    readonly capture: MediaStream,
+    /** The connection to the media server is lost. */
+    private readonly onFailed: () => void,
+  ) {}
+
+  get isClosed(): boolean {
+    return this.lifetime.signal.aborted;
+  }
+
+  /** Resolves once the share is live. The seat of a run that fails after `roomId` is known is still to be released. */
+  async run(): Promise<void> {
+    const { signal } = this.lifetime;
+    const startedAt = Date.now();
+    const iceServers = this.deps.fetchIceServers().catch((error: unknown) => {
+      console.warn("[WhipScreenshare] ICE servers unavailable, publishing host-only:", error);
+      return [];
+    });
+    const seat = await this.lockSeat();
+    try {
+      await this.connect(seat, await iceServers, startedAt);
+    } catch (error) {
+      signal.throwIfAborted();
+      this.reportFailure(error, "connect");
+      throw error;
+    }
+  }
+
+  /** Ends the connection and its reports. The page no longer counts as sharing. */
+  close(): void {
+    this.lifetime.abort(new DOMException("The share has ended", "AbortError"));
+    this.deps.onSeat(null);
+    sharedStore.set(screenshareRoomIdAtom, null);
+    sharedStore.set(screenshareDrmActiveAtom, false);
+    sharedStore.set(isScreensharingAtom, false);
+  }
+
+  private async lockSeat(): Promise<PublisherSeat> {
+    const { signal } = this.lifetime;
+    const request = { streamType: StreamMode.BufferedScreenshare, ...this.flags };
+    const seat = await this.deps.lockSeat(request, signal).catch((error: unknown) => {
+      if (isCrossWorkspaceCancel(error)) throw error;
+      signal.throwIfAborted();
+      this.reportFailure(error, "lock");
+      throw this.deps.explainRefusal(error);
+    });
+    const roomId = String(seat.video_room_id);
+    if (signal.aborted) {
+      // Stopped before the seat was ours: nobody else knows of it.
+      await this.deps.giveBackSeat(roomId);
+      throw signal.reason;
+    }
+    this.roomId = roomId;
+    sharedStore.set(screenshareRoomIdAtom, roomId);
+    this.deps.onSeat(seat);
+    return seat;
+  }
+
+  private async connect(seat: PublisherSeat, iceServers: RTCIceServer[], startedAt: number): Promise<void> {
+    const { capture, deps, flags } = this;
+    const { signal } = this.lifetime;
+    signal.throwIfAborted();
+    if (!hasLiveVideo(capture)) throw new Error("Screen capture ended before publishing could start");
+    // The media server encrypts only what the seat says it does.
+    requireProtection(flags, { ...seat, drm_effective: seat.drm_effective === true }, deps.warn);
+    const ingest = ingestOf(seat, window.location.origin);
+    const connecting = deps.connect({
+      capture,
+      iceServers,
+      ingestUrl: ingest.url,
+      serverAddress: seat.server.ipPublic ?? ingest.serverIp,
+      authorize: () => deps.authorize(ingest),
+      onFailed: this.onFailed,
+      signal,
+    });
+    const connection = await Promise.race([connecting, rejectOnAbort(signal)]);
+    signal.throwIfAborted();
+    sharedStore.set(screenshareDrmActiveAtom, seat.drm_effective === true);
+    sharedStore.set(isScreensharingAtom, true);
+    deps.announceLive();
+    try {
+      deps.startReporting({
+        roomId: String(this.roomId),
+        streamId: ingest.streamId,
+        seat,
+        flags,
+        capture,
+        iceServers,
+        connection,
+        timeToLiveMs: Date.now() - startedAt,
+        signal,
+      });
+    } catch (error) {
+      console.warn("[WhipScreenshare] The share is not reported to analytics:", error);
+    }
+  }
+
+  private reportFailure(error: unknown, stage: "lock" | "connect"): void {
+    if (isAbort(error)) return;
+    console.error(`[WhipScreenshare] The share failed at "${stage}":`, errorMessage(error));
+    trackPublishFailure({
+      ...SCREENSHARE_PIPELINE,
+      stage,
+      errorMessage: errorMessage(error),
+      roomId: this.roomId,
+      drmRequested: this.flags.drmEnabled,
+      httpStatus: apiErrorStatus(error),
+      code: apiErrorCode(error),
+    });
+  }
+}
