@@ -1,4 +1,4 @@
-import type { BufferPreferences } from "../../web/api/types";
+import type { BufferPreferences } from "../../web/api/usersApi";
 import type { Bucket } from "../bucket/startBucket";
 import type { MediaServer } from "../mediaServer/openMediaServer";
 import type { LocalOrigins } from "../origins";

@@ -1,7 +1,7 @@
 import { ChevronsUpDown } from "lucide-react";
 import type { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
-import type { WorkspaceListEntry } from "../api/types";
+import type { WorkspaceListEntry } from "../api/workspacesApi";
 import { desktopBusyReasonAtom } from "../stores/busyState";
 import { userAtom } from "../stores/identityState";
 import { useAtomValue } from "../stores/sharedStore";

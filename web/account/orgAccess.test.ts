@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { WorkspaceRecord } from "../api/types";
+import type { WorkspaceRecord } from "../api/workspacesApi";
 import { resolveOrgAccess } from "./orgAccess";
 
 function record(role: string, more: Partial<WorkspaceRecord> = {}, status = "active"): WorkspaceRecord {

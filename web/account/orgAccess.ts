@@ -1,4 +1,4 @@
-import type { WorkspaceMember, WorkspaceRecord } from "../api/types";
+import type { WorkspaceMember, WorkspaceRecord } from "../api/workspacesApi";
 
 const CAPABILITY_AREAS = ["overview", "usage", "users", "audit", "settings", "storage"] as const;
 const CAPABILITY_ACTIONS = ["manage", "export", "read"] as const;

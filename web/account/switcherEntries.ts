@@ -1,4 +1,4 @@
-import type { WorkspaceListEntry } from "../api/types";
+import type { WorkspaceListEntry } from "../api/workspacesApi";
 import { PERSONAL_WORKSPACE_SLUG } from "../stores/workspaceState";
 import { activeWorkspaces } from "./workspaceSelection";
 

@@ -1,7 +1,7 @@
 import { keepPreviousData, useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
 import { isForbiddenOrNotFound } from "../api/errors";
-import type { NewWorkspace, UsageRange, WorkspaceSettingsChange } from "../api/types";
 import { usersApi } from "../api/usersApi";
+import type { NewWorkspace, UsageRange, WorkspaceSettingsChange } from "../api/workspacesApi";
 import { workspacesApi } from "../api/workspacesApi";
 import { PERSONAL_WORKSPACE_SLUG } from "../stores/workspaceState";
 

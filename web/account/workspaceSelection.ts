@@ -1,4 +1,4 @@
-import type { WorkspaceListEntry, WorkspaceRecord } from "../api/types";
+import type { WorkspaceListEntry, WorkspaceRecord } from "../api/workspacesApi";
 import { PERSONAL_WORKSPACE_SLUG } from "../stores/workspaceState";
 
 export const ONBOARDING_PATH = "/workspaces/onboarding";

@@ -2,6 +2,8 @@ import type { AnnotationProvider } from "../stores/vocabulary";
 import { apiPath } from "./apiPath";
 import { apiClient } from "./client";
 import { damRequestConfig } from "./damSession";
+import { bodyOf, getJson } from "./jsonRequests";
+import { given, listOf, record } from "./readJson";
 
 /** An image or other file that somebody attached to a comment in a review tool. */
 export interface SourceAnnotationAttachment {
@@ -41,10 +43,20 @@ const FILE_KEYS = { flowpt: "versionId", iconik: "assetId", frameio: "fileId" } 
   string
 >;
 
+const readAnnotations = record<SourceAnnotations>({
+  annotations: listOf(
+    record<SourceAnnotation>({
+      id: given,
+      mediaTimeSec: given,
+      attachments: listOf(record<SourceAnnotationAttachment>({ id: given })),
+    }),
+  ),
+});
+
 /** Notes and comments of review tools. `fileId` is the file's id in the tool. */
 export const annotationsApi = {
   async isWritebackEnabled(): Promise<boolean> {
-    return (await apiClient.get<{ enabled?: boolean }>("/dam/annotations/writeback")).data.enabled === true;
+    return (await getJson("/dam/annotations/writeback", record<{ enabled?: boolean }>())).enabled === true;
   },
 
   async postAnnotation(
@@ -57,13 +69,16 @@ export const annotationsApi = {
     form.append("payload", JSON.stringify({ ...note, [FILE_KEYS[provider]]: fileId }));
     if (image) form.append("image", image, "annotation.png");
     const path = apiPath`/dam/${provider}/annotations`;
-    return (await apiClient.postForm<SavedAnnotation>(path, form, damRequestConfig(provider))).data;
+    return bodyOf(
+      apiClient.postForm(path, form, damRequestConfig(provider)),
+      record<SavedAnnotation>({ noteUrl: given }),
+    );
   },
 
   async getSourceAnnotations(provider: AnnotationProvider, fileId: string): Promise<SourceAnnotations> {
     const path = apiPath`/dam/${provider}/source-annotations`;
     const params = { [FILE_KEYS[provider]]: fileId };
-    return (await apiClient.get<SourceAnnotations>(path, { ...damRequestConfig(provider), params })).data;
+    return getJson(path, readAnnotations, { ...damRequestConfig(provider), params });
   },
 
   async getSourceAnnotationAttachment(
@@ -73,6 +88,6 @@ export const annotationsApi = {
   ): Promise<ArrayBuffer> {
     const path = apiPath`/dam/${provider}/source-annotations/attachments/${attachmentId}`;
     const config = { ...damRequestConfig(provider), params, responseType: "arraybuffer" } as const;
-    return (await apiClient.get<ArrayBuffer>(path, config)).data;
+    return (await apiClient.get(path, config)).data as ArrayBuffer;
   },
 };

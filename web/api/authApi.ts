@@ -13,7 +13,9 @@ import { forgetUnsentSignOut } from "../stores/unsentSignOut";
 import type { AuthConnection } from "../stores/vocabulary";
 import { apiClient } from "./client";
 import { apiErrorStatus } from "./errors";
+import { getJson, postJson } from "./jsonRequests";
 import { keepAliveTransport } from "./keepAliveTransport";
+import { given, optionalFields, record } from "./readJson";
 
 /** Where a sign-in code was asked for; the service sends its response there. */
 export type SignInOrigin = "desktop" | "web" | "teams" | "google-meet";
@@ -53,14 +55,12 @@ function dropFormerIdentity(): void {
   if (isGuestBearer() || !getSessionBearer()) setSessionBearer(null);
 }
 
-async function post<Answer>(path: string, body?: unknown, params?: object): Promise<Answer> {
-  return (await apiClient.post<Answer>(path, body, { params })).data;
-}
+/** Where cookies arrive there is none. */
+const readToken = optionalFields<{ token?: string }>;
+const readCode = record<{ code: string }>({ code: given });
 
 export const authApi = {
-  async getMe(signal?: AbortSignal): Promise<SessionUser> {
-    return (await apiClient.get<SessionUser>("/users/me", { signal })).data;
-  },
+  getMe: (signal?: AbortSignal) => getJson("/users/me", record<SessionUser>({ id: given }), { signal }),
 
   /** Sign-out forgets the bearer before it tells the service, which needs it to know whose session ends. */
   async logout(credentials: Record<string, string> = sessionBearerHeaders()): Promise<void> {
@@ -69,7 +69,7 @@ export const authApi = {
 
   async loginAsGuest(guest: GuestLogin): Promise<{ token?: string }> {
     const epoch = sessionBearerEpoch();
-    const answer = await post<{ token?: string }>("/auth/guest", guest);
+    const answer = await postJson("/auth/guest", guest, readToken);
     if (answer.token && epoch === sessionBearerEpoch()) setGuestBearer(answer.token);
     return answer;
   },
@@ -79,7 +79,7 @@ export const authApi = {
   },
 
   /** Completes what the person has finished in the browser. */
-  zoomExchangeCode: (context: string) => post<Record<string, unknown>>("/auth/zoom/exchange", { context }),
+  zoomExchangeCode: (context: string) => postJson("/auth/zoom/exchange", { context }, optionalFields),
 
   /** Signs in with an authorisation given inside the Zoom client. */
   async zoomAuthorizationExchange(grant: { code: string; codeVerifier: string }): Promise<void> {
@@ -87,27 +87,26 @@ export const authApi = {
     dropFormerIdentity();
   },
 
-  prepareZoomSession: () => post<{ sessionId?: string }>("/auth/zoom/auth-session"),
+  prepareZoomSession: () => postJson("/auth/zoom/auth-session", undefined, record<{ sessionId?: string }>()),
 
-  async getZoomMeetingInfo(context: string): Promise<ZoomMeetingInfo> {
-    return (await apiClient.get<ZoomMeetingInfo>("/auth/zoom/meeting-info", { params: { context } })).data;
-  },
+  getZoomMeetingInfo: (context: string) =>
+    getJson("/auth/zoom/meeting-info", record<ZoomMeetingInfo>(), { params: { context } }),
 
-  getJanusToken: () => apiClient.get<{ token: string }>("/auth/janus").then(({ data }) => data),
+  getJanusToken: () => getJson("/auth/janus", record<{ token: string }>({ token: given })),
 
   async teamsExchangeCode(code: string): Promise<void> {
-    await post("/auth/exchange", undefined, { code });
+    await apiClient.post("/auth/exchange", undefined, { params: { code } });
     dropFormerIdentity();
   },
 
   async teamsSsoExchange(token: string): Promise<void> {
-    await post("/auth/teams/sso-exchange", { token });
+    await apiClient.post("/auth/teams/sso-exchange", { token });
     dropFormerIdentity();
   },
 
   async exchangeAuthCode(code: string, from?: SignInOrigin): Promise<{ token?: string }> {
     try {
-      const answer = await post<{ token?: string }>("/auth/exchange", undefined, { code, from });
+      const answer = await postJson("/auth/exchange", undefined, readToken, { params: { code, from } });
       dropFormerIdentity();
       return answer;
     } catch (error) {
@@ -117,19 +116,24 @@ export const authApi = {
   },
 
   generateAuthSession: (connection: AuthConnection | string, context: string) =>
-    post<{ state: string; challenge: string }>("/auth/zoom/auth-session", { connection, context }),
+    postJson(
+      "/auth/zoom/auth-session",
+      { connection, context },
+      record<{ state: string; challenge: string }>({ state: given, challenge: given }),
+    ),
 
   /** A one-time code with which a window that this page opens acts as the same user. */
-  generateAuthCode: () => post<{ code: string }>("/auth/authcode"),
+  generateAuthCode: () => postJson("/auth/authcode", undefined, readCode),
 
   async sendOtp(request: { email: string; from?: SignInOrigin }): Promise<void> {
-    await post("/auth/passwordless/start", request);
+    await apiClient.post("/auth/passwordless/start", request);
   },
 
-  resolveSso: (request: { email: string }) => post<SsoLookup>("/auth/sso/resolve", request),
+  resolveSso: (request: { email: string }) =>
+    postJson("/auth/sso/resolve", request, record<SsoLookup>({ method: given })),
 
   async verifyOtp(request: { email: string; otp: string }): Promise<{ code?: string }> {
-    const answer = await post<{ code?: string }>("/auth/passwordless/verify", request);
+    const answer = await postJson("/auth/passwordless/verify", request, optionalFields<{ code?: string }>);
     dropFormerIdentity();
     return answer;
   },

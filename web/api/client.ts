@@ -1,4 +1,10 @@
-import axios, { type AxiosError, type AxiosInstance, type InternalAxiosRequestConfig, isCancel } from "axios";
+import axios, {
+  type AxiosError,
+  type AxiosInstance,
+  type AxiosResponse,
+  type InternalAxiosRequestConfig,
+  isCancel,
+} from "axios";
 import { apiBaseUrl } from "../platform/apiBaseUrl";
 import { clientHeaders } from "../platform/clientHeaders";
 import { captureException } from "../platform/crashReports";
@@ -138,4 +144,9 @@ function createApiClient(): AxiosInstance {
   return client;
 }
 
-export const apiClient = createApiClient();
+type Method = "get" | "post" | "put" | "patch" | "delete" | "postForm";
+
+/** Returns bodies as `unknown`: the requests of `jsonRequests.ts` read them. */
+export const apiClient: Pick<AxiosInstance, "defaults" | "getUri"> & {
+  [Name in Method]: (...request: Parameters<AxiosInstance[Name]>) => Promise<AxiosResponse<unknown>>;
+} = createApiClient();

@@ -6,8 +6,9 @@ import {
 import { currentSocketId } from "../stores/socketIdentity";
 import type { SourceMediaDescriptor } from "../stores/sourceMedia";
 import type { PlaybackMode } from "../stores/vocabulary";
-import { apiClient } from "./client";
 import { isApiError } from "./errors";
+import { postJson } from "./jsonRequests";
+import { given, record } from "./readJson";
 
 export type UploadedSourceMedia = SourceMediaDescriptor & { videoTranscoded?: boolean };
 
@@ -46,7 +47,7 @@ export async function completeHLSUpload(request: HlsUploadCompletion): Promise<H
   const { videoTranscoded: _, ...media } = sourceMedia ?? {};
   rememberSourceMedia(upload.assetId, media);
 
-  const send = async (fields: object) => (await apiClient.post<HlsUploadResult>(PATH, fields)).data;
+  const send = (fields: object) => postJson(PATH, fields, record<HlsUploadResult>({ s3Key: given }));
   let answer: HlsUploadResult;
   try {
     answer = await send({ ...body, ...sourceMedia });

@@ -8,6 +8,7 @@ import { apiClient } from "./client";
 import { completeHLSUpload } from "./completeHlsUpload";
 import { createConnectTicket } from "./connectTicket";
 import { clearDamSessionToken, damRequestConfig, setDamSessionToken } from "./damSession";
+import { bodyOf, getJson, postJson } from "./jsonRequests";
 import { keepAliveTransport } from "./keepAliveTransport";
 import {
   latestPlaybackToken,
@@ -18,6 +19,7 @@ import {
 } from "./playbackAuth";
 import { grantedPaths, requestPlaybackCookie } from "./playbackCookieRequest";
 import type { PlaybackScope } from "./playbackScope";
+import { given, listOf, record } from "./readJson";
 
 export interface DamConnectionStatus {
   authenticated: boolean;
@@ -180,14 +182,6 @@ export interface DrmKeyGrant {
 const PLAYBACK_TOKEN_HEADER = "x-playback-token";
 const PRIOR_TOKEN_HEADER = "x-prior-playback-token";
 
-async function get<Answer>(path: string, options?: AxiosRequestConfig): Promise<Answer> {
-  return (await apiClient.get<Answer>(path, options)).data;
-}
-
-async function post<Answer>(path: string, body: unknown, options?: AxiosRequestConfig): Promise<Answer> {
-  return (await apiClient.post<Answer>(path, body, options)).data;
-}
-
 const page = (damType: DamType, after?: string | null): AxiosRequestConfig => ({
   ...damRequestConfig(damType),
   params: { after: after || undefined },
@@ -202,81 +196,91 @@ interface PreviewAnswer {
   token?: string;
 }
 
+const readPage = record<DamPage>({ data: listOf(record<DamItem>({ id: given, name: given })) });
+const readUrl = record<{ url: string }>({ url: given });
+const readConnectResult = record<DamConnectResult>({ sessionId: given });
+const readPreparedFiles = record<{ data: PreparedDamFile[] }>({
+  data: listOf(record<PreparedDamFile>({ assetId: given, name: given })),
+});
+
 export const damApi = {
   createConnectTicket,
 
   checkStatus: (damType: DamType) =>
-    get<DamConnectionStatus>("/auth/dam/status", { ...damRequestConfig(damType), params: { damType } }),
+    getJson("/auth/dam/status", record<DamConnectionStatus>(), {
+      ...damRequestConfig(damType),
+      params: { damType },
+    }),
 
   async refreshToken(damType: DamType): Promise<DamRefreshResult> {
-    const answer = await post<DamRefreshResult>(
-      "/auth/dam/refresh",
-      {},
-      { ...damRequestConfig(damType), params: { from: "desktop" } },
-    );
+    const answer = await postJson("/auth/dam/refresh", {}, record<DamRefreshResult>(), {
+      ...damRequestConfig(damType),
+      params: { from: "desktop" },
+    });
     setDamSessionToken(damType, answer.damSessionToken);
     return answer;
   },
 
   async exchangeSession(sessionId: string): Promise<DamExchangeResult> {
-    const answer = await post<DamExchangeResult>("/auth/dam/exchange", { sessionId });
+    const answer = await postJson("/auth/dam/exchange", { sessionId }, record<DamExchangeResult>());
     setDamSessionToken(answer.damType, answer.damSessionToken);
     return answer;
   },
 
   async disconnect(damType: DamType): Promise<unknown> {
-    const answer = await post<unknown>(
+    const { data } = await apiClient.post(
       "/auth/dam/disconnect",
       {},
       { ...damRequestConfig(damType), params: { from: desktopBridge() ? "desktop" : undefined } },
     );
     clearDamSessionToken(damType);
-    return answer;
+    return data;
   },
 
   connectIconik: (credentials: { appId: string; authToken: string }) =>
-    post<DamConnectResult>("/auth/dam/iconik/connect", credentials),
+    postJson("/auth/dam/iconik/connect", credentials, readConnectResult),
 
   connectFlowPT: (credentials: { siteUrl: string; scriptName: string; scriptKey: string }) =>
-    post<DamConnectResult>("/auth/dam/flowpt/connect", credentials),
+    postJson("/auth/dam/flowpt/connect", credentials, readConnectResult),
 
-  getCurrentUser: (damType: DamType) => get<DamAccount>("/dam/me", damRequestConfig(damType)),
+  getCurrentUser: (damType: DamType) => getJson("/dam/me", record<DamAccount>(), damRequestConfig(damType)),
 
   listAccounts: (damType: DamType, after?: string | null) =>
-    get<DamPage>("/dam/accounts", page(damType, after)),
+    getJson("/dam/accounts", readPage, page(damType, after)),
 
   listWorkspaces: async (damType: DamType, accountId: string, after?: string | null) =>
-    get<DamPage>(apiPath`/dam/workspaces/${accountId}`, page(damType, after)),
+    getJson(apiPath`/dam/workspaces/${accountId}`, readPage, page(damType, after)),
 
   listProjects: async (damType: DamType, accountId: string, workspaceId: string, after?: string | null) =>
-    get<DamPage>(apiPath`/dam/projects/${accountId}/${workspaceId}`, page(damType, after)),
+    getJson(apiPath`/dam/projects/${accountId}/${workspaceId}`, readPage, page(damType, after)),
 
   listFolderChildren: async (damType: DamType, accountId: string, folderId: string, after?: string | null) =>
-    get<DamPage>(apiPath`/dam/folders/${accountId}/${folderId}/children`, page(damType, after)),
+    getJson(apiPath`/dam/folders/${accountId}/${folderId}/children`, readPage, page(damType, after)),
 
   getAssetUrl: async (damType: DamType, assetId: string, accountId?: string | null) =>
-    get<{ url: string }>(apiPath`/dam/asset-url/${assetId}`, {
+    getJson(apiPath`/dam/asset-url/${assetId}`, readUrl, {
       ...damRequestConfig(damType),
       params: { accountId: accountId || undefined },
     }),
 
   getBoxDownloadUrl: async (fileId: string) =>
-    get<{ url: string }>(apiPath`/dam/box/download-url/${fileId}`, damRequestConfig(DamType.BOX)),
+    getJson(apiPath`/dam/box/download-url/${fileId}`, readUrl, damRequestConfig(DamType.BOX)),
 
   presentCheck(request: PresentCheckRequest): Promise<PresentCheckResult> {
     const { damType, assetId, drmEnabled, forensicWatermarkEnabled, organizationId, workspaceSlug } = request;
-    return post("/dam/present-check", {
+    const body = {
       damType,
       assetId,
       ...(typeof drmEnabled === "boolean" && { drmEnabled }),
       ...(typeof forensicWatermarkEnabled === "boolean" && { forensicWatermarkEnabled }),
       ...(organizationId && { organizationId }),
       ...(workspaceSlug && { workspaceSlug }),
-    });
+    };
+    return postJson("/dam/present-check", body, record<PresentCheckResult>({ allowed: given }));
   },
 
   async getPreparedFiles(damType: DamType, mode: PreparedFilesMode): Promise<PreparedDamFile[]> {
-    const { data } = await get<{ data: PreparedDamFile[] }>("/dam/prepared-files", {
+    const { data } = await getJson("/dam/prepared-files", readPreparedFiles, {
       ...damRequestConfig(damType),
       params: { damType, mode },
     });
@@ -287,7 +291,7 @@ export const damApi = {
   async getPreviewUrl(damType: DamType, assetId: string): Promise<PreviewUrl> {
     const generation = playbackAuthGeneration();
     const priorToken = latestPlaybackToken();
-    const answer = await get<PreviewAnswer>("/dam/preview-url", {
+    const answer = await getJson("/dam/preview-url", record<PreviewAnswer>({ url: given }), {
       ...damRequestConfig(damType, priorToken ? { [PRIOR_TOKEN_HEADER]: priorToken } : {}),
       params: { damType, assetId },
     });
@@ -306,53 +310,69 @@ export const damApi = {
 
   async getLocalFiles(): Promise<LocalFileRecord[]> {
     const generation = playbackAuthGeneration();
-    const { data, headers } = await apiClient.get<LocalFileRecord[]>("/dam/local-files");
+    const request = apiClient.get("/dam/local-files");
+    const files = await bodyOf(request, listOf(record<LocalFileRecord>({ s3Key: given, name: given })));
+    const { headers } = await request;
     const token: unknown = headers[PLAYBACK_TOKEN_HEADER];
     if (typeof token === "string" && token) recordListPlaybackToken(token, generation);
-    if (Array.isArray(data)) {
-      rememberStorageOwners(data);
-      for (const file of data) rememberPlaybackMode(file.s3Key, file.playbackMode);
-    }
-    return data;
+    rememberStorageOwners(files);
+    for (const file of files) rememberPlaybackMode(file.s3Key, file.playbackMode);
+    return files;
   },
 
   async deleteLocalFile({ s3Key }: { s3Key: string }): Promise<unknown> {
-    return (await apiClient.delete<unknown>("/dam/local-files", { data: { s3Key } })).data;
+    return (await apiClient.delete("/dam/local-files", { data: { s3Key } })).data;
   },
 
   checkFileExists: (fileName: string) =>
-    post<{ exists: boolean; transcodingStatus?: string | null }>("/dam/upload/check", { fileName }),
+    postJson(
+      "/dam/upload/check",
+      { fileName },
+      record<{ exists: boolean; transcodingStatus?: string | null }>({ exists: given }),
+    ),
 
-  cancelUpload: ({ s3Key, fileName }: { s3Key?: string | null; fileName?: string }, keepAlive = false) =>
-    post<unknown>("/dam/upload/cancel", { s3Key, fileName }, keepAlive ? keepAliveTransport : undefined),
+  async cancelUpload(
+    { s3Key, fileName }: { s3Key?: string | null; fileName?: string },
+    keepAlive = false,
+  ): Promise<unknown> {
+    const transport = keepAlive ? keepAliveTransport : undefined;
+    return (await apiClient.post("/dam/upload/cancel", { s3Key, fileName }, transport)).data;
+  },
 
   async deleteDamCache(damType: DamType, assetId: string, mode?: PreparedFilesMode): Promise<unknown> {
     const path = apiPath`/dam/cache/${damType}/${assetId}`;
-    return (await apiClient.delete<unknown>(path, { params: { mode } })).data;
+    return (await apiClient.delete(path, { params: { mode } })).data;
   },
 
   planHLSUpload: (plan: HlsUploadPlan) =>
-    post<HlsPlanResult>("/dam/hls/plan", plan, damRequestConfig(DamType.LOCAL)),
+    postJson("/dam/hls/plan", plan, record<HlsPlanResult>(), damRequestConfig(DamType.LOCAL)),
 
   async batchHLSPresignedUrls(damType: DamType, assetId: string, names: string[]): Promise<PresignedUrls> {
     const body = { assetId, names, platform: detectPlatform(), operatingSystem: getOperatingSystem() };
     const path = "/dam/hls/batch-presigned-urls";
-    return (await post<{ urls: PresignedUrls }>(path, body, damRequestConfig(damType))).urls;
+    const read = record<{ urls: PresignedUrls }>({ urls: record() });
+    return (await postJson(path, body, read, damRequestConfig(damType))).urls;
   },
 
   confirmHLSSegments: (confirmation: HlsSegmentsConfirmation) =>
-    post<HlsSegmentsResult>("/dam/hls/segments/confirm", confirmation, damRequestConfig(DamType.LOCAL)),
+    postJson(
+      "/dam/hls/segments/confirm",
+      confirmation,
+      record<Partial<HlsSegmentsResult>>(),
+      damRequestConfig(DamType.LOCAL),
+    ),
 
   completeHLSUpload,
 
-  mintDrmKey: (assetId: string) => post<DrmKeyGrant>("/dam/hls/drm-key", { assetId }),
+  mintDrmKey: (assetId: string) =>
+    postJson("/dam/hls/drm-key", { assetId }, record<DrmKeyGrant>({ eligible: given })),
 
   async notifyDrmEncrypt(assetId: string, keys: string[]): Promise<void> {
-    await post("/dam/hls/drm-encrypt", { assetId, keys });
+    await apiClient.post("/dam/hls/drm-encrypt", { assetId, keys });
   },
 
   async encSegmentReady(assetId: string, index: number, timeoutMs?: number): Promise<boolean> {
-    const { ready } = await get<{ ready?: unknown }>("/dam/hls/enc-ready", {
+    const { ready } = await getJson("/dam/hls/enc-ready", record<{ ready?: unknown }>(), {
       ...damRequestConfig(DamType.LOCAL),
       params: { assetId, index },
       ...(timeoutMs !== undefined && { timeout: timeoutMs }),

@@ -1,8 +1,10 @@
 // @vitest-environment jsdom
 import { AxiosError, type AxiosResponse, type InternalAxiosRequestConfig } from "axios";
 import { beforeEach, expect, test } from "vitest";
+import { authApi } from "./authApi";
 import { apiClient } from "./client";
 import { damApi } from "./damApi";
+import { isPassingFailure } from "./errors";
 import { gaConfigApi } from "./gaConfigApi";
 import { iceServersApi } from "./iceServersApi";
 import type { PublisherSeatLock } from "./meetingApi";
@@ -85,7 +87,7 @@ test.each<[call: () => Promise<unknown>, request: string, body?: unknown]>([
   ],
   [() => mirisApi.listAssets({ search: "red car" }), "GET /miris/assets?search=red+car"],
 ])("%s", async (call, request, body) => {
-  await call();
+  await call().catch(() => "the empty response is of no use");
   expect(line(requests[0])).toBe(request);
   expect(bodyOf(requests[0])).toEqual(body);
 });
@@ -105,6 +107,32 @@ test("a refused personal workspace is an empty one, a refused organisation is a 
   await expect(workspacesApi.getWorkspace("acme")).rejects.toThrow("refused");
 });
 
+const workspace = { slug: "acme", type: "org", status: "active" };
+const usable = { status: "pending", invitedEmail: "ada@acme.example" };
+
+test.each<[what: string, call: () => Promise<unknown>, data: unknown, expected: unknown]>([
+  ["a proxy's page", workspacesApi.listWorkspaces, "<html>Sign in to the hotel</html>", "failed"],
+  ["an object in place of a list", workspacesApi.listWorkspaces, {}, "failed"],
+  ["null in place of a list", workspacesApi.listWorkspaces, null, "failed"],
+  ["a list with an odd entry", workspacesApi.listWorkspaces, [null, {}, workspace], [workspace]],
+  ["a user without an id", authApi.getMe, { name: "Ada" }, "failed"],
+  ["an invitation that says nothing", () => workspacesApi.previewInvite("t"), {}, "failed"],
+  ["an invitation", () => workspacesApi.previewInvite("t"), usable, usable],
+  ["permissions that name no role", () => meetingApi.getPermissionsMe("m"), {}, "failed"],
+  ["a token in no body", () => authApi.exchangeAuthCode("c"), null, {}],
+  [
+    "a page of files with an odd one",
+    () => damApi.listAccounts("box"),
+    { data: [{ id: "1" }, { id: "2", name: "Reel" }], next: null },
+    { data: [{ id: "2", name: "Reel" }], next: null },
+  ],
+])("%s", async (_what, call, data, expected) => {
+  answers = [{ data }];
+  // Like an unreachable service: worth another try.
+  const outcome = await call().catch((error: unknown) => isPassingFailure(error) && "failed");
+  expect(outcome).toEqual(expected);
+});
+
 test("an upload completes at a service that does not know the media fields", async () => {
   answers = [
     { status: 400, data: { message: ["property sourceFps should not exist"] } },
@@ -121,6 +149,7 @@ test("the accelerated route is asked for once, and failing means that there is n
   expect([first, second]).toEqual([{ gaAnycastIp: null }, { gaAnycastIp: null }]);
   expect(requests).toHaveLength(1);
 
+  answers = [{ data: { stun: [], turn: [] } }];
   await iceServersApi.getServers();
   const limits = requests.map(({ timeout = 0 }) => timeout);
   expect(limits, "a picture waits for both").toEqual([5_000, 5_000]);

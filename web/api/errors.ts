@@ -13,6 +13,8 @@ export function isApiError(error: unknown): error is ApiError {
   return isAxiosError(error) && !isCancel(error);
 }
 
+export const SERVER_UNREACHABLE_TEXT = "Something went wrong reaching the server. This is usually temporary.";
+
 /** The HTTP status; undefined when no response arrived. */
 export function apiErrorStatus(error: unknown): number | undefined {
   return isApiError(error) ? error.response?.status : undefined;

@@ -1,5 +1,6 @@
-import { apiClient } from "./client";
 import { ROUTE_TIMEOUT_MS } from "./iceServersApi";
+import { getJson } from "./jsonRequests";
+import { record } from "./readJson";
 
 export interface GaConfig {
   /** The anycast address of the gateway's accelerated route, or null when there is none. */
@@ -10,10 +11,9 @@ let config: Promise<GaConfig> | null = null;
 
 async function fetchGaConfig(): Promise<GaConfig> {
   try {
-    const { data } = await apiClient.get<{ gaAnycastIp?: unknown }>("/janus/ga-config", {
-      timeout: ROUTE_TIMEOUT_MS,
-    });
-    const address = typeof data?.gaAnycastIp === "string" ? data.gaAnycastIp.trim() : "";
+    const read = record<{ gaAnycastIp?: unknown }>();
+    const { gaAnycastIp } = await getJson("/janus/ga-config", read, { timeout: ROUTE_TIMEOUT_MS });
+    const address = typeof gaAnycastIp === "string" ? gaAnycastIp.trim() : "";
     return { gaAnycastIp: address || null };
   } catch {
     return { gaAnycastIp: null };

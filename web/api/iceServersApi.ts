@@ -1,4 +1,5 @@
-import { apiClient } from "./client";
+import { getJson } from "./jsonRequests";
+import { given, listOf, record } from "./readJson";
 
 export interface IceServers {
   stun: { urls: string | string[] }[];
@@ -11,6 +12,12 @@ export interface IceServers {
  */
 export const ROUTE_TIMEOUT_MS = 5_000;
 
+/** An entry without a URL makes every new peer connection throw. */
+const readServers = record<IceServers>({
+  stun: listOf(record<IceServers["stun"][number]>({ urls: given })),
+  turn: listOf(record<IceServers["turn"][number]>({ urls: given })),
+});
+
 const CACHE_MS = 30 * 60_000;
 
 let cached: { servers: IceServers; fetchedAt: number } | null = null;
@@ -18,8 +25,8 @@ let cached: { servers: IceServers; fetchedAt: number } | null = null;
 export const iceServersApi = {
   async getServers(): Promise<IceServers> {
     if (cached && Date.now() - cached.fetchedAt < CACHE_MS) return cached.servers;
-    const { data } = await apiClient.get<IceServers>("/ice-servers", { timeout: ROUTE_TIMEOUT_MS });
-    cached = { servers: data, fetchedAt: Date.now() };
-    return data;
+    const servers = await getJson("/ice-servers", readServers, { timeout: ROUTE_TIMEOUT_MS });
+    cached = { servers, fetchedAt: Date.now() };
+    return servers;
   },
 };

@@ -6,6 +6,7 @@ import { sessionBearerHeaders } from "../platform/sessionBearer";
 import type { SourceMediaDescriptor } from "../stores/sourceMedia";
 import { organizationHeader } from "../stores/workspaceState";
 import { apiPath } from "./apiPath";
+import { given, listOf, type Reader, record } from "./readJson";
 
 /** A MediaPackage channel that holds one buffered file. */
 export interface MediaPackageChannel {
@@ -70,25 +71,33 @@ export function authorizedFetch(url: string, options: RequestInit = {}): Promise
 }
 
 /** Callers recognise a refusal by the status at the start of the error's message. */
-async function readJsonOrThrow<Body>(response: Response): Promise<Body> {
+async function readJsonOrThrow(response: Response): Promise<unknown> {
   if (!response.ok) {
     const text = await response.text().catch(() => "");
     throw new Error(`${response.status} ${response.statusText}${text && ` — ${text}`}`);
   }
-  return (response.status === 204 ? undefined : await response.json()) as Body;
+  return response.status === 204 ? undefined : response.json();
 }
 
-async function request<Body>(path: string, options?: RequestInit): Promise<Body> {
+async function request(path: string, options?: RequestInit): Promise<unknown> {
   const response = await authorizedFetch(mediaPackagePath(path), { ...options, credentials: "include" });
-  return readJsonOrThrow<Body>(response);
+  return readJsonOrThrow(response);
 }
+
+async function ask<Body>(path: string, read: Reader<Body>, answer = request(path)): Promise<Body> {
+  const body = read(await answer);
+  if (body === undefined) throw new Error(`Unusable response to ${path}`);
+  return body;
+}
+
+const readChannel = record<MediaPackageChannel>({ channelId: given });
 
 const givenFields = (fields: object) =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value != null && value !== ""));
 
-function post<Body = unknown>(path: string, fields?: object): Promise<Body> {
+function post(path: string, fields?: object): Promise<unknown> {
   const json = fields && { headers: { "Content-Type": "application/json" }, body: JSON.stringify(fields) };
-  return request<Body>(path, { method: "POST", ...json });
+  return request(path, { method: "POST", ...json });
 }
 
 export const mediaPackageApi = {
@@ -98,16 +107,19 @@ export const mediaPackageApi = {
       isDrmEnabled: isDrm || null,
       segmentSeconds: segmentSeconds || null,
     });
-    return post<MediaPackageChannel>("/channels", Object.keys(fields).length > 0 ? fields : undefined);
+    const claimed = post("/channels", Object.keys(fields).length > 0 ? fields : undefined);
+    return ask("/channels", readChannel, claimed);
   },
-  listChannels: () => request<MediaPackageChannel[]>("/channels"),
-  getChannel: (channelId: string) => request<MediaPackageChannel>(apiPath`/channels/${channelId}`),
+  listChannels: () => ask("/channels", listOf(readChannel)),
+  getChannel: (channelId: string) => ask(apiPath`/channels/${channelId}`, readChannel),
   async releaseChannel(channelId: string, keepalive = false): Promise<void> {
     forgetSegmentUrls(channelId);
     await request(apiPath`/channels/${channelId}`, { method: "DELETE", keepalive });
   },
-  setSegmentDuration: (channelId: string, seconds: number) =>
-    post<{ segmentDurationSeconds?: number }>(apiPath`/channels/${channelId}/segment-duration`, { seconds }),
+  setSegmentDuration(channelId: string, seconds: number) {
+    const path = apiPath`/channels/${channelId}/segment-duration`;
+    return ask(path, record<{ segmentDurationSeconds?: number }>(), post(path, { seconds }));
+  },
 
   ingestMaster(channelId: string, text: string) {
     const body = new FormData();
@@ -122,7 +134,8 @@ export const mediaPackageApi = {
     }),
   ingestSegmentDirect,
 
-  probePlayback: (channelId: string) => request<ChannelProbe>(apiPath`/channels/${channelId}/probe`),
+  probePlayback: (channelId: string) =>
+    ask(apiPath`/channels/${channelId}/probe`, record<ChannelProbe>({ ready: given })),
   primeChannel: (channelId: string) => post(apiPath`/channels/${channelId}/prime`),
   snapshotThumbnails: (
     channelId: string,
@@ -149,8 +162,8 @@ const isUnknownFieldRejection = (message: string, names: string[]) =>
   ["should not exist", ...names].some((text) => message.includes(text));
 
 async function mintSegmentUrl(channelId: string, filename: string): Promise<string> {
-  return (await request<{ url: string }>(apiPath`/channels/${channelId}/segment-url?filename=${filename}`))
-    .url;
+  const path = apiPath`/channels/${channelId}/segment-url?filename=${filename}`;
+  return (await ask(path, record<{ url: string }>({ url: given }))).url;
 }
 
 function getSegmentUrl(channelId: string, filename: string): Promise<string> {

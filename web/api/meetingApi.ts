@@ -1,7 +1,9 @@
 import type { DamType, StreamMode } from "../stores/vocabulary";
 import { apiPath } from "./apiPath";
 import { apiClient } from "./client";
+import { getJson, postJson } from "./jsonRequests";
 import { keepAliveTransport } from "./keepAliveTransport";
+import { given, listOf, record } from "./readJson";
 
 export interface DamSeatOptions {
   damType: DamType;
@@ -104,6 +106,15 @@ export interface ForensicWatermark {
 /** Shorter than the start button's timeout: a later response would put a presenter on air who has given up. */
 const SEAT_LOCK_TIMEOUT_MS = 15_000;
 
+const readSeat = record<PublisherSeat>({ video_room_id: given });
+const readPermissions = record<ParticipantPermissions>({ permissionRole: given });
+const readPage = record<ParticipantPage>({ data: listOf(record<ParticipantRecord>()), total: given });
+const readParticipants = record<MeetingParticipants>({
+  viewers: readPage,
+  publishers: readPage,
+  awaiting: readPage,
+});
+
 export const meetingApi = {
   /** Sign-out forgets the bearer first and hands it over here, so that the service knows who leaves. */
   async disconnect(roomId?: string | null, credentials?: Record<string, string>): Promise<void> {
@@ -120,8 +131,7 @@ export const meetingApi = {
       ...(confirmCrossWorkspaceSupersede && { confirmCrossWorkspaceSupersede: true }),
     };
     const limit = { timeout: SEAT_LOCK_TIMEOUT_MS };
-    const { data } = await apiClient.post<PublisherSeat>("/meeting/lock-publisher-seat", body, limit);
-    return data;
+    return postJson("/meeting/lock-publisher-seat", body, readSeat, limit);
   },
 
   async releasePublisherSeat(keepAlive = false, socketId?: string, expectedRoomId?: string): Promise<void> {
@@ -139,16 +149,14 @@ export const meetingApi = {
       limit: filter.limit ?? undefined,
       offset: filter.offset ?? undefined,
     };
-    return (await apiClient.get<MeetingParticipants>(apiPath`/meeting/${meetingId}/participants`, { params }))
-      .data;
+    return getJson(apiPath`/meeting/${meetingId}/participants`, readParticipants, { params });
   },
 
   getParticipantPermissionConfig: async (meetingId: string) =>
-    (
-      await apiClient.get<ParticipantPermissionConfig>(
-        apiPath`/meeting/${meetingId}/participants/permissions-config`,
-      )
-    ).data,
+    getJson(
+      apiPath`/meeting/${meetingId}/participants/permissions-config`,
+      record<ParticipantPermissionConfig>({ pinAudience: listOf(given), drawAudience: listOf(given) }),
+    ),
 
   async updateParticipantPermissionConfig(
     meetingId: string,
@@ -169,20 +177,13 @@ export const meetingApi = {
   },
 
   getPermissionsMe: async (meetingId: string, zoomContext?: string) =>
-    (
-      await apiClient.get<ParticipantPermissions>(apiPath`/meeting/${meetingId}/permissions/me`, {
-        params: { zoomContext: zoomContext || undefined },
-      })
-    ).data,
+    getJson(apiPath`/meeting/${meetingId}/permissions/me`, readPermissions, {
+      params: { zoomContext: zoomContext || undefined },
+    }),
 
   getParticipantPermissions: async (meetingId: string, participantId: string) =>
-    (
-      await apiClient.get<ParticipantPermissions>(
-        apiPath`/meeting/${meetingId}/participants/${participantId}/permissions`,
-      )
-    ).data,
+    getJson(apiPath`/meeting/${meetingId}/participants/${participantId}/permissions`, readPermissions),
 
   getForensicWatermarks: async (meetingId: string) =>
-    (await apiClient.get<{ watermarks: ForensicWatermark[] }>(apiPath`/meeting/${meetingId}/watermarks`))
-      .data,
+    getJson(apiPath`/meeting/${meetingId}/watermarks`, record<{ watermarks?: ForensicWatermark[] | null }>()),
 };

@@ -1,5 +1,7 @@
 import { apiPath } from "./apiPath";
 import { apiClient } from "./client";
+import { getJson, postJson } from "./jsonRequests";
+import { given, listOf, record } from "./readJson";
 
 export interface MirisOAuthStart {
   user_code: string;
@@ -31,15 +33,16 @@ export interface MirisViewerKey {
   assetId: string;
 }
 
+const readAsset = record<MirisAsset>({ id: given });
+
 export const mirisApi = {
-  startOAuth: async () => (await apiClient.post<MirisOAuthStart>("/miris/oauth/start")).data,
-  pollOAuth: async () => (await apiClient.post<MirisOAuthPoll>("/miris/oauth/poll")).data,
-  getStatus: async () => (await apiClient.get<{ connected: boolean }>("/miris/status")).data,
-  disconnect: async () => (await apiClient.delete<unknown>("/miris/connect")).data,
-  listAssets: async (params: { cursor?: string; search?: string } = {}) =>
-    (await apiClient.get<MirisAssetPage>("/miris/assets", { params })).data,
-  getAsset: async (assetId: string) =>
-    (await apiClient.get<MirisAsset>(apiPath`/miris/assets/${assetId}`)).data,
+  startOAuth: () => postJson("/miris/oauth/start", undefined, record<MirisOAuthStart>({ user_code: given })),
+  pollOAuth: () => postJson("/miris/oauth/poll", undefined, record<MirisOAuthPoll>({ status: given })),
+  getStatus: () => getJson("/miris/status", record<{ connected: boolean }>({ connected: given })),
+  disconnect: async () => (await apiClient.delete("/miris/connect")).data,
+  listAssets: (params: { cursor?: string; search?: string } = {}) =>
+    getJson("/miris/assets", record<MirisAssetPage>({ items: listOf(readAsset) }), { params }),
+  getAsset: async (assetId: string) => getJson(apiPath`/miris/assets/${assetId}`, readAsset),
   getViewerKey: async (roomId: string) =>
-    (await apiClient.get<MirisViewerKey>(apiPath`/miris/streams/${roomId}/viewer-key`)).data,
+    getJson(apiPath`/miris/streams/${roomId}/viewer-key`, record<MirisViewerKey>({ viewerKey: given })),
 };

@@ -1,6 +1,7 @@
 import { getDeviceType, getOperatingSystem } from "../platform/platform";
-import { apiClient } from "./client";
+import { postJson } from "./jsonRequests";
 import type { PlaybackScope } from "./playbackScope";
+import { record } from "./readJson";
 import { requestPlatform } from "./requestPlatform";
 
 /** The media cookie that a response has set, as far as the page can know it. */
@@ -36,6 +37,8 @@ function scopeBody(scope: PlaybackScope): Record<string, unknown> {
   }
 }
 
+const readGrant = record<Partial<PlaybackCookieGrant> & { resourcePath?: string }>();
+
 /** Has the service set the media cookie for one scope. */
 export async function requestPlaybackCookie(
   scope: PlaybackScope,
@@ -44,11 +47,8 @@ export async function requestPlaybackCookie(
   const body = Object.fromEntries(
     Object.entries({ ...scopeBody(scope), priorToken }).filter(([, value]) => value != null && value !== ""),
   );
-  const { data } = await apiClient.post<PlaybackCookieGrant & { resourcePath?: string }>(
-    "/dam/playback-cookie",
-    body,
-  );
-  return { expiresAt: data.expiresAt, resourcePaths: grantedPaths(data), token: data.token };
+  const grant = await postJson("/dam/playback-cookie", body, readGrant);
+  return { expiresAt: grant.expiresAt, resourcePaths: grantedPaths(grant), token: grant.token };
 }
 
 export function grantedPaths(answer: { resourcePaths?: unknown; resourcePath?: unknown }): string[] {

@@ -1,7 +1,10 @@
-import { apiClient } from "./client";
+import { getJson, postJson } from "./jsonRequests";
+import { record } from "./readJson";
+
+const readKey = record<{ apiKey?: string | null }>();
 
 /** The key with which Tessavon Studio streams into this account's presentations. */
 export const studioApiKeyApi = {
-  getApiKey: async () => (await apiClient.get<{ apiKey?: string | null }>("/studio-api-key")).data,
-  resetApiKey: async () => (await apiClient.post<{ apiKey?: string | null }>("/studio-api-key/reset")).data,
+  getApiKey: () => getJson("/studio-api-key", readKey),
+  resetApiKey: () => postJson("/studio-api-key/reset", undefined, readKey),
 };

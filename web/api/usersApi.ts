@@ -1,4 +1,6 @@
 import { apiClient } from "./client";
+import { bodyOf, getJson } from "./jsonRequests";
+import { given, record } from "./readJson";
 
 /** One person's own usage, in the personal workspace or as a member of an organisation. */
 export interface PersonalUsage {
@@ -16,20 +18,17 @@ export interface BufferPreferences {
   appWindowBufferMode?: ServerScreenshareBufferMode | null;
 }
 
+const PREFERENCES = "/users/me/buffer-preferences";
+const readPreferences = record<BufferPreferences>();
+
 export const usersApi = {
-  async getUsage(cycle = "current"): Promise<PersonalUsage> {
-    return (await apiClient.get<PersonalUsage>("/users/usage", { params: { cycle } })).data;
-  },
+  getUsage: (cycle = "current") => getJson("/users/usage", record<PersonalUsage>(), { params: { cycle } }),
 
-  async getUniqueViewers(cycle = "current"): Promise<{ total: number }> {
-    return (await apiClient.get<{ total: number }>("/users/unique-viewers", { params: { cycle } })).data;
-  },
+  getUniqueViewers: (cycle = "current") =>
+    getJson("/users/unique-viewers", record<{ total: number }>({ total: given }), { params: { cycle } }),
 
-  async getBufferPreferences(): Promise<BufferPreferences> {
-    return (await apiClient.get<BufferPreferences>("/users/me/buffer-preferences")).data;
-  },
+  getBufferPreferences: () => getJson(PREFERENCES, readPreferences),
 
-  async updateBufferPreferences(changes: BufferPreferences): Promise<BufferPreferences> {
-    return (await apiClient.patch<BufferPreferences>("/users/me/buffer-preferences", changes)).data;
-  },
+  updateBufferPreferences: (changes: BufferPreferences) =>
+    bodyOf(apiClient.patch(PREFERENCES, changes), readPreferences),
 };

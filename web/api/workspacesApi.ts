@@ -1,7 +1,8 @@
-import type { AxiosRequestConfig } from "axios";
 import { apiPath } from "./apiPath";
 import { apiClient } from "./client";
 import { isForbiddenOrNotFound } from "./errors";
+import { getJson, postJson } from "./jsonRequests";
+import { given, listOf, record } from "./readJson";
 import type { PersonalUsage, ServerFileBufferMode, ServerScreenshareBufferMode } from "./usersApi";
 
 export type WorkspaceType = "personal" | "org";
@@ -189,105 +190,138 @@ export interface FeatureDefaults {
 
 const PERSONAL_WORKSPACE: WorkspaceRecord = { type: "personal", slug: "me", organization: null };
 
-async function get<Answer>(path: string, options?: AxiosRequestConfig): Promise<Answer> {
-  return (await apiClient.get<Answer>(path, options)).data;
-}
-
-async function post<Answer>(path: string, body?: unknown, options?: AxiosRequestConfig): Promise<Answer> {
-  return (await apiClient.post<Answer>(path, body, options)).data;
-}
+const readListEntry = record<WorkspaceListEntry>({ slug: given, type: given });
+const readWorkspace = record<WorkspaceRecord>({ slug: given, type: given });
+const readDomain = record<SsoDomain>({ id: given, domain: given });
+const readPoints = listOf(record<TransferPoint>({ date: given }));
 
 export const workspacesApi = {
-  listWorkspaces: () => get<WorkspaceListEntry[]>("/workspaces"),
+  listWorkspaces: () => getJson("/workspaces", listOf(readListEntry)),
 
   async getWorkspace(slug: string): Promise<WorkspaceRecord> {
     try {
-      return await get<WorkspaceRecord>(apiPath`/workspaces/${slug}`);
+      return await getJson(apiPath`/workspaces/${slug}`, readWorkspace);
     } catch (error) {
       if (slug === PERSONAL_WORKSPACE.slug && isForbiddenOrNotFound(error)) return PERSONAL_WORKSPACE;
       throw error;
     }
   },
 
-  create: (workspace: NewWorkspace) => post<WorkspaceListEntry>("/workspaces", workspace),
+  create: (workspace: NewWorkspace) => postJson("/workspaces", workspace, readListEntry),
 
   updateSettings: async (slug: string, settings: WorkspaceSettingsChange) =>
-    (await apiClient.patch<WorkspaceRecord>(apiPath`/workspaces/${slug}`, settings)).data,
+    (await apiClient.patch(apiPath`/workspaces/${slug}`, settings)).data,
 
   async downloadAuditLog(slug: string): Promise<{ blob: Blob; filename: string }> {
-    const answer = await apiClient.get<Blob>(apiPath`/workspaces/${slug}/audit-log/export`, {
+    const answer = await apiClient.get(apiPath`/workspaces/${slug}/audit-log/export`, {
       responseType: "blob",
     });
     const disposition = String(answer.headers["content-disposition"] ?? "");
     const filename = /filename="?([^";]+)/i.exec(disposition)?.[1]?.trim();
-    return { blob: answer.data, filename: filename || `audit-log-${slug}.zip` };
+    return { blob: answer.data as Blob, filename: filename || `audit-log-${slug}.zip` };
   },
 
-  listMembers: async (slug: string) => get<MemberList>(apiPath`/workspaces/${slug}/members`),
+  listMembers: async (slug: string) =>
+    getJson(
+      apiPath`/workspaces/${slug}/members`,
+      record<MemberList>({
+        members: listOf(record<WorkspaceMember>({ userId: given })),
+        pendingInvites: listOf(record<PendingInvite>({ id: given })),
+      }),
+    ),
 
   setPortalRole: async (slug: string, userId: string, role: string, granted: boolean) =>
     (
-      await apiClient.put<unknown>(apiPath`/workspaces/${slug}/members/${userId}/portal-roles/${role}`, {
+      await apiClient.put(apiPath`/workspaces/${slug}/members/${userId}/portal-roles/${role}`, {
         granted,
       })
     ).data,
   removeMember: async (slug: string, userId: string) =>
-    (await apiClient.delete<unknown>(apiPath`/workspaces/${slug}/members/${userId}`)).data,
+    (await apiClient.delete(apiPath`/workspaces/${slug}/members/${userId}`)).data,
   blockMember: async (slug: string, userId: string) =>
-    post<unknown>(apiPath`/workspaces/${slug}/members/${userId}/block`, {}),
+    (await apiClient.post(apiPath`/workspaces/${slug}/members/${userId}/block`, {})).data,
   unblockMember: async (slug: string, userId: string) =>
-    post<unknown>(apiPath`/workspaces/${slug}/members/${userId}/unblock`, {}),
+    (await apiClient.post(apiPath`/workspaces/${slug}/members/${userId}/unblock`, {})).data,
 
   invite: async (slug: string, invitation: NewInvitation) =>
-    post<unknown>(apiPath`/workspaces/${slug}/invitations`, invitation),
+    (await apiClient.post(apiPath`/workspaces/${slug}/invitations`, invitation)).data,
   resendInvite: async (slug: string, invitationId: string) =>
-    post<unknown>(apiPath`/workspaces/${slug}/invitations/${invitationId}/resend`, {}),
+    (await apiClient.post(apiPath`/workspaces/${slug}/invitations/${invitationId}/resend`, {})).data,
   revokeInvite: async (slug: string, invitationId: string) =>
-    (await apiClient.delete<unknown>(apiPath`/workspaces/${slug}/invitations/${invitationId}`)).data,
+    (await apiClient.delete(apiPath`/workspaces/${slug}/invitations/${invitationId}`)).data,
 
-  listSsoDomains: async (slug: string) => get<SsoDomain[]>(apiPath`/workspaces/${slug}/sso/domains`),
+  listSsoDomains: async (slug: string) =>
+    getJson(apiPath`/workspaces/${slug}/sso/domains`, listOf(readDomain)),
   previewSsoDomain: async (slug: string, domain: string) =>
-    get<SsoDomainPreview>(apiPath`/workspaces/${slug}/sso/domains/preview`, { params: { domain } }),
-  addSsoDomain: async (slug: string, domain: { domain: string }) =>
-    post<SsoDomain>(apiPath`/workspaces/${slug}/sso/domains`, domain),
-  verifySsoDomain: async (slug: string, domainId: string) =>
-    post<SsoDomain>(apiPath`/workspaces/${slug}/sso/domains/${domainId}/verify`),
-  updateSsoDomain: async (slug: string, domainId: string, changes: SsoDomainChange) =>
-    (await apiClient.patch<SsoDomain>(apiPath`/workspaces/${slug}/sso/domains/${domainId}`, changes)).data,
-  removeSsoDomain: async (slug: string, domainId: string) =>
-    (await apiClient.delete<unknown>(apiPath`/workspaces/${slug}/sso/domains/${domainId}`)).data,
-  startSsoSelfService: async (slug: string, domain: string) =>
-    post<{ url: string }>(apiPath`/workspaces/${slug}/sso/self-service/start`, undefined, {
+    getJson(apiPath`/workspaces/${slug}/sso/domains/preview`, record<SsoDomainPreview>({ domain: given }), {
       params: { domain },
     }),
+  addSsoDomain: async (slug: string, domain: { domain: string }) =>
+    postJson(apiPath`/workspaces/${slug}/sso/domains`, domain, readDomain),
+  verifySsoDomain: async (slug: string, domainId: string) =>
+    postJson(apiPath`/workspaces/${slug}/sso/domains/${domainId}/verify`, undefined, readDomain),
+  updateSsoDomain: async (slug: string, domainId: string, changes: SsoDomainChange) =>
+    (await apiClient.patch(apiPath`/workspaces/${slug}/sso/domains/${domainId}`, changes)).data,
+  removeSsoDomain: async (slug: string, domainId: string) =>
+    (await apiClient.delete(apiPath`/workspaces/${slug}/sso/domains/${domainId}`)).data,
+  startSsoSelfService: async (slug: string, domain: string) =>
+    postJson(
+      apiPath`/workspaces/${slug}/sso/self-service/start`,
+      undefined,
+      record<{ url: string }>({ url: given }),
+      { params: { domain } },
+    ),
   claimSsoSelfServiceDomain: async (slug: string, domain: string) =>
-    post<SsoDomain>(apiPath`/workspaces/${slug}/sso/self-service/claim`, undefined, { params: { domain } }),
+    postJson(apiPath`/workspaces/${slug}/sso/self-service/claim`, undefined, readDomain, {
+      params: { domain },
+    }),
 
   getUsage: async (slug: string, range: UsageRange) =>
-    get<WorkspaceUsage>(apiPath`/workspaces/${slug}/usage`, { params: { range } }),
+    getJson(
+      apiPath`/workspaces/${slug}/usage`,
+      record<WorkspaceUsage>({
+        totals: record(),
+        publishHoursSeries: listOf(record<{ date: string; hours: number }>({ date: given })),
+        dataSeries: readPoints,
+        members: listOf(record<MemberUsageRow>({ userId: given })),
+      }),
+      { params: { range } },
+    ),
   getDataTransferred: async (slug: string, range: UsageRange = "7d") =>
-    get<{ points: TransferPoint[] }>(apiPath`/workspaces/${slug}/usage/data-transferred`, {
-      params: { range },
-    }),
+    getJson(
+      apiPath`/workspaces/${slug}/usage/data-transferred`,
+      record<{ points: TransferPoint[] }>({ points: readPoints }),
+      { params: { range } },
+    ),
   getMemberUsage: async (slug: string, cycle = "current") =>
-    get<PersonalUsage>(apiPath`/workspaces/${slug}/usage/me`, { params: { cycle } }),
+    getJson(apiPath`/workspaces/${slug}/usage/me`, record<PersonalUsage>(), { params: { cycle } }),
 
-  getByoS3Config: async (slug: string) => get<ByoS3ConfigRecord>(apiPath`/workspaces/${slug}/byos3`),
+  getByoS3Config: async (slug: string) =>
+    getJson(apiPath`/workspaces/${slug}/byos3`, record<ByoS3ConfigRecord>({ status: given })),
   setupByoS3: async (slug: string, setup: ByoS3Setup) =>
-    post<ByoS3Policies>(apiPath`/workspaces/${slug}/byos3/setup`, setup),
+    postJson(apiPath`/workspaces/${slug}/byos3/setup`, setup, record<ByoS3Policies>({ trustPolicy: given })),
   saveByoS3Config: async (slug: string, config: ByoS3Config) =>
-    (await apiClient.put<ByoS3ConfigRecord>(apiPath`/workspaces/${slug}/byos3`, config)).data,
-  disconnectByoS3: async (slug: string) =>
-    (await apiClient.delete<unknown>(apiPath`/workspaces/${slug}/byos3`)).data,
-  testByoS3: async (slug: string) => post<ByoS3TestResult>(apiPath`/workspaces/${slug}/byos3/test`),
+    (await apiClient.put(apiPath`/workspaces/${slug}/byos3`, config)).data,
+  disconnectByoS3: async (slug: string) => (await apiClient.delete(apiPath`/workspaces/${slug}/byos3`)).data,
+  testByoS3: async (slug: string) =>
+    postJson(
+      apiPath`/workspaces/${slug}/byos3/test`,
+      undefined,
+      record<ByoS3TestResult>({ stages: listOf(record()) }),
+    ),
 
   getFeatureDefaults: async (slug: string) =>
-    get<FeatureDefaults>(apiPath`/workspaces/${slug}/feature-defaults`),
+    getJson(apiPath`/workspaces/${slug}/feature-defaults`, record<FeatureDefaults>()),
   saveFeatureDefaults: async (slug: string, defaults: FeatureDefaults) =>
-    (await apiClient.put<unknown>(apiPath`/workspaces/${slug}/feature-defaults`, defaults)).data,
+    (await apiClient.put(apiPath`/workspaces/${slug}/feature-defaults`, defaults)).data,
   getEffectiveFeatureDefaults: async (slug: string) =>
-    get<FeatureDefaults>(apiPath`/workspaces/${slug}/feature-defaults/effective`),
+    getJson(apiPath`/workspaces/${slug}/feature-defaults/effective`, record<FeatureDefaults>()),
 
-  previewInvite: async (token: string) => get<InvitationPreview>(apiPath`/workspaces/invitations/${token}`),
-  acceptInvite: async (token: string) => post<unknown>(apiPath`/workspaces/invitations/${token}/accept`, {}),
+  previewInvite: async (token: string) =>
+    getJson(
+      apiPath`/workspaces/invitations/${token}`,
+      record<InvitationPreview>({ status: given, invitedEmail: given }),
+    ),
+  acceptInvite: async (token: string) =>
+    (await apiClient.post(apiPath`/workspaces/invitations/${token}/accept`, {})).data,
 };

@@ -16,7 +16,7 @@ beforeEach(() => {
   vi.spyOn(Hls.prototype, "attachMedia").mockReturnValue();
   vi.spyOn(Hls.prototype, "loadSource").mockImplementation((url) => void loaded.push(url));
   vi.spyOn(HTMLMediaElement.prototype, "load").mockReturnValue();
-  vi.spyOn(apiClient, "post").mockResolvedValue({ data: { expiresAt: 0, resourcePaths: [] } });
+  vi.spyOn(apiClient, "post").mockResolvedValue({ data: { expiresAt: 0, resourcePaths: [] } } as never);
 });
 afterEach(() => {
   for (const player of players.splice(0)) player.dispose();

@@ -1,4 +1,4 @@
-import type { ServerFileBufferMode } from "../api/types";
+import type { ServerFileBufferMode } from "../api/usersApi";
 
 /** How a presented file is delivered. */
 export const FileBufferMode = { MANUAL: "manual", S3: "s3", MEDIAPACKAGE: "mediapackage" } as const;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { FeatureDefaults } from "../api/types";
+import type { FeatureDefaults } from "../api/workspacesApi";
 import {
   protectionAvailability,
   resolveEntitledSecurityChoice,

@@ -1,4 +1,4 @@
-import type { FeatureDefaults } from "../api/types";
+import type { FeatureDefaults } from "../api/workspacesApi";
 
 type Defaults = FeatureDefaults | null | undefined;
 

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test } from "vitest";
-import type { FeatureDefaults } from "../api/types";
+import type { FeatureDefaults } from "../api/workspacesApi";
 import { sharedStore } from "../stores/sharedStore";
 import { applyFeatureDefaults, hardwareDrmActiveAtom, hardwareDrmChoiceAtom } from "./securityState";
 

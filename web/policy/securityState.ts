@@ -1,4 +1,4 @@
-import type { FeatureDefaults } from "../api/types";
+import type { FeatureDefaults } from "../api/workspacesApi";
 import { atom, sharedStore } from "../stores/sharedStore";
 import { workspaceChoiceStorage } from "./choiceStore";
 import {

@@ -1,4 +1,4 @@
-import type { BufferPreferences } from "../api/types";
+import type { BufferPreferences } from "../api/usersApi";
 import { usersApi } from "../api/usersApi";
 import { browserStorage } from "../platform/browserStorage";
 import { queryClient } from "../stores/queryClient";

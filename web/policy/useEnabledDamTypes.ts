@@ -1,6 +1,6 @@
 import { useMemo } from "react";
 import { useEffectiveFeatureDefaults } from "../account/workspaceQueries";
-import type { FeatureDefaults } from "../api/types";
+import type { FeatureDefaults } from "../api/workspacesApi";
 import { useAtomValue } from "../stores/sharedStore";
 import { DamType } from "../stores/vocabulary";
 import { currentWorkspaceSlugAtom } from "../stores/workspaceState";

@@ -1,7 +1,7 @@
 import { useMutation, useQueryClient } from "@tanstack/react-query";
 import { workspaceKey } from "../account/workspaceQueries";
 import { apiErrorCode, apiErrorStatus } from "../api/errors";
-import type { FeatureDefaults } from "../api/types";
+import type { FeatureDefaults } from "../api/workspacesApi";
 import { workspacesApi } from "../api/workspacesApi";
 import { toast } from "../ui/toast";
 

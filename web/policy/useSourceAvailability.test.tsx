@@ -19,7 +19,7 @@ const USER = { id: "iris", name: "Iris", email: "iris@example.com" };
 const RESPONSES: Record<string, unknown> = {
   "/users/me": USER,
   [LIST]: [],
-  "/workspaces/me": { slug: "me", name: "Iris" },
+  "/workspaces/me": { slug: "me", type: "personal" },
   "/workspaces/me/feature-defaults/effective": {},
   [PREFERENCES]: { appWindowBufferMode: "buffer" },
 };
@@ -36,9 +36,9 @@ function Page() {
 
 /** The service responds to everything, but to this path as the test says. */
 async function openPage(path: string, respond: () => Promise<unknown>): Promise<void> {
-  vi.spyOn(apiClient, "get").mockImplementation(async (url) => ({
-    data: await (url === path ? respond() : RESPONSES[url]),
-  }));
+  vi.spyOn(apiClient, "get").mockImplementation(
+    async (url) => ({ data: await (url === path ? respond() : RESPONSES[url]) }) as never,
+  );
   await act(async () =>
     root.render(
       <QueryClientProvider client={queryClient}>

@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import type { WorkspaceListEntry } from "../api/types";
+import type { WorkspaceListEntry } from "../api/workspacesApi";
 import { bootLoader } from "../platform/bootLoader";
 import { queryClient } from "../stores/queryClient";
 

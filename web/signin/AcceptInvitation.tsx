@@ -4,10 +4,11 @@ import { fetchSessionUser } from "../account/fetchSessionUser";
 import { useAuthActions } from "../account/useAuthActions";
 import { useLogout } from "../account/useLogout";
 import { useAcceptInvitation, useInvitationPreview } from "../account/workspaceQueries";
-import { apiErrorMessage } from "../api/errors";
+import { apiErrorMessage, SERVER_UNREACHABLE_TEXT } from "../api/errors";
 import { AppRoute, loginPathFor } from "../platform/routePaths";
 import { userAtom } from "../stores/identityState";
 import { useAtomValue } from "../stores/sharedStore";
+import { Button } from "../ui/Button";
 import { LoadingView } from "../ui/LoadingView";
 import { toast } from "../ui/toast";
 import { InvitationFrame, InvitationMismatchView, InvitationReadyView } from "./InvitationViews";
@@ -47,12 +48,17 @@ export default function AcceptInvitation() {
   const token = useSearchParams()[0].get("token") ?? "";
   const navigate = useNavigate();
   const { user, isChecking } = useSignedInUser(token !== "");
-  const { data: preview, isLoading, refetch } = useInvitationPreview(token);
+  const { data: preview, error, isLoading, refetch } = useInvitationPreview(token);
   const { mutateAsync: acceptInvitation } = useAcceptInvitation();
   // The mutation's own flag comes a moment later, and a double click would accept twice.
   const [isAccepting, setIsAccepting] = useState(false);
   const { logout, isLoading: isSigningOut } = useLogout();
-  const state = deriveInvitationState({ isLoading: isLoading || isChecking, preview, email: user?.email });
+  const state = deriveInvitationState({
+    isLoading: isLoading || isChecking,
+    error,
+    preview,
+    email: user?.email,
+  });
 
   // Signing out shows the sign-in page by itself; loading another page now would cut off its requests.
   const needsLogin = state === "need-login" && !isSigningOut;
@@ -99,6 +105,15 @@ export default function AcceptInvitation() {
           onAccept={() => void accept()}
           onSignOut={() => void logout()}
         />
+      );
+    case "unreachable":
+      return (
+        <InvitationFrame>
+          <p className="text-body-lg">{SERVER_UNREACHABLE_TEXT}</p>
+          <Button className="w-full" onClick={() => void refetch()}>
+            Try again
+          </Button>
+        </InvitationFrame>
       );
     default:
       return (

@@ -1,5 +1,5 @@
 import { type ClipboardEvent, type InputEvent, type KeyboardEvent, useEffect, useRef, useState } from "react";
-import { apiErrorMessage } from "../api/errors";
+import { apiErrorMessage, isPassingFailure, SERVER_UNREACHABLE_TEXT } from "../api/errors";
 import { CODE_NOT_SENT } from "./EmailCodeRequestForm";
 import { SessionNotEstablishedError, signInWithEmailCode } from "./emailSignIn";
 
@@ -9,6 +9,8 @@ interface VerificationCodeInputProps {
   onSuccess: (nextPath: string) => void;
   onResend: () => Promise<void>;
 }
+
+const INVALID_CODE_TEXT = "Invalid or expired code. Please try again.";
 
 const LENGTH = 6;
 const EMPTY: readonly string[] = Array<string>(LENGTH).fill("");
@@ -35,7 +37,8 @@ export function VerificationCodeInput({ email, onSuccess, onResend }: Verificati
       onSuccess(await signInWithEmailCode(email, otp));
     } catch (error) {
       const reason = error instanceof SessionNotEstablishedError ? error.message : apiErrorMessage(error);
-      setProblem(reason ?? "Invalid or expired code. Please try again.");
+      const likely = isPassingFailure(error) ? SERVER_UNREACHABLE_TEXT : INVALID_CODE_TEXT;
+      setProblem(reason ?? likely);
       setDigits(EMPTY);
       setRefusals((count) => count + 1);
     } finally {

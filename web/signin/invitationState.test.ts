@@ -1,7 +1,21 @@
+import { AxiosError } from "axios";
 import { expect, test } from "vitest";
 import { deriveInvitationState } from "./invitationState";
 
 const preview = (status: string) => ({ status, orgName: "Northlight", invitedEmail: "Ann@Example.com" });
+
+test.each([
+  ["the service can't be reached", "unreachable", new AxiosError("Network Error")],
+  [
+    "the service refuses the token",
+    "invalid",
+    new AxiosError("", "", undefined, null, { status: 404 } as never),
+  ],
+])("no preview, since %s: %s", (_why, state, error) => {
+  expect(deriveInvitationState({ isLoading: false, error, preview: undefined, email: undefined })).toBe(
+    state,
+  );
+});
 
 test.each([
   ["the link has no usable invitation", undefined, "ann@example.com", "invalid"],
@@ -11,5 +25,5 @@ test.each([
   ["letter case makes no other person", preview("pending"), "ann@example.com", "ready"],
   ["somebody else is signed in", preview("pending"), "bob@example.com", "email-mismatch"],
 ])("%s", (_case, invitation, email, state) => {
-  expect(deriveInvitationState({ isLoading: false, preview: invitation, email })).toBe(state);
+  expect(deriveInvitationState({ isLoading: false, error: null, preview: invitation, email })).toBe(state);
 });

@@ -1,18 +1,34 @@
-import type { InvitationPreview } from "../api/types";
+import { isPassingFailure } from "../api/errors";
+import type { InvitationPreview } from "../api/workspacesApi";
 
 export type InvitationState =
-  "loading" | "invalid" | "expired" | "revoked" | "accepted" | "need-login" | "email-mismatch" | "ready";
+  | "loading"
+  | "unreachable"
+  | "invalid"
+  | "expired"
+  | "revoked"
+  | "accepted"
+  | "need-login"
+  | "email-mismatch"
+  | "ready";
 
 interface InvitationFacts {
   isLoading: boolean;
+  /** Why there is no preview. */
+  error: unknown;
   preview: InvitationPreview | undefined;
   /** Of the person who is signed in. */
   email: string | undefined;
 }
 
-export function deriveInvitationState({ isLoading, preview, email }: InvitationFacts): InvitationState {
+export function deriveInvitationState({
+  isLoading,
+  error,
+  preview,
+  email,
+}: InvitationFacts): InvitationState {
   if (isLoading) return "loading";
-  if (!preview) return "invalid";
+  if (!preview) return isPassingFailure(error) ? "unreachable" : "invalid";
   const { status, invitedEmail } = preview;
   if (status === "expired" || status === "revoked" || status === "accepted") return status;
   if (status !== "pending") return "invalid";

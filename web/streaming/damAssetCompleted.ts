@@ -1,7 +1,8 @@
 import { apiPath } from "../api/apiPath";
-import { apiClient } from "../api/client";
 import { damApi } from "../api/damApi";
 import { apiErrorStatus } from "../api/errors";
+import { getJson } from "../api/jsonRequests";
+import { record } from "../api/readJson";
 import { delay } from "../lib/delay";
 import { sharedStore } from "../stores/sharedStore";
 import { DamType } from "../stores/vocabulary";
@@ -32,8 +33,8 @@ async function isLocalFileReady(assetId: string): Promise<boolean> {
 }
 
 async function isChannelReady(channelId: string): Promise<boolean> {
-  const { data } = await apiClient.get<{ status?: string }>(apiPath`/mediapackage/channels/${channelId}`);
-  return data.status !== "ingesting";
+  const path = apiPath`/mediapackage/channels/${channelId}`;
+  return (await getJson(path, record<{ status?: string }>())).status !== "ingesting";
 }
 
 /** Whether a buffered file has been prepared to its end. What cannot be asked counts as prepared. */

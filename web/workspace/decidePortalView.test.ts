@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { WorkspaceListEntry, WorkspaceRecord } from "../api/types";
+import type { WorkspaceListEntry, WorkspaceRecord } from "../api/workspacesApi";
 import { decidePortalView, type PortalRequest } from "./decidePortalView";
 
 const org = (

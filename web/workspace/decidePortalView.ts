@@ -1,6 +1,6 @@
 import { resolveOrgAccess } from "../account/orgAccess";
 import { ONBOARDING_PATH, workspacePath } from "../account/workspaceSelection";
-import type { WorkspaceListEntry, WorkspaceRecord } from "../api/types";
+import type { WorkspaceListEntry, WorkspaceRecord } from "../api/workspacesApi";
 import { PERSONAL_WORKSPACE_SLUG } from "../stores/workspaceState";
 import type { PortalContext } from "./common/portalContext";
 import { visibleTabs } from "./portalTabs";

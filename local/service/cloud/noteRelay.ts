@@ -1,5 +1,5 @@
 import { isDrmMediaPackageAsset } from "../../../web/analytics/drmAssets";
-import type { SourceAnnotation } from "../../../web/api/types";
+import type { SourceAnnotation } from "../../../web/api/annotationsApi";
 import {
   AnnotationImage,
   AnnotationWritebackEvent,

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { io, type Socket } from "socket.io-client";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import type { DamPage, PreparedDamFile } from "../../../web/api/types";
+import type { DamPage, PreparedDamFile } from "../../../web/api/damApi";
 import { decryptFilm, inspectFilm } from "../../media/inspectFilm";
 import { FILM_TEST_TIMEOUT_MS, writeTestFilm } from "../../media/testFilm";
 import { type Control, connectControl } from "../controls/connectControl";

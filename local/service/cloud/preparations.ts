@@ -4,7 +4,7 @@ import { rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
-import type { DamItem, PreparedDamFile, PreparedFilesMode } from "../../../web/api/types";
+import type { DamItem, PreparedDamFile, PreparedFilesMode } from "../../../web/api/damApi";
 import type { DamPrepareRequest } from "../../../web/realtime/events/files";
 import { PlaybackMode, PrepareStatus } from "../../../web/stores/vocabulary";
 import type { EventChannel } from "../channel/eventChannel";

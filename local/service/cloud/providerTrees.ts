@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { mkdirSync, readdirSync, statSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import { extname, join } from "node:path";
-import type { DamItem, DamPage } from "../../../web/api/types";
+import type { DamItem, DamPage } from "../../../web/api/damApi";
 import { isVideoFileName } from "../../../web/lib/fileNames";
 import { DamItemType } from "../../../web/stores/vocabulary";
 import { notFound } from "../core/refusal";

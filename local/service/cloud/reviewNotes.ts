@@ -1,7 +1,7 @@
 import { mkdirSync } from "node:fs";
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { SourceAnnotation, SourceAnnotations } from "../../../web/api/types";
+import type { SourceAnnotation, SourceAnnotations } from "../../../web/api/annotationsApi";
 import { type AnnotationProvider, DamType } from "../../../web/stores/vocabulary";
 import type { JsonTables } from "../core/jsonTables";
 import { notFound } from "../core/refusal";

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { SavedAnnotation, SourceAnnotations } from "../../../web/api/types";
+import type { SavedAnnotation, SourceAnnotations } from "../../../web/api/annotationsApi";
 import { setUpTestService } from "../testService";
 
 const { person, control } = setUpTestService();

@@ -1,6 +1,6 @@
 import type { FastifyInstance, FastifyReply, FastifyRequest } from "fastify";
 import { z } from "zod";
-import type { SavedAnnotation } from "../../../web/api/types";
+import type { SavedAnnotation } from "../../../web/api/annotationsApi";
 import { ANNOTATION_PROVIDER_NAMES, type AnnotationProvider } from "../../../web/stores/vocabulary";
 import { requireUser } from "../core/callerOf";
 import { type Content, html, linkButton, row, section, sendLocalPage } from "../core/htmlPage";

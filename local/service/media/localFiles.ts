@@ -1,6 +1,6 @@
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { dirname, join, normalize, sep } from "node:path";
-import type { LocalFileRecord } from "../../../web/api/types";
+import type { LocalFileRecord } from "../../../web/api/damApi";
 import { streamNameFromFile } from "../../../web/lib/fileNames";
 import { DamType } from "../../../web/stores/vocabulary";
 import type { JsonTables } from "../core/jsonTables";

@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { PNG } from "pngjs";
-import type { ForensicWatermark } from "../../../web/api/types";
+import type { ForensicWatermark } from "../../../web/api/meetingApi";
 import { newToken } from "../core/secrets";
 
 /** A mark is 16 by 9 bits. Each covers a cell of 10 by 10 chips, the small squares that are drawn. */

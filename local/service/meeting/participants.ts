@@ -1,4 +1,4 @@
-import type { MeetingParticipants, ParticipantPage } from "../../../web/api/types";
+import type { MeetingParticipants, ParticipantPage } from "../../../web/api/meetingApi";
 import type { PageEvents } from "../../../web/realtime/events/eventTables";
 import type { JoinedParticipant, PermissionEntry } from "../../../web/realtime/events/participants";
 import type { Attendance, Participant } from "./attendance";

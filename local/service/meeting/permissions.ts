@@ -2,7 +2,7 @@ import type {
   ParticipantPermissionConfig,
   ParticipantPermissions,
   PermissionAudience,
-} from "../../../web/api/types";
+} from "../../../web/api/meetingApi";
 
 export type PermissionFlag = "canPresent" | "canPinStream" | "canDraw";
 

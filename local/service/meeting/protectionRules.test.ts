@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { FeatureDefaults } from "../../../web/api/types";
+import type { FeatureDefaults } from "../../../web/api/workspacesApi";
 import { protectionRefusal, type RequestedProtection } from "./protectionRules";
 import { watchRefusal } from "./watching";
 

@@ -1,4 +1,4 @@
-import type { FeatureDefaults } from "../../../web/api/types";
+import type { FeatureDefaults } from "../../../web/api/workspacesApi";
 
 export interface RequestedProtection {
   streamType?: string;

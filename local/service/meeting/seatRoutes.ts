@@ -1,6 +1,6 @@
 import type { FastifyInstance } from "fastify";
 import { z } from "zod";
-import type { PublisherSeat } from "../../../web/api/types";
+import type { PublisherSeat } from "../../../web/api/meetingApi";
 import { DamType, StreamMode } from "../../../web/stores/vocabulary";
 import { callerOf, requireUser } from "../core/callerOf";
 import { readInput } from "../core/readInput";

@@ -1,5 +1,5 @@
 import { randomInt } from "node:crypto";
-import type { DamSeatOptions, PublisherSeatLock } from "../../../web/api/types";
+import type { DamSeatOptions, PublisherSeatLock } from "../../../web/api/meetingApi";
 import type {
   MirisMetadata,
   RoomWatermark,

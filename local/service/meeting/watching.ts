@@ -1,4 +1,4 @@
-import type { FeatureDefaults } from "../../../web/api/types";
+import type { FeatureDefaults } from "../../../web/api/workspacesApi";
 import type { ViewerReport } from "../../../web/realtime/events/streams";
 import type { Connection, EventChannel } from "../channel/eventChannel";
 import { notifyAll } from "../core/listeners";

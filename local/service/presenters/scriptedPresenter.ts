@@ -1,6 +1,6 @@
 import { io, type Socket } from "socket.io-client";
 import type { z } from "zod";
-import type { PublisherSeat, PublisherSeatLock } from "../../../web/api/types";
+import type { PublisherSeat, PublisherSeatLock } from "../../../web/api/meetingApi";
 import { PLAYBACK_PROTOCOL_VERSION } from "../../../web/playback/sync/playbackRecord";
 import type { PlaybackRecordCommand, PlaybackRecordReply } from "../../../web/realtime/events/playback";
 import type { publisherEvents } from "../../../web/realtime/events/publisher";

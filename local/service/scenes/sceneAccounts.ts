@@ -1,5 +1,5 @@
 import { randomInt } from "node:crypto";
-import type { MirisOAuthPoll } from "../../../web/api/types";
+import type { MirisOAuthPoll } from "../../../web/api/mirisApi";
 import type { JsonTables } from "../core/jsonTables";
 
 const CODE_LIFE_MS = 10 * 60_000;

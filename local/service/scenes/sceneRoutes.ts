@@ -1,6 +1,11 @@
 import type { FastifyInstance } from "fastify";
 import { z } from "zod";
-import type { MirisAssetPage, MirisOAuthPoll, MirisOAuthStart, MirisViewerKey } from "../../../web/api/types";
+import type {
+  MirisAssetPage,
+  MirisOAuthPoll,
+  MirisOAuthStart,
+  MirisViewerKey,
+} from "../../../web/api/mirisApi";
 import { bearerOf, requireCaller, requireUser } from "../core/callerOf";
 import { readInput } from "../core/readInput";
 import { notFound, Refusal } from "../core/refusal";

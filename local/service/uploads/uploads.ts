@@ -2,15 +2,15 @@ import { existsSync, statSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import type { HlsUploadResult } from "../../../web/api/completeHlsUpload";
 import type {
   DrmKeyGrant,
   HlsPlanResult,
   HlsSegmentsConfirmation,
   HlsSegmentsResult,
   HlsUploadPlan,
-  HlsUploadResult,
   PresignedUrls,
-} from "../../../web/api/types";
+} from "../../../web/api/damApi";
 import { decodeIndexRanges, encodeIndexRanges } from "../../../web/lib/indexRanges";
 import { DamType } from "../../../web/stores/vocabulary";
 import type { Bucket } from "../../bucket/startBucket";

@@ -1,6 +1,6 @@
 import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { ByoS3Config, ByoS3Policies, ByoS3Setup, ByoS3TestResult } from "../../../web/api/types";
+import type { ByoS3Config, ByoS3Policies, ByoS3Setup, ByoS3TestResult } from "../../../web/api/workspacesApi";
 import { fingerprint, newToken } from "../core/secrets";
 import type { CloudAccount } from "../vendors/cloudConsole";
 import { policyAllows } from "../vendors/cloudPolicy";

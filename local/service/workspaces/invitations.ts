@@ -1,4 +1,4 @@
-import type { InvitationPreview, PendingInvite } from "../../../web/api/types";
+import type { InvitationPreview, PendingInvite } from "../../../web/api/workspacesApi";
 import type { JsonTables } from "../core/jsonTables";
 import { forbidden, notFound, Refusal } from "../core/refusal";
 import { fingerprint, newId, newToken } from "../core/secrets";

@@ -1,7 +1,7 @@
 import type { FastifyInstance, FastifyRequest } from "fastify";
 import { z } from "zod";
 import type { PortalCapability } from "../../../web/account/orgAccess";
-import type { MemberList } from "../../../web/api/types";
+import type { MemberList } from "../../../web/api/workspacesApi";
 import { requireUser } from "../core/callerOf";
 import { readInput } from "../core/readInput";
 import { forbidden, notFound, Refusal } from "../core/refusal";

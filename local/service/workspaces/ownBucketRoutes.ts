@@ -1,6 +1,6 @@
 import type { FastifyInstance } from "fastify";
 import { z } from "zod";
-import type { ByoS3Config, ByoS3ConfigRecord } from "../../../web/api/types";
+import type { ByoS3Config, ByoS3ConfigRecord } from "../../../web/api/workspacesApi";
 import { readInput } from "../core/readInput";
 import { notFound, Refusal } from "../core/refusal";
 import type { Service } from "../service";

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import type { ByoS3Setup } from "../../../web/api/types";
+import type { ByoS3Setup } from "../../../web/api/workspacesApi";
 import type { Workspace } from "./workspaces";
 
 export interface OwnBucket {

@@ -1,6 +1,6 @@
 import type { FastifyInstance, FastifyRequest } from "fastify";
 import { z } from "zod";
-import type { DnsRecord, SsoDomain } from "../../../web/api/types";
+import type { DnsRecord, SsoDomain } from "../../../web/api/workspacesApi";
 import { readInput } from "../core/readInput";
 import { notFound, Refusal } from "../core/refusal";
 import { fingerprint, newId } from "../core/secrets";

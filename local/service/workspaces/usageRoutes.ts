@@ -1,6 +1,7 @@
 import type { FastifyInstance, FastifyRequest } from "fastify";
 import { z } from "zod";
-import type { PersonalUsage, WorkspaceUsage } from "../../../web/api/types";
+import type { PersonalUsage } from "../../../web/api/usersApi";
+import type { WorkspaceUsage } from "../../../web/api/workspacesApi";
 import { requireUser } from "../core/callerOf";
 import type { Table } from "../core/jsonTables";
 import { readInput } from "../core/readInput";

@@ -6,7 +6,7 @@ import type {
   WorkspaceListEntry,
   WorkspaceOrganization,
   WorkspaceRecord,
-} from "../../../web/api/types";
+} from "../../../web/api/workspacesApi";
 import { isDrmDefaultOn, isForensicDefaultOn } from "../../../web/policy/securityChoice";
 import type { JsonTables } from "../core/jsonTables";
 import { notFound, Refusal } from "../core/refusal";

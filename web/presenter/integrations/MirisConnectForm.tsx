@@ -1,7 +1,7 @@
 import { Copy, RotateCw } from "lucide-react";
 import { useEffect, useState } from "react";
+import type { MirisOAuthStart } from "../../api/mirisApi";
 import { mirisApi } from "../../api/mirisApi";
-import type { MirisOAuthStart } from "../../api/types";
 import { MirisLogo } from "../../scene3d/account/MirisLogo";
 import { useMirisOAuthPolling } from "../../scene3d/account/useMirisOAuthPolling";
 import { copyText } from "../../ui/clipboard";

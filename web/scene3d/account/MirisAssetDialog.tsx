@@ -1,6 +1,6 @@
 import { type FormEvent, useEffect, useState } from "react";
+import type { MirisOAuthStart } from "../../api/mirisApi";
 import { mirisApi } from "../../api/mirisApi";
-import type { MirisOAuthStart } from "../../api/types";
 import { useAtomValue } from "../../stores/sharedStore";
 import { currentOrganizationIdAtom } from "../../stores/workspaceState";
 import { Button } from "../../ui/Button";

@@ -1,4 +1,4 @@
-import type { MirisAsset } from "../../api/types";
+import type { MirisAsset } from "../../api/mirisApi";
 import { ListRow, ListTile } from "../../ui/ListRow";
 
 const PRESENTABLE_STATES = ["ready", "streamable"];

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { apiErrorMessage, isUnauthorizedError } from "../../api/errors";
+import type { MirisAsset } from "../../api/mirisApi";
 import { mirisApi } from "../../api/mirisApi";
-import type { MirisAsset } from "../../api/types";
 import { errorMessage } from "../../lib/errorMessage";
 
 const SEARCH_SETTLE_MS = 300;

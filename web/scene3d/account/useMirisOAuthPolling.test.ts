@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import type { MirisOAuthPoll } from "../../api/types";
+import type { MirisOAuthPoll } from "../../api/mirisApi";
 import { awaitMirisAuthorization } from "./useMirisOAuthPolling";
 
 type Answer = MirisOAuthPoll | "failure";

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
+import type { MirisOAuthPoll } from "../../api/mirisApi";
 import { mirisApi } from "../../api/mirisApi";
-import type { MirisOAuthPoll } from "../../api/types";
 import { delay } from "../../lib/delay";
 
 /** Failed polls in a row that end an authorization. */

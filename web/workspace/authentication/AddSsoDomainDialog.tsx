@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { useAddSsoDomain, useClaimSsoDomain, useVerifySsoDomain } from "../../account/workspaceQueries";
 import { workspacePath } from "../../account/workspaceSelection";
-import type { SsoDomainPreview } from "../../api/types";
+import type { SsoDomainPreview } from "../../api/workspacesApi";
 import { workspacesApi } from "../../api/workspacesApi";
 import { Button } from "../../ui/Button";
 import { DialogFooter } from "../../ui/Dialog";

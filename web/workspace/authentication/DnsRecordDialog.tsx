@@ -1,5 +1,5 @@
 import { useVerifySsoDomain } from "../../account/workspaceQueries";
-import type { SsoDomain, SsoDomainPreview } from "../../api/types";
+import type { SsoDomain, SsoDomainPreview } from "../../api/workspacesApi";
 import { Button } from "../../ui/Button";
 import { DialogFooter } from "../../ui/Dialog";
 import { toast } from "../../ui/toast";

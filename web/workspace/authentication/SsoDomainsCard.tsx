@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useRemoveSsoDomain, useUpdateSsoDomain } from "../../account/workspaceQueries";
-import type { SsoDomain, SsoDomainChange } from "../../api/types";
+import type { SsoDomain, SsoDomainChange } from "../../api/workspacesApi";
 import { Button } from "../../ui/Button";
 import { SearchInput } from "../../ui/SearchInput";
 import { Toggle } from "../../ui/Toggle";

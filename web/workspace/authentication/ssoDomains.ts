@@ -1,4 +1,4 @@
-import type { SsoDomainPreview } from "../../api/types";
+import type { SsoDomainPreview } from "../../api/workspacesApi";
 
 export const EXAMPLE_DOMAIN = "example.com";
 /** The type of the window message by which the setup tab reports a failure to its opener. */

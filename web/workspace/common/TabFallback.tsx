@@ -1,7 +1,7 @@
+import { SERVER_UNREACHABLE_TEXT } from "../../api/errors";
 import { Button } from "../../ui/Button";
 import { LoadingView } from "../../ui/LoadingView";
 import { EmptyState, PortalCard } from "./PortalCard";
-import { LOAD_ERROR_TEXT } from "./WorkspaceLoadError";
 
 /** Fades in late, so that a fast response shows no spinner at all. */
 export function TabLoading() {
@@ -22,7 +22,7 @@ export function TabFallback({ query, errorTitle }: TabFallbackProps) {
   if (query.isPending) return <TabLoading />;
   return (
     <PortalCard>
-      <EmptyState title={errorTitle} text={LOAD_ERROR_TEXT}>
+      <EmptyState title={errorTitle} text={SERVER_UNREACHABLE_TEXT}>
         <Button onClick={() => void query.refetch()}>Try again</Button>
       </EmptyState>
     </PortalCard>

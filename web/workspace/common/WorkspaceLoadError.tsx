@@ -1,7 +1,6 @@
+import { SERVER_UNREACHABLE_TEXT } from "../../api/errors";
 import { Button } from "../../ui/Button";
 import { LogoSignature } from "../../ui/LogoSignature";
-
-export const LOAD_ERROR_TEXT = "Something went wrong reaching the server. This is usually temporary.";
 
 export function WorkspaceLoadError({ onRetry }: { onRetry?: () => void }) {
   return (
@@ -9,7 +8,7 @@ export function WorkspaceLoadError({ onRetry }: { onRetry?: () => void }) {
       <div className="flex max-w-md flex-col items-center gap-2 text-center text-balance">
         <LogoSignature className="mb-8 w-48" />
         <h1 className="text-h2">Couldn't load your workspace</h1>
-        <p className="text-ink-muted">{LOAD_ERROR_TEXT}</p>
+        <p className="text-ink-muted">{SERVER_UNREACHABLE_TEXT}</p>
         {onRetry && (
           <Button className="mt-6" onClick={onRetry}>
             Try again

@@ -1,6 +1,6 @@
 import { useOutletContext } from "react-router";
 import type { PortalCapability } from "../../account/orgAccess";
-import type { WorkspaceRecord } from "../../api/types";
+import type { WorkspaceRecord } from "../../api/workspacesApi";
 
 /** What the layout hands to the tab page. A page is rendered only once its workspace has loaded. */
 export interface PortalContext {

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import type { FeatureDefaults } from "../../api/types";
+import type { FeatureDefaults } from "../../api/workspacesApi";
 import { isDrmEnforcedDefault } from "../../policy/securityChoice";
 import { useSaveFeatureDefaults } from "../../policy/useSaveFeatureDefaults";
 import { ProviderIcon } from "../../ui/ProviderIcon";

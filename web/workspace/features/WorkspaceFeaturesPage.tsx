@@ -1,5 +1,5 @@
 import { useEffectiveFeatureDefaults, useFeatureDefaults } from "../../account/workspaceQueries";
-import type { FeatureDefaults } from "../../api/types";
+import type { FeatureDefaults } from "../../api/workspacesApi";
 import { isDrmDefaultOn, isForensicDefaultOn, isHardwareDrmDefault } from "../../policy/securityChoice";
 import {
   DRM_BUFFERING_NOTE,

@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { FeatureDefaults } from "../../api/types";
+import type { FeatureDefaults } from "../../api/workspacesApi";
 import {
   type Confirmation,
   fileBufferChangePatch,

@@ -1,9 +1,5 @@
-import type {
-  DrmDefault,
-  FeatureDefaults,
-  ForensicWatermarkDefault,
-  ServerFileBufferMode,
-} from "../../api/types";
+import type { ServerFileBufferMode } from "../../api/usersApi";
+import type { DrmDefault, FeatureDefaults, ForensicWatermarkDefault } from "../../api/workspacesApi";
 import { normalizeScreenshareBufferMode } from "../../policy/bufferModes";
 import {
   type DeliveryOption,

@@ -3,7 +3,7 @@ import { type ClipboardEvent, type KeyboardEvent, useId, useState } from "react"
 import { PORTAL_ROLE_OPTIONS } from "../../account/orgAccess";
 import { useInviteMember } from "../../account/workspaceQueries";
 import { apiErrorMessage } from "../../api/errors";
-import type { NewInvitation } from "../../api/types";
+import type { NewInvitation } from "../../api/workspacesApi";
 import { Button } from "../../ui/Button";
 import { Checkbox } from "../../ui/Checkbox";
 import { DialogFooter } from "../../ui/Dialog";

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { useSearchParams } from "react-router";
 import { isMemberBlocked } from "../../account/orgAccess";
 import { useMembers } from "../../account/workspaceQueries";
-import type { WorkspaceMember } from "../../api/types";
+import type { WorkspaceMember } from "../../api/workspacesApi";
 import { Button } from "../../ui/Button";
 import { SearchInput } from "../../ui/SearchInput";
 import { PortalCard } from "../common/PortalCard";

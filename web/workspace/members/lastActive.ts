@@ -1,4 +1,4 @@
-import type { WorkspaceMember } from "../../api/types";
+import type { WorkspaceMember } from "../../api/workspacesApi";
 
 type Time = string | number | null | undefined;
 type LastActive = Pick<WorkspaceMember, "lastActiveAt">;

@@ -9,7 +9,7 @@ import {
   useSetPortalRole,
   useUnblockMember,
 } from "../../account/workspaceQueries";
-import type { PendingInvite, WorkspaceMember } from "../../api/types";
+import type { PendingInvite, WorkspaceMember } from "../../api/workspacesApi";
 import { Avatar } from "../../ui/Avatar";
 import { Badge } from "../../ui/Badge";
 import { Button } from "../../ui/Button";

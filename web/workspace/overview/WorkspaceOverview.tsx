@@ -3,7 +3,7 @@ import { Link } from "react-router";
 import { isMemberBlocked } from "../../account/orgAccess";
 import { useDataTransferred, useMembers, useWorkspaceUsage } from "../../account/workspaceQueries";
 import { workspacePath } from "../../account/workspaceSelection";
-import type { WorkspaceMember } from "../../api/types";
+import type { WorkspaceMember } from "../../api/workspacesApi";
 import { buttonVariants } from "../../ui/Button";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { MemberIdentity } from "../common/MemberIdentity";

@@ -5,7 +5,7 @@ import { useCreateWorkspace, useWorkspaces } from "../../account/workspaceQuerie
 import { workspacePath } from "../../account/workspaceSelection";
 import { sanitizeSlugInput, slugify, validateSlug } from "../../account/workspaceSlug";
 import { apiErrorMessage, apiErrorStatus } from "../../api/errors";
-import type { NewInvitation } from "../../api/types";
+import type { NewInvitation } from "../../api/workspacesApi";
 import { workspacesApi } from "../../api/workspacesApi";
 import { Button } from "../../ui/Button";
 import { Input } from "../../ui/Input";

@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from "react";
 import { useSaveByoS3Config, useSetupByoS3 } from "../../account/workspaceQueries";
 import { isApiError } from "../../api/errors";
-import type { ByoS3ConfigRecord, ByoS3Policies, ByoS3TestResult } from "../../api/types";
+import type { ByoS3ConfigRecord, ByoS3Policies, ByoS3TestResult } from "../../api/workspacesApi";
 import { Button } from "../../ui/Button";
 import { DialogFooter } from "../../ui/Dialog";
 import { Input } from "../../ui/Input";

@@ -1,7 +1,7 @@
 import { CircleCheck, CircleX, TriangleAlert } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { useByoS3Config, useDisconnectByoS3, useTestByoS3 } from "../../account/workspaceQueries";
-import type { ByoS3ConfigRecord, ByoS3TestResult } from "../../api/types";
+import type { ByoS3ConfigRecord, ByoS3TestResult } from "../../api/workspacesApi";
 import { formatUtcDateTime } from "../../lib/formatters";
 import { Button } from "../../ui/Button";
 import { DialogFooter } from "../../ui/Dialog";

@@ -1,6 +1,6 @@
 import { Check, Circle, CircleCheck, X } from "lucide-react";
 import { useEffect, useState } from "react";
-import type { ByoS3TestResult } from "../../api/types";
+import type { ByoS3TestResult } from "../../api/workspacesApi";
 import { Spinner } from "../../ui/Spinner";
 import { CheckIssuePanel, Emphasis } from "../common/instructions";
 

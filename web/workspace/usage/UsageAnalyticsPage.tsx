@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useWorkspaceUsage } from "../../account/workspaceQueries";
-import type { MemberUsageRow as MemberUsage } from "../../api/types";
+import type { MemberUsageRow as MemberUsage } from "../../api/workspacesApi";
 import { MemberIdentity } from "../common/MemberIdentity";
 import { EmptyState, PortalCard } from "../common/PortalCard";
 import { type Column, PortalRow, PortalTable } from "../common/PortalTable";

@@ -10,7 +10,7 @@ import {
   XAxis,
   YAxis,
 } from "recharts";
-import type { TransferPoint, WorkspaceUsage } from "../../api/types";
+import type { TransferPoint, WorkspaceUsage } from "../../api/workspacesApi";
 import { SingleSelect } from "../../ui/SingleSelect";
 import {
   type ChartRange,

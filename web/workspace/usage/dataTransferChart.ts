@@ -1,4 +1,4 @@
-import type { TransferPoint } from "../../api/types";
+import type { TransferPoint } from "../../api/workspacesApi";
 
 const GB = 1e9;
 const TB = 1e12;
