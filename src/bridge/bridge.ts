@@ -1,10 +1,6 @@
 import { contextBridge, ipcRenderer, webUtils } from "electron";
-import {
-  bridgeNotices,
-  bridgeRequests,
-  LISTENABLE_CHANNELS,
-  SIGN_IN_LISTENING,
-} from "../shared/bridgeRoutes";
+import type { BridgeNotice, BridgeRequest } from "../shared/bridgeCalls";
+import { LISTENABLE_CHANNELS, SIGN_IN_LISTENING } from "../shared/bridgeRoutes";
 import type { Unsubscribe } from "../shared/desktopApi";
 import { LaunchFlag, launchFlagValue } from "../shared/launchFlags";
 import { isTrustedUrl } from "../shared/trustedUrl";
@@ -14,9 +10,9 @@ ipcRenderer.setMaxListeners(0);
 // The earlier page of this window is gone, and with it its listener for sign-in codes and its clean-up:
 // without this, quitting from the offline page would wait for a response that cannot come.
 ipcRenderer.send(SIGN_IN_LISTENING, false);
-ipcRenderer.send(bridgeNotices.unregisterCleanupHandler);
+ipcRenderer.send("webSocketSingleton.unregisterCleanupHandler" satisfies BridgeNotice);
 // Nobody else could stop what it presented, which would go on behind the offline page.
-ipcRenderer.invoke(bridgeRequests.stopJanusPublishing).catch(() => {});
+ipcRenderer.invoke("streaming.stopJanusPublishing" satisfies BridgeRequest).catch(() => {});
 
 function listen(route: string, listener: (...values: unknown[]) => void): Unsubscribe {
   const wrapper = (_delivery: unknown, ...values: unknown[]): void => listener(...values);

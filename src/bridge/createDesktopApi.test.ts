@@ -1,6 +1,6 @@
 import { runInThisContext } from "node:vm";
 import { afterEach, expect, test } from "vitest";
-import { bridgeEvents, bridgeNotices, bridgeRequests, LISTENABLE_CHANNELS } from "../shared/bridgeRoutes";
+import { bridgeEvents, LISTENABLE_CHANNELS, SIGN_IN_LISTENING } from "../shared/bridgeRoutes";
 import type { DesktopApi } from "../shared/desktopApi";
 import { createDesktopApi, publishDesktopApi } from "./createDesktopApi";
 
@@ -43,7 +43,7 @@ afterEach(() => {
 
 const api = publish();
 
-test("every route has a member", () => {
+test("every call has a route of its own, and every event a subscription", () => {
   const callAll = (group: object): void => {
     for (const member of Object.values(group)) {
       if (typeof member === "function") member(() => {});
@@ -51,16 +51,15 @@ test("every route has a member", () => {
     }
   };
   callAll(api);
-  const routes = [bridgeRequests, bridgeNotices, bridgeEvents].flatMap((table) =>
-    Object.values<string>(table),
-  );
+  const events = Object.values<string>(bridgeEvents);
   const onlyThroughOn: string[] = [
     bridgeEvents.closingNotice,
     bridgeEvents.publishTelemetry,
     bridgeEvents.displayMediaPickRequest,
   ];
-  expect(routes.filter((route) => !used.has(route))).toEqual(onlyThroughOn);
-  expect(new Set(routes).size).toBe(68 + 12 + 22);
+  expect(events.filter((route) => !used.has(route))).toEqual(onlyThroughOn);
+  used.delete(SIGN_IN_LISTENING);
+  expect([...used].filter((route) => !events.includes(route))).toHaveLength(68 + 12);
 });
 
 test("a listener can be removed by the same function", () => {

@@ -1,4 +1,5 @@
-import { bridgeEvents, bridgeNotices, bridgeRequests, SIGN_IN_LISTENING } from "../shared/bridgeRoutes";
+import type { GroupName, GroupOf, MembersOfKind } from "../shared/bridgeCalls";
+import { bridgeEvents, SIGN_IN_LISTENING } from "../shared/bridgeRoutes";
 import type { BridgeEventValues, DesktopApi, GrantedFile, Unsubscribe } from "../shared/desktopApi";
 
 export interface BridgeChannel {
@@ -13,19 +14,26 @@ export interface BridgeChannel {
 /** Everything but `on` and `removeListener`, which must know the page's own function objects. */
 export type DesktopApiMembers = Omit<DesktopApi, "on" | "removeListener">;
 
-type Members<Group extends keyof DesktopApi> = DesktopApi[Group];
-
 export function createDesktopApi(line: BridgeChannel): DesktopApiMembers {
-  /** The types of both ends are those of `DesktopApi`; this script only passes values on. */
-  const request =
-    (route: string) =>
-    // biome-ignore lint/suspicious/noExplicitAny: the member it becomes fixes arguments and answer.
-    (...values: any[]): Promise<any> =>
-      line.invoke(route, ...values);
-  const notice =
-    (route: string) =>
-    (...values: unknown[]): void =>
-      line.send(route, ...values);
+  /** Members that pass their arguments on. The types of both ends are those of `DesktopApi`. */
+  const passOn = (
+    call: (route: string, ...values: unknown[]) => unknown,
+    group: string,
+    names: readonly string[],
+  ) => {
+    const prefix = group && `${group}.`;
+    return Object.fromEntries(
+      names.map((name) => [name, (...values: unknown[]) => call(prefix + name, ...values)]),
+    );
+  };
+  const requests = <Name extends GroupName | "", Member extends MembersOfKind<Name, "request">>(
+    group: Name,
+    ...names: Member[]
+  ) => passOn(line.invoke, group, names) as Pick<GroupOf<Name>, Member>;
+  const notices = <Name extends GroupName | "", Member extends MembersOfKind<Name, "notice">>(
+    group: Name,
+    ...names: Member[]
+  ) => passOn(line.send, group, names) as Pick<GroupOf<Name>, Member>;
   const subscription =
     <Event extends keyof BridgeEventValues>(route: Event) =>
     (listener: (...values: BridgeEventValues[Event]) => void): Unsubscribe =>
@@ -37,7 +45,7 @@ export function createDesktopApi(line: BridgeChannel): DesktopApiMembers {
     };
 
   let signInListeners = 0;
-  const onOAuthSuccess: Members<"onOAuthSuccess"> = (listener) => {
+  const onOAuthSuccess: DesktopApi["onOAuthSuccess"] = (listener) => {
     const end = subscription(bridgeEvents.signInCode)(listener);
     signInListeners += 1;
     if (signInListeners === 1) line.send(SIGN_IN_LISTENING, true);
@@ -58,43 +66,40 @@ export function createDesktopApi(line: BridgeChannel): DesktopApiMembers {
     } catch {
       return null;
     }
-    return path ? ((await line.invoke(bridgeRequests.grantFileRead, path)) as GrantedFile | null) : null;
+    return path ? ((await line.invoke("files.grantRead", path)) as GrantedFile | null) : null;
   };
 
   return {
     appVersion: line.appVersion,
-    getDesktopStartUrl: request(bridgeRequests.getDesktopStartUrl),
+    ...requests(
+      "",
+      "getDesktopStartUrl",
+      "startStreaming",
+      "stopStreaming",
+      "getStreamingStatus",
+      "getDeviceName",
+      "getSourcesWithThumbnails",
+      "setMainWindowCollapsed",
+      "checkForUpdates",
+      "downloadUpdate",
+      "installUpdate",
+      "clearUpdateCacheAndRetry",
+      "cancelUpdateDownload",
+      "reportUpdateError",
+      "getAutomaticBackgroundUpdates",
+      "setAutomaticBackgroundUpdates",
+      "getVersionInfo",
+      "downloadSpecificVersion",
+    ),
+    ...notices("", "setAudioEnabled", "openExternal", "startDamOAuth", "onLogout", "quit", "restart"),
     selectDisplayMediaSource: (sourceId, shareAudio = false, requestId) =>
-      line.send(bridgeNotices.selectDisplayMediaSource, sourceId, shareAudio, requestId),
-    setAudioEnabled: notice(bridgeNotices.setAudioEnabled),
-    openExternal: notice(bridgeNotices.openExternal),
+      line.send("selectDisplayMediaSource", sourceId, shareAudio, requestId),
     onOAuthSuccess,
-    startDamOAuth: notice(bridgeNotices.startDamOAuth),
     onDamOAuthSuccess: subscription(bridgeEvents.damConnected),
     onJanusServerUnavailable: subscription(bridgeEvents.janusServerUnavailable),
-    onLogout: notice(bridgeNotices.logout),
-    quit: notice(bridgeNotices.quit),
-    restart: notice(bridgeNotices.restart),
-    setHdrEnabled: (enabled) => line.send(bridgeNotices.setHdrEnabled, Boolean(enabled)),
+    setHdrEnabled: (enabled) => line.send("setHdrEnabled", Boolean(enabled)),
     onWebSocketSend: lasting(bridgeEvents.socketRelay),
-    startStreaming: request(bridgeRequests.legacyStartStreaming),
-    stopStreaming: request(bridgeRequests.legacyStopStreaming),
-    getStreamingStatus: request(bridgeRequests.legacyStreamingStatus),
     getPathForFile: (file) => line.getPathForFile(file),
-    getDeviceName: request(bridgeRequests.getDeviceName),
-    getSourcesWithThumbnails: request(bridgeRequests.getSourcesWithThumbnails),
-    setMainWindowCollapsed: request(bridgeRequests.setMainWindowCollapsed),
-
-    checkForUpdates: request(bridgeRequests.checkForUpdates),
-    downloadUpdate: request(bridgeRequests.downloadUpdate),
-    installUpdate: request(bridgeRequests.installUpdate),
-    clearUpdateCacheAndRetry: request(bridgeRequests.clearUpdateCacheAndRetry),
-    cancelUpdateDownload: request(bridgeRequests.cancelUpdateDownload),
-    reportUpdateError: request(bridgeRequests.reportUpdateError),
-    getAutomaticBackgroundUpdates: request(bridgeRequests.getAutomaticBackgroundUpdates),
-    setAutomaticBackgroundUpdates: request(bridgeRequests.setAutomaticBackgroundUpdates),
-    getVersionInfo: request(bridgeRequests.getVersionInfo),
-    downloadSpecificVersion: request(bridgeRequests.downloadSpecificVersion),
     onUpdateNotAvailable: lasting(bridgeEvents.updateNotAvailable),
     onManualUpdateCheckStarted: lasting(bridgeEvents.manualUpdateCheckStarted),
     onUpdateError: lasting(bridgeEvents.updateError),
@@ -105,80 +110,89 @@ export function createDesktopApi(line: BridgeChannel): DesktopApiMembers {
     onRollbackProgress: lasting(bridgeEvents.rollbackProgress),
     onShowRollbackDialog: lasting(bridgeEvents.showRollbackDialog),
     onShowUpdateNotification: lasting(bridgeEvents.showUpdateNotification),
-
     streaming: {
-      initialize: request(bridgeRequests.streamingInitialize),
-      updateConfig: request(bridgeRequests.streamingUpdateConfig),
-      start: request(bridgeRequests.streamingStart),
-      stop: request(bridgeRequests.streamingStop),
-      startJanusPublishing: request(bridgeRequests.startJanusPublishing),
-      stopJanusPublishing: request(bridgeRequests.stopJanusPublishing),
-      getPublishStats: request(bridgeRequests.getPublishStats),
-      getPublishLogTail: request(bridgeRequests.getPublishLogTail),
-      getPublishNetwork: request(bridgeRequests.getPublishNetwork),
-      getStatus: request(bridgeRequests.streamingGetStatus),
+      ...requests(
+        "streaming",
+        "initialize",
+        "updateConfig",
+        "start",
+        "stop",
+        "startJanusPublishing",
+        "stopJanusPublishing",
+        "getPublishStats",
+        "getPublishLogTail",
+        "getPublishNetwork",
+        "getStatus",
+        "pausePlayback",
+        "resumePlayback",
+        "seekTo",
+        "setLoop",
+        "stepForward",
+        "stepBackward",
+        "setVideoFPS",
+        "setVideoBitrate",
+        "setScreenshareBitrateOverride",
+        "setVideoResolution",
+        "setAudioEnabled",
+        "setPreviewEnabled",
+        "setWatermark",
+        "getWatermark",
+        "selectScreenSource",
+        "selectWindowSource",
+        "selectFileSource",
+        "selectPremiereSource",
+        "clearSource",
+        "notifyDamSourceSelected",
+        "checkBlockedProcesses",
+      ),
       onStatusUpdate: subscription(bridgeEvents.engineStatus),
-      pausePlayback: request(bridgeRequests.pausePlayback),
-      resumePlayback: request(bridgeRequests.resumePlayback),
-      seekTo: request(bridgeRequests.seekTo),
-      setLoop: request(bridgeRequests.setLoop),
-      stepForward: request(bridgeRequests.stepForward),
-      stepBackward: request(bridgeRequests.stepBackward),
-      setVideoFPS: request(bridgeRequests.setVideoFPS),
-      setVideoBitrate: request(bridgeRequests.setVideoBitrate),
-      setScreenshareBitrateOverride: request(bridgeRequests.setScreenshareBitrateOverride),
-      setVideoResolution: request(bridgeRequests.setVideoResolution),
-      setAudioEnabled: request(bridgeRequests.setStreamingAudioEnabled),
-      setPreviewEnabled: request(bridgeRequests.setPreviewEnabled),
-      setWatermark: request(bridgeRequests.setWatermark),
-      getWatermark: request(bridgeRequests.getWatermark),
-      selectScreenSource: request(bridgeRequests.selectScreenSource),
-      selectWindowSource: request(bridgeRequests.selectWindowSource),
-      selectFileSource: request(bridgeRequests.selectFileSource),
-      selectPremiereSource: request(bridgeRequests.selectPremiereSource),
-      clearSource: request(bridgeRequests.clearSource),
-      notifyDamSourceSelected: request(bridgeRequests.notifyDamSourceSelected),
       onBlockedProcessesChanged: subscription(bridgeEvents.blockedProcesses),
-      checkBlockedProcesses: request(bridgeRequests.checkBlockedProcesses),
       onJanusConnectionLost: subscription(bridgeEvents.janusConnectionLost),
       onJanusReconnected: subscription(bridgeEvents.janusReconnected),
     },
-    premiere: { checkAvailable: request(bridgeRequests.checkPremiereAvailable) },
+    premiere: {
+      ...requests("premiere", "checkAvailable"),
+    },
     screen: {
-      checkPermission: request(bridgeRequests.checkScreenPermission),
-      requestPermission: request(bridgeRequests.requestScreenPermission),
-      openSystemPreferences: request(bridgeRequests.openScreenRecordingPreferences),
+      ...requests("screen", "checkPermission", "requestPermission", "openSystemPreferences"),
     },
     auth: {
-      getToken: request(bridgeRequests.getAuthToken),
-      setToken: request(bridgeRequests.setAuthToken),
-      syncToken: request(bridgeRequests.syncAuthToken),
-      startWatchingAuthToken: request(bridgeRequests.startWatchingAuthToken),
-      stopWatchingAuthToken: request(bridgeRequests.stopWatchingAuthToken),
+      ...requests(
+        "auth",
+        "getToken",
+        "setToken",
+        "syncToken",
+        "startWatchingAuthToken",
+        "stopWatchingAuthToken",
+      ),
     },
-    network: { getWiFiInfo: request(bridgeRequests.getWiFiInfo) },
+    network: {
+      ...requests("network", "getWiFiInfo"),
+    },
     local: {
-      handleOffer: request(bridgeRequests.localOffer),
-      handleIceCandidate: request(bridgeRequests.localIceCandidate),
-      disconnect: request(bridgeRequests.localDisconnect),
+      ...requests("local", "handleOffer", "handleIceCandidate", "disconnect"),
       onIceCandidate: subscription(bridgeEvents.previewCandidate),
     },
-    sentry: { setUser: request(bridgeRequests.setCrashReportUser) },
-    offline: { retry: notice(bridgeNotices.offlineRetry) },
+    sentry: {
+      ...requests("sentry", "setUser"),
+    },
+    offline: {
+      ...notices("offline", "retry"),
+    },
     files: {
+      ...requests("files", "stat", "readRange", "revokeRead"),
       grantRead,
-      stat: request(bridgeRequests.statFile),
-      readRange: request(bridgeRequests.readFileRange),
-      revokeRead: request(bridgeRequests.revokeFileRead),
     },
     advancedMode: {
-      set: request(bridgeRequests.setAdvancedMode),
-      get: request(bridgeRequests.getAdvancedMode),
+      ...requests("advancedMode", "set", "get"),
     },
     webSocketSingleton: {
-      registerCleanupHandler: notice(bridgeNotices.registerCleanupHandler),
-      unregisterCleanupHandler: notice(bridgeNotices.unregisterCleanupHandler),
-      sendCleanupDone: notice(bridgeNotices.cleanupDone),
+      ...notices(
+        "webSocketSingleton",
+        "registerCleanupHandler",
+        "unregisterCleanupHandler",
+        "sendCleanupDone",
+      ),
     },
   };
 }

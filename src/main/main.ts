@@ -1,7 +1,7 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
-import { app, autoUpdater, BrowserWindow, ipcMain } from "electron";
-import { bridgeEvents, bridgeNotices } from "../shared/bridgeRoutes";
+import { app, autoUpdater, BrowserWindow } from "electron";
+import { bridgeEvents } from "../shared/bridgeRoutes";
 import { ROOT_DIR } from "./modules/core/app";
 import { initializeConfig } from "./modules/core/config";
 import { DEFAULT_SCHEME, DISABLED_CHROMIUM_FEATURES } from "./modules/core/constants";
@@ -15,6 +15,7 @@ import { initializeSentry } from "./modules/core/sentry";
 import { initializeSingleInstance } from "./modules/core/singleInstance";
 import { AppState } from "./modules/core/state";
 import { refreshApiBaseUrl } from "./modules/http/desktopApiClient";
+import { onNotice } from "./modules/ipc/bridgeHandlers";
 import { initializeAdobeIntegration } from "./modules/ipc/handlers/adobeHandlers";
 import { registerAllIPCHandlers } from "./modules/ipc/index";
 import { loadNativeAddonV2 } from "./modules/native/addonLoader";
@@ -58,15 +59,12 @@ const singleInstance = initializeSingleInstance({
 
 const pageCleanup = new PageCleanup({
   sendClosingNotice: () => sendToMainWindow(bridgeEvents.closingNotice),
-  onAnswer(listener) {
-    ipcMain.on(bridgeNotices.cleanupDone, listener);
-    return () => ipcMain.removeListener(bridgeNotices.cleanupDone, listener);
-  },
+  onAnswer: (listener) => onNotice("webSocketSingleton.sendCleanupDone", listener),
 });
-ipcMain.on(bridgeNotices.registerCleanupHandler, () => pageCleanup.expectAnswer(true));
-ipcMain.on(bridgeNotices.unregisterCleanupHandler, () => pageCleanup.expectAnswer(false));
+onNotice("webSocketSingleton.registerCleanupHandler", () => pageCleanup.expectAnswer(true));
+onNotice("webSocketSingleton.unregisterCleanupHandler", () => pageCleanup.expectAnswer(false));
 // During sign-out the page can navigate away without withdrawing its clean-up.
-ipcMain.on(bridgeNotices.logout, () => pageCleanup.expectAnswer(false));
+onNotice("onLogout", () => pageCleanup.expectAnswer(false));
 
 app.on("window-all-closed", () => {
   if (process.platform !== "darwin") app.quit();

@@ -1,4 +1,6 @@
 import { createLogger } from "../core/logging";
+import type { UpdateRequest } from "../updates/autoUpdateHandlers";
+import type { NoticeHandlers, RequestHandlers } from "./bridgeHandlers";
 import { registerAdobeHandlers } from "./handlers/adobeHandlers";
 import { registerAuthHandlers } from "./handlers/authHandlers";
 import { registerDamHandlers } from "./handlers/damHandlers";
@@ -11,21 +13,27 @@ import { registerSystemHandlers } from "./handlers/systemHandlers";
 
 const log = createLogger("IPC");
 
-/** In this order; once per process, since a request takes one handler. A request without one is rejected. */
-const handlerGroups = [
-  registerSystemHandlers,
-  registerAuthHandlers,
-  registerStreamingHandlers,
-  registerJanusHandlers,
-  registerAdobeHandlers,
-  registerDamHandlers,
-  registerFileReadHandlers,
-  registerNetworkHandlers,
-  registerMiscHandlers,
-];
+/** Of a packaged build's updater, and of the main window. */
+type RegisteredElsewhere =
+  UpdateRequest | "offline.retry" | "selectDisplayMediaSource" | `webSocketSingleton.${string}`;
 
-export function registerAllIPCHandlers(): void {
+/**
+ * In this order; once per process, since a request takes one handler. A call of the page without a handler
+ * doesn't compile.
+ */
+export function registerAllIPCHandlers(): Omit<RequestHandlers & NoticeHandlers, RegisteredElsewhere> {
   log.info("Registering all IPC handlers...");
-  for (const register of handlerGroups) register();
+  const handlers = {
+    ...registerSystemHandlers(),
+    ...registerAuthHandlers(),
+    ...registerStreamingHandlers(),
+    ...registerJanusHandlers(),
+    ...registerAdobeHandlers(),
+    ...registerDamHandlers(),
+    ...registerFileReadHandlers(),
+    ...registerNetworkHandlers(),
+    ...registerMiscHandlers(),
+  };
   log.info("All IPC handlers registered");
+  return handlers;
 }

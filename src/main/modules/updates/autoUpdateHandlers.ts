@@ -1,13 +1,13 @@
-import { app, ipcMain, autoUpdater as systemUpdater } from "electron";
+import { app, autoUpdater as systemUpdater } from "electron";
 import { autoUpdater } from "electron-updater";
 import { getAppCacheDir } from "electron-updater/out/AppAdapter";
-import { bridgeRequests } from "../../../shared/bridgeRoutes";
 import type { UpdateInfo } from "../../../shared/desktopUpdates";
 import { ROOT_DIR } from "../core/app";
 import { crashReporter } from "../core/crashReporter";
 import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
 import { sendToMainWindow, usableMainWindow } from "../core/sendToMainWindow";
+import { handleRequests } from "../ipc/bridgeHandlers";
 import { initializeMenu } from "../services/menuBuilder";
 import { UpdateFailureLogger } from "./updateFailureLogger";
 import { NO_UPDATE_FEED_MESSAGE, readUpdateFeed } from "./updateFeed";
@@ -74,42 +74,38 @@ function buildMenu(records: UpdateRecords): void {
   });
 }
 
-function registerUpdateRequests(
-  updater: Updater,
-  records: UpdateRecords,
-  failures: UpdateFailureLogger,
-): void {
+function registerUpdateRequests(updater: Updater, records: UpdateRecords, failures: UpdateFailureLogger) {
   const asText = (value: unknown) => (typeof value === "string" ? value : "");
-  ipcMain.handle(bridgeRequests.downloadUpdate, (_event, version) => updater.downloadUpdate(asText(version)));
-  ipcMain.handle(bridgeRequests.downloadSpecificVersion, (_event, version) =>
-    updater.downloadSpecificVersion(asText(version)),
-  );
-  ipcMain.handle(bridgeRequests.installUpdate, async () => {
-    await updater.installUpdate();
-    return { success: true };
-  });
-  ipcMain.handle(bridgeRequests.clearUpdateCacheAndRetry, () => updater.clearCache());
-  ipcMain.handle(bridgeRequests.cancelUpdateDownload, () => {
-    try {
-      updater.cancelDownload();
+  return handleRequests({
+    downloadUpdate: (_event, version) => updater.downloadUpdate(asText(version)),
+    downloadSpecificVersion: (_event, version) => updater.downloadSpecificVersion(asText(version)),
+    installUpdate: async () => {
+      await updater.installUpdate();
       return { success: true };
-    } catch (error) {
-      log.error("Failed to cancel download:", error);
-      return { success: false, error: errorText(error) };
-    }
-  });
-  ipcMain.handle(bridgeRequests.reportUpdateError, (_event, id) => reportUpdateError(failures, asText(id)));
-  ipcMain.handle(
-    bridgeRequests.getAutomaticBackgroundUpdates,
-    () => records.getUpdatePreferences().automaticBackground,
-  );
-  ipcMain.handle(bridgeRequests.setAutomaticBackgroundUpdates, (_event, enabled) => {
-    records.setUpdatePreferences({ automaticBackground: enabled === true });
-    // The menu's checkbox shows the same preference.
-    buildMenu(records);
-    return { success: true };
+    },
+    clearUpdateCacheAndRetry: () => updater.clearCache(),
+    cancelUpdateDownload: () => {
+      try {
+        updater.cancelDownload();
+        return { success: true };
+      } catch (error) {
+        log.error("Failed to cancel download:", error);
+        return { success: false, error: errorText(error) };
+      }
+    },
+    reportUpdateError: (_event, id) => reportUpdateError(failures, asText(id)),
+    getAutomaticBackgroundUpdates: () => records.getUpdatePreferences().automaticBackground,
+    setAutomaticBackgroundUpdates: (_event, enabled) => {
+      records.setUpdatePreferences({ automaticBackground: enabled === true });
+      // The menu's checkbox shows the same preference.
+      buildMenu(records);
+      return { success: true };
+    },
   });
 }
+
+/** The requests that only a packaged build answers. */
+export type UpdateRequest = keyof ReturnType<typeof registerUpdateRequests>;
 
 /** The only way that an update failure reaches crash reports: the user asks for it. */
 function reportUpdateError(failures: UpdateFailureLogger, id: string): { success: boolean; message: string } {

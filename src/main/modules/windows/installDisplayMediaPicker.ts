@@ -1,7 +1,8 @@
-import { type BrowserWindow, desktopCapturer, ipcMain } from "electron";
-import { bridgeEvents, bridgeNotices } from "../../../shared/bridgeRoutes";
+import { type BrowserWindow, desktopCapturer } from "electron";
+import { bridgeEvents } from "../../../shared/bridgeRoutes";
 import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
+import { onNotice } from "../ipc/bridgeHandlers";
 import { type PickerPage, pickDisplayMedia } from "./displayMediaPick";
 
 const log = createLogger("MainWindow");
@@ -10,15 +11,13 @@ function pickerPage({ webContents }: BrowserWindow): PickerPage {
   return {
     sendPickRequest: (requestId) =>
       webContents.send(bridgeEvents.displayMediaPickRequest, requestId, process.platform),
-    onAnswer(listener) {
-      const onNotice = (_event: unknown, sourceId: unknown, shareAudio: unknown, requestId: unknown): void =>
+    onAnswer: (listener) =>
+      onNotice("selectDisplayMediaSource", (_event, sourceId: unknown, shareAudio, requestId) =>
         listener(
           { sourceId: typeof sourceId === "string" ? sourceId : null, shareAudio: shareAudio === true },
           requestId,
-        );
-      ipcMain.on(bridgeNotices.selectDisplayMediaSource, onNotice);
-      return () => ipcMain.removeListener(bridgeNotices.selectDisplayMediaSource, onNotice);
-    },
+        ),
+      ),
     onDestroyed(listener) {
       webContents.once("destroyed", listener);
       return () => webContents.removeListener("destroyed", listener);

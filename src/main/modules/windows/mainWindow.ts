@@ -1,5 +1,4 @@
-import { app, BrowserWindow, ipcMain, type WebContents } from "electron";
-import { bridgeNotices } from "../../../shared/bridgeRoutes";
+import { app, BrowserWindow, type WebContents } from "electron";
 import { LaunchFlag } from "../../../shared/launchFlags";
 import { BRIDGE_SCRIPT, OFFLINE_PAGE } from "../core/app";
 import type { AppConfig } from "../core/appConfig";
@@ -8,6 +7,7 @@ import { createLogger } from "../core/logging";
 import { usableMainWindow } from "../core/sendToMainWindow";
 import { AppState, Windows } from "../core/state";
 import { withoutSecrets } from "../core/withoutSecrets";
+import { onNotice } from "../ipc/bridgeHandlers";
 import { callNativeMethod } from "../native/addonLoader";
 import { handleOpenExternal } from "../services/openExternal";
 import { installDisplayMediaPicker } from "./installDisplayMediaPicker";
@@ -157,7 +157,7 @@ function dropPreview(window: BrowserWindow): void {
 function installOfflineRetry(firstConfig: AppConfig): void {
   if (offlineRetryInstalled) return;
   offlineRetryInstalled = true;
-  ipcMain.on(bridgeNotices.offlineRetry, () => {
+  onNotice("offline.retry", () => {
     const window = usableMainWindow();
     if (!window) return;
     const startUrl = (AppState.getConfig() ?? firstConfig).startUrl ?? DEFAULT_START_URL;

@@ -1,18 +1,20 @@
 import { homedir, tmpdir } from "node:os";
-import { ipcMain } from "electron";
-import { bridgeRequests } from "../../../../shared/bridgeRoutes";
 import { getFilePath } from "../../core/app";
 import { createLogger } from "../../core/logging";
 import { getNativeAddon } from "../../native/addonLoader";
 import { requestElevatedCopy, startDetached } from "../../premiere/elevatedCopy";
 import { isPremiereRunning } from "../../premiere/isPremiereRunning";
 import { moveTransmitterBundle, pluginPlace } from "../../premiere/transmitterPlugin";
+import { handleRequests } from "../bridgeHandlers";
 
 const log = createLogger("AdobeHandlers");
 
-export function registerAdobeHandlers(): void {
-  ipcMain.handle(bridgeRequests.checkPremiereAvailable, () => isPremiereRunning(getNativeAddon()));
+export function registerAdobeHandlers() {
+  const requests = handleRequests({
+    "premiere.checkAvailable": () => isPremiereRunning(getNativeAddon()),
+  });
   log.info("Adobe handlers registered");
+  return requests;
 }
 
 /** Once per start, in the background. */

@@ -1,11 +1,6 @@
 import { join } from "node:path";
 import { app, ipcMain } from "electron";
-import {
-  bridgeEvents,
-  bridgeNotices,
-  bridgeRequests,
-  SIGN_IN_LISTENING,
-} from "../../../../shared/bridgeRoutes";
+import { bridgeEvents, SIGN_IN_LISTENING } from "../../../../shared/bridgeRoutes";
 import { readAdvancedModeUnlock, writeAdvancedModeConfig } from "../../core/advancedModeFile";
 import { advancedModeFile } from "../../core/app";
 import { focusMainWindow } from "../../core/focusMainWindow";
@@ -15,6 +10,7 @@ import { AppState, StreamingState } from "../../core/state";
 import { getNativeAddon } from "../../native/addonLoader";
 import { resetEngine } from "../../services/resetEngine";
 import { SignInHandOff } from "../../services/signInHandOff";
+import { handleNotices, handleRequests } from "../bridgeHandlers";
 import { isTrustedSender } from "../trustedSender";
 
 const log = createLogger("AuthHandlers");
@@ -53,37 +49,39 @@ function handleLogout(): void {
   AppState.setAuthToken(null);
 }
 
-export function registerAuthHandlers(): void {
-  ipcMain.handle(bridgeRequests.getAuthToken, (event) =>
-    isTrustedSender(event) ? AppState.getAuthToken() : null,
-  );
-  ipcMain.handle(bridgeRequests.setAuthToken, (_event, token: unknown) => handleSetToken(token));
-  ipcMain.handle(bridgeRequests.syncAuthToken, (_event, token: unknown) => handleSetToken(token));
-  ipcMain.handle(bridgeRequests.startWatchingAuthToken, () => handOff.startWatching());
-  ipcMain.handle(bridgeRequests.stopWatchingAuthToken, () => {
-    handOff.stopWatching();
-    return true;
+export function registerAuthHandlers() {
+  const requests = handleRequests({
+    "auth.getToken": (event) => (isTrustedSender(event) ? AppState.getAuthToken() : null),
+    "auth.setToken": (_event, token: unknown) => handleSetToken(token),
+    "auth.syncToken": (_event, token: unknown) => handleSetToken(token),
+    "auth.startWatchingAuthToken": () => handOff.startWatching(),
+    "auth.stopWatchingAuthToken": () => {
+      handOff.stopWatching();
+      return true;
+    },
+    "advancedMode.set": (_event, unlock: unknown) => {
+      const features = Array.isArray(unlock) ? unlock.map(String) : null;
+      log.info("Set advanced mode request:", features !== null);
+      writeAdvancedModeConfig(advancedModeFile(), features !== null, features);
+      return { success: true };
+    },
+    "advancedMode.get": () => readAdvancedModeUnlock(advancedModeFile()),
+  });
+  const notices = handleNotices({
+    onLogout: handleLogout,
+    quit: () => {
+      log.info("Quit app request received");
+      app.quit();
+    },
+    restart: () => {
+      log.info("Restart app request received");
+      // The link that this start came from has been followed: its code or session is used up.
+      app.relaunch({ args: process.argv.slice(1).filter((arg) => !arg.includes("://")) });
+      app.quit();
+    },
   });
   ipcMain.on(SIGN_IN_LISTENING, (_event, listens: unknown) => handOff.setPageListens(listens === true));
 
-  ipcMain.handle(bridgeRequests.setAdvancedMode, (_event, unlock: unknown) => {
-    const features = Array.isArray(unlock) ? unlock.map(String) : null;
-    log.info("Set advanced mode request:", features !== null);
-    writeAdvancedModeConfig(advancedModeFile(), features !== null, features);
-    return { success: true };
-  });
-  ipcMain.handle(bridgeRequests.getAdvancedMode, () => readAdvancedModeUnlock(advancedModeFile()));
-
-  ipcMain.on(bridgeNotices.logout, handleLogout);
-  ipcMain.on(bridgeNotices.quit, () => {
-    log.info("Quit app request received");
-    app.quit();
-  });
-  ipcMain.on(bridgeNotices.restart, () => {
-    log.info("Restart app request received");
-    // The link that this start came from has been followed: its code or session is used up.
-    app.relaunch({ args: process.argv.slice(1).filter((arg) => !arg.includes("://")) });
-    app.quit();
-  });
   log.info("Auth handlers registered");
+  return { ...requests, ...notices };
 }

@@ -1,9 +1,9 @@
 import { join } from "node:path";
-import { app, ipcMain, shell } from "electron";
-import { bridgeNotices } from "../../../../shared/bridgeRoutes";
+import { app, shell } from "electron";
 import { createLogger } from "../../core/logging";
 import { AppState } from "../../core/state";
 import { PendingConsent } from "../../services/pendingConsent";
+import { handleNotices } from "../bridgeHandlers";
 
 const log = createLogger("DamHandlers");
 
@@ -44,11 +44,11 @@ async function handleStartDamOAuth(
   }
 }
 
-export function registerDamHandlers(): void {
-  ipcMain.on(
-    bridgeNotices.startDamOAuth,
-    (_event, damType: unknown, organizationId: unknown, ticket: unknown) => {
+export function registerDamHandlers() {
+  const notices = handleNotices({
+    startDamOAuth: (_event, damType: unknown, organizationId: unknown, ticket: unknown) => {
       void handleStartDamOAuth(damType, organizationId, ticket);
     },
-  );
+  });
+  return notices;
 }

@@ -1,5 +1,5 @@
-import { ipcMain, net, session } from "electron";
-import { bridgeEvents, bridgeNotices, bridgeRequests } from "../../../../shared/bridgeRoutes";
+import { net, session } from "electron";
+import { bridgeEvents } from "../../../../shared/bridgeRoutes";
 import { createLogger } from "../../core/logging";
 import { sendToMainWindow } from "../../core/sendToMainWindow";
 import { fetchJanusToken } from "../../janus/fetchJanusToken";
@@ -7,6 +7,7 @@ import { JanusClient } from "../../janus/janusClient";
 import { loadNativeAddonV2 } from "../../native/addonLoader";
 import { PublishControl } from "../../streaming/publishControl";
 import { PublishTelemetry } from "../../streaming/publishTelemetry";
+import { handleNotices, handleRequests } from "../bridgeHandlers";
 
 const log = createLogger("JanusHandlers");
 
@@ -42,18 +43,17 @@ function handleSetHdrMode(enabled: unknown): void {
   }
 }
 
-export function registerJanusHandlers(): void {
+export function registerJanusHandlers() {
   log.info("Registering Janus IPC handlers");
-  ipcMain.handle(bridgeRequests.startJanusPublishing, (_event, payload: unknown) =>
-    publishing.start(payload),
-  );
-  ipcMain.handle(bridgeRequests.getPublishStats, () => telemetry.getPublishStats());
-  ipcMain.handle(bridgeRequests.getPublishLogTail, (_event, attemptId: string) =>
-    telemetry.getPublishLogTail(attemptId),
-  );
-  ipcMain.handle(bridgeRequests.getPublishNetwork, (_event, attemptId: string) =>
-    telemetry.getPublishNetwork(attemptId),
-  );
-  ipcMain.handle(bridgeRequests.stopJanusPublishing, () => publishing.stop());
-  ipcMain.on(bridgeNotices.setHdrEnabled, (_event, enabled: unknown) => handleSetHdrMode(enabled));
+  const requests = handleRequests({
+    "streaming.startJanusPublishing": (_event, payload) => publishing.start(payload),
+    "streaming.getPublishStats": () => telemetry.getPublishStats(),
+    "streaming.getPublishLogTail": (_event, attemptId) => telemetry.getPublishLogTail(attemptId),
+    "streaming.getPublishNetwork": (_event, attemptId) => telemetry.getPublishNetwork(attemptId),
+    "streaming.stopJanusPublishing": () => publishing.stop(),
+  });
+  const notices = handleNotices({
+    setHdrEnabled: (_event, enabled) => handleSetHdrMode(enabled),
+  });
+  return { ...requests, ...notices };
 }

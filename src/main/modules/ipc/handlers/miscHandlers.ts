@@ -1,5 +1,5 @@
-import { app, ipcMain } from "electron";
-import { bridgeEvents, bridgeNotices, bridgeRequests } from "../../../../shared/bridgeRoutes";
+import { app } from "electron";
+import { bridgeEvents } from "../../../../shared/bridgeRoutes";
 import type { UpdateInfo } from "../../../../shared/desktopUpdates";
 import { createLogger } from "../../core/logging";
 import { sendToMainWindow } from "../../core/sendToMainWindow";
@@ -7,6 +7,7 @@ import { loadNativeAddon, loadNativeAddonV2 } from "../../native/addonLoader";
 import { LocalPreview } from "../../streaming/localPreview";
 import { OlderStreaming } from "../../streaming/olderStreaming";
 import { versionTracker } from "../../updates/versionManager";
+import { handleNotices, handleRequests } from "../bridgeHandlers";
 
 const log = createLogger("MiscHandlers");
 
@@ -29,25 +30,24 @@ async function handleCheckForUpdates(): Promise<UpdateInfo | null> {
   }
 }
 
-export function registerMiscHandlers(): void {
+export function registerMiscHandlers() {
   const preview = new LocalPreview(loadNativeAddonV2);
-  ipcMain.handle(bridgeRequests.localOffer, (_event, sdp: string, clientId?: string) =>
-    preview.handleOffer(sdp, clientId),
-  );
-  ipcMain.handle(
-    bridgeRequests.localIceCandidate,
-    (_event, candidate: string, mid: string, lineIndex: number, id?: string) =>
-      preview.handleIceCandidate(candidate, mid, lineIndex, id),
-  );
-  ipcMain.handle(bridgeRequests.localDisconnect, (_event, id?: string) => preview.disconnect(id));
-
   const streaming = new OlderStreaming(loadNativeAddon);
-  ipcMain.handle(bridgeRequests.legacyStartStreaming, (_event, config: unknown) => streaming.start(config));
-  ipcMain.handle(bridgeRequests.legacyStopStreaming, () => streaming.stop());
-  ipcMain.handle(bridgeRequests.legacyStreamingStatus, () => streaming.status());
-  ipcMain.on(bridgeNotices.setAudioEnabled, (_event, enabled: boolean) => streaming.setAudioEnabled(enabled));
+  const requests = handleRequests({
+    "local.handleOffer": (_event, sdp, clientId) => preview.handleOffer(sdp, clientId),
+    "local.handleIceCandidate": (_event, candidate, mid, lineIndex, id) =>
+      preview.handleIceCandidate(candidate, mid ?? "", lineIndex ?? 0, id),
+    "local.disconnect": (_event, id) => preview.disconnect(id),
+    startStreaming: (_event, config) => streaming.start(config),
+    stopStreaming: () => streaming.stop(),
+    getStreamingStatus: () => streaming.status(),
+    checkForUpdates: handleCheckForUpdates,
+    getVersionInfo: () => versionTracker().getVersionInfo(),
+  });
+  const notices = handleNotices({
+    setAudioEnabled: (_event, enabled) => streaming.setAudioEnabled(enabled),
+  });
 
-  ipcMain.handle(bridgeRequests.checkForUpdates, handleCheckForUpdates);
-  ipcMain.handle(bridgeRequests.getVersionInfo, () => versionTracker().getVersionInfo());
   log.info("Miscellaneous handlers registered");
+  return { ...requests, ...notices };
 }

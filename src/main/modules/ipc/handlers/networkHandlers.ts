@@ -1,13 +1,14 @@
-import { ipcMain } from "electron";
-import { bridgeRequests } from "../../../../shared/bridgeRoutes";
 import { createLogger } from "../../core/logging";
 import { handleGetWiFiInfo } from "../../system/wifiInfo";
+import { handleRequests } from "../bridgeHandlers";
 
 const log = createLogger("NetworkHandlers");
 
-export function registerNetworkHandlers(): void {
-  ipcMain.handle(bridgeRequests.getWiFiInfo, () =>
-    handleGetWiFiInfo(async () => (await import("systeminformation")).wifiConnections()),
-  );
+export function registerNetworkHandlers() {
+  const requests = handleRequests({
+    "network.getWiFiInfo": () =>
+      handleGetWiFiInfo(async () => (await import("systeminformation")).wifiConnections()),
+  });
   log.info("Network handlers registered");
+  return requests;
 }

@@ -1,5 +1,4 @@
-import { app, desktopCapturer, ipcMain, nativeImage, shell, systemPreferences } from "electron";
-import { bridgeNotices, bridgeRequests } from "../../../../shared/bridgeRoutes";
+import { app, desktopCapturer, nativeImage, shell, systemPreferences } from "electron";
 import type { CrashReportUser, NativeCallResult } from "../../../../shared/desktopApi";
 import { errorText } from "../../core/errorText";
 import { createLogger } from "../../core/logging";
@@ -16,6 +15,7 @@ import { computeDeviceName } from "../../system/deviceName";
 import { ScreenPermission } from "../../system/screenPermission";
 import { isWindowsScreenRecordingAllowed } from "../../system/windowsConsent";
 import { collapseMainWindow } from "../../windows/collapseMainWindow";
+import { handleNotices, handleRequests } from "../bridgeHandlers";
 
 const log = createLogger("SystemHandlers");
 const { platform } = process;
@@ -72,28 +72,27 @@ function openScreenPermission(): ScreenPermission {
   });
 }
 
-export function registerSystemHandlers(): void {
+export function registerSystemHandlers() {
   const picker = openSourcePicker();
   const permission = openScreenPermission();
   let deviceName: Promise<string> | undefined;
 
-  ipcMain.handle(bridgeRequests.getDesktopStartUrl, handleGetDesktopStartUrl);
-  ipcMain.handle(bridgeRequests.getDeviceName, () => {
-    deviceName ??= computeDeviceName(platform, runCommand);
-    return deviceName;
+  const requests = handleRequests({
+    getDesktopStartUrl: handleGetDesktopStartUrl,
+    getDeviceName: () => {
+      deviceName ??= computeDeviceName(platform, runCommand);
+      return deviceName;
+    },
+    getSourcesWithThumbnails: () => picker.handleGetSourcesWithThumbnails(),
+    "screen.checkPermission": () => permission.handleCheckScreenPermission(),
+    "screen.requestPermission": () => permission.handleRequestScreenPermission(),
+    "screen.openSystemPreferences": () => permission.handleOpenScreenRecordingPreferences(),
+    "sentry.setUser": (_event, user: CrashReportUser | null) => handleSentrySetUser(user),
+    setMainWindowCollapsed: (_event, collapsed: unknown) => collapseMainWindow(collapsed === true),
   });
-  ipcMain.handle(bridgeRequests.getSourcesWithThumbnails, () => picker.handleGetSourcesWithThumbnails());
-  ipcMain.handle(bridgeRequests.checkScreenPermission, () => permission.handleCheckScreenPermission());
-  ipcMain.handle(bridgeRequests.requestScreenPermission, () => permission.handleRequestScreenPermission());
-  ipcMain.handle(bridgeRequests.openScreenRecordingPreferences, () =>
-    permission.handleOpenScreenRecordingPreferences(),
-  );
-  ipcMain.on(bridgeNotices.openExternal, (_event, url: unknown) => void handleOpenExternal(url));
-  ipcMain.handle(bridgeRequests.setCrashReportUser, (_event, user: CrashReportUser | null) =>
-    handleSentrySetUser(user),
-  );
-  ipcMain.handle(bridgeRequests.setMainWindowCollapsed, (_event, collapsed: unknown) =>
-    collapseMainWindow(collapsed === true),
-  );
+  const notices = handleNotices({
+    openExternal: (_event, url: unknown) => void handleOpenExternal(url),
+  });
   log.info("System handlers registered");
+  return { ...requests, ...notices };
 }
