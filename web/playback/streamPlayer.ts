@@ -212,12 +212,12 @@ export class StreamPlayer {
       port.whenAttached(port.generation, () => this.recreateHls(startPosition, options, onReady, attempt));
     } else {
       clearTimeout(this.recreationRetryTimer);
-      const { video, url } = source;
-      const hls = this.createInstance(
-        video,
-        options.cacheBust ? withCacheMarker(url, "_t", Date.now()) : url,
-        startPosition,
-      );
+      const { video } = source;
+      const url = options.cacheBust ? withCacheMarker(source.url, "_t", Date.now()) : source.url;
+      const { hls, generation } = this.create(video, url, startPosition, 0);
+      hls.on(Hls.Events.FRAG_LOADED, () => this.deps.onChange({ error: null }));
+      if (this.isScreenshare()) logScreenshare(hls, url);
+      this.loadWithCookie(hls, generation, url);
       const isCurrent = () => port.instance === hls;
       waitFirstFragment(hls, video, isCurrent, () => {
         video.currentTime = clearOfStartHole(video, startPosition);
@@ -233,17 +233,6 @@ export class StreamPlayer {
         }, EMPTY_RECREATION_RETRY_MS);
       });
     }
-  }
-
-  /** Replaces the hls.js instance of the running source and loads `url` from `startPosition`. */
-  createInstance(video: HTMLVideoElement, url: string, startPosition: number): Hls {
-    const { port } = this;
-    if (port.hasPendingDrmAttach && port.instance) return port.instance;
-    const { hls, generation } = this.create(video, url, startPosition, 0);
-    hls.on(Hls.Events.FRAG_LOADED, () => this.deps.onChange({ error: null }));
-    if (this.isScreenshare()) logScreenshare(hls, url);
-    this.loadWithCookie(hls, generation, url);
-    return hls;
   }
 
   private restart(): void {
