@@ -19,7 +19,7 @@ export class PlaybarClock {
   read(facts: PlaybarFacts): number {
     if (facts.state.seek.kind !== "none") return facts.state.seek.target;
     if (facts.isStalled && this.lastMoving !== null) return this.lastMoving;
-    const time = playbarTime(facts);
+    const time = computePlaybarTime(facts);
     if (!facts.isStalled) this.lastMoving = time;
     return time;
   }
@@ -30,7 +30,7 @@ export class PlaybarClock {
   }
 }
 
-function playbarTime({ state, player, roomPosition }: PlaybarFacts): number {
+function computePlaybarTime({ state, player, roomPosition }: PlaybarFacts): number {
   if (hasCompletePlaylist(state)) return state.anchor.assetTime;
   if (state.anchor.progressive) return Math.max(0, playerToFileTime(state, player.currentTime));
   if (!(player.duration > 0) || roomPosition > player.duration) return roomPosition;

@@ -111,6 +111,18 @@ export class DriftCorrector {
     });
   }
 
+  seekCost(): number {
+    return this.costs.seekCost;
+  }
+
+  rateCost(): number {
+    return this.costs.rateCost;
+  }
+
+  missCost(): number {
+    return this.costs.missCost;
+  }
+
   correct(request: DriftRequest): DriftDecision {
     const { element, costs } = this;
     const { elementTime, visibility } = request;
