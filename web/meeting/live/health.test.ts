@@ -26,23 +26,27 @@ const cases: [string, Partial<HealthFacts>, ReturnType<typeof decideUnhealthyRea
     null,
   ],
   [
-    "nobody could look for long",
+    "the statistics could not be read for long",
     { activity: { ...fresh, lookedAt: ago(15_001), lastInboundActivityAt: ago(15_001) } },
     "media_stale",
   ],
-  ["the picture stands still", { activity: { ...fresh, lastDecodeActivityAt: ago(5_001) } }, "decode_stale"],
   [
-    "media comes, and never a picture of it",
+    "no frame has been decoded for a while",
+    { activity: { ...fresh, lastDecodeActivityAt: ago(5_001) } },
+    "decode_stale",
+  ],
+  [
+    "media arrives, but no frame is ever decoded",
     { activity: { ...fresh, mediaConnectedAt: ago(10_001), lastDecodeActivityAt: 0 } },
     "decode_stale",
   ],
   [
-    "sound alone needs no pictures",
+    "a stream without video needs no frames",
     { activity: { ...fresh, lastDecodeActivityAt: ago(60_000), hasVideoInbound: false } },
     null,
   ],
   [
-    "a hidden page proves nothing",
+    "a hidden page, whose timers are throttled, is not judged",
     { activity: { ...fresh, lastInboundActivityAt: ago(60_000) }, isPageActive: false },
     null,
   ],

@@ -210,7 +210,7 @@ test("a video that stops is connected anew; connections that never bring one run
   expect([built.length, state.unreachable]).toEqual([5, ["1"]]);
 });
 
-test("who may not watch is asked about only when the viewer says so", async () => {
+test("a refused room is requested again only when the viewer asks for it", async () => {
   const { connection, attempts, state, want, pass, rooms } = await open();
   state.refusal = new Error("Guests may not watch");
   want({ streams: [stream("7")], activeRoomId: "7" });
@@ -245,7 +245,7 @@ test("tokens are renewed while watching, and a refused one is not used again", a
   expect(other.built.map(({ token }) => token)).toEqual(["token-1", "token-2"]);
 });
 
-test("a PIN may be that of the room's last presentation; only the same one twice is the end", async () => {
+test("a refused PIN is replaced by the current one; the same PIN refused twice is final", async () => {
   let valid = "1";
   const { built, attempts, state, pass, rooms } = await open((client) => {
     client.join = async (pin) => {

@@ -34,7 +34,7 @@ test.each<[rule: string, state: Record<string, number | boolean>, times: number[
   ["that is seeking is left alone", { seeking: true }, []],
 ])("a playhead %s", (_rule, state, times) => expect(reseeks(6000, state)).toEqual(times));
 
-test("a hidden page is left alone", () => {
+test("nothing is sought while the page is hidden", () => {
   vi.spyOn(document, "hidden", "get").mockReturnValue(true);
   expect(reseeks(6000, {})).toEqual([]);
 });

@@ -37,7 +37,7 @@ function open() {
   return { reporter, video };
 }
 
-test("each period tells what it added, until nothing comes any more", async () => {
+test("each report covers its own 30 s, and reporting ends with the media", async () => {
   const { reporter, video } = open();
   reporter.start();
   Object.assign(video, { bytesReceived: 1_000_000, packetsLost: 10 });
@@ -52,7 +52,7 @@ test("each period tells what it added, until nothing comes any more", async () =
   expect([sent.length, reporter.isRunning()]).toEqual([2, false]);
 });
 
-test("one stream is reported at a time", () => {
+test("starting a second reporter stops the first", () => {
   const [first, second] = [open().reporter, open().reporter];
   first.start();
   second.start();
