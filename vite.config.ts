@@ -4,6 +4,7 @@ import { copyFile, mkdir } from "node:fs/promises";
 import { basename, join } from "node:path";
 import tailwindcss from "@tailwindcss/vite";
 import { defineConfig, type Plugin } from "vite";
+import { pageChunks } from "./tools/pageChunks.ts";
 
 function readBuildId(): string {
   try {
@@ -67,11 +68,13 @@ const ffmpegFiles: Plugin = {
   },
 };
 
+const chunks = pageChunks();
+
 export default defineConfig({
   root: "web",
   envDir: "..",
   publicDir: "public",
-  plugins: [tailwindcss(), versionFile, stylesAfterBootLoader, ffmpegFiles],
+  plugins: [tailwindcss(), versionFile, stylesAfterBootLoader, ffmpegFiles, chunks.plugin],
   define: { __BUILD_ID__: JSON.stringify(buildId), __APP_VERSION__: JSON.stringify(version) },
   build: {
     outDir: "../build/web",
@@ -81,6 +84,14 @@ export default defineConfig({
     // compressed script of the first view, which the bench measures.
     chunkSizeWarningLimit: 4000,
     rolldownOptions: {
+      // Reads only those modules of lucide-react and radix-ui that are used.
+      experimental: { lazyBarrel: true },
+      output: {
+        codeSplitting: {
+          includeDependenciesRecursively: false,
+          groups: [{ debugName: "pages", name: chunks.nameOf }],
+        },
+      },
       onLog(level, log, report) {
         // Libraries mark their modules for server rendering, which means nothing here.
         if (log.code !== "MODULE_LEVEL_DIRECTIVE") report(level, log);

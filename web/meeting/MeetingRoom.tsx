@@ -11,12 +11,14 @@ import { useStartWait } from "../ui/useStartWait";
 import { useDrawingControls } from "./annotations/useDrawingControls";
 import { usePlaybackControlRequests } from "./controlRequests/usePlaybackControlRequests";
 import { useNetworkQuality } from "./live/stats/useNetworkQuality";
+import type { MeetingVisit } from "./meetingVisit";
 import { useParticipantsSync } from "./participants/useParticipantsSync";
 import { ConnectionErrorScreen } from "./session/ConnectionErrorScreen";
 import { useMeetingRole } from "./session/meetingRole";
 import { useMeetingIdentity } from "./session/useMeetingIdentity";
 import { useMeetingRoomLogout } from "./session/useMeetingRoomLogout";
-import { MainVideo, type MainVideoHandle } from "./stage/MainVideo";
+import { MainVideo } from "./stage/MainVideo";
+import type { StageHandle } from "./stage/Stage";
 import { useWebrtcPlaybackStateListener } from "./streams/playbackStateListener";
 import type { RoomPanel } from "./toolbar/MeetingRoomToolbar";
 import { useOverlayAutoHide } from "./toolbar/useOverlayAutoHide";
@@ -32,11 +34,12 @@ const isStageLoadingAtom = atom((get) => (get(stageStateAtom)?.state ?? "loading
 
 const loadControls = () => import("./RoomControls");
 
-export function MeetingRoom({ meetingId }: { meetingId: string }) {
+export function MeetingRoom({ visit }: { visit: MeetingVisit }) {
+  const { meetingId } = visit;
   const { isGuest, userName } = useMeetingIdentity();
   useResetViewerVolume();
   useWebrtcPlaybackStateListener(meetingId);
-  const room = useMeetingRoomConnections(meetingId, userName);
+  const room = useMeetingRoomConnections(visit, userName);
   const { activeClient, activeStream, cleanupAllClients, connectAgain } = room;
   useNetworkQuality(activeClient);
   useInternetStatus({ onOffline: room.cleanupWebRTCClients, onReconnect: connectAgain });
@@ -48,7 +51,7 @@ export function MeetingRoom({ meetingId }: { meetingId: string }) {
     onCancel: stopPresenting,
   });
 
-  const videoPlayerRef = useRef<MainVideoHandle>(null);
+  const videoPlayerRef = useRef<StageHandle>(null);
   const [activePanel, setActivePanel] = useState<RoomPanel | null>(null);
   const [isMenuOpen, setMenuOpen] = useState(false);
   const showOverlay = useOverlayAutoHide(activePanel !== null || isMenuOpen);

@@ -18,6 +18,7 @@ import { onDemand, useOnDemand } from "../ui/onDemand";
 import { Spinner } from "../ui/Spinner";
 import { toast } from "../ui/toast";
 import { MeetingRoom } from "./MeetingRoom";
+import { closeVisitAhead, useMeetingVisit } from "./meetingVisit";
 import { useAndroidLandscapeLock } from "./session/useAndroidLandscapeLock";
 import { useAnnounceInMeeting } from "./session/useAnnounceInMeeting";
 import { useMeetingIdentity } from "./session/useMeetingIdentity";
@@ -96,7 +97,10 @@ export default function MeetingRoomPage() {
   // At the same place in both trees: it outlives a moment in which the page has to load again.
   const PresenterEngine = useOnDemand(loadPresenterEngine, canShowPanel).loaded?.MeetingPresenterEngine;
   const presenterEngine = PresenterEngine && <PresenterEngine />;
-  if (!meetingId || isArriving || !isAuthenticated || permissions.isLoading || permissions.isAuthError) {
+  const isAdmitted = !isArriving && isAuthenticated && !permissions.isLoading && !permissions.isAuthError;
+  useEffect(() => closeVisitAhead, []);
+  const visit = useMeetingVisit(isAdmitted ? meetingId : undefined);
+  if (!visit) {
     return (
       <>
         {presenterEngine}
@@ -107,7 +111,7 @@ export default function MeetingRoomPage() {
   return (
     <>
       {presenterEngine}
-      <MeetingRoom key={meetingId} meetingId={meetingId} />
+      <MeetingRoom key={visit.meetingId} visit={visit} />
       <SupportConnectingOverlay />
       <WorkspaceSwitchingOverlay />
       {canShowPanel && <PendingWorkspaceSetupDialog />}

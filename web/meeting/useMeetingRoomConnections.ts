@@ -1,26 +1,23 @@
 import { useEffect } from "react";
 import type { DAMClient } from "../playback/sync/damClient";
-import { activeRoomIdAtom } from "../stores/meetingRoomState";
+import { activeRoomIdAtom, clientsVersionAtom } from "../stores/meetingRoomState";
 import { useAtomValue } from "../stores/sharedStore";
 import { useDAMConnection } from "./buffered/useDAMConnection";
 import type { JanusViewerClient } from "./live/janusViewerClient";
-import { leaveUnreachableRooms } from "./live/unreachableRooms";
-import { useJanusConnection } from "./live/useJanusConnection";
+import { liveErrorAtom } from "./live/liveView";
+import type { MeetingVisit } from "./meetingVisit";
 import { offerFrameTimes } from "./offerFrameTimes";
-import { activeStreamAtom } from "./streams/streamsState";
-import { useFollowPin } from "./streams/useFollowPin";
+import { activeStreamAtom, streamListAtom } from "./streams/streamsState";
 import { useMirisWatch } from "./streams/useMirisWatch";
-import { useStreams } from "./streams/useStreams";
 import { useThumbnailInvalidation } from "./streams/useThumbnailInvalidation";
 
 /** What the meeting shows, and the clients that receive it. */
-export function useMeetingRoomConnections(meetingId: string, displayName: string | undefined) {
-  const { watchStream, reportNoPublisher, ...list } = useStreams(meetingId);
-  const { streams, watermarks } = list;
-  const live = useJanusConnection({ watchStream, displayName, reportNoPublisher });
-  const buffered = useDAMConnection({ meetingId, watchStream, displayName, removeStream: list.removeStream });
-  useFollowPin(meetingId);
-  useEffect(leaveUnreachableRooms, []);
+export function useMeetingRoomConnections(visit: MeetingVisit, displayName: string | undefined) {
+  const { meetingId, live } = visit;
+  const { watchStream, removeStream } = visit.streams;
+  const { streams, watermarks, isLoading } = useAtomValue(streamListAtom);
+  const clientsVersion = useAtomValue(clientsVersionAtom);
+  const buffered = useDAMConnection({ meetingId, watchStream, displayName, removeStream });
   useMirisWatch(streams, watchStream, displayName);
   useThumbnailInvalidation();
 
@@ -33,24 +30,26 @@ export function useMeetingRoomConnections(meetingId: string, displayName: string
   // biome-ignore lint/correctness/useExhaustiveDependencies: a client that was replaced has another version
   useEffect(() => {
     if (activeRoomId && activeLiveClient) return offerFrameTimes(activeRoomId, activeLiveClient);
-  }, [activeRoomId, activeLiveClient, live.clientsVersion]);
+  }, [activeRoomId, activeLiveClient, clientsVersion]);
 
   return {
-    ...list,
+    streams,
+    watermarks,
+    isLoading,
     clients,
     activeClient,
     activeRoomId,
     activeStream,
     watermark: activeRoomId ? watermarks[activeRoomId] : undefined,
-    error: live.error,
+    error: useAtomValue(liveErrorAtom),
     cleanupAllClients() {
-      live.cleanupAllClients();
+      live.removeAll();
       buffered.cleanupAllClients();
     },
-    cleanupWebRTCClients: live.cleanupAllClients,
+    cleanupWebRTCClients: live.removeAll,
     /** For when the network is back. */
     connectAgain() {
-      live.connectAgain();
+      live.tryAgain();
       buffered.recoverActiveClient("online");
     },
   };

@@ -3,27 +3,10 @@ import { hostMeetingUserAtom } from "../stores/hostMeetingUser";
 import { currentIdentityAtom, isGuestSessionPendingAtom } from "../stores/identityState";
 import { useAtomGetter, useAtomValue } from "../stores/sharedStore";
 import { storedWorkspaceSlugAtom } from "../stores/workspaceState";
-import { createEarlyMeetingEvents, type EventChannelSocket } from "./earlyMeetingEvents";
 import type { ServiceEvents } from "./events/eventTables";
+import { holdEarlyEvents, meetingEventsOf } from "./meetingEvents";
 import { meetingSocketQuery } from "./meetingSocketQuery";
-import { onSocketChange, useWebSocket } from "./socket";
-
-type Handler = (payload: unknown) => void;
-
-const earlyEvents = createEarlyMeetingEvents();
-let uses = 0;
-let stopFollowing = () => {};
-
-function holdEarlyEvents(): () => void {
-  uses += 1;
-  if (uses === 1) stopFollowing = onSocketChange((socket) => earlyEvents.follow(socket));
-  return () => {
-    uses -= 1;
-    if (uses > 0) return;
-    stopFollowing();
-    earlyEvents.follow(null);
-  };
-}
+import { useWebSocket } from "./socket";
 
 /** The page's connection to its meeting. Any number of hooks may use it at once. */
 export function useParticipantsMessages(meetingId: string | undefined) {
@@ -57,18 +40,7 @@ export function useParticipantsMessages(meetingId: string | undefined) {
     [socket],
   );
 
-  const source = useMemo(
-    () => ({
-      on(event: string, handler: Handler) {
-        if (socket) earlyEvents.subscribe(socket as EventChannelSocket, event, handler);
-      },
-      off(event: string, handler?: Handler) {
-        if (handler) socket?.off(event, handler);
-        else socket?.off(event);
-      },
-    }),
-    [socket],
-  );
+  const source = useMemo(() => meetingEventsOf(socket), [socket]);
 
   return { socket, isConnected, isConnecting: socket === null, error, sendMessage, ...source };
 }

@@ -6,7 +6,6 @@ import { startCrashReports } from "../platform/crashReports";
 import { probeWebglWhenIdle } from "../platform/platform";
 import { settings } from "../platform/settings";
 import { applyTheme, readStoredTheme } from "../stores/themeState";
-import "../ui/theme.css";
 import { App } from "./App";
 import { applyHashParams, stripHashParams } from "./applyHashParams";
 import { routeTable } from "./routeTable";

@@ -21,6 +21,7 @@ it.each([
   openWatching({
     channel: {
       on: (event: string, handler: () => unknown) => reports.set(event, handler),
+      onOpen: () => {},
       onClose: () => {},
     },
     attendance: { meetingsOf: () => ["m1"] },

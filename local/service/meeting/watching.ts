@@ -78,12 +78,16 @@ export function openWatching(deps: WatchDeps) {
     onPlaying: (listener: (typeof watchListeners)[number]) => void playingListeners.push(listener),
   };
 
-  channel.on("request-streams-sync", (connection) => {
+  const sendList = (connection: Connection) => {
     const { meetingId } = connection.query;
     const own = streams.ownEntry(connection.caller.id);
     const list = meetingId ? streams.entriesIn(meetingId) : own ? [own] : [];
     connection.send("streams-sync", { type: "full", streams: list });
+  };
+  channel.onOpen((connection) => {
+    if (connection.query.meetingId) sendList(connection);
   });
+  channel.on("request-streams-sync", sendList);
 
   channel.on("watch-stream", (connection, { roomId }) => {
     const refuse = (code: string, error: string) =>

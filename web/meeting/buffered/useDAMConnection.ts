@@ -19,16 +19,19 @@ import {
   watchRetryNonceAtom,
 } from "../../stores/meetingRoomState";
 import { atom, sharedStore } from "../../stores/sharedStore";
-import type { JanusConnectionInput } from "../live/useJanusConnection";
 import { meetingRoomStreams } from "../state/meetingRoomStreams";
 import { onRoomEvent } from "../streams/roomEvents";
+import type { StreamsConnection } from "../streams/streamsConnection";
 import { streamsAtom } from "../streams/streamsState";
 import { BufferedConnection, type BufferedConnectionDeps, type BufferedTarget } from "./bufferedConnection";
 import { loadPlayer } from "./loadPlayer";
 import { sharedStaleSourceTracker } from "./staleSourceTracker";
 
-type DAMConnectionInput = Pick<JanusConnectionInput, "watchStream" | "displayName"> &
-  Pick<BufferedConnectionDeps, "meetingId" | "removeStream">;
+interface DAMConnectionInput
+  extends Pick<BufferedConnectionDeps, "meetingId">,
+    Pick<StreamsConnection, "watchStream" | "removeStream"> {
+  displayName: string | undefined;
+}
 
 const bufferedTargetAtom = atom(
   (get): BufferedTarget => ({

@@ -9,7 +9,7 @@ import { mergeClassNames } from "../../ui/mergeClassNames";
 import { StatusDot } from "../../ui/StatusDot";
 import { useTapHandlers } from "../../ui/useTapHandlers";
 import { useMeetingIdentity } from "../session/useMeetingIdentity";
-import type { MainVideoHandle } from "../stage/MainVideo";
+import type { StageHandle } from "../stage/Stage";
 import type { RoomClient } from "../stage/stageSource";
 import { createFrameStepper, type StepDirection } from "./frameStepper";
 import { createPressGuard } from "./pressGuard";
@@ -22,7 +22,7 @@ const isStreamLoadingAtom = atom((get) => get(stageStateAtom)?.state === "loadin
 
 export interface PlaybackBarProps {
   activeClient: RoomClient | null;
-  videoPlayerRef: RefObject<MainVideoHandle | null>;
+  videoPlayerRef: RefObject<StageHandle | null>;
   lacksPlaybackControl: boolean;
 }
 

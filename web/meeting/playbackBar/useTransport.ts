@@ -15,8 +15,8 @@ import {
   webrtcFilePlaybackStateAtom,
 } from "../../playback/sync/playbackState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
-import type { MainVideoHandle } from "../stage/MainVideo";
 import { usePlaybackClientKind } from "../stage/playbackClientKind";
+import type { StageHandle } from "../stage/Stage";
 import type { RoomClient } from "../stage/stageSource";
 import type { StepDirection, Steppable } from "./frameStepper";
 
@@ -39,7 +39,7 @@ export interface Transport {
   readTime(): { position: number; duration: number };
 }
 
-type PlayerRef = RefObject<MainVideoHandle | null>;
+type PlayerRef = RefObject<StageHandle | null>;
 
 /** Returns null unless the room shows a synchronised file. */
 export function useTransport(client: RoomClient | null, videoPlayerRef: PlayerRef): Transport | null {

@@ -14,17 +14,33 @@ function isRefused(error: unknown): boolean {
   return status === 401 || status === 403;
 }
 
+/** Asked for before the page was there to ask. */
+let askedAhead: { meetingId: string; answer: ReturnType<typeof meetingApi.getPermissionsMe> } | undefined;
+
+export function askPermissionsAhead(meetingId: string): void {
+  const answer = meetingApi.getPermissionsMe(meetingId);
+  // A failure counts when the page asks.
+  answer.catch(() => {});
+  askedAhead = { meetingId, answer };
+}
+
+async function fetchOwnPermissions(meetingId: string) {
+  const ahead = askedAhead;
+  askedAhead = undefined;
+  const answer = await (ahead?.meetingId === meetingId
+    ? ahead.answer
+    : meetingApi.getPermissionsMe(meetingId));
+  adoptOwnPermissions(answer);
+  return answer;
+}
+
 /** Asks what the signed-in participant may do here. Guests only ever watch. */
 export function useMeetingPermissionsQuery(meetingId: string | undefined) {
   const userId = useAtomValue(userAtom)?.id;
   const { isLoading, isError, error, refetch } = useQuery({
     queryKey: ["permissions", meetingId, userId],
     enabled: Boolean(userId && meetingId),
-    queryFn: async () => {
-      const answer = await meetingApi.getPermissionsMe(meetingId ?? "");
-      adoptOwnPermissions(answer);
-      return answer;
-    },
+    queryFn: () => fetchOwnPermissions(meetingId ?? ""),
     retry: (failures, reason) => !isRefused(reason) && failures < MAX_RETRIES,
     retryDelay: 1000,
     staleTime: 0,

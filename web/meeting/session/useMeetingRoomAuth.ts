@@ -7,6 +7,7 @@ import { detectPlatform } from "../../platform/platform";
 import { buildLoginRedirectUrl } from "../../platform/routePaths";
 import { currentIdentityAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
+import { visitorAhead } from "../meetingVisit";
 
 /** The one-time code that another surface put into the URL, which then no longer holds it. */
 function takeAuthCode(): string | null {
@@ -34,6 +35,7 @@ export function useMeetingRoomAuth(): { isLoading: boolean } {
   useLayoutEffect(() => {
     const arrival = new AbortController();
     const identify = async () => {
+      await visitorAhead();
       if (sharedStore.get(currentIdentityAtom)) return true;
       const code = takeAuthCode();
       if (code) await signInWithLink(code);

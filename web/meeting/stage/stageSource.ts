@@ -6,13 +6,13 @@ import type { WatchedPicture } from "./watchSession";
 
 export type RoomClient = JanusViewerClient | DAMClient;
 
-/** What the stage gives each kind of source. `client` and `stream` are absent while another kind is shown. */
+/** What the stage gives each kind of source. */
 export interface StageSourceInput<Client> {
   meetingId: string;
   videoRef: RefObject<HTMLVideoElement | null>;
-  /** Also null between two attempts to connect. */
+  /** Null between two attempts to connect. */
   client: Client | null;
-  stream: StreamEntry | undefined;
+  stream: StreamEntry;
   isMuted: boolean;
   showOverlay: boolean;
   isReadOnlyPlayback: boolean;
@@ -25,6 +25,17 @@ export interface Buffering {
   isIngesting?: boolean;
   /** A shorter wait shows no cover. */
   delayMs?: number;
+}
+
+/** Freezes the live picture of a real-time file, until the presenter's player has paused too. */
+export interface PausedFrameControls {
+  /** Shows the picture of the recent press. Returns false when there is none. */
+  freezeAtPausePress(): boolean;
+  /** Shows the picture of the recent press, or else the next frame. */
+  enterPausedOverlayAtNextFrame(): void;
+  /** For a step while playing. */
+  freezeForStep(): void;
+  exitPausedOverlay(): void;
 }
 
 /** One kind of presentation, as the stage sees it. The stage adds the covers, the marks and the reports. */
@@ -50,4 +61,8 @@ export interface StageSource {
   watched: WatchedPicture | null;
   /** When the element's own time and duration aren't those of the file. */
   playhead?: { getCurrentTime(): number; getDuration(): number };
+  /** Only for the live picture of a file. */
+  pausedFrame?: PausedFrameControls;
+  /** What is drawn on it goes to the presenter's review tool; the picture of a protected one must not. */
+  annotatedFile?: { assetId: string | undefined; isProtected: boolean };
 }

@@ -3,9 +3,27 @@ import { activeRoomIdAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { type WatchedPicture, WatchSession } from "./watchSession";
 
-/** Tells analytics what is watched, for how long. `video` is what the stage receives, shown or not yet. */
-export function useWatchSession(picture: WatchedPicture | null, isShown: boolean): void {
+/** One for the page: it outlives a moment without a presentation, and a change to one of another kind. */
+export function usePageWatchSession(): WatchSession {
   const [session] = useState(() => new WatchSession());
+  useEffect(() => {
+    const flush = () => session.flush(true);
+    window.addEventListener("pagehide", flush);
+    return () => {
+      window.removeEventListener("pagehide", flush);
+      // After the stage's own clean-up, which React runs later.
+      queueMicrotask(() => session.flush());
+    };
+  }, [session]);
+  return session;
+}
+
+/** Tells analytics what is watched, for how long. `picture` is what the stage receives, shown or not yet. */
+export function useWatchSession(
+  session: WatchSession,
+  picture: WatchedPicture | null,
+  isShown: boolean,
+): void {
   const latest = useRef(picture);
   latest.current = picture;
   const keySince = useRef(0);
@@ -54,9 +72,6 @@ export function useWatchSession(picture: WatchedPicture | null, isShown: boolean
       },
       { signal },
     );
-    return () => {
-      ending.abort();
-      session.flush();
-    };
+    return () => ending.abort();
   }, [session]);
 }

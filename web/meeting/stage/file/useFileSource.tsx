@@ -2,7 +2,7 @@ import { useCallback, useMemo, useState } from "react";
 import { isIOS, isManagedMediaSourceOnly } from "../../../platform/platform";
 import { createFilePlayhead } from "../../../playback/controls/filePlayhead";
 import { sourceKeyOf } from "../../../playback/player/sourceKey";
-import type { DAMClient } from "../../../playback/sync/damClient";
+import type { DAMClient, DAMStreamData } from "../../../playback/sync/damClient";
 import { damPlaybackStateAtom } from "../../../playback/sync/playbackState";
 import { useAtomValue } from "../../../stores/sharedStore";
 import { DamType } from "../../../stores/vocabulary";
@@ -15,10 +15,14 @@ import { fileWatchedPicture } from "./fileWatchedPicture";
 
 const SCREENSHARE_COVER_DELAY_MS = 2500;
 
+/** The preview of a protected file plays without a key system, and must not leave the page either. */
+const isProtectedFile = ({ drmConfig, drmProtected }: DAMStreamData) =>
+  drmConfig !== undefined || drmProtected === true;
+
 /** A buffered file or screenshare, which this page plays itself. */
 export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
   const { meetingId, videoRef, client, stream, isMuted, showOverlay, isReadOnlyPlayback } = input;
-  const DAMVideoPlayer = useOnDemand(loadPlayer, stream !== undefined).loaded?.DAMVideoPlayer;
+  const DAMVideoPlayer = useOnDemand(loadPlayer, true).loaded?.DAMVideoPlayer;
 
   const record = useStreamClient(client);
   const { assetId, damType } = client?.getDAMStreamData() ?? {};
@@ -74,7 +78,8 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
     buffering: isBuffering ? { isSeeking, isIngesting } : null,
     coverDelayMs: damType === DamType.MEDIAMTX ? SCREENSHARE_COVER_DELAY_MS : 0,
     isPaused: state?.isPlaying === false,
-    watched: client && stream && record ? fileWatchedPicture(meetingId, stream, client) : null,
+    annotatedFile: { assetId, isProtected: client !== null && isProtectedFile(client.getDAMStreamData()) },
+    watched: client && record ? fileWatchedPicture(meetingId, stream, client) : null,
     playhead: useMemo(
       () => (client ? createFilePlayhead(client, () => videoRef.current) : undefined),
       [client, videoRef],

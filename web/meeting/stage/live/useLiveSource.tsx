@@ -19,12 +19,12 @@ import { useRealTimeFile } from "./useRealTimeFile";
 const SEEK_COVER_DELAY_MS = 300;
 
 /** A stream that arrives over WebRTC: a screen, a window, or a file in real time. */
-export function useLiveSource(input: StageSourceInput<JanusViewerClient>) {
+export function useLiveSource(input: StageSourceInput<JanusViewerClient>): StageSource {
   const { meetingId, videoRef, client, stream, isMuted } = input;
-  const roomId = stream?.roomId ?? null;
+  const { roomId } = stream;
   const record = useStreamClient(client);
   const mediaStream = record?.mediaStream ?? null;
-  const needsMarks = stream?.forensicWatermarkEnabled === true;
+  const needsMarks = stream.forensicWatermarkEnabled === true;
   // A stream that needs marks from now on starts with a fresh video element.
   const [shown, setShown] = useState<{ stream: MediaStream | null; hasMarks: boolean } | null>(null);
   const hasPicture = mediaStream !== null && shown?.stream === mediaStream && shown.hasMarks === needsMarks;
@@ -46,7 +46,7 @@ export function useLiveSource(input: StageSourceInput<JanusViewerClient>) {
 
   const takePicture = useCallback(() => {
     setShown({ stream: mediaStream, hasMarks: needsMarks });
-    if (roomId) firstPictureTracker.firstFrame(roomId);
+    firstPictureTracker.firstFrame(roomId);
   }, [mediaStream, needsMarks, roomId]);
 
   const noteRefused = useCallback((isNow: boolean) => {
@@ -55,8 +55,8 @@ export function useLiveSource(input: StageSourceInput<JanusViewerClient>) {
     if (isNow) setShown(null);
   }, []);
 
-  const source: StageSource = {
-    view: stream && mediaStream && (
+  return {
+    view: mediaStream && (
       <>
         <StageVideoView
           key={viewNumber}
@@ -81,7 +81,7 @@ export function useLiveSource(input: StageSourceInput<JanusViewerClient>) {
         ? { isSeeking: !isFrozen, delayMs: isFrozen ? 0 : SEEK_COVER_DELAY_MS }
         : null,
     isPaused: file.isPaused,
-    watched: stream && record ? liveWatchedPicture(meetingId, stream, record) : null,
+    watched: record ? liveWatchedPicture(meetingId, stream, record) : null,
+    pausedFrame: file.pausedFrame,
   };
-  return { source, pausedFrame: file.pausedFrame };
 }

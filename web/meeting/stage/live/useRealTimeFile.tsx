@@ -6,20 +6,9 @@ import { useAtomValue } from "../../../stores/sharedStore";
 import { useOnDemand } from "../../../ui/onDemand";
 import type { JanusViewerClient } from "../../live/janusViewerClient";
 import { usePlaybackClientKind } from "../playbackClientKind";
-import type { StageSourceInput } from "../stageSource";
+import type { PausedFrameControls, StageSourceInput } from "../stageSource";
 
 const loadBinder = () => import("../../../playback/realTime/WebrtcFilePlaybackBinder");
-
-/** Freezes the live picture of a real-time file, until the presenter's player has paused too. */
-export interface PausedFrameControls {
-  /** Shows the picture of the recent press. Returns false when there is none. */
-  freezeAtPausePress(): boolean;
-  /** Shows the picture of the recent press, or else the next frame. */
-  enterPausedOverlayAtNextFrame(): void;
-  /** For a step while playing. */
-  freezeForStep(): void;
-  exitPausedOverlay(): void;
-}
 
 /** What a live stream gains when its source is a file. */
 export function useRealTimeFile(
@@ -33,7 +22,7 @@ export function useRealTimeFile(
   }: StageSourceInput<JanusViewerClient>,
   hasPicture: boolean,
 ) {
-  const roomId = stream?.roomId ?? "";
+  const { roomId } = stream;
   const { webrtcFileState: reported } = usePlaybackClientKind(client);
   const followed = useAtomValue(webrtcFilePlaybackStateAtom);
   const playback =

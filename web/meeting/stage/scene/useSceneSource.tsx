@@ -3,32 +3,26 @@ import { removeRoomThumbnail } from "../../../overlays/previewThumbnail";
 import type { StreamEntry } from "../../../realtime/events/streams";
 import { publisherRoomIdAtom } from "../../../stores/activityState";
 import { sharedStore } from "../../../stores/sharedStore";
-import { useOnDemand } from "../../../ui/onDemand";
 import type { StageSource, StageSourceInput } from "../stageSource";
 import type { WatchedPicture } from "../watchSession";
-
-const loadHost = () => import("./SceneHost");
+import { SceneHost } from "./SceneHost";
 
 /** A 3D scene, which this page loads from the scene service. */
-export function useSceneSource(
-  { meetingId, showOverlay }: Pick<StageSourceInput<never>, "meetingId" | "showOverlay">,
-  stream: StreamEntry | undefined,
-): StageSource {
-  const SceneHost = useOnDemand(loadHost, stream !== undefined).loaded?.SceneHost;
-  const roomId = stream?.roomId ?? null;
-  const assetId = stream?.mirisMetadata?.assetId;
+export function useSceneSource({ meetingId, stream, showOverlay }: StageSourceInput<never>): StageSource {
+  const { roomId } = stream;
+  const assetId = stream.mirisMetadata?.assetId;
   const former = useRef({ roomId, assetId });
   useEffect(() => {
     const { current } = former;
     // The thumbnail still shows the room's former scene.
-    if (roomId && current.roomId === roomId && current.assetId !== assetId) removeRoomThumbnail(roomId);
+    if (current.roomId === roomId && current.assetId !== assetId) removeRoomThumbnail(roomId);
     former.current = { roomId, assetId };
   }, [roomId, assetId]);
   const [readyRoomId, setReadyRoomId] = useState<string | null>(null);
   // Back on a scene that was shown before, it has to ask for its key again.
   if (readyRoomId !== null && readyRoomId !== roomId) setReadyRoomId(null);
   return {
-    view: SceneHost && stream && (
+    view: (
       <SceneHost
         // Another scene has another key, also in the same room.
         key={`${roomId} ${assetId}`}
@@ -39,11 +33,11 @@ export function useSceneSource(
     ),
     hasVideo: false,
     sourceKey: roomId,
-    hasPicture: roomId !== null && readyRoomId === roomId,
+    hasPicture: readyRoomId === roomId,
     hasFailed: false,
     buffering: null,
     isPaused: false,
-    watched: stream ? sceneWatchedPicture(meetingId, stream) : null,
+    watched: sceneWatchedPicture(meetingId, stream),
   };
 }
 

@@ -1,7 +1,7 @@
-import { useEffect } from "react";
 import { pinEvents } from "../../realtime/events/pin";
+import { meetingEventsOf } from "../../realtime/meetingEvents";
 import { onEvents } from "../../realtime/onEvents";
-import { useParticipantsMessages } from "../../realtime/useParticipantsMessages";
+import { onSocketChange } from "../../realtime/socket";
 import { liveRoomIdsAtom, type PinnedRoom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { toast } from "../../ui/toast";
@@ -15,16 +15,25 @@ function takePin(room: PinnedRoom | null): void {
   if (isLive) meetingRoomStreams.setActiveRoomId(room.roomId);
 }
 
-export function useFollowPin(meetingId: string): void {
-  const { socket, on, off } = useParticipantsMessages(meetingId);
-  useEffect(() => {
+/** Puts the pinned room on the stage. Returns the function that ends this. */
+export function followPin(): () => void {
+  let followed: unknown = null;
+  let unsubscribe = () => {};
+  const stopFollowing = onSocketChange((socket) => {
+    if (socket === followed) return;
+    unsubscribe();
+    followed = socket;
     if (!socket) return;
-    return onEvents({ on, off }, pinEvents.toPage, {
+    unsubscribe = onEvents(meetingEventsOf(socket), pinEvents.toPage, {
       "pin-room": takePin,
       "pin-room-error": ({ error }) => {
         meetingRoomStreams.setIsPinning(false);
         toast.error("Pin failed", error);
       },
     });
-  }, [socket, on, off]);
+  });
+  return () => {
+    stopFollowing();
+    unsubscribe();
+  };
 }

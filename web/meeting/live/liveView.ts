@@ -1,0 +1,88 @@
+import { authApi } from "../../api/authApi";
+import { gaConfigApi } from "../../api/gaConfigApi";
+import { iceServersApi } from "../../api/iceServersApi";
+import { getDeviceType, getOperatingSystem } from "../../platform/platform";
+import type { WatchAnswer } from "../../realtime/events/streams";
+import { currentIdentityAtom, currentUserIdAtom } from "../../stores/identityState";
+import { activeRoomIdAtom, pinnedRoomIdAtom, watchRetryNonceAtom } from "../../stores/meetingRoomState";
+import { atom, sharedStore } from "../../stores/sharedStore";
+import { startWorkerAhead } from "../../webrtc/frames/ptsTracker";
+import { meetingRoomStreams } from "../state/meetingRoomStreams";
+import { onRoomEvent } from "../streams/roomEvents";
+import { streamsAtom } from "../streams/streamsState";
+import { isBlockingWatchError } from "../streams/watchErrors";
+import { firstPictureTracker } from "./firstPictureTracker";
+import { JanusViewerClient } from "./janusViewerClient";
+import { LiveConnection, type LiveTarget } from "./liveConnection";
+import { unreachableRoomIdsAtom } from "./unreachableRooms";
+
+/** Set when the page can't connect at all, so that nothing but a reload helps. */
+export const liveErrorAtom = atom<Error | null>(null);
+
+interface LiveViewDeps {
+  watchStream(
+    roomId: string,
+    displayName?: string,
+    deviceType?: string,
+    operatingSystem?: string,
+  ): Promise<WatchAnswer>;
+  reportNoPublisher(roomId: string): void;
+}
+
+const liveTargetAtom = atom(
+  (get): LiveTarget => ({
+    streams: get(streamsAtom),
+    viewerId: get(currentUserIdAtom),
+    activeRoomId: get(activeRoomIdAtom),
+    pinnedRoomId: get(pinnedRoomIdAtom),
+  }),
+);
+
+/** Connects the page to the live room on its stage. `clients` is the same map all the time. */
+export function openLiveView({ watchStream, reportNoPublisher }: LiveViewDeps) {
+  const connection = new LiveConnection({
+    createClient: () => new JanusViewerClient(),
+    fetchToken: () => authApi.getJanusToken().then(({ token }) => token),
+    watch: (roomId) =>
+      watchStream(roomId, sharedStore.get(currentIdentityAtom)?.name, getDeviceType(), getOperatingSystem()),
+    isRefusal: isBlockingWatchError,
+    reportNoPublisher,
+    firstPicture: firstPictureTracker,
+    setActiveRoomId: (roomId) =>
+      roomId === null ? meetingRoomStreams.resetActiveRoomId() : meetingRoomStreams.setActiveRoomId(roomId),
+    removeAvailableStream: meetingRoomStreams.removeAvailableStream,
+    onClientsChanged: meetingRoomStreams.updateClientsVersion,
+    onUnreachable: (roomIds) => sharedStore.set(unreachableRoomIdsAtom, roomIds),
+    onError: (error) => sharedStore.set(liveErrorAtom, error),
+  });
+  connection.open();
+  const want = () => connection.want(sharedStore.get(liveTargetAtom));
+  const ending = new AbortController();
+  const { signal } = ending;
+  const subscriptions = [
+    // After all batched changes: the list and the active room change one after the other.
+    sharedStore.sub(liveTargetAtom, () => queueMicrotask(want)),
+    sharedStore.sub(watchRetryNonceAtom, () => connection.tryAgain()),
+    // What the first stream needs is there when it comes.
+    startWorkerAhead(),
+  ];
+  want();
+  onRoomEvent("janus-room-liveness", signal, (rooms) => connection.noteLiveness(rooms));
+  onRoomEvent("force-disconnect-janus", signal, ({ roomId }) => connection.forceDisconnect(roomId));
+  onRoomEvent("resubscribe-janus", signal, ({ roomId }) => connection.resubscribe(roomId));
+  onRoomEvent("channel-restored", signal, () => connection.watchAgain());
+  onRoomEvent("watch-refused", signal, ({ roomId }) => connection.noteRefusal(roomId));
+  iceServersApi.getServers().catch(() => {});
+  gaConfigApi.getGaConfig().catch(() => {});
+  return {
+    clients: connection.clients,
+    removeAll: () => connection.removeAll(),
+    tryAgain: () => connection.tryAgain(),
+    close() {
+      ending.abort();
+      for (const end of subscriptions) end();
+      connection.close();
+      sharedStore.set(liveErrorAtom, null);
+    },
+  };
+}

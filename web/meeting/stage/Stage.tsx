@@ -1,0 +1,167 @@
+import { type Ref, useCallback, useEffect, useImperativeHandle } from "react";
+import type { RoomWatermark } from "../../realtime/events/streams";
+import { watchBlockAtom } from "../../stores/meetingRoomState";
+import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { useFrameInterval } from "../../webrtc/frames/useFrameInterval";
+import { DrawingOverlay } from "../annotations/DrawingOverlay";
+import type { DrawingTool } from "../annotations/useDrawingControls";
+import { type StrokeDraft, useStageDrawing } from "../annotations/useStageDrawing";
+import { useAnnotationWriteback } from "../annotations/writeback/useAnnotationWriteback";
+import { WritebackBanner } from "../annotations/writeback/WritebackBanner";
+import { BlockScreen } from "./BlockScreen";
+import { MarkedPicture } from "./MarkedPicture";
+import { MediaVolumeSync } from "./MediaVolumeSync";
+import { StageCover } from "./StageCover";
+import type { PausedFrameControls, StageSource, StageSourceInput } from "./stageSource";
+import { decideStageState } from "./stageState";
+import { TapToPlayCover } from "./TapToPlayCover";
+import { useIOSTapToPlay } from "./useIOSTapToPlay";
+import { useStageState } from "./useStageState";
+import { useWatchSession } from "./useWatchSession";
+import type { WatchSession } from "./watchSession";
+
+/** What the room's controls may ask of the stage. Times are seconds of the file. */
+export interface StageHandle extends PausedFrameControls {
+  play(): void;
+  unmute(): void;
+  isPaused(): boolean;
+  getCurrentTime(): number;
+  getDuration(): number;
+  getFrameIntervalSeconds(): number;
+  /** For everybody who watches this presentation. */
+  clearDrawings(): void;
+}
+
+/** The same for all kinds of sources. */
+export interface StageProps<Client> extends StageSourceInput<Client> {
+  watermark: RoomWatermark | undefined;
+  /** Null unless the viewer is drawing. */
+  drawTool: DrawingTool | null;
+  strokeColor: string;
+  session: WatchSession;
+  ref: Ref<StageHandle>;
+}
+
+/** For sources that are not a live picture of a file. */
+const NOTHING_TO_FREEZE: PausedFrameControls = {
+  freezeAtPausePress: () => false,
+  enterPausedOverlayAtNextFrame() {},
+  freezeForStep() {},
+  exitPausedOverlay() {},
+};
+
+/** Shows a source, or the reason why there is none, with the covers, marks and reports that all kinds share. */
+export function Stage({
+  source,
+  meetingId,
+  videoRef,
+  stream,
+  watermark,
+  drawTool,
+  strokeColor,
+  session,
+  ref,
+}: StageProps<unknown> & { source: StageSource }) {
+  const { roomId } = stream;
+  const { hasPicture, hasFailed, buffering, sourceKey, coverDelayMs, playhead, annotatedFile } = source;
+
+  const watchBlock = useAtomValue(watchBlockAtom);
+  const block = watchBlock?.roomId === roomId ? watchBlock : null;
+  useEffect(() => {
+    if (hasPicture) sharedStore.set(watchBlockAtom, (held) => (held?.roomId === roomId ? null : held));
+  }, [hasPicture, roomId]);
+
+  const state = decideStageState({ ...source, isBlocked: block !== null || source.isBlocked === true });
+  useStageState(roomId, state);
+  useWatchSession(session, source.watched, hasPicture);
+  const { needsTap, playOnTap } = useIOSTapToPlay({
+    videoRef,
+    isLoading: state === "loading",
+    resetKey: sourceKey,
+    shouldRemainPaused: source.isPaused,
+  });
+
+  const { strokes, handleStrokeComplete, handleClearAll } = useStageDrawing(meetingId, roomId);
+  const fileRoomId = annotatedFile ? roomId : null;
+  const { onLocalStroke, holdCommit, cancelPending } = useAnnotationWriteback({
+    fileRoomId,
+    assetId: annotatedFile?.assetId,
+    videoRef,
+    getMediaTimeSec: () =>
+      playhead
+        ? Math.min(playhead.getCurrentTime(), playhead.getDuration())
+        : (videoRef.current?.currentTime ?? 0),
+    isCaptureBlocked: stream.forensicWatermarkEnabled === true || annotatedFile?.isProtected === true,
+  });
+  const completeStroke = (draft: StrokeDraft) => {
+    const stroke = handleStrokeComplete(draft);
+    onLocalStroke(stroke);
+    return stroke;
+  };
+  const clearDrawings = useCallback(() => {
+    cancelPending();
+    handleClearAll();
+  }, [cancelPending, handleClearAll]);
+  const { getFrameIntervalSeconds } = useFrameInterval({ videoRef, videoReady: hasPicture });
+  const pausedFrame = source.pausedFrame ?? NOTHING_TO_FREEZE;
+  useImperativeHandle(
+    ref,
+    () => ({
+      play: () => void videoRef.current?.play().catch(() => {}),
+      unmute() {
+        if (videoRef.current) videoRef.current.muted = false;
+      },
+      isPaused: () => videoRef.current?.paused ?? true,
+      getCurrentTime: () => videoRef.current?.currentTime ?? 0,
+      getDuration: () => videoRef.current?.duration || 0,
+      getFrameIntervalSeconds,
+      clearDrawings,
+      ...playhead,
+      ...pausedFrame,
+    }),
+    [videoRef, getFrameIntervalSeconds, clearDrawings, playhead, pausedFrame],
+  );
+
+  if (block) return <BlockScreen block={block} />;
+  if (source.notice) return source.notice;
+  return (
+    <>
+      {source.view && (
+        <MarkedPicture
+          videoRef={source.hasVideo === false ? null : videoRef}
+          watermark={watermark}
+          hasPicture={hasPicture}
+        >
+          {source.view}
+          {hasPicture && source.hasVideo !== false && (
+            <DrawingOverlay
+              key={`${roomId} ${sourceKey}`}
+              videoRef={videoRef}
+              strokes={strokes}
+              tool={drawTool}
+              color={strokeColor}
+              onStrokeComplete={completeStroke}
+              onTextEditingChange={holdCommit}
+            />
+          )}
+          <MediaVolumeSync videoRef={videoRef} videoReady={hasPicture} sourceKey={sourceKey} />
+        </MarkedPicture>
+      )}
+      {hasPicture && <WritebackBanner streamId={fileRoomId} />}
+      {buffering && hasPicture && !hasFailed && (
+        <StageCover
+          text="Buffering, please wait…"
+          isTransparent={!buffering.isIngesting}
+          isLong={buffering.isIngesting}
+          delayMs={buffering.delayMs ?? coverDelayMs}
+        />
+      )}
+      {state === "loading" &&
+        (needsTap ? (
+          <TapToPlayCover onTap={() => void playOnTap()} />
+        ) : (
+          <StageCover text="Loading remote stream…" delayMs={coverDelayMs} />
+        ))}
+    </>
+  );
+}

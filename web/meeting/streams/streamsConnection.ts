@@ -1,0 +1,134 @@
+import { meetingApi } from "../../api/meetingApi";
+import { setGuestAccessRefusedHandler } from "../../api/playbackAuth";
+import { publisherEvents } from "../../realtime/events/publisher";
+import { streamEvents } from "../../realtime/events/streams";
+import { onEvents } from "../../realtime/onEvents";
+import { getSocket, onSocketChange } from "../../realtime/socket";
+import { watchBlockAtom } from "../../stores/meetingRoomState";
+import { sharedStore } from "../../stores/sharedStore";
+import { openMeetingStreams } from "./meetingStreams";
+import { tellRoomEvent } from "./roomEvents";
+import { withWatermark } from "./streamList";
+import { changeStreamList, streamListAtom } from "./streamsState";
+import { createStreamWatch } from "./streamWatch";
+import { takeWatchAnswer, takeWatchRefusal } from "./watchAnswers";
+import { blockRefusedGuest } from "./watchBlock";
+
+/** The service sends the list when the connection stands; asking for it is the second chance. */
+const FIRST_REQUEST_MS = 500;
+/** What changed while the connection was down, or between list and connection, is in the second list. */
+const SECOND_REQUEST_MS = 3000;
+
+type Channel = NonNullable<ReturnType<typeof getSocket>>;
+
+/** What the latest response to a watch request said of the room. */
+const getVideoRoom = (roomId: string) =>
+  sharedStore.get(streamListAtom).videoRooms.find(({ id }) => id === roomId) ?? null;
+
+/** Keeps the meeting's list of presentations current over the event channel, and asks to watch them. */
+export function openStreamsConnection(meetingId: string) {
+  /** The connection that the latest list came by; it has another id each time. */
+  let listedBy: string | undefined;
+  let requestTimer: ReturnType<typeof setTimeout> | undefined;
+
+  const requestList = () => {
+    const socket = getSocket();
+    if (socket?.connected) socket.emit("request-streams-sync", {});
+  };
+  const watch = createStreamWatch({
+    isConnected: () => getSocket()?.connected ?? false,
+    isListCurrent: () => getSocket()?.id === listedBy,
+    requestList,
+    send: (request) => getSocket()?.emit("watch-stream", request),
+    recordOf: getVideoRoom,
+  });
+  const streams = openMeetingStreams({
+    requestList,
+    mayPresentHere: async () => {
+      const { permissionRole, canPresent } = await meetingApi.getPermissionsMe(meetingId);
+      return permissionRole !== "viewer" || canPresent;
+    },
+    endOwnPresentation: () => meetingApi.disconnect(),
+  });
+  sharedStore.set(watchBlockAtom, null);
+  setGuestAccessRefusedHandler(blockRefusedGuest);
+
+  const requestListLater = (delayMs: number) => {
+    clearTimeout(requestTimer);
+    requestTimer = setTimeout(requestList, delayMs);
+  };
+
+  const subscribe = (socket: Channel) => {
+    const stopStreams = onEvents(socket, streamEvents.toPage, {
+      "streams-sync": ({ type, streams: list }) => {
+        if (type !== "full") return;
+        const isFirst = listedBy === undefined;
+        const isRestored = !isFirst && listedBy !== socket.id;
+        listedBy = socket.id;
+        void streams.takeFullList(list);
+        if (isFirst) requestListLater(SECOND_REQUEST_MS);
+        if (isRestored) tellRoomEvent("channel-restored", null);
+      },
+      "stream-started": (entry) => void streams.takeStarted(entry),
+      "stream-stopped": ({ roomId, publisherId }) => streams.takeStopped(roomId, publisherId),
+      "stream-info-updated": streams.takeInfo,
+      "watermark-updated": ({ roomId, text, positionX, positionY, size }) =>
+        changeStreamList((list) =>
+          withWatermark(list, roomId, { text, position: { x: positionX, y: positionY }, size }),
+        ),
+      "stream-ready": (answer) => {
+        watch.takeAnswer(answer);
+        takeWatchAnswer(answer);
+      },
+      "watch-stream-error": (refusal) => {
+        watch.takeRefusal(refusal.roomId, refusal.error, refusal.code);
+        takeWatchRefusal(refusal, streams);
+      },
+      "miris-shared-orientation-control": ({ roomId, sharedOrientationControl }) =>
+        streams.takeSharedOrientation(roomId, sharedOrientationControl),
+    });
+    const stopSwitches = onEvents(socket, publisherEvents.toPage, {
+      "switch-source": ({ roomId }) => tellRoomEvent("resubscribe-janus", { roomId }),
+    });
+    return () => {
+      stopStreams();
+      stopSwitches();
+    };
+  };
+
+  let followed: Channel | null = null;
+  let unsubscribe = () => {};
+  let connectedAs: string | undefined;
+  const stopFollowing = onSocketChange((socket) => {
+    if (socket !== followed) {
+      unsubscribe();
+      unsubscribe = socket ? subscribe(socket) : () => {};
+      followed = socket;
+    }
+    const id = socket?.connected ? socket.id : undefined;
+    if (id === connectedAs) return;
+    connectedAs = id;
+    clearTimeout(requestTimer);
+    if (id === undefined) return;
+    // A text watermark may have been switched on during the interruption.
+    if (listedBy !== undefined && listedBy !== id) requestList();
+    requestListLater(listedBy === undefined ? FIRST_REQUEST_MS : SECOND_REQUEST_MS);
+  });
+
+  return {
+    watchStream: watch.watchStream,
+    getVideoRoom,
+    removeStream: streams.removeStream,
+    reportNoPublisher: (roomId: string) => void getSocket()?.emit("report-no-publisher", { roomId }),
+    close() {
+      stopFollowing();
+      unsubscribe();
+      clearTimeout(requestTimer);
+      setGuestAccessRefusedHandler(null);
+      watch.close();
+      streams.close();
+    },
+  };
+}
+
+export type StreamsConnection = ReturnType<typeof openStreamsConnection>;
