@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { isScreensharingAtom } from "../stores/activityState";
+import { screenshareRoomIdAtom } from "../stores/activityState";
 import { sharedStore } from "../stores/sharedStore";
 import { isEditingText, isIdleRoute, newBuildReloadBlocker } from "./newBuildBlocker";
 import { createNewBuildReload } from "./newBuildReload";
@@ -69,6 +69,6 @@ test.each([
 test("a reload would end a presentation, and offline it would leave no page at all", () => {
   vi.spyOn(navigator, "onLine", "get").mockReturnValue(false);
   expect(newBuildReloadBlocker()).toBe("offline");
-  sharedStore.set(isScreensharingAtom, true);
+  sharedStore.set(screenshareRoomIdAtom, "7");
   expect(newBuildReloadBlocker()).toBe("presenting");
 });
