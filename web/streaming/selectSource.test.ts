@@ -170,6 +170,15 @@ it("goes back to what the engine shows when a window has gone, also after two qu
   expect(sharedStore.get(streamingLoadingAtom).isLoading).toBe(false);
 });
 
+it("presents nothing new while the former source can't be stopped", async () => {
+  const { selectSource, log } = await presenting(WINDOW, {
+    releaseSeat: () => Promise.reject(new Error("Network Error")),
+  });
+  await selectSource(BUFFERED);
+  expect(log).toEqual(["stop engine", "error: Stream switch failed / Could not stop the current stream."]);
+  expect(sharedStore.get(streamingLoadingAtom).isLoading).toBe(false);
+});
+
 it("says that a screen was refused, and keeps it for the next start", async () => {
   const { selectSource, log } = await presenting(WINDOW);
   expect(await selectSource({ type: "screen", displayId: 3 })).toEqual({ success: false });

@@ -57,7 +57,7 @@ export const streaming = {
       if (socket) void getPlaybackRecordChannel(socket).control(roomId, { action: "pause", pauseAtFileTime });
     },
     sendWatermark: sendWatermarkToNewRoom,
-    showError: (text) => toast.error(text, OUTCOME),
+    showError: (title, body) => toast.error(title, body, OUTCOME),
     warn: (title, body) => toast.warning(title, body, OUTCOME),
     askToSignIn,
   }),

@@ -19,13 +19,15 @@ import { streamingStoreActions } from "./store/streamingStoreActions";
 /** An engine that never reports the expected state must not leave the button waiting. */
 const PENDING_LIMIT_MS = 7_000;
 
+const SWITCH_FAILED_TITLE = "Stream switch failed";
+
 /** Texts of the gateway when a start and an end cross; the presenter sees the state anyway. */
 const ROUTINE_RACES =
   /no such room|timeout waiting for room join|error setting ice locally|\bcode:\s*426\b|[a-z0-9]\(426\)[a-z0-9]/i;
 
 export interface ActionDeps {
   engine: () => { getStatus(): Promise<StreamingStatus | null> } | undefined;
-  showError: (text: string) => void;
+  showError: (title: string, body?: string) => void;
 }
 
 type Direction = NonNullable<StreamingLoading["direction"]>;
@@ -98,7 +100,11 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
   async function restartStreaming(between: () => Promise<unknown>): Promise<void> {
     const stopped = stopStreaming("switch");
     const number = stops;
-    await stopped.catch((error) => console.warn("[useStreamingActions] The switch left a trace:", error));
+    await stopped.catch((error) => {
+      // Viewers may still see the former source, and a second one beside it would leave that running.
+      deps.showError(SWITCH_FAILED_TITLE, "Could not stop the current stream.");
+      throw error;
+    });
     // The stop's last status is still to come, and a stale "publishing" would pass for the new start.
     await readEngineStatus();
     await between();
@@ -107,12 +113,15 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
     try {
       await startStreaming({ isRestart: true });
     } catch (error) {
-      if (isWorthShowing(error)) deps.showError(`Failed to switch source: ${errorMessage(error)}`);
+      if (isWorthShowing(error)) deps.showError(SWITCH_FAILED_TITLE, "Could not start the new stream.");
       throw error;
     }
   }
 
-  /** Ends what is live, if anything is, and lets `next` present in its place. Another stop meanwhile is final. */
+  /**
+   * Ends what is live, if anything is, and lets `next` present in its place. Another stop meanwhile is final. Rejects
+   * when the former presentation can't be stopped.
+   */
   async function replacePresentation(next: () => Promise<unknown>): Promise<void> {
     replacements += 1;
     const replacement = replacements;
@@ -120,7 +129,7 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
     const stopped = stopStreaming("switch");
     const number = stops;
     try {
-      await stopped.catch((error) => console.warn("[useStreamingActions] The switch left a trace:", error));
+      await stopped;
       if (number === stops) await next();
     } finally {
       if (replacement === replacements) endWaiting("switching", false);

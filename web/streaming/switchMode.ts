@@ -21,7 +21,7 @@ export interface SwitchModeDeps {
   /** Tells the room that its real-time file is gone. */
   clearRoomPlayback: (roomId: string) => void;
   pauseRoomAt: (roomId: string, position: number) => void;
-  showError: (text: string) => void;
+  showError: (title: string, body?: string) => void;
 }
 
 const isSameName = (one: string | null, other: string) => one?.toLowerCase() === other.toLowerCase();

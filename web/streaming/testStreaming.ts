@@ -84,7 +84,7 @@ export function createTestStreaming({
     pauseRoomAt: (room, position) => void log.push(`pause ${room} at ${position}`),
     sendWatermark: () => {},
     warn: (title) => void log.push(`warning: ${title}`),
-    showError: (text) => void log.push(`error: ${text}`),
+    showError: (...texts) => void log.push(`error: ${texts.join(" / ")}`),
     askToSignIn: () => void log.push("asks to sign in"),
     ...deps,
   });

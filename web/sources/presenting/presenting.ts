@@ -11,6 +11,7 @@ import {
 } from "../../stores/presentation";
 import { atom, type Getter, sharedStore } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
+import { toast } from "../../ui/toast";
 import { CAPTURE_ROWS, type PanelPipeline } from "./captureRows";
 import { isSelectionPlayableAtom } from "./selectedUpload";
 
@@ -59,7 +60,17 @@ export function cancelCapture(pipeline: PipelineName): void {
 /** Presents what was chosen there in the middle of a presentation, in place of what is live. */
 export async function presentInstead(pipeline: PipelineName): Promise<void> {
   mixpanelService.track(MixpanelEvent.MeetingRoomStartPresenting);
-  await streaming.replacePresentation(() => streaming.startStreaming({ pipeline }));
+  const presentation = sharedStore.get(presentationAtom);
+  const isShare = presentation.phase !== "idle" && presentation.pipeline === "screenshare";
+  try {
+    await streaming.replacePresentation(() => streaming.startStreaming({ pipeline }));
+  } catch (error) {
+    console.warn("[PresentPanel] The former presentation could not be stopped:", error);
+    toast.warning(
+      "Could not switch to app share",
+      `Please try again or stop ${isShare ? "the buffered share" : "presenting"} first.`,
+    );
+  }
 }
 
 /** The Present button. A file starts at the preview's `position`. */

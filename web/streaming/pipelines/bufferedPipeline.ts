@@ -23,7 +23,7 @@ const STOP_NOT_DELIVERED_TEXT =
   "The stop did not reach the meeting. Viewers may see the file a little longer.";
 
 export interface BufferedDeps {
-  showError: (text: string) => void;
+  showError: (title: string, body?: string) => void;
   /** Sends "publisher-ready". */
   announceReady: (sourceType: ReturnType<typeof seatSource>) => void;
 }

@@ -24,7 +24,7 @@ export interface EngineSelectDeps {
   /** Undefined outside the desktop app. */
   engine: () => Engine | undefined;
   announceSource: () => void;
-  showError: (text: string) => void;
+  showError: (title: string, body?: string) => void;
 }
 
 /** Has the engine capture or open a source. While it publishes, viewers stay in the same room. */
