@@ -13,7 +13,6 @@ import { isPresentationUnderWayAtom, isPresentingAtom } from "../../stores/prese
 import { sharedStore, useAtom, useAtomValue } from "../../stores/sharedStore";
 import { usePublisherReadyFailedHandler } from "../../streaming/seat/publisherReadyFailed";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
-import { autoDetectSettingsAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
 import { DialogManager } from "../../ui/DialogManager";
 import { GraphicsAccelerationDialog } from "../../ui/GraphicsAccelerationDialog";
@@ -22,7 +21,9 @@ import { DisplayMediaPickDialog } from "../picker/DisplayMediaPickDialog";
 import { ScreenShareDialog } from "../picker/ScreenShareDialog";
 import { mayCapture, selectWindow } from "../picker/selectCapture";
 import { VideoPreview } from "../preview/VideoPreview";
+import { isQualityAutomaticAtom } from "../quality/automaticQuality";
 import { useAutoQualitySettings } from "../quality/useAutoQualitySettings";
+import { useFollowSourceQuality } from "../quality/useManualQuality";
 import { addDroppedFile } from "../sourceList/fileAddOptions";
 import { DesktopHeader } from "./DesktopHeader";
 import { DesktopLeftPanel } from "./DesktopLeftPanel";
@@ -71,7 +72,9 @@ export function DesktopContent() {
   useServerTimeSync();
   usePreparedLocalFilesSeed();
   useResumePresentation();
-  useAutoQualitySettings(useAtomValue(autoDetectSettingsAtom));
+  const isQualityAutomatic = useAtomValue(isQualityAutomaticAtom);
+  useAutoQualitySettings(isQualityAutomatic);
+  useFollowSourceQuality(!isQualityAutomatic);
   useSocketEvents();
   useDesktopWorkspaceAnnounce();
   usePublisherReadyFailedHandler({ onCancel: streaming.stopStreaming, getOwnRoomId: ownRoom });

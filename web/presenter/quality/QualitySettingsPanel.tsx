@@ -1,12 +1,12 @@
 import { useAtomValue } from "../../stores/sharedStore";
-import { autoDetectSettingsAtom } from "../../streaming/store/streamingState";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { InfoTooltip } from "../../ui/InfoTooltip";
 import { Toggle } from "../../ui/Toggle";
+import { isQualityAutomaticAtom } from "./automaticQuality";
 import { ManualQualitySettings } from "./ManualQualitySettings";
 
 export function QualitySettingsPanel() {
-  const isAutomatic = useAtomValue(autoDetectSettingsAtom);
+  const isAutomatic = useAtomValue(isQualityAutomaticAtom);
   return (
     <section aria-label="Settings" className="flex flex-col gap-3">
       <h2 className="text-body-md font-semibold">Settings</h2>

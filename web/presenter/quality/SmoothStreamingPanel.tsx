@@ -6,11 +6,11 @@ import { streamingStatusAtom } from "../../stores/activityState";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { isNativePublishActiveAtom } from "../../streaming/store/liveState";
-import { autoDetectSettingsAtom } from "../../streaming/store/streamingState";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { Accordion, AccordionContent, AccordionItem, AccordionTrigger } from "../../ui/Accordion";
 import { LearnMoreNote } from "../../ui/LearnMoreNote";
 import { StatusDot } from "../../ui/StatusDot";
+import { isQualityAutomaticAtom, isQualityChoiceOfferedAtom } from "./automaticQuality";
 import { ManualQualitySettings } from "./ManualQualitySettings";
 import { type Buffering, useBufferingState } from "./useBufferingState";
 
@@ -59,7 +59,7 @@ const isBufferingBusyAtom = atom(
 
 /** How the presentation's delivery is doing, and the two switches that decide it. */
 export function SmoothStreamingPanel({ className }: { className?: string }) {
-  const { mode, nextMode, setMode } = useFileBufferMode();
+  const { nextMode, setMode } = useFileBufferMode();
   // While live the switch shows, and sets, the mode of the next presentation.
   const isRealTime = nextMode === FileBufferMode.MANUAL;
   const { buffering } = useBufferingState();
@@ -67,7 +67,8 @@ export function SmoothStreamingPanel({ className }: { className?: string }) {
   const limitation = useAtomValue(streamingStatusAtom).publisherStats?.qualityLimitationReason;
   const isForced = useAtomValue(forcedFileBufferModeAtom) !== null;
   const isBusy = useAtomValue(isBufferingBusyAtom);
-  const isAutomatic = useAtomValue(autoDetectSettingsAtom) || mode !== FileBufferMode.MANUAL;
+  const isAutomatic = useAtomValue(isQualityAutomaticAtom);
+  const isChoiceOffered = useAtomValue(isQualityChoiceOfferedAtom);
 
   return (
     <div className={className}>
@@ -106,7 +107,7 @@ export function SmoothStreamingPanel({ className }: { className?: string }) {
             <SecuritySection
               title="Auto-detect best settings"
               checked={isAutomatic}
-              disabled={mode !== FileBufferMode.MANUAL}
+              disabled={!isChoiceOffered}
               onChange={streamingStoreActions.setAutoDetectSettings}
             >
               <LearnMoreNote className="mt-2">

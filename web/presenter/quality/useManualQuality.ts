@@ -23,8 +23,8 @@ import {
   resolutionClassOf,
 } from "./streamQuality";
 
-/** The chosen size, rate and quality; a choice of "source" goes on following the source. */
-export function useManualQuality() {
+/** What the choices mean for the engine's present source. */
+function useChosenOutput() {
   const {
     sourceWidth = 0,
     sourceHeight = 0,
@@ -33,7 +33,6 @@ export function useManualQuality() {
   const resolution = useAtomValue(currentResolutionAtom);
   const fps = useAtomValue(currentFpsAtom);
   const quality = useAtomValue(currentQualityAtom);
-  const isHdr = useAtomValue(hdrEnabledAtom);
 
   // The engine counts anew after each change of its source, and reports no rate meanwhile.
   const lastFps = useRef(0);
@@ -42,9 +41,15 @@ export function useManualQuality() {
 
   const resolutionClass = resolution === "source" ? resolutionClassOf(sourceWidth) : resolution;
   const fpsClass = fps === "source" ? fpsClassOf(knownFps) : fps;
+  return { sourceWidth, sourceHeight, knownFps, resolution, fps, quality, resolutionClass, fpsClass };
+}
 
-  const followedFps = fps === "source" ? knownFps : 0;
-  const isSizeFollowed = resolution === "source" && sourceWidth > 0 && sourceHeight > 0;
+/** A choice of "source" follows each new source, whether or not its controls are shown. */
+export function useFollowSourceQuality(isEnabled: boolean): void {
+  const { sourceWidth, sourceHeight, knownFps, resolution, fps, quality, resolutionClass, fpsClass } =
+    useChosenOutput();
+  const followedFps = isEnabled && fps === "source" ? knownFps : 0;
+  const isSizeFollowed = isEnabled && resolution === "source" && sourceWidth > 0 && sourceHeight > 0;
   const followedSize = isSizeFollowed ? `${sourceWidth}x${sourceHeight}` : "";
   // biome-ignore lint/correctness/useExhaustiveDependencies: what is pressed is applied by its own handler.
   useEffect(() => {
@@ -55,6 +60,13 @@ export function useManualQuality() {
       bitrate: presetBitrate(resolutionClass, fpsClass, quality),
     });
   }, [followedFps, followedSize]);
+}
+
+/** The chosen size, rate and quality, and what their controls do. */
+export function useManualQuality() {
+  const { sourceWidth, sourceHeight, knownFps, resolution, fps, quality, resolutionClass, fpsClass } =
+    useChosenOutput();
+  const isHdr = useAtomValue(hdrEnabledAtom);
 
   return {
     source: { width: sourceWidth, height: sourceHeight, fps: knownFps },

@@ -1,0 +1,15 @@
+import { FileBufferMode } from "../../policy/bufferModes";
+import { fileBufferModeAtom } from "../../policy/bufferState";
+import { atom } from "../../stores/sharedStore";
+import { selectedSourceTypeAtom } from "../../streaming/store/selectedSource";
+import { autoDetectSettingsAtom } from "../../streaming/store/streamingState";
+
+/** The choice can be switched off only for real-time streams. Premiere always is one, and has controls of its own. */
+export const isQualityChoiceOfferedAtom = atom(
+  (get) => get(fileBufferModeAtom) === FileBufferMode.MANUAL || get(selectedSourceTypeAtom) === "premiere",
+);
+
+/** The quality follows the source and the connection. */
+export const isQualityAutomaticAtom = atom(
+  (get) => get(autoDetectSettingsAtom) || !get(isQualityChoiceOfferedAtom),
+);
