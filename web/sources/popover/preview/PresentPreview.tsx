@@ -1,6 +1,11 @@
-import { type RefObject, useEffect } from "react";
+import { type RefObject, useEffect, useState } from "react";
+import { useAtomValue } from "../../../stores/sharedStore";
+import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
+import { DrmBadge } from "../../../ui/DrmBadge";
 import { mergeClassNames } from "../../../ui/mergeClassNames";
+import { Spinner } from "../../../ui/Spinner";
 import { PreviewWatermark } from "../../controls/PreviewWatermark";
+import { isSelectionBufferingAtom } from "../../presenting/selectedUpload";
 import { PreviewPlaybar } from "./PreviewPlaybar";
 import type { PopoverPreview } from "./popoverPreview";
 import { useBrowserPreview } from "./useBrowserPreview";
@@ -9,6 +14,7 @@ import { useScreensharePreview } from "./useScreensharePreview";
 import { useStoredFilePreview } from "./useStoredFilePreview";
 
 const EMPTY: PopoverPreview = { text: "Select something to present" };
+const FAILED: PopoverPreview = { text: "Select a video file to present" };
 
 interface PresentPreviewProps {
   videoRef: RefObject<HTMLVideoElement | null>;
@@ -18,13 +24,25 @@ interface PresentPreviewProps {
 /** What the presenter is about to show, with the playbar under it. */
 export function PresentPreview({ videoRef, getFrameSeconds }: PresentPreviewProps) {
   // The first one that has something to show.
-  const preview =
+  const chosen =
     [useScreensharePreview(), useBrowserPreview(), useStoredFilePreview(), useScenePreview()].find(Boolean) ??
     EMPTY;
+  const [failed, setFailed] = useState<PopoverPreview | null>(null);
+  const preview = failed === chosen ? FAILED : chosen;
   const hasVideo = "attach" in preview;
   useEffect(() => {
-    if (videoRef.current && "attach" in preview) return preview.attach(videoRef.current);
-  }, [videoRef, preview]);
+    const video = videoRef.current;
+    if (!video || !("attach" in chosen)) return;
+    const fail = () => setFailed(chosen);
+    const detach = chosen.attach(video, fail);
+    video.addEventListener("error", fail);
+    return () => {
+      video.removeEventListener("error", fail);
+      detach();
+    };
+  }, [videoRef, chosen]);
+  const isFileSelected = useAtomValue(selectedSourceAtom)?.type === "dam";
+  const isBuffering = useAtomValue(isSelectionBufferingAtom) && isFileSelected;
 
   return (
     <div>
@@ -40,8 +58,18 @@ export function PresentPreview({ videoRef, getFrameSeconds }: PresentPreviewProp
         {hasVideo ? (
           <PreviewWatermark videoRef={videoRef} />
         ) : (
-          <p className="absolute inset-0 grid place-items-center px-4 text-center text-body-sm text-ink-muted">
+          <p className="absolute inset-0 grid place-content-center justify-items-center gap-2 px-4 text-center text-body-sm text-ink-muted">
+            {preview.isProtected && <DrmBadge />}
             {preview.text}
+          </p>
+        )}
+        {isBuffering && (
+          <p
+            role="status"
+            className="absolute inset-0 flex flex-col items-center justify-center gap-2 bg-black/60 text-body-sm"
+          >
+            <Spinner size={20} aria-hidden />
+            Buffering in progress
           </p>
         )}
       </div>
@@ -49,6 +77,7 @@ export function PresentPreview({ videoRef, getFrameSeconds }: PresentPreviewProp
         videoRef={videoRef}
         getFrameSeconds={getFrameSeconds}
         isFile={hasVideo && preview.isFile}
+        hasSound={hasVideo && preview.hasSound}
       />
     </div>
   );

@@ -12,11 +12,12 @@ interface PreviewPlaybarProps {
   videoRef: RefObject<HTMLVideoElement | null>;
   /** There is something to play and seek in. */
   isFile: boolean;
+  hasSound: boolean;
   getFrameSeconds: () => number;
 }
 
 /** The only part of the panel that follows the preview's position. */
-export function PreviewPlaybar({ videoRef, isFile, getFrameSeconds }: PreviewPlaybarProps) {
+export function PreviewPlaybar({ videoRef, isFile, hasSound, getFrameSeconds }: PreviewPlaybarProps) {
   const state = useVideoState(videoRef);
   const [isLooping, setLooping] = useState(false);
   const isSecurityShown = useAtomValue(sidePanelAtom) === SecuritySidePanel;
@@ -47,7 +48,7 @@ export function PreviewPlaybar({ videoRef, isFile, getFrameSeconds }: PreviewPla
       })}
       rightControls={
         <PlayerRightControls
-          volumeSlot={<PreviewVolume videoRef={videoRef} disabled={!isFile} />}
+          volumeSlot={<PreviewVolume videoRef={videoRef} isFile={isFile} disabled={!hasSound} />}
           onSecurity={() => (isSecurityShown ? closeSidePanel() : showSidePanel(SecuritySidePanel))}
           securityActive={isSecurityShown}
           showSmoothStreaming={false}
@@ -60,24 +61,43 @@ export function PreviewPlaybar({ videoRef, isFile, getFrameSeconds }: PreviewPla
 /** Survives the panel, unlike its element. */
 const previewVolumeAtom = atom({ volume: 0.7, isMuted: false });
 
-function PreviewVolume({
-  videoRef,
-  disabled,
-}: {
+interface PreviewVolumeProps {
   videoRef: PreviewPlaybarProps["videoRef"];
+  isFile: boolean;
   disabled: boolean;
-}) {
+}
+
+function PreviewVolume({ videoRef, isFile, disabled }: PreviewVolumeProps) {
   const [{ volume, isMuted }, setState] = useAtom(previewVolumeAtom);
   useEffect(() => {
-    if (videoRef.current && !disabled) Object.assign(videoRef.current, { volume, muted: isMuted });
-  }, [videoRef, disabled, volume, isMuted]);
+    if (videoRef.current) videoRef.current.volume = volume;
+    if (videoRef.current && isFile) videoRef.current.muted = isMuted;
+  }, [videoRef, isFile, volume, isMuted]);
+
+  // Each capture begins muted, and what is chosen for it says nothing about files.
+  const [isCaptureMuted, setCaptureMuted] = useState(true);
+  useEffect(() => {
+    const video = videoRef.current;
+    const read = () => setCaptureMuted(video?.muted ?? true);
+    video?.addEventListener("volumechange", read);
+    return () => video?.removeEventListener("volumechange", read);
+  }, [videoRef]);
+  const setMuted = (next: boolean) => {
+    if (isFile) setState((state) => ({ ...state, isMuted: next }));
+    else if (videoRef.current) videoRef.current.muted = next;
+  };
+
+  const isSilent = isFile ? isMuted : isCaptureMuted;
   return (
     <PlayerVolumeControl
       volume={volume}
-      isMuted={isMuted}
+      isMuted={isSilent}
       disabled={disabled}
-      onMuteToggle={() => setState({ volume, isMuted: !isMuted })}
-      onVolumeChange={(next) => setState({ volume: next, isMuted: isMuted && next === 0 })}
+      onMuteToggle={() => setMuted(!isSilent)}
+      onVolumeChange={(next) => {
+        setState((state) => ({ ...state, volume: next }));
+        setMuted(isSilent && next === 0);
+      }}
     />
   );
 }

@@ -7,6 +7,7 @@ const lastPositions = new WeakMap<File, number>();
 export function previewOfFile(file: File): PopoverPreview {
   return {
     isFile: true,
+    hasSound: true,
     attach(video) {
       const url = URL.createObjectURL(file);
       let isAttached = true;

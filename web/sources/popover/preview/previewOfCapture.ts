@@ -2,8 +2,9 @@ import { emptyVideo, type PopoverPreview } from "./popoverPreview";
 
 export const previewOfCapture = (stream: MediaStream): PopoverPreview => ({
   isFile: false,
+  hasSound: stream.getAudioTracks().length > 0,
   attach(video) {
-    // Whatever the presenter hears here, a capture of the screen would take in again.
+    // What the presenter hears here, a capture of the screen takes in again, so that is for them to switch on.
     const { muted } = video;
     video.muted = true;
     video.srcObject = stream;

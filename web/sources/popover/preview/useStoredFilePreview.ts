@@ -10,8 +10,12 @@ import { isSelectionBufferingAtom } from "../../presenting/selectedUpload";
 import { previewOfFile } from "./filePreview";
 import { emptyVideo, type PopoverPreview } from "./popoverPreview";
 
-const BUFFERING: PopoverPreview = { text: "Buffering in progress" };
-const PROTECTED: PopoverPreview = { text: "Preview is not available for DRM-protected files" };
+/** The panel says over it that the file is being buffered. */
+const BUFFERING: PopoverPreview = { text: "" };
+const PROTECTED: PopoverPreview = {
+  text: "Preview is not available for DRM-protected files",
+  isProtected: true,
+};
 
 /** An upload of this page still has its file. */
 const pickedFileAtom = atom((get) => {
@@ -36,11 +40,15 @@ export function useStoredFilePreview(): PopoverPreview | null {
 
 const previewOfStoredFile = ({ damType, assetId }: SelectedDamFile): PopoverPreview => ({
   isFile: true,
-  attach(video) {
+  hasSound: true,
+  attach(video, fail) {
     const lifetime = new AbortController();
     Promise.all([damApi.getPreviewUrl(damType, assetId), import("./playStoredFile")])
       .then(([stream, { playStoredFile }]) => playStoredFile(video, stream, lifetime.signal))
-      .catch((error: unknown) => console.warn("[PresentPreview] The file has no preview:", error));
+      .catch((error: unknown) => {
+        console.warn("[PresentPreview] The file has no preview:", error);
+        if (!lifetime.signal.aborted) fail();
+      });
     return () => {
       lifetime.abort();
       emptyVideo(video);

@@ -1,0 +1,26 @@
+// @vitest-environment jsdom
+import { act } from "react";
+import { createRoot } from "react-dom/client";
+import { expect, it, vi } from "vitest";
+import { browserFileList } from "../../../stores/browserFileList";
+import { PresentPreview } from "./PresentPreview";
+
+it("says what to do in place of a file that can't be shown, until another is chosen", () => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  vi.stubGlobal("URL", Object.assign(URL, { createObjectURL: () => "blob:a", revokeObjectURL() {} }));
+  vi.spyOn(HTMLMediaElement.prototype, "load").mockReturnValue();
+  const host = document.createElement("div");
+  const root = createRoot(host);
+  const video = { current: null as HTMLVideoElement | null };
+  const [broken, good] = browserFileList.addFiles([new File([], "a.mov"), new File([], "b.mp4")]);
+  browserFileList.select(broken?.id ?? null);
+  act(() => root.render(<PresentPreview videoRef={video} getFrameSeconds={() => 0.04} />));
+  const isTold = () => host.textContent?.includes("Select a video file to present");
+  expect(isTold()).toBe(false);
+  act(() => void video.current?.dispatchEvent(new Event("error")));
+  expect(isTold()).toBe(true);
+  act(() => browserFileList.select(good?.id ?? null));
+  expect(isTold()).toBe(false);
+  act(() => root.unmount());
+  vi.unstubAllGlobals();
+});
