@@ -1,4 +1,4 @@
-import { useId } from "react";
+import { Fragment, useId } from "react";
 import { FileBufferMode } from "../../policy/bufferModes";
 import { useFileBufferMode } from "../../policy/useBufferModes";
 import { isPresentationShownAtom } from "../../stores/presentation";
@@ -7,11 +7,13 @@ import { MEDIA_PACKAGE_FILE_LIMIT } from "../../stores/uploadQueueState";
 import { streaming } from "../../streaming/streaming";
 import { InfoTooltip } from "../../ui/InfoTooltip";
 import { StatusDot } from "../../ui/StatusDot";
+import { NotesToggles } from "../notes/NotesToggles";
 import { bufferBrowserFile, removeBrowserFile, selectBrowserFile } from "../presenting/browserFiles";
 import { cancelCapture, readyCaptureAtom } from "../presenting/presenting";
 import type { useReadyToPresentItems } from "../ready/useReadyToPresentItems";
 import { ReadyToPresentRow } from "../rows/ReadyToPresentRow";
 import type { ReadyItem } from "../rows/readyItem";
+import { isReadyItemId } from "../rows/readyItems";
 import { AddAppIntegrations } from "./add/AddAppIntegrations";
 import { AddScreenshare } from "./add/AddScreenshare";
 import { AddVideoFile } from "./add/AddVideoFile";
@@ -61,17 +63,24 @@ export function ReadySection({ items }: { items: ReturnType<typeof useReadyToPre
           onRemove={() => cancelCapture(capture.pipeline)}
         />
       )}
-      {items.ready.map((item) => (
-        <ReadyToPresentRow
-          key={item.id}
-          item={item}
-          active={!capture && item.id === items.selectedId}
-          onSelect={select}
-          onRemove={() => (item.source === "webrtc" ? removeBrowserFile(item.id) : void items.remove(item))}
-          onRetry={items.retry}
-          onBufferInstead={() => void bufferBrowserFile(item.id)}
-        />
-      ))}
+      {items.ready.map((item) => {
+        const isActive = !capture && isReadyItemId(item, items.selectedId);
+        return (
+          <Fragment key={item.id}>
+            <ReadyToPresentRow
+              item={item}
+              active={isActive}
+              onSelect={select}
+              onRemove={() =>
+                item.source === "webrtc" ? removeBrowserFile(item.id) : void items.remove(item)
+              }
+              onRetry={items.retry}
+              onBufferInstead={() => void bufferBrowserFile(item.id)}
+            />
+            {isActive && <NotesToggles className="px-1.5" />}
+          </Fragment>
+        );
+      })}
       {ADD_ENTRIES.map((Entry, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
         <Entry key={index} hasContent={hasContent} rows={rows} />

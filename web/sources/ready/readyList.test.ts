@@ -23,8 +23,8 @@ const CHANNELS = { bufferMode: "mediapackage", isDrmOn: true } as const;
 it.each<[rule: string, context: Partial<ReadyContext>, ready: string[], nowPlaying?: string]>([
   ["newest first, and each id once", {}, ["cloud", "browser", "upload"]],
   [
-    "the presented file stands apart",
-    { presentedAssetIds: [null, "upload"] },
+    "the presented file stands apart, also when it is named with its folder",
+    { presentedAssetIds: [null, "northlight/upload.mp4"] },
     ["cloud", "browser"],
     "upload",
   ],

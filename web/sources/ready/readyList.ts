@@ -23,7 +23,7 @@ export function mergeReadyItems(
   context: ReadyContext,
 ): { nowPlaying: ReadyItem | undefined; ready: ReadyItem[] } {
   const merged = rows
-    .filter((row, index) => rows.findIndex(({ id }) => id === row.id) === index)
+    .filter((row, index) => rows.findIndex((other) => isReadyItemId(other, row.id)) === index)
     .map((row) =>
       readyItemAction(row)
         ? { ...row, isDrm: drmStateForUpload(context.isDrmOn, row.drmProtected).isDrm }
@@ -31,7 +31,7 @@ export function mergeReadyItems(
     );
   const nowPlaying = findNowPlaying(merged, context);
   const ready = merged
-    .filter((row) => row.id !== nowPlaying?.id && isOfferedInMode(row, context))
+    .filter((row) => !isReadyItemId(row, nowPlaying?.id) && isOfferedInMode(row, context))
     .flatMap((row) => (context.isDrmOn ? underDrm(row, context.isDrmEnforced) : row))
     .sort((a, b) => (b.addedAt ?? 0) - (a.addedAt ?? 0));
   return { nowPlaying, ready };

@@ -1,7 +1,9 @@
 import type { MouseEvent, ReactNode } from "react";
 import type { OptionState } from "../../policy/deliveryOptions";
 import { NOT_AVAILABLE_TEXT } from "../../policy/securityTexts";
+import { DrmBadge } from "../../ui/DrmBadge";
 import { ListRow, ListTile } from "../../ui/ListRow";
+import { StatusDot } from "../../ui/StatusDot";
 import { Tooltip, TooltipContent, TooltipDescription, TooltipTitle, TooltipTrigger } from "../../ui/Tooltip";
 import { toast } from "../../ui/toast";
 import { SourceLimitRow } from "./SourceLimitRow";
@@ -12,6 +14,8 @@ interface SourceOptionRowProps {
   title: string;
   subtitle: string;
   isCurrent?: boolean;
+  /** Viewers see what was added here. */
+  live?: { isDrm: boolean };
   /** Every channel is taken: nothing more can be added. */
   isAtLimit?: boolean;
   /** A click only shows this; the row keeps its look. */
@@ -26,6 +30,7 @@ export function SourceOptionRow({
   title,
   subtitle,
   isCurrent = false,
+  live,
   isAtLimit = false,
   refusal,
   onClick,
@@ -35,9 +40,23 @@ export function SourceOptionRow({
   const reason = state.status === "disabled" ? state.reason : undefined;
   const row = (
     <ListRow
-      tile={<ListTile>{icon}</ListTile>}
+      tile={
+        <ListTile
+          className={live && "text-ink"}
+          corner={live && <StatusDot tone="live" className="animate-pulse" />}
+        >
+          {icon}
+        </ListTile>
+      }
       name={<span title={refusal}>{title}</span>}
-      more={reason ?? subtitle}
+      more={
+        reason ?? (
+          <span className="flex items-center gap-2">
+            {subtitle}
+            {live?.isDrm && <DrmBadge />}
+          </span>
+        )
+      }
       current={isCurrent}
       disabled={reason !== undefined}
       onSelect={refusal ? () => toast.error(refusal, { group: "mp-channel-limit" }) : onClick}

@@ -1,6 +1,7 @@
 import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
 import type { PreparedDamFile } from "../../api/types";
 import { assetIdOf } from "../../ingest/upload/queue/uploadQueue";
+import { streamNameFromFile } from "../../lib/fileNames";
 import { formatBytes, formatDurationOrEmpty } from "../../lib/formatters";
 import type { BrowserFile } from "../../stores/browserFileList";
 import type { Progress } from "../../stores/mediaPackageProgress";
@@ -169,8 +170,9 @@ export function readyItemAction({
   return source === "mediapackage" || source === "webrtc" || mediaPackageChannelId ? undefined : "prepare";
 }
 
+/** The service may name a stored file with its folder and extension. */
 export const isReadyItemId = (item: ReadyItem, id: string | null | undefined): boolean =>
-  Boolean(id) && item.id === id;
+  Boolean(id) && streamNameFromFile(item.id) === streamNameFromFile(id ?? "");
 
 export function readyItemDamRef({
   id,

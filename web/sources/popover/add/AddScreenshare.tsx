@@ -18,7 +18,8 @@ const UNSUPPORTED: OptionState = { status: "disabled", reason: "Requires Chrome 
 /** A window, screen or tab, in real time or through the buffer. */
 export function AddScreenshare({ hasContent }: AddEntryProps) {
   const choice = useScreenshareOption();
-  const isLive = useAtomValue(liveCaptureAtom)?.row.source === "screenshare";
+  const row = useAtomValue(liveCaptureAtom)?.row;
+  const isLive = row?.source === "screenshare";
   const refusal = useChannelLimitRefusal();
   if (!choice) return null;
   const isBuffered = choice.option === "buffered";
@@ -31,6 +32,7 @@ export function AddScreenshare({ hasContent }: AddEntryProps) {
       icon={<MonitorUp size={16} aria-hidden />}
       title={hasContent ? "Add screenshare" : "Present your screen"}
       subtitle={isLive ? "Screenshare active" : "Select any window or tab"}
+      live={isLive ? { isDrm: row.isDrm === true } : undefined}
       refusal={isLive ? undefined : refusal}
       onClick={({ screenX: x, screenY: y }: MouseEvent) => {
         closeSidePanel();

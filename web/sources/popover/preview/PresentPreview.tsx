@@ -59,7 +59,7 @@ export function PresentPreview({ videoRef, getFrameSeconds }: PresentPreviewProp
           <PreviewWatermark videoRef={videoRef} />
         ) : (
           <p className="absolute inset-0 grid place-content-center justify-items-center gap-2 px-4 text-center text-body-sm text-ink-muted">
-            {preview.isProtected && <DrmBadge />}
+            {preview.isProtected && <DrmBadge size="full" />}
             {preview.text}
           </p>
         )}
