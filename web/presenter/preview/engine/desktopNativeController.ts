@@ -10,10 +10,11 @@ const PAUSE_EXACT_STEP_MS = 40;
 
 const NO_BRIDGE_TEXT = "The desktop bridge is not available";
 
+type Streaming = DesktopApi["streaming"];
 export type FileEngine = Pick<
-  DesktopApi["streaming"],
-  "resumePlayback" | "pausePlayback" | "seekTo" | "setLoop" | "stepForward" | "stepBackward" | "getStatus"
->;
+  Streaming,
+  "resumePlayback" | "pausePlayback" | "seekTo" | "setLoop" | "stepForward" | "stepBackward"
+> & { getStatus?: Streaming["getStatus"] };
 
 /** A handle on the engine's file player. Outside the desktop app every operation returns a failure. */
 export function createDesktopNativeController(
@@ -40,7 +41,7 @@ export function createDesktopNativeController(
         await pause();
         await seek(target);
         await delay(PAUSE_EXACT_STEP_MS * attempt);
-        const { playback, sourceFps } = (await getIpc()?.getStatus())?.source?.video ?? {};
+        const { playback, sourceFps } = (await getIpc()?.getStatus?.())?.source?.video ?? {};
         if (typeof playback?.currentTime !== "number") return true;
         const frames = exactFrameDurations(playback);
         const hasLanded = isWithinHalfFrame(
