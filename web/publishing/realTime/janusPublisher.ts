@@ -81,6 +81,12 @@ export class JanusPublisher extends LoggedEventEmitter<JanusPublisherEvents> {
     return this.peerConnection;
   }
 
+  /** The publisher's id in its room. */
+  getFeedId(): number | null {
+    return this.publisherFeedId;
+  }
+
+  /** Media has reached the gateway. */
   isPublishing(): boolean {
     return this.peerConnection !== null && this.webrtcUpReceived;
   }
@@ -137,6 +143,11 @@ export class JanusPublisher extends LoggedEventEmitter<JanusPublisherEvents> {
     if (!encoding) return;
     encoding.maxBitrate = bps;
     await sender.setParameters(parameters);
+  }
+
+  /** Viewers see the new track without a new negotiation. Does nothing without a track of its kind. */
+  async replaceTrack(track: MediaStreamTrack): Promise<void> {
+    await senderOf(this.peerConnection, track.kind === "audio" ? "audio" : "video")?.replaceTrack(track);
   }
 
   /** The video stops first: a silent gateway must not keep it going until the request times out. */

@@ -11,6 +11,7 @@ import { sharedStore } from "../../stores/sharedStore";
 import { isCrossWorkspaceCancel, StreamingError, StreamingErrorCode } from "../../stores/vocabulary";
 import { currentOrganizationIdAtom, currentWorkspaceSlugAtom } from "../../stores/workspaceState";
 import { getStreamBlockMessage } from "../../ui/streamBlockMessage";
+import { janusRegionFromUrl } from "../../webrtc/janusRegion";
 import { noteStartProtection, protectionBlock } from "../protectionBlock";
 import { type BufferedSource, pendingStopRecord, serverUrlRecord } from "../store/publisherRecords";
 import { streamingStoreActions } from "../store/streamingStoreActions";
@@ -90,11 +91,14 @@ export function forgetRoom(roomId: string): void {
   if (sharedStore.get(publisherRoomIdAtom) !== roomId) return;
   streamingStoreActions.setPublisherRoomId(null);
   streamingStoreActions.setMeetingWithRoles(null);
+  streamingStoreActions.setPublisherServerRegion(null);
   serverUrlRecord.write(null);
 }
 
 /** The publisher seat: every pipeline takes it to go live, and gives it back to stop. */
 export function createPublisherSeat(deps: SeatDeps) {
+  let serverInfo: (PublisherSeat["server"] & { roomId: string }) | null = null;
+
   /**
    * Releases the publisher seat. Returns the error instead of throwing; the stored record stays until the
    * release succeeds.
@@ -167,6 +171,8 @@ export function createPublisherSeat(deps: SeatDeps) {
       // Viewers can see the video before the pipeline says that it has started.
       deps.sendWatermark();
       streamingStoreActions.setMeetingWithRoles(seat.meetingWithRoles);
+      serverInfo = { ...seat.server, roomId };
+      streamingStoreActions.setPublisherServerRegion(janusRegionFromUrl(seat.server?.wsUrl ?? "") ?? null);
       mixpanelService.setMeetingIdFromSeat(seat.meetingWithRoles);
       await start.goLive(roomId, seat);
     } catch (error) {
@@ -184,7 +190,14 @@ export function createPublisherSeat(deps: SeatDeps) {
     deps.sendWatermark();
   }
 
-  return { startConnection, giveBackSeat, giveBackSoon, explainRefusal };
+  return {
+    startConnection,
+    giveBackSeat,
+    giveBackSoon,
+    explainRefusal,
+    /** The gateway that the last start was given. */
+    publisherServerInfo: () => serverInfo,
+  };
 }
 
 export type Seat = ReturnType<typeof createPublisherSeat>;

@@ -75,6 +75,9 @@ export const isLocalPublisherActiveAtom = atom((get) => {
   return state === ConnectionStatus.Connecting || state === ConnectionStatus.Connected;
 });
 
+/** Where the gateway stands that the presentation goes to. */
+export const publisherServerRegionAtom = atom<string | null>(null);
+
 /** The room that the desktop app will publish into again once it has the gateway back. */
 export const awaitedRoomAtom = atom<string | null>(null);
 export const isGatewayAwaitedAtom = atom((get) => {

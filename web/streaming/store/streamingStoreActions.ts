@@ -27,6 +27,7 @@ import {
   perFileStreamModesAtom,
   playbackStateAtom,
   previewEnabledAtom,
+  publisherServerRegionAtom,
   type ScreenAccessState,
   type StreamFps,
   type StreamResolution,
@@ -121,6 +122,7 @@ export const streamingStoreActions = {
     storeBufferedSource((roomId && bufferedSource) || null);
   },
 
+  setPublisherServerRegion: setter<string | null>(publisherServerRegionAtom),
   setStreamMode: setter<StreamMode>(streamModeAtom),
   setFilePath: (fileName: string, path: string) => setEntry(filePathsAtom, fileName, path),
   removeFilePath: (fileName: string) => setEntry(filePathsAtom, fileName),
