@@ -13,7 +13,7 @@ export class Upload {
   private constructor(
     readonly assetId: string,
     file: UploadFile,
-    readonly resume: ResumeState | undefined,
+    resume: ResumeState | undefined,
     /** As chosen for its first run. The plan depends on it, even if the service then makes no protected copy. */
     readonly drmEnabled: boolean,
   ) {
