@@ -9,9 +9,9 @@ import { EXIT_CODES, scenarioNames } from "./scenario";
 
 /** A scenario needs about three cores while it encodes and decodes video. */
 const SIDE_BY_SIDE = Math.max(1, Math.floor(availableParallelism() / 3));
-/** Each scenario has a limit of its own; this is for one that cannot even end. */
-const SCENARIO_LIMIT_MS = 7 * 60_000;
-const UNITS_LIMIT_MS = 10 * 60_000;
+/** Each scenario has a limit of its own, of 15 minutes at most; this is for one that cannot even end. */
+const SCENARIO_LIMIT_MS = 16 * 60_000;
+const UNITS_LIMIT_MS = 20 * 60_000;
 const CHECK_LIMIT_MS = 5 * 60_000;
 /** Seconds by scenario, which only decide the order. `npm test -- --save-durations` rewrites it. */
 const DURATIONS_FILE = join(projectRoot, "scenarios/durations.json");

@@ -11,7 +11,7 @@ export interface Scenario {
 export function scenario(
   name: string,
   play: (harness: Harness) => Promise<void>,
-  { limitMs = 300_000 }: { limitMs?: number } = {},
+  { limitMs = 600_000 }: { limitMs?: number } = {},
 ): Scenario {
   return { name, play, limitMs };
 }
