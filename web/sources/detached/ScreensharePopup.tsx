@@ -21,13 +21,13 @@ export default function ScreensharePopup() {
   useEffect(() => {
     if (!params) return;
     let isLeft = false;
+    const makeWay = () => {
+      // The meeting shall find the first window.
+      markScreensharePopup(false);
+      if (!isLeft) setDuplicate(true);
+    };
     const start = async () => {
-      if (await findOpenPopup(params)) {
-        // The meeting shall find the first window.
-        markScreensharePopup(false);
-        if (!isLeft) setDuplicate(true);
-        return;
-      }
+      if (await findOpenPopup(params, makeWay)) return makeWay();
       const hasUser = await startPopup(params);
       if (!isLeft) setSignedIn(hasUser);
     };

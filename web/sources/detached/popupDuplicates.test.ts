@@ -2,7 +2,7 @@
 import { BroadcastChannel as WindowChannel } from "node:worker_threads";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { onWindowMessage, postToWindows } from "./handoff";
-import { answerPings } from "./popupDuplicates";
+import { answerPings, findOpenPopup } from "./popupDuplicates";
 import { readPopupParams } from "./popupWindow";
 
 beforeEach(() => void vi.stubGlobal("BroadcastChannel", WindowChannel));
@@ -22,6 +22,23 @@ test.each<[rule: string, state: { isLive?: boolean; isClosing?: boolean }, ping:
   postToWindows({ ...PING, ...change });
   await vi.waitFor(() => expect(heard).toEqual([outcome]));
   end();
+});
+
+test("a second window also hears a first one that was too busy to answer in time", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  let asker: unknown;
+  const end = onWindowMessage(({ type, senderId }: { type?: unknown; senderId?: unknown }) => {
+    if (type === "popup-ping") asker = senderId;
+  });
+  const onLate = vi.fn();
+  const isOpen = findOpenPopup(readPopupParams(new URLSearchParams("meetingId=m1")), onLate);
+  vi.advanceTimersByTime(1_000);
+  expect(await isOpen).toBe(false);
+  await vi.waitFor(() => expect(asker).toBeDefined());
+  postToWindows({ type: "popup-pong", from: "first", to: asker });
+  await vi.waitFor(() => expect(onLate).toHaveBeenCalledOnce());
+  end();
+  vi.useRealTimers();
 });
 
 function openWindow({ isLive = false, isClosing = false }: { isLive?: boolean; isClosing?: boolean }) {

@@ -12,19 +12,28 @@ interface Ping {
   forensic?: unknown;
 }
 
-/** Resolves with whether another detached window is open and stays. */
-export function findOpenPopup({ meetingId, protection }: PopupParams): Promise<boolean> {
+/**
+ * Resolves with whether another detached window is open and stays. One that is too busy to answer in time calls
+ * `onLateAnswer`.
+ */
+export function findOpenPopup(
+  { meetingId, protection }: PopupParams,
+  onLateAnswer: () => void,
+): Promise<boolean> {
   if (!("BroadcastChannel" in globalThis)) return Promise.resolve(false);
   return new Promise((resolve) => {
-    const finish = (isOpen: boolean) => {
-      clearTimeout(limit);
-      end();
-      resolve(isOpen);
-    };
-    const limit = setTimeout(finish, PONG_WAIT_MS, false);
+    let isLate = false;
+    const limit = setTimeout(() => {
+      isLate = true;
+      resolve(false);
+    }, PONG_WAIT_MS);
     const end = onWindowMessage((message: { type?: unknown; from?: unknown; to?: unknown }) => {
       const isAnswer = message.type === "popup-pong" && message.to === INSTANCE_ID;
-      if (isAnswer && message.from !== INSTANCE_ID) finish(true);
+      if (!isAnswer || message.from === INSTANCE_ID) return;
+      clearTimeout(limit);
+      end();
+      if (isLate) onLateAnswer();
+      else resolve(true);
     });
     postToWindows({ type: "popup-ping", senderId: INSTANCE_ID, meetingId, ...protection });
   });
