@@ -10,7 +10,8 @@ export interface DisplayWindow extends Size {
   overhang: { left: number; top: number; right: number; bottom: number };
 }
 
-const ASK_TIMEOUT_MS = 2_000;
+/** For a display that hangs. A busy machine takes seconds to start a program, and its windows must not be missed. */
+const ASK_TIMEOUT_MS = 15_000;
 
 function ask(program: string, args: string[]): string {
   if (!process.env.DISPLAY) return "";

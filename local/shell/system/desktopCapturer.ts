@@ -18,7 +18,7 @@ interface Source {
 }
 
 const DEFAULT_THUMBNAIL = { width: 150, height: 150 };
-const GRAB_WITHIN_MS = 3_000;
+const GRAB_WITHIN_MS = 15_000;
 
 /** Without a display there is still something to choose: ids and names as on a desk with two windows. */
 const SOURCES_WITHOUT_DISPLAY = [
