@@ -1,4 +1,5 @@
-import { DamType, PlaybackMode } from "../stores/vocabulary";
+import { isStorageProvider, STORAGE_PROVIDERS } from "../stores/cloudProviders";
+import { DamType, PlaybackMode, type StorageProvider } from "../stores/vocabulary";
 
 /** How the media travels. */
 export type Pipeline = "webrtc" | "s3" | "mediapackage" | "buffered-screenshare" | "miris";
@@ -13,10 +14,7 @@ export type SourceKind =
   | "web-file"
   | "web-screen"
   | "local-upload"
-  | "cloud-frameio"
-  | "cloud-box"
-  | "cloud-iconik"
-  | "cloud-flowpt"
+  | `cloud-${StorageProvider}`
   | "mediapackage-channel"
   | "buffered-screen"
   | "miris-asset";
@@ -28,12 +26,8 @@ export const DESKTOP_SOURCE_KINDS: Readonly<Record<string, SourceKind | undefine
   premiere: "desktop-premiere",
 };
 
-const DAM_SOURCE_KINDS: Readonly<Record<DamType, SourceKind>> = {
+const DAM_SOURCE_KINDS: Readonly<Record<Exclude<DamType, StorageProvider>, SourceKind>> = {
   local: "local-upload",
-  frameio: "cloud-frameio",
-  box: "cloud-box",
-  iconik: "cloud-iconik",
-  flowpt: "cloud-flowpt",
   mediapackage: "mediapackage-channel",
   mediamtx: "buffered-screen",
 };
@@ -41,10 +35,7 @@ const DAM_SOURCE_KINDS: Readonly<Record<DamType, SourceKind>> = {
 /** The origins that a channel or a buffered record can name as its source. */
 export const CLOUD_SOURCE_DAM_TYPES: ReadonlySet<string | null | undefined> = new Set<string>([
   DamType.LOCAL,
-  DamType.FRAMEIO,
-  DamType.BOX,
-  DamType.ICONIK,
-  DamType.FLOWPT,
+  ...STORAGE_PROVIDERS,
 ]);
 
 export function pipelineForDamType(damType: string | null | undefined): Pipeline {
@@ -63,7 +54,8 @@ export function deliveryForPipeline(
 }
 
 export function sourceKindForDamType(damType: string | null | undefined): SourceKind | undefined {
+  if (isStorageProvider(damType)) return `cloud-${damType}`;
   return damType && Object.hasOwn(DAM_SOURCE_KINDS, damType)
-    ? DAM_SOURCE_KINDS[damType as DamType]
+    ? DAM_SOURCE_KINDS[damType as keyof typeof DAM_SOURCE_KINDS]
     : undefined;
 }

@@ -1,3 +1,4 @@
+import type { ProviderSetting } from "../stores/cloudProviders";
 import { apiPath } from "./apiPath";
 import { apiClient } from "./client";
 import { isForbiddenOrNotFound } from "./errors";
@@ -174,16 +175,12 @@ export type ForensicWatermarkDefault = "off" | "on" | "always";
 export type GuestAccessDefault = "anyone" | "account" | "sso";
 
 /** A workspace's defaults for new presentations. An absent integration flag counts as true. */
-export interface FeatureDefaults {
+export interface FeatureDefaults extends Partial<Record<ProviderSetting, boolean>> {
   fileBufferDefault?: ServerFileBufferMode;
   screenshareBufferDefault?: ServerScreenshareBufferMode;
   drmDefault?: DrmDefault;
   forensicWatermarkDefault?: ForensicWatermarkDefault;
   guestAccessDefault?: GuestAccessDefault;
-  boxEnabled?: boolean;
-  frameioEnabled?: boolean;
-  iconikEnabled?: boolean;
-  flowptEnabled?: boolean;
   premiereEnabled?: boolean;
   studioEnabled?: boolean;
 }

@@ -59,16 +59,12 @@ export type PlaybackMode = (typeof PlaybackMode)[keyof typeof PlaybackMode];
 
 export const IntegrationPanel = {
   Default: "default",
-  FrameIO: "frameio",
-  Box: "box",
-  Iconik: "iconik",
-  FlowPT: "flowpt",
   Premiere: "premiere",
   AppIntegrations: "appintegrations",
   TessavonStudio: "tessavonstudio",
   Miris: "miris",
 } as const;
-export type IntegrationPanel = (typeof IntegrationPanel)[keyof typeof IntegrationPanel];
+export type IntegrationPanel = (typeof IntegrationPanel)[keyof typeof IntegrationPanel] | StorageProvider;
 
 export const CaptureKind = { Window: "window", Screen: "screen" } as const;
 export type CaptureKind = (typeof CaptureKind)[keyof typeof CaptureKind];
@@ -86,6 +82,9 @@ export const DamType = {
   MEDIAMTX: "mediamtx",
 } as const;
 export type DamType = (typeof DamType)[keyof typeof DamType];
+
+/** A cloud storage service; `CLOUD_PROVIDERS` describes each. */
+export type StorageProvider = Exclude<DamType, "local" | "mediapackage" | "mediamtx">;
 
 /** Where the browser keeps the folder that was last open at a provider. */
 export const damNavStateKey = (damType: DamType) => `dam-nav-state-${damType}`;

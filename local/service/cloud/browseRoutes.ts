@@ -2,11 +2,12 @@ import { createReadStream } from "node:fs";
 import { stat } from "node:fs/promises";
 import type { FastifyInstance, FastifyRequest } from "fastify";
 import { z } from "zod";
+import { STORAGE_PROVIDERS } from "../../../web/stores/cloudProviders";
 import { requireUser } from "../core/callerOf";
 import { readInput } from "../core/readInput";
 import { Refusal } from "../core/refusal";
 import type { Service } from "../service";
-import { fileSitePath, PROVIDERS } from "./providers";
+import { fileSitePath } from "./providers";
 import { providerOf } from "./storageRoutes";
 
 const ListInput = z.object({ after: z.coerce.number().int().nonnegative().optional() });
@@ -63,7 +64,7 @@ export function browseRoutes(app: FastifyInstance, { sessions, storage, mediaTok
   app.get("/api/v1/dam/asset-url/:id", downloadUrl);
   app.get("/api/v1/dam/box/download-url/:id", downloadUrl);
 
-  for (const provider of PROVIDERS) {
+  for (const provider of STORAGE_PROVIDERS) {
     app.get(`${fileSitePath(provider, ":id")}/content`, async (request, reply) => {
       const { id } = readInput(Id, request.params);
       const { token } = readInput(z.object({ token: z.string().optional() }), request.query);

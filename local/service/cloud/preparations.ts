@@ -6,6 +6,7 @@ import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import type { DamItem, PreparedDamFile, PreparedFilesMode } from "../../../web/api/damApi";
 import type { DamPrepareRequest } from "../../../web/realtime/events/files";
+import { CLOUD_PROVIDERS } from "../../../web/stores/cloudProviders";
 import { PlaybackMode, PrepareStatus } from "../../../web/stores/vocabulary";
 import type { EventChannel } from "../channel/eventChannel";
 import type { Channels } from "../channels/channels";
@@ -17,7 +18,7 @@ import type { Uploads } from "../uploads/uploads";
 import { planConversion } from "./convertFilm";
 import { convertToChannel } from "./convertToChannel";
 import { convertToStorage } from "./convertToStorage";
-import { PROVIDER_NAMES, type Provider } from "./providers";
+import type { Provider } from "./providers";
 import type { ProviderTrees } from "./providerTrees";
 
 const COPY_LIFE_MS = 30 * 24 * 60 * 60 * 1000;
@@ -110,7 +111,7 @@ export function openPreparations(deps: PreparationDeps) {
     const { error, isSlow } = faults.get(entry.ownerId) ?? {};
     try {
       await download(url, source, signal).catch(() => {
-        const name = PROVIDER_NAMES[entry.provider];
+        const name = CLOUD_PROVIDERS[entry.provider].label;
         throw new Refusal(502, "download_failed", `${name} didn't deliver the file.`);
       });
       if (error) {
@@ -232,7 +233,7 @@ export function openPreparations(deps: PreparationDeps) {
         const expected = new URL(downloadUrlOf(ownerId, provider, assetId));
         const given = new URL(originalUrl);
         if (given.origin !== expected.origin || given.pathname !== expected.pathname) {
-          throw new Refusal(400, "foreign_url", `${PROVIDER_NAMES[provider]} doesn't serve this URL.`);
+          throw new Refusal(400, "foreign_url", `${CLOUD_PROVIDERS[provider].label} doesn't serve this URL.`);
         }
         if (former && exists(former) && former.useDrm === useDrm) {
           // While it still runs, whoever asked again hears of it as well.

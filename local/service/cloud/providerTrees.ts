@@ -4,10 +4,11 @@ import { writeFile } from "node:fs/promises";
 import { extname, join } from "node:path";
 import type { DamItem, DamPage } from "../../../web/api/damApi";
 import { isVideoFileName } from "../../../web/lib/fileNames";
+import { STORAGE_PROVIDERS } from "../../../web/stores/cloudProviders";
 import { DamItemType } from "../../../web/stores/vocabulary";
 import { notFound } from "../core/refusal";
 import { THUMBNAIL_WIDTH } from "./convertFilm";
-import { PROVIDERS, type Provider } from "./providers";
+import type { Provider } from "./providers";
 import { frameOfFilm, frameOfSample, makeClip, type SampleClip } from "./sampleClips";
 import { OWN_FILES, SAMPLE_TREE, type SampleNode } from "./sampleTree";
 
@@ -30,7 +31,7 @@ export type ProviderFile = Pick<Node, "id" | "name" | "createdAt">;
 /** What the providers hold: the same samples, and what somebody put into the provider's folder on disk. */
 export function openProviderTrees(folder: string) {
   const folderOf = (provider: Provider) => join(folder, provider);
-  for (const provider of PROVIDERS) mkdirSync(folderOf(provider), { recursive: true });
+  for (const provider of STORAGE_PROVIDERS) mkdirSync(folderOf(provider), { recursive: true });
   const thumbnails = new Map<string, Promise<Buffer>>();
 
   const idOf = (provider: Provider, place: string) =>

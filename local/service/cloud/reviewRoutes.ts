@@ -1,13 +1,14 @@
 import type { FastifyInstance, FastifyReply, FastifyRequest } from "fastify";
 import { z } from "zod";
 import type { SavedAnnotation } from "../../../web/api/annotationsApi";
+import { CLOUD_PROVIDERS } from "../../../web/stores/cloudProviders";
 import { ANNOTATION_PROVIDER_NAMES, type AnnotationProvider } from "../../../web/stores/vocabulary";
 import { requireUser } from "../core/callerOf";
 import { type Content, html, linkButton, row, section, sendLocalPage } from "../core/htmlPage";
 import { readInput } from "../core/readInput";
 import { Refusal } from "../core/refusal";
 import type { Service } from "../service";
-import { fileSitePath, PROVIDER_NAMES } from "./providers";
+import { fileSitePath } from "./providers";
 import type { ReviewNote } from "./reviewNotes";
 
 const TOOLS = Object.keys(ANNOTATION_PROVIDER_NAMES) as AnnotationProvider[];
@@ -123,7 +124,7 @@ export function reviewRoutes(app: FastifyInstance, { sessions, storage, cloud, o
 
     // ---- the tool's own pages
 
-    const name = PROVIDER_NAMES[tool];
+    const name = CLOUD_PROVIDERS[tool].label;
     const attachmentPath = (id: string) => `/${tool}/attachments/${id}`;
     const pagePath = fileSitePath(tool, ":id");
 

@@ -1,11 +1,12 @@
 import type { FastifyInstance, FastifyReply, FastifyRequest } from "fastify";
 import { z } from "zod";
+import { CLOUD_PROVIDERS } from "../../../web/stores/cloudProviders";
 import { callerOf, requireUser } from "../core/callerOf";
 import { html, sendPage } from "../core/htmlPage";
 import { readInput } from "../core/readInput";
 import { Refusal } from "../core/refusal";
 import type { Service } from "../service";
-import { PROVIDER_NAMES, type Provider, ProviderInput } from "./providers";
+import { type Provider, ProviderInput } from "./providers";
 
 const StartInput = z.object({
   ticket: z.string().optional(),
@@ -47,7 +48,7 @@ export function storageRoutes(app: FastifyInstance, { sessions, people, storage,
 
   app.post<ProviderRoute>("/api/v1/auth/dam/:provider/connect-start", async (request, reply) => {
     const damType = readInput(ProviderInput, request.params.provider);
-    const name = PROVIDER_NAMES[damType];
+    const name = CLOUD_PROVIDERS[damType].label;
     const { ticket, from } = readInput(StartInput, request.body);
     // The system browser may be signed in as somebody else: the ticket alone counts when there is one.
     const caller = callerOf(sessions, request);

@@ -1,6 +1,7 @@
 import type { FastifyInstance } from "fastify";
 import { z } from "zod";
 import { LoginMethod } from "../../../web/account/orgAccess";
+import type { FeatureDefaults } from "../../../web/api/types";
 import { requireUser } from "../core/callerOf";
 import { readInput } from "../core/readInput";
 import { forbidden, Refusal } from "../core/refusal";
@@ -26,7 +27,7 @@ const DefaultsInput = z
     flowptEnabled: z.boolean(),
     premiereEnabled: z.boolean(),
     studioEnabled: z.boolean(),
-  })
+  } satisfies Record<keyof FeatureDefaults, z.ZodType>)
   .partial();
 
 type SlugRoute = { Params: { slug: string } };

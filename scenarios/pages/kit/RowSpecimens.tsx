@@ -1,5 +1,6 @@
 import { Blocks, TriangleAlert, X, Zap } from "lucide-react";
 import { useState } from "react";
+import { STORAGE_PROVIDERS } from "../../../web/stores/cloudProviders";
 import { Avatar } from "../../../web/ui/Avatar";
 import { Badge } from "../../../web/ui/Badge";
 import { DrmBadge } from "../../../web/ui/DrmBadge";
@@ -84,7 +85,7 @@ export function RowSpecimens({ report }: { report: (text: string) => void }) {
         <Avatar name="Jonas" colorKey="u-jonas" />
         <Avatar name="Mara" colorKey="u-mara" size={24} />
         <Avatar />
-        {(["box", "iconik", "frameio", "flowpt"] as const).map((provider) => (
+        {STORAGE_PROVIDERS.map((provider) => (
           <ProviderIcon key={provider} provider={provider} size={20} />
         ))}
       </Line>

@@ -2,20 +2,19 @@ import { ChevronLeft, PanelRightClose } from "lucide-react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import type { AppIntegration } from "../../sources/cloud/integrations/useAppIntegrations";
+import { isStorageProvider } from "../../stores/cloudProviders";
 import { integrationPanelAtom, mainWindowCollapsedAtom } from "../../stores/consoleState";
 import { useSetAtom } from "../../stores/sharedStore";
 import { IntegrationPanel } from "../../stores/vocabulary";
 import { Button } from "../../ui/Button";
 import { IconButton } from "../../ui/IconButton";
 import { AppIntegrationsList } from "./AppIntegrationsList";
-import { INTEGRATION_PANELS } from "./integrationPanels";
+import { INTEGRATION_PANELS, StoragePanel } from "./integrationPanels";
 
 /** The list of integrations, or one of them, in place of the settings. */
 export function IntegrationColumn({ panel }: { panel: AppIntegration | "appintegrations" }) {
   const setPanel = useSetAtom(integrationPanelAtom);
   const setCollapsed = useSetAtom(mainWindowCollapsedAtom);
-  const integration = panel === IntegrationPanel.AppIntegrations ? null : panel;
-  const Panel = integration && INTEGRATION_PANELS[integration];
   const backToList = () => setPanel(IntegrationPanel.AppIntegrations);
 
   function collapse() {
@@ -30,16 +29,27 @@ export function IntegrationColumn({ panel }: { panel: AppIntegration | "appinteg
         <IconButton label="Collapse panel" onClick={collapse}>
           <PanelRightClose size={16} />
         </IconButton>
-        {Panel ? (
+        {panel === IntegrationPanel.AppIntegrations ? (
+          <h2 className="text-h3">App integrations</h2>
+        ) : (
           <Button variant="ghost" size="sm" className="gap-1 px-2" onClick={backToList}>
             <ChevronLeft size={16} />
             App integrations
           </Button>
-        ) : (
-          <h2 className="text-h3">App integrations</h2>
         )}
       </header>
-      {Panel ? <Panel key={integration} panel={integration} onClose={backToList} /> : <AppIntegrationsList />}
+      {panel === IntegrationPanel.AppIntegrations ? (
+        <AppIntegrationsList />
+      ) : (
+        <OpenIntegration key={panel} integration={panel} onClose={backToList} />
+      )}
     </>
   );
+}
+
+function OpenIntegration(props: { integration: AppIntegration; onClose: () => void }) {
+  const { integration, onClose } = props;
+  if (isStorageProvider(integration)) return <StoragePanel panel={integration} onClose={onClose} />;
+  const Panel = INTEGRATION_PANELS[integration];
+  return <Panel onClose={onClose} />;
 }

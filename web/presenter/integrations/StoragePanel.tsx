@@ -1,19 +1,8 @@
-import { CredentialConnectGate, DAMPanel } from "../../sources/cloud/ProviderPanel";
-import { FlowPtConnectForm } from "./FlowPtConnectForm";
-import { IconikConnectForm } from "./IconikConnectForm";
-import type { IntegrationPanelProps } from "./integrationPanels";
+import { ProviderPanel } from "../../sources/cloud/ProviderPanel";
+import type { StorageProvider } from "../../stores/vocabulary";
+import { CredentialConnectForm } from "./CredentialConnectForm";
 
-/** A cloud storage service in the console's right column. */
-export default function StoragePanel({ panel, onClose }: IntegrationPanelProps) {
-  switch (panel) {
-    case "frameio":
-    case "box":
-      return <DAMPanel damType={panel} onClose={onClose} />;
-    case "iconik":
-      return <CredentialConnectGate damType={panel} onClose={onClose} ConnectForm={IconikConnectForm} />;
-    case "flowpt":
-      return <CredentialConnectGate damType={panel} onClose={onClose} ConnectForm={FlowPtConnectForm} />;
-    default:
-      return null;
-  }
+/** A cloud storage service in the console's right column. `onClose` leads back to the list of integrations. */
+export default function StoragePanel(props: { panel: StorageProvider; onClose: () => void }) {
+  return <ProviderPanel damType={props.panel} onClose={props.onClose} ConnectForm={CredentialConnectForm} />;
 }

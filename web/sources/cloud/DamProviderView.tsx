@@ -1,8 +1,10 @@
 import { useEffect, useMemo } from "react";
 import { syncMediaPackageChannels } from "../../ingest/channel/queue/mediaPackageQueue";
 import { mediaPackageChannelCountAtom } from "../../ingest/channel/queue/mediaPackageState";
+import { CLOUD_PROVIDERS } from "../../stores/cloudProviders";
 import { useAtomValue } from "../../stores/sharedStore";
 import { MEDIA_PACKAGE_FILE_LIMIT } from "../../stores/uploadQueueState";
+import type { StorageProvider } from "../../stores/vocabulary";
 import { Button } from "../../ui/Button";
 import { ProviderIcon } from "../../ui/ProviderIcon";
 import { Spinner } from "../../ui/Spinner";
@@ -10,7 +12,6 @@ import { DAMBrowser, EmptyNote } from "./browser/DAMBrowser";
 import type { ProviderAuth } from "./connection/useDAMProviderAuth";
 import { preparationModeAtom, usePreparedFiles } from "./preparation/preparedFiles";
 import { ReadyToPresent } from "./preparation/ReadyToPresent";
-import { PROVIDER_LABELS, type StorageProvider } from "./providers";
 
 interface DamProviderViewProps {
   damType: StorageProvider;
@@ -32,7 +33,7 @@ export function DamProviderView(props: DamProviderViewProps) {
       <header className="flex h-8 shrink-0 items-center gap-2">
         <ProviderIcon provider={damType} size={20} />
         <span className="min-w-0 flex-1 truncate text-overline text-ink-muted uppercase">
-          {(isConnected && connection.email) || PROVIDER_LABELS[damType]}
+          {(isConnected && connection.email) || CLOUD_PROVIDERS[damType].label}
         </span>
         {isConnected && (
           <Button
@@ -72,7 +73,7 @@ function ConnectedProvider({ damType, isInMeeting }: DamProviderViewProps) {
 }
 
 function ConnectionNote({ damType, auth, onConnect, onCancel }: DamProviderViewProps) {
-  const label = PROVIDER_LABELS[damType];
+  const label = CLOUD_PROVIDERS[damType].label;
   switch (auth.connection.phase) {
     case "expired":
       return (

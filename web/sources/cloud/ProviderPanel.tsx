@@ -1,57 +1,61 @@
 import type { ComponentType } from "react";
+import { CLOUD_PROVIDERS, type CredentialProvider, isCredentialProvider } from "../../stores/cloudProviders";
+import type { StorageProvider } from "../../stores/vocabulary";
 import { useConsent } from "./connection/useConsent";
 import { useDAMProviderAuth } from "./connection/useDAMProviderAuth";
 import { DamProviderView } from "./DamProviderView";
-import { PROVIDER_LABELS } from "./providers";
 
-interface ProviderPanelProps {
+export interface ConnectFormProps {
+  damType: CredentialProvider;
+  onConnected: () => void;
+  onClose: () => void;
+}
+
+interface ProviderPanelProps<Provider extends StorageProvider = StorageProvider> {
+  damType: Provider;
   /** Back to the list of integrations. */
   onClose: () => void;
   isInMeeting?: boolean;
+  /** Asks for the credentials of a provider that connects by them. */
+  ConnectForm: ComponentType<ConnectFormProps>;
 }
 
-/** Frame.io and Box, which connect by their own consent pages. */
-export function DAMPanel({ damType, ...props }: ProviderPanelProps & { damType: "frameio" | "box" }) {
-  const auth = useDAMProviderAuth(damType, { onDisconnected: props.onClose });
+/** One provider's files, once the presenter's account is connected. */
+export function ProviderPanel({ damType, ...props }: ProviderPanelProps) {
+  return isCredentialProvider(damType) ? (
+    <CredentialConnectGate damType={damType} {...props} />
+  ) : (
+    <DAMPanel damType={damType} {...props} />
+  );
+}
+
+/** Connects by the provider's own consent page. */
+function DAMPanel({ damType, onClose, isInMeeting }: Omit<ProviderPanelProps, "ConnectForm">) {
+  const auth = useDAMProviderAuth(damType, { onDisconnected: onClose });
   const connect = useConsent(damType, auth);
   return (
     <DamProviderView
       damType={damType}
       auth={auth}
       onConnect={() => void connect()}
-      onCancel={props.onClose}
-      isInMeeting={props.isInMeeting}
+      onCancel={onClose}
+      isInMeeting={isInMeeting}
     />
   );
 }
 
-export interface ConnectFormProps {
-  onConnected: () => void;
-  onClose: () => void;
-}
-
-interface CredentialConnectGateProps extends ProviderPanelProps {
-  damType: "iconik" | "flowpt";
-  /** Asks for the credentials while the account is not connected. */
-  ConnectForm: ComponentType<ConnectFormProps>;
-}
-
-/** Iconik and Flow Production Tracking, which connect by credentials that the presenter pastes. */
-export function CredentialConnectGate({
-  damType,
-  onClose,
-  isInMeeting,
-  ConnectForm,
-}: CredentialConnectGateProps) {
+/** Connects by credentials that the presenter pastes. */
+function CredentialConnectGate(props: ProviderPanelProps<CredentialProvider>) {
+  const { damType, onClose, isInMeeting, ConnectForm } = props;
   const auth = useDAMProviderAuth(damType, {
     toastGroup: `${damType}-auth-error`,
-    disconnectedText: `Disconnected from ${PROVIDER_LABELS[damType]}`,
+    disconnectedText: `Disconnected from ${CLOUD_PROVIDERS[damType].label}`,
     onDisconnected: onClose,
     tracksSuccess: false,
   });
   const { phase } = auth.connection;
   if (phase === "disconnected" || phase === "blocked") {
-    return <ConnectForm onConnected={() => void auth.check()} onClose={onClose} />;
+    return <ConnectForm damType={damType} onConnected={() => void auth.check()} onClose={onClose} />;
   }
   return <DamProviderView damType={damType} auth={auth} onCancel={onClose} isInMeeting={isInMeeting} />;
 }

@@ -1,11 +1,4 @@
-import { DamType } from "../../stores/vocabulary";
-
-export const DAM_CONNECT_PROVIDERS: readonly string[] = [
-  DamType.FRAMEIO,
-  DamType.BOX,
-  DamType.ICONIK,
-  DamType.FLOWPT,
-];
+import { isStorageProvider } from "../../stores/cloudProviders";
 
 /** By the name in the fragment; the service knows the ticket by another one. */
 const FIELDS = {
@@ -30,7 +23,7 @@ export function readDamConnectHandoff(hash: string, isSpent: boolean): DamConnec
   const given = new URLSearchParams(fragment);
   const named = given.get("provider") ?? "";
   const provider = named.toLowerCase();
-  if (!DAM_CONNECT_PROVIDERS.includes(provider)) {
+  if (!isStorageProvider(provider)) {
     return { status: "refused", reason: "provider-unusable", detail: named.slice(0, 32) };
   }
   const fields: Record<string, string> = {};

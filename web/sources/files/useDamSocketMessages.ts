@@ -1,6 +1,7 @@
 import { useEffect, useRef } from "react";
 import type * as z from "zod/mini";
 import { MixpanelEvent } from "../../analytics/events";
+import type { EventProperties } from "../../analytics/scrubEventProperties";
 import { mixpanelService } from "../../analytics/service";
 import { fileEvents } from "../../realtime/events/files";
 import { onEvents } from "../../realtime/onEvents";
@@ -8,6 +9,7 @@ import type { ServiceSocket } from "../../realtime/serviceSocket";
 import { isPageUnloading } from "../../realtime/socket";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
+import { CLOUD_PROVIDERS, isStorageProvider } from "../../stores/cloudProviders";
 import { sharedStore } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
@@ -15,19 +17,6 @@ import { toast } from "../../ui/toast";
 const DAM_DISCONNECT_GRACE_MS = 60_000;
 /** One side closed the connection on purpose: it will not come back by itself. */
 const IMMEDIATE_DISCONNECT_REASONS = ["io client disconnect", "io server disconnect"];
-
-const DAM_PREPARE_COMPLETE_EVENTS: Readonly<Record<string, MixpanelEvent | undefined>> = {
-  frameio: MixpanelEvent.DesktopFrameIOPrepareFileComplete,
-  box: MixpanelEvent.DesktopBoxPrepareFileComplete,
-  iconik: MixpanelEvent.DesktopIconikPrepareFileComplete,
-  flowpt: MixpanelEvent.DesktopFlowPTPrepareFileComplete,
-};
-const DAM_PREPARE_FAILURE_EVENTS: typeof DAM_PREPARE_COMPLETE_EVENTS = {
-  frameio: MixpanelEvent.DesktopFrameIOPrepareFileFailure,
-  box: MixpanelEvent.DesktopBoxPrepareFileFailure,
-  iconik: MixpanelEvent.DesktopIconikPrepareFileFailure,
-  flowpt: MixpanelEvent.DesktopFlowPTPrepareFileFailure,
-};
 
 type Payload<Name extends keyof typeof fileEvents.toPage> = z.output<(typeof fileEvents.toPage)[Name]>;
 
@@ -66,6 +55,12 @@ export function listenToDamMessages(socket: ServiceSocket, listener: Listener): 
   };
 }
 
+function trackPreparation(damType: unknown, outcome: "Complete" | "Failure", properties: EventProperties) {
+  if (!isStorageProvider(damType)) return;
+  const name = `Desktop${CLOUD_PROVIDERS[damType].eventKey}PrepareFile${outcome}` as const;
+  mixpanelService.track(MixpanelEvent[name], properties);
+}
+
 function follow(socket: ServiceSocket) {
   const listeners = new Set<Listener>();
   const tell = (call: (handlers: DamMessageHandlers) => void) => {
@@ -75,9 +70,8 @@ function follow(socket: ServiceSocket) {
     "dam-prepare-complete": (event) => {
       tell((handlers) => handlers.onPrepareComplete?.(event));
       const { damType, assetId, duration, mediaPackageChannelId } = event;
-      const name = DAM_PREPARE_COMPLETE_EVENTS[damType ?? ""];
       const pipeline = mediaPackageChannelId ? "mediapackage" : "s3";
-      if (name) mixpanelService.track(name, { damType, assetId, durationSec: duration, pipeline });
+      trackPreparation(damType, "Complete", { damType, assetId, durationSec: duration, pipeline });
     },
     "dam-playback-ready": (event) => tell((handlers) => handlers.onPlaybackReady?.(event)),
     "dam-prepare-error": (event) => {
@@ -85,8 +79,7 @@ function follow(socket: ServiceSocket) {
       console.error("[useDamSocketMessages] Prepare error:", error);
       tell((handlers) => handlers.onPrepareError?.(event));
       toast.error("Failed to prepare file", error ?? undefined, { group: "dam-prepare-error" });
-      const name = DAM_PREPARE_FAILURE_EVENTS[damType ?? ""];
-      if (name) mixpanelService.track(name, { damType, assetId, error });
+      trackPreparation(damType, "Failure", { damType, assetId, error });
     },
     "dam-file-removed": (event) => tell((handlers) => handlers.onFileRemoved?.(event)),
   });

@@ -1,10 +1,9 @@
-import type { DamType } from "../../stores/vocabulary";
+import type { DamType, StorageProvider } from "../../stores/vocabulary";
 
 export type ReadyStatus = "ready" | "failed" | "queued" | "buffering" | "removing" | "claiming" | "starting";
 
 /** "local" lies in the service's storage, "webrtc" is played from this computer in real time. */
-export type ReadySource =
-  "local" | "mediapackage" | "webrtc" | "frameio" | "box" | "iconik" | "flowpt" | "screenshare" | "miris";
+export type ReadySource = "local" | "mediapackage" | "webrtc" | "screenshare" | "miris" | StorageProvider;
 
 /** Anything that can be presented, as one row of a list. */
 export interface ReadyItem {

@@ -2,6 +2,8 @@ import type { ReactNode } from "react";
 import type { FeatureDefaults } from "../../api/workspacesApi";
 import { isDrmEnforcedDefault } from "../../policy/securityChoice";
 import { useSaveFeatureDefaults } from "../../policy/useSaveFeatureDefaults";
+import { CLOUD_PROVIDERS } from "../../stores/cloudProviders";
+import type { StorageProvider } from "../../stores/vocabulary";
 import { ProviderIcon } from "../../ui/ProviderIcon";
 import { Toggle } from "../../ui/Toggle";
 import { FeatureInfoButton } from "../common/DefaultSelectRow";
@@ -17,23 +19,23 @@ interface Integration {
   logo: ReactNode;
 }
 
-const cloudStorage = (
-  provider: "box" | "frameio" | "iconik" | "flowpt",
-  label: string,
-  description: string,
-): Integration => ({
-  field: `${provider}Enabled`,
-  label,
-  description,
+const STORAGE_DESCRIPTIONS: Record<StorageProvider, string> = {
+  box: "Present files directly from your Box account.",
+  frameio: "Present media and review assets directly from Frame.io.",
+  iconik: "Access and present assets from your Iconik media library.",
+  flowpt: "Present media from Flow Production Tracking projects.",
+};
+
+const cloudStorage = (provider: StorageProvider): Integration => ({
+  field: CLOUD_PROVIDERS[provider].setting,
+  label: CLOUD_PROVIDERS[provider].label,
+  description: STORAGE_DESCRIPTIONS[provider],
   category: "cloud-storage-mediapackage",
   logo: <ProviderIcon provider={provider} size={36} />,
 });
 
 const INTEGRATION_ROWS: readonly Integration[] = [
-  cloudStorage("box", "Box", "Present files directly from your Box account."),
-  cloudStorage("frameio", "Frame.io", "Present media and review assets directly from Frame.io."),
-  cloudStorage("iconik", "Iconik", "Access and present assets from your Iconik media library."),
-  cloudStorage("flowpt", "Flow Production Tracking", "Present media from Flow Production Tracking projects."),
+  ...(Object.keys(STORAGE_DESCRIPTIONS) as StorageProvider[]).map(cloudStorage),
   {
     field: "premiereEnabled",
     label: "Adobe Premiere Pro",

@@ -2,9 +2,9 @@ import { isUnauthorizedError } from "../../../api/errors";
 import type { DamItem, DamPage } from "../../../api/types";
 import { delay } from "../../../lib/delay";
 import { atom, sharedStore } from "../../../stores/sharedStore";
+import type { StorageProvider } from "../../../stores/vocabulary";
 import { damSessionActions } from "../../../streaming/store/damSessions";
 import { toast } from "../../../ui/toast";
-import type { StorageProvider } from "../providers";
 import { jumpedEvent, loadedMoreEvent, openedEvent, trackDamBrowseEvent } from "./damBrowseEvents";
 import {
   DamNavLevel,

@@ -1,7 +1,8 @@
 import { MixpanelEvent } from "../../../analytics/events";
 import { mixpanelService } from "../../../analytics/service";
 import type { DamItem } from "../../../api/types";
-import { PROVIDER_EVENT_KEYS, type StorageProvider } from "../providers";
+import { CLOUD_PROVIDERS } from "../../../stores/cloudProviders";
+import type { StorageProvider } from "../../../stores/vocabulary";
 import type { DamNavLevel, DamNavState } from "./damPlace";
 
 type BrowseAction =
@@ -20,7 +21,7 @@ type BrowseAction =
 type BrowseEvent = [action: BrowseAction, props: object];
 
 export function trackDamBrowseEvent(damType: StorageProvider, ...[action, props]: BrowseEvent): void {
-  const name = `Desktop${PROVIDER_EVENT_KEYS[damType]}${action}` as const;
+  const name = `Desktop${CLOUD_PROVIDERS[damType].eventKey}${action}` as const;
   mixpanelService.track(MixpanelEvent[name], { ...props });
 }
 

@@ -2,8 +2,7 @@ import * as z from "zod/mini";
 import { damApi } from "../../../api/damApi";
 import type { DamItem, DamPage } from "../../../api/types";
 import { browserStorage } from "../../../platform/browserStorage";
-import { DamItemType, damNavStateKey } from "../../../stores/vocabulary";
-import type { StorageProvider } from "../providers";
+import { DamItemType, damNavStateKey, type StorageProvider } from "../../../stores/vocabulary";
 
 /** Every provider's files lie four levels deep; folders nest within the last one. */
 export const DamNavLevel = {

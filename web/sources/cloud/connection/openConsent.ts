@@ -5,9 +5,10 @@ import { damApi } from "../../../api/damApi";
 import { desktopBridge } from "../../../platform/desktopBridge";
 import { openPlatformUrl, preopenWindow } from "../../../platform/openExternally";
 import { detectPlatform, Platform } from "../../../platform/platform";
+import { CLOUD_PROVIDERS } from "../../../stores/cloudProviders";
 import { sharedStore } from "../../../stores/sharedStore";
+import type { StorageProvider } from "../../../stores/vocabulary";
 import { currentOrganizationIdAtom } from "../../../stores/workspaceState";
-import { PROVIDER_LABELS, type StorageProvider } from "../providers";
 
 const CONNECT_PATH = "/auth/dam/connect";
 
@@ -56,7 +57,7 @@ async function consentInTeams(damType: StorageProvider, path: string): Promise<C
   const error =
     damType === "frameio"
       ? "Failed to connect frameIO in Teams"
-      : `Failed to connect ${PROVIDER_LABELS[damType]} in Teams`;
+      : `Failed to connect ${CLOUD_PROVIDERS[damType].label} in Teams`;
   mixpanelService.track(MixpanelEvent.MeetingRoomLoginFailure, { platform: "teams", error });
   throw new Error("Failed to login in Teams");
 }

@@ -5,8 +5,9 @@ import { clearDamSessionToken } from "../../../api/damSession";
 import { apiErrorMessage, isApiError, isUnauthorizedError } from "../../../api/errors";
 import type { DamAccount } from "../../../api/types";
 import { errorMessage } from "../../../lib/errorMessage";
+import { CLOUD_PROVIDERS } from "../../../stores/cloudProviders";
+import type { StorageProvider } from "../../../stores/vocabulary";
 import { damSessionActions } from "../../../streaming/store/damSessions";
-import { PROVIDER_EVENT_KEYS, type StorageProvider } from "../providers";
 
 const EXCHANGE_FAILED_TEXT = "Failed to complete DAM authentication";
 
@@ -22,7 +23,7 @@ export function trackConnection(
   phase: "Start" | "Success" | "Failure",
   props: object,
 ) {
-  const name = `DesktopConnect${PROVIDER_EVENT_KEYS[damType]}${phase}` as const;
+  const name = `DesktopConnect${CLOUD_PROVIDERS[damType].eventKey}${phase}` as const;
   mixpanelService.track(MixpanelEvent[name], { ...props });
 }
 

@@ -1,7 +1,7 @@
 import { useQuery } from "@tanstack/react-query";
 import { damApi } from "../../../api/damApi";
 import { queryClient } from "../../../stores/queryClient";
-import type { StorageProvider } from "../providers";
+import type { StorageProvider } from "../../../stores/vocabulary";
 
 export interface ProviderStatus {
   loading: boolean;

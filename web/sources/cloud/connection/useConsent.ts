@@ -3,11 +3,12 @@ import { authApi } from "../../../api/authApi";
 import type { DamAuthSuccessMessage } from "../../../platform/damAuthMessage";
 import { desktopBridge } from "../../../platform/desktopBridge";
 import { detectPlatform, Platform } from "../../../platform/platform";
+import { CLOUD_PROVIDERS } from "../../../stores/cloudProviders";
 import { useAtomValue } from "../../../stores/sharedStore";
+import type { StorageProvider } from "../../../stores/vocabulary";
 import { isWorkspaceKnownAtom } from "../../../stores/workspaceState";
 import { damSessionActions } from "../../../streaming/store/damSessions";
 import { toast } from "../../../ui/toast";
-import { PROVIDER_LABELS, type StorageProvider } from "../providers";
 import { openConsent } from "./openConsent";
 import { completeConnection, connectionError, trackConnection } from "./providerConnection";
 import type { ProviderAuth } from "./useDAMProviderAuth";
@@ -45,7 +46,9 @@ export function useConsent(damType: StorageProvider, auth: ProviderAuth) {
       trackConnection(damType, "Failure", { ...connectionError(error), errorCode: "login_error" });
       if (!isMounted.current) return;
       block();
-      toast.error(`Failed to authenticate with ${PROVIDER_LABELS[damType]}`, { group: "dam-auth-error" });
+      toast.error(`Failed to authenticate with ${CLOUD_PROVIDERS[damType].label}`, {
+        group: "dam-auth-error",
+      });
     }
   }, [damType, follow, begin, block, isMounted]);
 

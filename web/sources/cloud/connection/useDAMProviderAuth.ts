@@ -3,8 +3,10 @@ import { MixpanelEvent } from "../../../analytics/events";
 import { mixpanelService } from "../../../analytics/service";
 import { damApi } from "../../../api/damApi";
 import { clearDamSessionToken } from "../../../api/damSession";
+import { CLOUD_PROVIDERS, cloudProviderOf } from "../../../stores/cloudProviders";
 import { isPresentingAtom } from "../../../stores/presentation";
 import { sharedStore, useAtomValue } from "../../../stores/sharedStore";
+import type { StorageProvider } from "../../../stores/vocabulary";
 import { damAuthFailedAtomFamily, damSessionActions } from "../../../streaming/store/damSessions";
 import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
@@ -12,7 +14,6 @@ import { streaming } from "../../../streaming/streaming";
 import { toast } from "../../../ui/toast";
 import { storeDamNavState } from "../browser/damPlace";
 import { refreshPreparedFiles } from "../preparation/preparedFiles";
-import { cloudProviderOf, PROVIDER_EVENT_KEYS, type StorageProvider } from "../providers";
 import { type ConnectionResult, checkConnection } from "./providerConnection";
 import { useDamTokenRefresh } from "./useDamTokenRefresh";
 
@@ -72,7 +73,7 @@ async function disconnectProvider(damType: StorageProvider): Promise<void> {
   }
   await damApi.disconnect(damType);
   if (isFileOf(damType)) streamingStoreActions.setSelectedSource(null);
-  mixpanelService.track(MixpanelEvent[`DesktopDisconnect${PROVIDER_EVENT_KEYS[damType]}`], { damType });
+  mixpanelService.track(MixpanelEvent[`DesktopDisconnect${CLOUD_PROVIDERS[damType].eventKey}`], { damType });
   damSessionActions.setAuthFailed(damType, false);
   // Or the next panel would refresh the token that is gone, and call the session expired.
   damSessionActions.setTokenExpiry(damType, null);

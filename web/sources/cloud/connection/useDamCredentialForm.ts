@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { damApi } from "../../../api/damApi";
 import type { DamConnectResult } from "../../../api/types";
+import type { CredentialProvider } from "../../../stores/cloudProviders";
 import { damSessionActions } from "../../../streaming/store/damSessions";
 import { toast } from "../../../ui/toast";
 import { connectionError, trackConnection } from "./providerConnection";
@@ -8,8 +9,7 @@ import { useIsMounted } from "./useIsMounted";
 
 type Values = Record<string, string>;
 
-interface CredentialConnection<Fields extends Values> {
-  damType: "iconik" | "flowpt";
+interface CredentialConnection<Fields extends Values = Values> {
   initial: Fields;
   /** Never stays in the form after it was submitted. */
   secret: keyof Fields;
@@ -17,27 +17,28 @@ interface CredentialConnection<Fields extends Values> {
   failureText: string;
 }
 
-const ICONIK: CredentialConnection<{ appId: string; authToken: string }> = {
-  damType: "iconik",
-  initial: { appId: "", authToken: "" },
-  secret: "authToken",
-  connect: damApi.connectIconik,
-  failureText: "Failed to connect to Iconik",
-};
+/** Checks that the request takes what the form holds; the form itself treats all fields alike. */
+const connection = <Fields extends Values>(given: CredentialConnection<Fields>) =>
+  given as unknown as CredentialConnection;
 
-const FLOW_PT: CredentialConnection<{ siteUrl: string; scriptName: string; scriptKey: string }> = {
-  damType: "flowpt",
-  initial: { siteUrl: "", scriptName: "", scriptKey: "" },
-  secret: "scriptKey",
-  connect: damApi.connectFlowPT,
-  failureText: "Failed to connect to Flow PT",
+const CONNECTIONS: Record<CredentialProvider, CredentialConnection> = {
+  iconik: connection({
+    initial: { appId: "", authToken: "" },
+    secret: "authToken",
+    connect: damApi.connectIconik,
+    failureText: "Failed to connect to Iconik",
+  }),
+  flowpt: connection({
+    initial: { siteUrl: "", scriptName: "", scriptKey: "" },
+    secret: "scriptKey",
+    connect: damApi.connectFlowPT,
+    failureText: "Failed to connect to Flow PT",
+  }),
 };
 
 /** Resolves with whether the account is connected; shows why not. */
-async function connectWithCredentials<Fields extends Values>(
-  { damType, connect, failureText }: CredentialConnection<Fields>,
-  values: Fields,
-): Promise<boolean> {
+async function connectWithCredentials(damType: CredentialProvider, values: Values): Promise<boolean> {
+  const { connect, failureText } = CONNECTIONS[damType];
   trackConnection(damType, "Start", { damType });
   try {
     const { success, sessionId } = await connect(values);
@@ -58,11 +59,9 @@ async function connectWithCredentials<Fields extends Values>(
   }
 }
 
-function useDamCredentialForm<Fields extends Values>(
-  connection: CredentialConnection<Fields>,
-  onConnected: () => void,
-) {
-  const { initial, secret } = connection;
+/** The values of a provider's credential form, and its way to the service. */
+export function useDamCredentialForm(damType: CredentialProvider, onConnected: () => void) {
+  const { initial, secret } = CONNECTIONS[damType];
   const [values, setValues] = useState(initial);
   const [isConnecting, setConnecting] = useState(false);
   const isMounted = useIsMounted();
@@ -72,16 +71,14 @@ function useDamCredentialForm<Fields extends Values>(
     values,
     isComplete,
     isConnecting,
-    setField: (name: keyof Fields, value: string) => setValues((current) => ({ ...current, [name]: value })),
+    setField: (name: string, value: string) => setValues((current) => ({ ...current, [name]: value })),
     reset: () => setValues(initial),
     async submit() {
       if (!isComplete || isConnecting) return;
-      const trimmed = Object.fromEntries(
-        Object.entries(values).map(([name, value]) => [name, value.trim()]),
-      ) as Fields;
+      const trimmed = Object.fromEntries(Object.entries(values).map(([name, value]) => [name, value.trim()]));
       setValues((current) => ({ ...current, [secret]: "" }));
       setConnecting(true);
-      const isConnected = await connectWithCredentials(connection, trimmed);
+      const isConnected = await connectWithCredentials(damType, trimmed);
       if (!isMounted.current) return;
       setConnecting(false);
       if (!isConnected) return;
@@ -91,9 +88,4 @@ function useDamCredentialForm<Fields extends Values>(
   };
 }
 
-export const useIconikCredentialForm = (onConnected: () => void) => useDamCredentialForm(ICONIK, onConnected);
-export const useFlowPtCredentialForm = (onConnected: () => void) =>
-  useDamCredentialForm(FLOW_PT, onConnected);
-
-export type IconikForm = ReturnType<typeof useIconikCredentialForm>;
-export type FlowPtForm = ReturnType<typeof useFlowPtCredentialForm>;
+export type CredentialForm = ReturnType<typeof useDamCredentialForm>;

@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { useAtomValue } from "../../../stores/sharedStore";
+import type { StorageProvider } from "../../../stores/vocabulary";
 import { damAuthFailedAtomFamily, damTokenExpiryAtomFamily } from "../../../streaming/store/damSessions";
-import type { StorageProvider } from "../providers";
 import { refreshProviderToken } from "./providerConnection";
 
 const DAM_TOKEN_REFRESH_INTERVAL_MS = 300_000;

@@ -1,5 +1,5 @@
+import { isStorageProvider } from "../../../stores/cloudProviders";
 import { Spinner } from "../../../ui/Spinner";
-import { isStorageProvider } from "../providers";
 import { INTEGRATION_ROWS, StorageRow } from "./integrationRows";
 import { type AppIntegration, useAppIntegrations } from "./useAppIntegrations";
 
@@ -22,7 +22,7 @@ export function AppIntegrationRows({ onOpen }: AppIntegrationRowsProps) {
           return <StorageRow key={integration} damType={integration} onOpen={open} />;
         }
         const Row = INTEGRATION_ROWS[integration];
-        return Row && <Row key={integration} onOpen={open} />;
+        return <Row key={integration} onOpen={open} />;
       })}
     </div>
   );

@@ -1,32 +1,55 @@
 import { ChevronLeft, PanelRightClose } from "lucide-react";
-import { useState } from "react";
+import { type ComponentType, useState } from "react";
+import {
+  type CredentialProvider,
+  isCredentialProvider,
+  isStorageProvider,
+} from "../../../stores/cloudProviders";
+import type { StorageProvider } from "../../../stores/vocabulary";
 import { Button } from "../../../ui/Button";
 import { IconButton } from "../../../ui/IconButton";
 import { refreshProviderStatuses } from "../connection/providerStatus";
+import { ProviderPanel } from "../ProviderPanel";
 import { AppIntegrationRows } from "./AppIntegrationRows";
-import { MEETING_INTEGRATIONS } from "./meetingIntegrations";
+import { DamCredentialDialog } from "./DamCredentialDialog";
+import { MirisDialog } from "./MirisDialog";
+import { StudioStreamKeyDialog } from "./StudioStreamKeyDialog";
 import type { AppIntegration } from "./useAppIntegrations";
 
-type Opened = { integration: AppIntegration; as: "View" | "Dialog" } | null;
+interface IntegrationDialogProps {
+  onPresented: () => void;
+  onClose: () => void;
+}
+
+/** What the integrations beside cloud storage open over the list. */
+const DIALOGS: Record<Exclude<AppIntegration, StorageProvider>, ComponentType<IntegrationDialogProps>> = {
+  tessavonstudio: StudioStreamKeyDialog,
+  miris: MirisDialog,
+};
+
+type Opened =
+  | { as: "files"; damType: StorageProvider }
+  | { as: "credentials"; damType: CredentialProvider }
+  | { as: "dialog"; integration: keyof typeof DIALOGS };
 
 /** The integrations in a meeting, beside the Present panel. `onClose` closes the whole side panel. */
 export function CloudStoragePanel({ onClose }: { onClose: () => void }) {
-  const [opened, setOpened] = useState<Opened>(null);
-  const shown = opened && MEETING_INTEGRATIONS[opened.integration];
-  const View = opened?.as === "View" ? shown?.View : undefined;
-  const Dialog = opened?.as === "Dialog" ? shown?.Dialog : undefined;
+  const [opened, setOpened] = useState<Opened | null>(null);
+  const close = () => setOpened(null);
+  const Dialog = opened?.as === "dialog" ? DIALOGS[opened.integration] : null;
 
   function open(integration: AppIntegration, isConnected: boolean) {
-    const chosen = MEETING_INTEGRATIONS[integration];
-    const opensView = chosen?.View && (isConnected || !chosen.Dialog);
-    setOpened({ integration, as: opensView ? "View" : "Dialog" });
+    if (!isStorageProvider(integration)) setOpened({ as: "dialog", integration });
+    else if (isConnected || !isCredentialProvider(integration)) {
+      setOpened({ as: "files", damType: integration });
+    } else setOpened({ as: "credentials", damType: integration });
   }
   function backToList() {
-    setOpened(null);
+    close();
     void refreshProviderStatuses();
   }
 
-  if (View) {
+  if (opened?.as === "files") {
     return (
       <section aria-label="App integrations" className="flex h-full min-h-0 flex-col gap-1">
         <Button
@@ -39,7 +62,12 @@ export function CloudStoragePanel({ onClose }: { onClose: () => void }) {
           <ChevronLeft size={16} />
           App integrations
         </Button>
-        <View onClose={backToList} />
+        <ProviderPanel
+          damType={opened.damType}
+          onClose={backToList}
+          isInMeeting
+          ConnectForm={DamCredentialDialog}
+        />
       </section>
     );
   }
@@ -52,11 +80,12 @@ export function CloudStoragePanel({ onClose }: { onClose: () => void }) {
         <h2 className="text-h3">App integrations</h2>
       </header>
       <AppIntegrationRows onOpen={open} />
-      {Dialog && opened && (
-        <Dialog
-          onClose={() => setOpened(null)}
-          onConnected={() => open(opened.integration, true)}
-          onPresented={onClose}
+      {Dialog && <Dialog onClose={close} onPresented={onClose} />}
+      {opened?.as === "credentials" && (
+        <DamCredentialDialog
+          damType={opened.damType}
+          onClose={close}
+          onConnected={() => open(opened.damType, true)}
         />
       )}
     </section>

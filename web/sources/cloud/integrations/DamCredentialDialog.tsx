@@ -1,39 +1,18 @@
 import { ExternalLink } from "lucide-react";
-import { type ReactNode, useId } from "react";
+import { CLOUD_PROVIDERS } from "../../../stores/cloudProviders";
 import { Button } from "../../../ui/Button";
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "../../../ui/Dialog";
-import { Input } from "../../../ui/Input";
-import { Label } from "../../../ui/Label";
 import { ProviderIcon } from "../../../ui/ProviderIcon";
-import type { FlowPtForm, IconikForm } from "../connection/useDamCredentialForm";
+import { useDamCredentialForm } from "../connection/useDamCredentialForm";
+import type { ConnectFormProps } from "../ProviderPanel";
+import { CredentialFields } from "./CredentialFields";
+import { CREDENTIAL_TEXTS } from "./credentialTexts";
 import { openCredentialPage } from "./openCredentialPage";
 
-export interface CredentialField<Name extends string> {
-  name: Name;
-  label: string;
-  type?: "text" | "url" | "password";
-  placeholder: string;
-}
-
-interface DamCredentialDialogProps<Form extends IconikForm | FlowPtForm> {
-  damType: "iconik" | "flowpt";
-  form: Form;
-  title: string;
-  /** What the presenter does at the provider, in order. */
-  steps: readonly ReactNode[];
-  linkLabel: string;
-  fields: readonly CredentialField<keyof Form["values"] & string>[];
-  onClose: () => void;
-}
-
 /** Connects a provider by pasted credentials, in a meeting. */
-export function DamCredentialDialog<Form extends IconikForm | FlowPtForm>(
-  props: DamCredentialDialogProps<Form>,
-) {
-  const { damType, form, title, steps, linkLabel, fields, onClose } = props;
-  const id = useId();
-  const values: Record<string, string> = form.values;
-  const setField = form.setField as (name: string, value: string) => void;
+export function DamCredentialDialog({ damType, onConnected, onClose }: ConnectFormProps) {
+  const form = useDamCredentialForm(damType, onConnected);
+  const { steps, linkLabel, fields } = CREDENTIAL_TEXTS[damType].meeting;
   const keepWhileConnecting = (event: Event) => form.isConnecting && event.preventDefault();
   return (
     <Dialog open onOpenChange={(isOpen) => isOpen || form.isConnecting || onClose()}>
@@ -53,7 +32,7 @@ export function DamCredentialDialog<Form extends IconikForm | FlowPtForm>(
         >
           <DialogHeader className="flex-row items-center gap-3">
             <ProviderIcon provider={damType} size={48} />
-            <DialogTitle>{title}</DialogTitle>
+            <DialogTitle>{`Connect to ${CLOUD_PROVIDERS[damType].label}`}</DialogTitle>
           </DialogHeader>
           <div className="rounded-md border border-line p-4">
             <ol className="list-decimal space-y-1.5 pl-4 text-body-sm text-ink-muted marker:tabular-nums [&_strong]:font-medium [&_strong]:text-ink">
@@ -72,20 +51,7 @@ export function DamCredentialDialog<Form extends IconikForm | FlowPtForm>(
               <ExternalLink size={14} aria-hidden />
             </Button>
           </div>
-          {fields.map(({ name, label, type = "text", placeholder }) => (
-            <div key={name} className="flex flex-col gap-1.5">
-              <Label htmlFor={`${id}-${name}`}>{label}</Label>
-              <Input
-                id={`${id}-${name}`}
-                type={type}
-                placeholder={placeholder}
-                autoComplete="off"
-                value={values[name] ?? ""}
-                disabled={form.isConnecting}
-                onChange={(event) => setField(name, event.target.value)}
-              />
-            </div>
-          ))}
+          <CredentialFields form={form} fields={fields} />
           <DialogFooter>
             <Button variant="outline" disabled={form.isConnecting} onClick={onClose}>
               Cancel

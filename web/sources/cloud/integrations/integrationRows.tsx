@@ -1,8 +1,9 @@
 import type { ComponentType } from "react";
+import { CLOUD_PROVIDERS } from "../../../stores/cloudProviders";
 import { useTheme } from "../../../stores/themeState";
+import type { StorageProvider } from "../../../stores/vocabulary";
 import { ProviderIcon } from "../../../ui/ProviderIcon";
 import { providerStatusSubtitle, useProviderStatus } from "../connection/providerStatus";
-import { PROVIDER_LABELS, type StorageProvider } from "../providers";
 import { IntegrationRow } from "./IntegrationRow";
 import { MirisRow } from "./MirisRow";
 import type { AppIntegration } from "./useAppIntegrations";
@@ -33,7 +34,7 @@ export function StorageRow({ damType, onOpen }: AppIntegrationRowProps & { damTy
   return (
     <IntegrationRow
       icon={<ProviderIcon provider={damType} size={36} />}
-      title={PROVIDER_LABELS[damType]}
+      title={CLOUD_PROVIDERS[damType].label}
       subtitle={providerStatusSubtitle(status)}
       disabled={status.loading}
       onClick={() => onOpen(status.authenticated)}
@@ -42,6 +43,7 @@ export function StorageRow({ damType, onOpen }: AppIntegrationRowProps & { damTy
 }
 
 /** How the integrations beside cloud storage stand in the list; `useAppIntegrations` says which do. */
-export const INTEGRATION_ROWS: Partial<
-  Record<Exclude<AppIntegration, StorageProvider>, ComponentType<AppIntegrationRowProps>>
+export const INTEGRATION_ROWS: Record<
+  Exclude<AppIntegration, StorageProvider>,
+  ComponentType<AppIntegrationRowProps>
 > = { tessavonstudio: StudioRow, miris: MirisRow };

@@ -4,11 +4,11 @@ import { appIntegrationsState, cloudStorageOptionState } from "../../../policy/c
 import type { OptionState } from "../../../policy/deliveryOptions";
 import { drmEnforcedAtom } from "../../../policy/securityState";
 import { useFileBufferMode } from "../../../policy/useBufferModes";
-import { useEnabledDamTypes } from "../../../policy/useEnabledDamTypes";
+import { hasAnyCloudProvider, useEnabledDamTypes } from "../../../policy/useEnabledDamTypes";
 import { useSourceAvailability } from "../../../policy/useSourceAvailability";
+import { STORAGE_PROVIDERS } from "../../../stores/cloudProviders";
 import { useAtomValue } from "../../../stores/sharedStore";
 import { IntegrationPanel } from "../../../stores/vocabulary";
-import { STORAGE_PROVIDERS } from "../providers";
 
 /** The panels that the list of integrations leads to. */
 export type AppIntegration = Exclude<IntegrationPanel, "default" | "premiere" | "appintegrations">;
@@ -46,7 +46,7 @@ export function useAppIntegrations(): OfferedIntegrations {
     ],
     state: appIntegrationsState(cloud, {
       isWorkspaceLoaded,
-      hasAnyCloudProvider: providers.length > 0,
+      hasAnyCloudProvider: hasAnyCloudProvider(enabled),
       hasOthers: hasStudio || hasMiris,
     }),
   };

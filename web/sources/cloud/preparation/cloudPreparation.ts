@@ -10,14 +10,15 @@ import { drmActiveAtom } from "../../../policy/securityState";
 import type { DamPrepareRequest } from "../../../realtime/events/files";
 import { getSocket } from "../../../realtime/socket";
 import { activeDamAssetIdAtom } from "../../../stores/activityState";
+import { CLOUD_PROVIDERS } from "../../../stores/cloudProviders";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
+import type { StorageProvider } from "../../../stores/vocabulary";
 import { currentOrganizationIdAtom } from "../../../stores/workspaceState";
 import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { streaming } from "../../../streaming/streaming";
 import { toast } from "../../../ui/toast";
 import { trackDamBrowseEvent } from "../browser/damBrowseEvents";
-import { PROVIDER_LABELS, type StorageProvider } from "../providers";
 import {
   hidePreparedFile,
   type PreparedCopy,
@@ -38,7 +39,7 @@ async function resolveDownloadUrl(
   accountId: string | null,
 ): Promise<string | null> {
   const isBox = damType === "box";
-  const label = PROVIDER_LABELS[damType];
+  const label = CLOUD_PROVIDERS[damType].label;
   try {
     const { url } = await (isBox
       ? damApi.getBoxDownloadUrl(assetId)

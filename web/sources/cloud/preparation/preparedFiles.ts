@@ -1,14 +1,15 @@
-import { useQuery } from "@tanstack/react-query";
+import { queryOptions, useQueries, useQuery } from "@tanstack/react-query";
 import { damApi } from "../../../api/damApi";
 import { isUnauthorizedError } from "../../../api/errors";
 import type { PreparedDamFile, PreparedFilesMode } from "../../../api/types";
 import { FileBufferMode } from "../../../policy/bufferModes";
 import { fileBufferModeAtom } from "../../../policy/bufferState";
+import { STORAGE_PROVIDERS } from "../../../stores/cloudProviders";
 import { queryClient } from "../../../stores/queryClient";
 import { atom, useAtomValue } from "../../../stores/sharedStore";
+import type { StorageProvider } from "../../../stores/vocabulary";
 import { currentOrganizationIdAtom } from "../../../stores/workspaceState";
 import { damAuthFailedAtomFamily } from "../../../streaming/store/damSessions";
-import type { StorageProvider } from "../providers";
 
 const PREPARED_FILES_KEY = "prepared-files";
 const PREPARED_FILES_STALE_MS = 15_000;
@@ -19,19 +20,54 @@ export const preparationModeAtom = atom(
     get(fileBufferModeAtom) === FileBufferMode.MEDIAPACKAGE ? "mediapackage" : "s3",
 );
 
-/** The files of one provider that are ready to present. Every list of them shares one cache. */
-export function usePreparedFiles(damType: StorageProvider, isEnabled = true) {
-  const mode = useAtomValue(preparationModeAtom);
-  const organizationId = useAtomValue(currentOrganizationIdAtom);
-  const isExpired = useAtomValue(damAuthFailedAtomFamily(damType));
-  return useQuery({
+interface PreparedFilesQuery {
+  mode: PreparedFilesMode;
+  organizationId: string | null;
+  isEnabled: boolean;
+}
+
+/** Every list of a provider's files shares one cache. */
+const preparedFilesQuery = (
+  damType: StorageProvider,
+  { mode, organizationId, isEnabled }: PreparedFilesQuery,
+) =>
+  queryOptions({
     queryKey: [PREPARED_FILES_KEY, damType, mode, organizationId],
     queryFn: () => damApi.getPreparedFiles(damType, mode),
-    enabled: isEnabled && !isExpired,
+    enabled: isEnabled,
     staleTime: PREPARED_FILES_STALE_MS,
     gcTime: 300_000,
     refetchOnMount: true,
     retry: (failures, error) => failures < 3 && !isUnauthorizedError(error),
+  });
+
+/** The files of one provider that are ready to present. */
+export function usePreparedFiles(damType: StorageProvider, isWanted = true) {
+  const mode = useAtomValue(preparationModeAtom);
+  const organizationId = useAtomValue(currentOrganizationIdAtom);
+  const isEnabled = !useAtomValue(damAuthFailedAtomFamily(damType)) && isWanted;
+  return useQuery(preparedFilesQuery(damType, { mode, organizationId, isEnabled }));
+}
+
+const expiredProvidersAtom = atom((get) =>
+  STORAGE_PROVIDERS.filter((damType) => get(damAuthFailedAtomFamily(damType))),
+);
+
+const combineLists = (queries: { data?: PreparedDamFile[]; isLoading: boolean }[]) => ({
+  files: queries.flatMap(({ data }) => data ?? []),
+  isLoading: queries.some((query) => query.isLoading),
+});
+
+/** Those of all providers. */
+export function useAllPreparedFiles() {
+  const mode = useAtomValue(preparationModeAtom);
+  const organizationId = useAtomValue(currentOrganizationIdAtom);
+  const expired = useAtomValue(expiredProvidersAtom);
+  return useQueries({
+    queries: STORAGE_PROVIDERS.map((damType) =>
+      preparedFilesQuery(damType, { mode, organizationId, isEnabled: !expired.includes(damType) }),
+    ),
+    combine: combineLists,
   });
 }
 

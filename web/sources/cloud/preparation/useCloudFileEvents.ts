@@ -1,12 +1,13 @@
 import { uploadQueue } from "../../../ingest/upload/queue/uploadQueue";
+import { isStorageProvider } from "../../../stores/cloudProviders";
 import { sharedStore } from "../../../stores/sharedStore";
 import type { UploadQueueItem } from "../../../stores/uploadQueueState";
+import type { StorageProvider } from "../../../stores/vocabulary";
 import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { damSourceOf } from "../../files/damFileSelection";
 import { type DamMessageHandlers, useDamSocketMessages } from "../../files/useDamSocketMessages";
 import { trackDamBrowseEvent } from "../browser/damBrowseEvents";
-import { isStorageProvider, type StorageProvider } from "../providers";
 import { dropPreparation, dropRemovedPreparation, findPreparation } from "./cloudPreparation";
 import { preparationModeAtom, refreshPreparedFiles } from "./preparedFiles";
 

@@ -1,5 +1,6 @@
 import { useMemo } from "react";
 import type { PreparedDamFile } from "../../../api/types";
+import { isStorageProvider, STORAGE_PROVIDERS } from "../../../stores/cloudProviders";
 import { useAtomValue } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import type { DamType } from "../../../stores/vocabulary";
@@ -8,9 +9,8 @@ import { selectDamFile } from "../../files/damFileSelection";
 import type { ReadyItem } from "../../rows/readyItem";
 import { preparedAssetToReadyItem, uploadToReadyItem } from "../../rows/readyItems";
 import type { ReadyList } from "../../rows/readyList";
-import { isStorageProvider, STORAGE_PROVIDERS } from "../providers";
 import { cancelPreparation, removePreparedFile } from "./cloudPreparation";
-import { usePreparedFiles } from "./preparedFiles";
+import { useAllPreparedFiles } from "./preparedFiles";
 
 /** The rows of cloud files: those being prepared, then those that can be presented. */
 export function cloudReadyItems(
@@ -64,16 +64,8 @@ export async function removeCloudFile({
 }
 
 export function useCloudReadyList(): ReadyList {
-  const frameio = usePreparedFiles("frameio");
-  const box = usePreparedFiles("box");
-  const iconik = usePreparedFiles("iconik");
-  const flowpt = usePreparedFiles("flowpt");
+  const { files, isLoading } = useAllPreparedFiles();
   const queue = useAtomValue(uploadQueueAtom);
-  const isLoading = [frameio, box, iconik, flowpt].some((query) => query.isLoading);
-  const files = useMemo(
-    () => [frameio.data, box.data, iconik.data, flowpt.data].flatMap((list) => list ?? []),
-    [frameio.data, box.data, iconik.data, flowpt.data],
-  );
   return useMemo(
     () => ({
       sources: STORAGE_PROVIDERS,

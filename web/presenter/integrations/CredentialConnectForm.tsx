@@ -1,0 +1,40 @@
+import { useDamCredentialForm } from "../../sources/cloud/connection/useDamCredentialForm";
+import { CredentialFields } from "../../sources/cloud/integrations/CredentialFields";
+import { CREDENTIAL_TEXTS } from "../../sources/cloud/integrations/credentialTexts";
+import { openCredentialPage } from "../../sources/cloud/integrations/openCredentialPage";
+import type { ConnectFormProps } from "../../sources/cloud/ProviderPanel";
+import { CLOUD_PROVIDERS } from "../../stores/cloudProviders";
+import { ProviderIcon } from "../../ui/ProviderIcon";
+import { ConnectInstructions, IntegrationConnectForm } from "./IntegrationConnectForm";
+
+/** Connects a provider by pasted credentials, in the console. */
+export function CredentialConnectForm({ damType, onConnected }: ConnectFormProps) {
+  const form = useDamCredentialForm(damType, onConnected);
+  const { heading, note, instructions, submitLabel, fields } = CREDENTIAL_TEXTS[damType].console;
+  const [before, link, after] = instructions;
+  return (
+    <IntegrationConnectForm
+      title={`Connect to ${CLOUD_PROVIDERS[damType].label}`}
+      logo={<ProviderIcon provider={damType} size={20} />}
+      instructions={
+        <ConnectInstructions heading={heading} note={note}>
+          {before}
+          <button
+            type="button"
+            className="font-medium text-accent hover:underline"
+            onClick={() => void openCredentialPage(damType)}
+          >
+            {link}
+          </button>
+          {after}
+        </ConnectInstructions>
+      }
+      onSubmit={() => void form.submit()}
+      submitLabel={submitLabel}
+      isSubmitting={form.isConnecting}
+      submitDisabled={!form.isComplete}
+    >
+      <CredentialFields form={form} fields={fields} labelClassName="text-body-sm text-ink-muted" />
+    </IntegrationConnectForm>
+  );
+}
