@@ -160,7 +160,8 @@ export default scenario(
 
     harness.step("a clip is prepared, presented, and read from the viewer's pixels");
     await prepare("Harbour at dawn.mp4").click();
-    await files.getByRole("img", { name: "Already added" }).waitFor(CONVERSION);
+    await ready("Harbour at dawn.mp4").waitFor(CONVERSION);
+    await file("Harbour at dawn.mp4").waitFor({ state: "detached" });
     await until("the preview shows it", async () => (await readStage(page))?.frame === HARBOUR_FRAME);
     await console.start();
     await expectRestingFrame({ viewer }, HARBOUR_FRAME);
@@ -185,7 +186,7 @@ export default scenario(
     await panel.getByText("Your Frame.io session expired.").waitFor();
     await inBothThemes(harness, page, "expired");
     await allow(await followLink(() => panel.getByRole("button", { name: "Reconnect" }).click()));
-    await file("Harbour at dawn.mp4").waitFor();
+    await entry("Trailers").waitFor();
 
     harness.step("a preparation that fails says why; one that is cancelled leaves nothing behind");
     await prepare("Damaged take.mov").click();

@@ -66,6 +66,7 @@ function ConnectedProvider({ damType, isInMeeting }: DamProviderViewProps) {
       <DAMBrowser
         damType={damType}
         preparedFileIds={preparedFileIds}
+        listsPreparedFiles={isInMeeting}
         isQueueFull={isInChannels && channelCount >= MEDIA_PACKAGE_FILE_LIMIT}
       />
     </>

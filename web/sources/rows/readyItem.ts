@@ -45,6 +45,8 @@ export interface ReadyItem {
   /** The largest distance between two key frames, in seconds. */
   keyframeGapSec?: number;
   subtitle?: string;
+  /** The whole second line, where the list has its own. */
+  facts?: string[];
   isScreen?: boolean;
 }
 

@@ -36,6 +36,7 @@ export interface SecondLine {
 }
 
 export function secondLineOf(item: ReadyItem, retryable: boolean): SecondLine {
+  if (item.facts) return { kind: item.disabledReason ? "reason" : "state", parts: item.facts };
   if (item.disabledReason) return { kind: "reason", parts: [item.disabledReason] };
   if (item.status === "failed") return { kind: "failure", parts: [failureText(item, retryable)] };
   return { kind: "state", parts: stateParts(item).filter((part) => part !== undefined) };

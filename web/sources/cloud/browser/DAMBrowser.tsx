@@ -19,13 +19,16 @@ interface DAMBrowserProps {
   damType: StorageProvider;
   /** The provider's ids of the files that are ready to present. */
   preparedFileIds: ReadonlySet<string>;
+  /** With a check mark. Elsewhere they stand in a list of their own. */
+  listsPreparedFiles?: boolean;
   isQueueFull: boolean;
 }
 
 const isFile = ({ type }: DamItem) => type === DamItemType.FILE;
 
 /** A connected provider's files. It opens where the presenter left it. */
-export function DAMBrowser({ damType, preparedFileIds, isQueueFull }: DAMBrowserProps) {
+export function DAMBrowser(props: DAMBrowserProps) {
+  const { damType, preparedFileIds, listsPreparedFiles = false, isQueueFull } = props;
   const [navigation] = useState(() => new DamNavigation(damType));
   const [displayMode, setDisplayMode] = useState<DamDisplayMode>(DamDisplayMode.LIST);
   const { place, items, phase, next, isLoadingMore } = useAtomValue(navigation.listing);
@@ -38,7 +41,9 @@ export function DAMBrowser({ damType, preparedFileIds, isQueueFull }: DAMBrowser
   }, [navigation]);
 
   const isInFolder = place.currentLevel === DamNavLevel.CHILDREN;
-  const visible = isInFolder ? items.filter((item) => !isFile(item) || isVideoFileName(item.name)) : items;
+  const isListed = (file: DamItem) =>
+    isVideoFileName(file.name) && (listsPreparedFiles || !preparedFileIds.has(file.id));
+  const visible = isInFolder ? items.filter((item) => !isFile(item) || isListed(item)) : items;
   const found = search.filterItems(visible);
   const shown = found ?? visible;
 

@@ -88,6 +88,14 @@ it("finds its place again, and starts anew where that is gone", async () => {
   expect(localStorage.length).toBe(0);
 });
 
+it("asks for no folder of a project without one", async () => {
+  await browser.jumpTo(2);
+  vi.mocked(damApi.listFolderChildren).mockClear();
+  await browser.open({ id: "empty", name: "Empty" });
+  expect(shown()).toEqual(["ready", "Files > The account > The workspace > Empty", ""]);
+  expect(damApi.listFolderChildren).not.toHaveBeenCalled();
+});
+
 it("tells an expired session from a failure", async () => {
   vi.spyOn(damApi, "listFolderChildren").mockRejectedValueOnce(refusal(500));
   await browser.open(folder("shots"));

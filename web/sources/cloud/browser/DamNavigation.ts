@@ -116,12 +116,6 @@ export class DamNavigation {
     sharedStore.set(this.listing, (listing) => ({ ...listing, ...patch }));
   }
 
-  private async list(place: DamNavState, after?: string): Promise<DamPage> {
-    const page = listPlace(this.damType, place, after);
-    if (!page) throw new Error(`The ${place.currentLevel} can't be listed without an id`);
-    return page;
-  }
-
   /** Resolves with whether the place could be listed; with nothing when that does not matter any more. */
   private visitPlace(place: DamNavState, failure: Failure): Promise<boolean | undefined> {
     this.visit += 1;
@@ -134,8 +128,13 @@ export class DamNavigation {
 
   private async loadFirstPage(place: DamNavState, failure: Failure): Promise<boolean | undefined> {
     const visit = this.visit;
+    const request = listPlace(this.damType, place);
+    if (!request) {
+      this.change({ phase: "ready" });
+      return false;
+    }
     try {
-      const page = await this.list(place);
+      const page = await request;
       if (visit !== this.visit) return undefined;
       this.change({ items: page.data, next: page.next || null, phase: "ready" });
       return true;
@@ -154,8 +153,8 @@ export class DamNavigation {
     this.change({ isLoadingMore: true });
     try {
       do {
-        const page: DamPage = await this.list(place, next ?? undefined);
-        if (visit !== this.visit) return;
+        const page: DamPage | null = await listPlace(this.damType, place, next);
+        if (visit !== this.visit || !page) return;
         loaded.push(...page.data);
         next = page.next || null;
       } while (isAll && next);

@@ -57,21 +57,25 @@ export function storeDamNavState(damType: StorageProvider, state: DamNavState | 
 /** The place that an account, workspace, project or folder leads to; null for a file. */
 export function placeOf(item: DamItem, from: DamNavState): DamNavState | null {
   const { id, name: label } = item;
-  const enter = (level: DamNavLevel, crumbId = id, changes: Partial<DamNavState> = {}): DamNavState => ({
+  const enter = (crumb: Omit<DamBreadcrumb, "label">, changes?: Partial<DamNavState>): DamNavState => ({
     ...from,
     ...changes,
-    currentLevel: level,
-    breadcrumbs: [...from.breadcrumbs, { label, level, id: crumbId }],
+    currentLevel: crumb.level,
+    breadcrumbs: [...from.breadcrumbs, { label, ...crumb }],
   });
   switch (from.currentLevel) {
     case DamNavLevel.ACCOUNTS:
-      return enter(DamNavLevel.WORKSPACES, id, { selectedAccountId: id, selectedWorkspaceId: null });
+      return enter(
+        { level: DamNavLevel.WORKSPACES, id },
+        { selectedAccountId: id, selectedWorkspaceId: null },
+      );
     case DamNavLevel.WORKSPACES:
-      return enter(DamNavLevel.PROJECTS, id, { selectedWorkspaceId: id });
+      return enter({ level: DamNavLevel.PROJECTS, id }, { selectedWorkspaceId: id });
     case DamNavLevel.PROJECTS:
-      return enter(DamNavLevel.CHILDREN, item.rootFolderId);
+      // Without a root folder nothing can be listed: the project's own id is no folder.
+      return enter({ level: DamNavLevel.CHILDREN, id: item.rootFolderId });
     case DamNavLevel.CHILDREN:
-      return item.type === DamItemType.FOLDER ? enter(DamNavLevel.CHILDREN) : null;
+      return item.type === DamItemType.FOLDER ? enter({ level: DamNavLevel.CHILDREN, id }) : null;
   }
 }
 

@@ -8,8 +8,16 @@ import { resetStudioStreamKey, useStudioStreamKey } from "./useStudioStreamKey";
 
 const COPIED_MS = 2000;
 
+interface StudioStreamKeyDialogProps {
+  onClose: () => void;
+  /** Called after the key was copied. @public */
+  onCopyKey?: () => void;
+  /** Called before the key is reset. @public */
+  onResetKey?: () => void;
+}
+
 /** Shows the key that connects Tessavon Studio, in a meeting. */
-export function StudioStreamKeyDialog({ onClose }: { onClose: () => void }) {
+export function StudioStreamKeyDialog({ onClose, onCopyKey, onResetKey }: StudioStreamKeyDialogProps) {
   const id = useId();
   const { streamKey, isLoading } = useStudioStreamKey();
   const [isResetting, setResetting] = useState(false);
@@ -21,7 +29,13 @@ export function StudioStreamKeyDialog({ onClose }: { onClose: () => void }) {
     return () => clearTimeout(timer);
   }, [isCopied]);
 
+  async function copy() {
+    const hasCopied = await copyText(streamKey);
+    setCopied(hasCopied);
+    if (hasCopied) onCopyKey?.();
+  }
   async function reset() {
+    onResetKey?.();
     setResetting(true);
     try {
       await resetStudioStreamKey();
@@ -54,7 +68,7 @@ export function StudioStreamKeyDialog({ onClose }: { onClose: () => void }) {
           <Button variant="secondary" disabled={isBusy} onClick={() => void reset()}>
             Reset
           </Button>
-          <Button disabled={isBusy || !streamKey} onClick={() => void copyText(streamKey).then(setCopied)}>
+          <Button disabled={isBusy || !streamKey} onClick={() => void copy()}>
             {isCopied ? "Copied!" : "Copy to clipboard"}
           </Button>
         </DialogFooter>

@@ -1,15 +1,21 @@
 import { useId } from "react";
 import type { PreparedDamFile } from "../../../api/types";
 import { mediaPackageChannelCountAtom } from "../../../ingest/channel/queue/mediaPackageState";
+import { formatDateSlashed } from "../../../lib/formatters";
 import { drmStateForUpload } from "../../../policy/deliveryOptions";
 import { drmActiveAtom } from "../../../policy/securityState";
 import { useAtomValue } from "../../../stores/sharedStore";
-import { MEDIA_PACKAGE_FILE_LIMIT, uploadQueueAtom } from "../../../stores/uploadQueueState";
+import {
+  MEDIA_PACKAGE_FILE_LIMIT,
+  type UploadQueueItem,
+  uploadQueueAtom,
+} from "../../../stores/uploadQueueState";
 import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { StatusDot } from "../../../ui/StatusDot";
 import { ReadyToPresentRow } from "../../rows/ReadyToPresentRow";
 import type { ReadyItem } from "../../rows/readyItem";
 import { readyItemAction } from "../../rows/readyItems";
+import { findPreparation } from "./cloudPreparation";
 import { preparationModeAtom } from "./preparedFiles";
 import { cloudReadyItems, removeCloudFile, selectCloudFile } from "./useCloudReadyList";
 
@@ -17,6 +23,12 @@ function withDrmState(item: ReadyItem, isDrmOn: boolean): ReadyItem {
   if (!readyItemAction(item)) return item;
   const { isDrm, disabledReason } = drmStateForUpload(isDrmOn, item.drmProtected, "prepare");
   return { ...item, isDrm, disabledReason, selectable: item.selectable && !disabledReason };
+}
+
+/** What the service still does with a file that can be presented already. */
+function progressOf(item: UploadQueueItem | undefined, isInChannels: boolean): string | undefined {
+  if (item?.status !== "processing" || Boolean(item.useMediaPackage) !== isInChannels) return undefined;
+  return `${item.convertMode === "transcode" ? "Converting" : "Buffering"}: ${item.progress}%`;
 }
 
 /** The prepared files of one provider, in its panel of the console. */
@@ -28,7 +40,14 @@ export function ReadyToPresent({ files }: { files: readonly PreparedDamFile[] })
   const channelCount = useAtomValue(mediaPackageChannelCountAtom) ?? files.length;
   const isInChannels = useAtomValue(preparationModeAtom) === "mediapackage";
   if (files.length === 0) return null;
-  const items = cloudReadyItems(files, queue).filter(({ assetId }) => assetId !== undefined);
+  const rows = cloudReadyItems(files, queue).flatMap((prepared) => {
+    const file = files.find(({ assetId }) => assetId === prepared.assetId);
+    if (!file) return [];
+    const item = withDrmState(prepared, isDrmOn);
+    const progress = progressOf(findPreparation(file.assetId), isInChannels);
+    const state = item.disabledReason ?? progress ?? formatDateSlashed(file.createdAt);
+    return [{ ...item, facts: [item.durationLabel, state].filter((fact) => fact !== undefined) }];
+  });
   return (
     <section aria-labelledby={id}>
       <header className="flex h-7 items-center gap-2">
@@ -39,10 +58,10 @@ export function ReadyToPresent({ files }: { files: readonly PreparedDamFile[] })
         </h3>
       </header>
       <div className="-mx-1.5 max-h-48 overflow-y-auto overscroll-contain">
-        {items.map((item) => (
+        {rows.map((item) => (
           <ReadyToPresentRow
             key={item.id}
-            item={withDrmState(item, isDrmOn)}
+            item={item}
             active={item.id === selectedId}
             onSelect={(row) => void selectCloudFile(row)}
             onRemove={(row) => void removeCloudFile(row)}
