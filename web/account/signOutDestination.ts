@@ -1,5 +1,6 @@
 import { tabStorage } from "../platform/browserStorage";
-import { Platform } from "../platform/platform";
+import { HOST_CAPABILITIES } from "../platform/hostCapabilities";
+import type { Platform } from "../platform/platform";
 import { buildLoginRedirectUrl } from "../platform/routePaths";
 
 /** Says the same as the URL, for a sign-in page that is reached in another way. */
@@ -17,11 +18,14 @@ export interface SignOutDestination {
   search: string;
 }
 
-/** Zoom's sign-in page signs people in by itself, unless it is told that they have just signed out. */
+/** A page that signs people in by itself is told that they have just signed out. */
 export function signOutDestination(
   platform: Platform,
   location: Pick<Location, "pathname" | "search">,
 ): SignOutDestination {
   const [path = "", query] = buildLoginRedirectUrl(platform, location).split("?");
-  return { path, search: `?${query}${platform === Platform.ZOOM ? "&logged_out=true" : ""}` };
+  return {
+    path,
+    search: `?${query}${HOST_CAPABILITIES[platform].signsInByItself ? "&logged_out=true" : ""}`,
+  };
 }

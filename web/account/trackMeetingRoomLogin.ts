@@ -1,12 +1,19 @@
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
-import { Platform } from "../platform/platform";
+import type { Platform } from "../platform/platform";
 
-const MEETING_ROOM_PLATFORMS: readonly Platform[] = [Platform.ZOOM, Platform.TEAMS, Platform.WEB];
+/** The sign-in page of Meet counts its visitors itself, and the desktop app is no meeting room. */
+const IS_COUNTED_HERE: Record<Platform, boolean> = {
+  zoom: true,
+  teams: true,
+  web: true,
+  meet: false,
+  desktop: false,
+};
 
 /** A returning visitor whose session is still valid. */
 export function trackMeetingRoomLogin(platform: Platform): void {
-  if (!MEETING_ROOM_PLATFORMS.includes(platform)) return;
+  if (!IS_COUNTED_HERE[platform]) return;
   mixpanelService.track(MixpanelEvent.MeetingRoomLoginSuccess, { platform, loginType: "oauth" });
   mixpanelService.setUserPropertiesOnce({ hasUsedMeetingRoom: true });
 }

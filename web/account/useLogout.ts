@@ -7,7 +7,7 @@ import { meetingApi } from "../api/meetingApi";
 import { resetPlaybackAuth } from "../api/playbackAuth";
 import { browserStorage, tabStorage } from "../platform/browserStorage";
 import { desktopBridge } from "../platform/desktopBridge";
-import { detectPlatform, PLATFORM_STORAGE_KEY, Platform } from "../platform/platform";
+import { detectPlatform, hostCapabilities, PLATFORM_STORAGE_KEY } from "../platform/platform";
 import { sessionBearerHeaders, setSessionBearer } from "../platform/sessionBearer";
 import { disconnectWebSocket } from "../realtime/socket";
 import { getStoredPublisherRoomId, heldRoomAtom, storePublisherRoomId } from "../stores/activityState";
@@ -76,7 +76,7 @@ async function signOut(
   const credentials = sessionBearerHeaders();
 
   forgetStoredContext();
-  if (platform === Platform.ZOOM) tabStorage.write(ZOOM_LOGGED_OUT_KEY, "true");
+  if (hostCapabilities().signsInByItself) tabStorage.write(ZOOM_LOGGED_OUT_KEY, "true");
   showSignInPage(path + search);
   emptyStores();
   await queryClient.invalidateQueries({ queryKey: ["getMe"] });

@@ -2,14 +2,14 @@ import { useSyncExternalStore } from "react";
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import { openExternally } from "../platform/openExternally";
-import { detectPlatform, isMobileOrTablet, Platform } from "../platform/platform";
+import { detectPlatform, hostCapabilities, isMobileOrTablet, Platform } from "../platform/platform";
 import { settings } from "../platform/settings";
 import { SupportWidget, trackSupportClosed } from "./SupportWidget";
 
 const widget = SupportWidget.getInstance();
 
-/** Zoom's mobile client cannot run the widget; there the help centre opens in the browser. */
-const usesHelpCentre = () => detectPlatform() === Platform.ZOOM && isMobileOrTablet();
+/** Where the widget can't run, the help centre opens in the browser. */
+const usesHelpCentre = () => isMobileOrTablet() && !hostCapabilities().hasSupportChatOnPhones;
 
 function showSupport(): void {
   const platform = detectPlatform();

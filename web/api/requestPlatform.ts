@@ -1,11 +1,11 @@
-import { detectPlatform, isSafari } from "../platform/platform";
+import { detectPlatform, hostCapabilities, isSafari } from "../platform/platform";
 
 /** The host that the page's URL names, else the one that the page finds itself in. */
 export function requestPlatform(): string {
   return new URLSearchParams(window.location.search).get("platform") || detectPlatform();
 }
 
-/** Google Meet on Safari frames the page without its cookies, so tokens have to travel instead. */
+/** Safari can frame the page without its cookies, so tokens have to travel instead. */
 export function isMeetOnSafari(): boolean {
-  return isSafari() && detectPlatform() === "meet";
+  return isSafari() && !hostCapabilities().keepsCookiesInSafari;
 }

@@ -1,4 +1,5 @@
 import { desktopBridge } from "./desktopBridge";
+import { HOST_CAPABILITIES } from "./hostCapabilities";
 import { Platform } from "./platform";
 import { settings } from "./settings";
 
@@ -9,11 +10,7 @@ export type OpenResult = "opened" | "blocked";
  * `openPlatformUrl` when the URL is known.
  */
 export function preopenWindow(platform: Platform): Window | null {
-  return opensThroughClient(platform) ? null : window.open("", "_blank");
-}
-
-function opensThroughClient(platform: Platform): boolean {
-  return platform === Platform.ZOOM || platform === Platform.TEAMS;
+  return HOST_CAPABILITIES[platform].opensLinksItself ? null : window.open("", "_blank");
 }
 
 /** Returns the window used; nothing when the meeting client opened the URL, null when the browser refused. */
@@ -22,21 +19,20 @@ export async function openPlatformUrl(
   platform: Platform,
   preopened?: Window | null,
 ): Promise<Window | null | undefined> {
-  if (platform === Platform.ZOOM) {
-    const { openZoomUrl } = await import("./zoomSdk");
-    await openZoomUrl({ url });
-    return undefined;
+  switch (platform) {
+    case Platform.ZOOM:
+      await (await import("./zoomSdk")).openZoomUrl({ url });
+      return undefined;
+    case Platform.TEAMS:
+      await (await import("./teamsSdk")).openTeamsLink(url);
+      return undefined;
+    case Platform.GOOGLE_MEET:
+    case Platform.DESKTOP:
+    case Platform.WEB:
+      if (!preopened || preopened.closed) return window.open(url, "_blank");
+      preopened.location.href = url;
+      return preopened;
   }
-  if (platform === Platform.TEAMS) {
-    const { openTeamsLink } = await import("./teamsSdk");
-    await openTeamsLink(url);
-    return undefined;
-  }
-  if (preopened && !preopened.closed) {
-    preopened.location.href = url;
-    return preopened;
-  }
-  return window.open(url, "_blank");
 }
 
 /** `target` is a URL, or a path on the page's own origin. */

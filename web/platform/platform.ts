@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { browserStorage } from "./browserStorage";
 import { desktopBridge } from "./desktopBridge";
+import { HOST_CAPABILITIES } from "./hostCapabilities";
 
 export const Platform = {
   ZOOM: "zoom",
@@ -33,11 +34,9 @@ export const TEAMS_HOST_DOMAINS: readonly string[] = [
 export const PLATFORM_STORAGE_KEY = "platform";
 export const HOST_PLATFORM_PARAM = "hostPlatform";
 export const PLATFORM_USER_ID_PARAM = "platformUserId";
-export const IN_MEETING_PLATFORMS: ReadonlySet<Platform> = new Set<Platform>([
-  Platform.ZOOM,
-  Platform.TEAMS,
-  Platform.GOOGLE_MEET,
-]);
+export const IN_MEETING_PLATFORMS: ReadonlySet<Platform> = new Set(
+  Object.values(Platform).filter((platform) => HOST_CAPABILITIES[platform].isMeetingClient),
+);
 
 /** Globals that the meeting clients' libraries put on the window. */
 interface HostGlobals {
@@ -90,6 +89,9 @@ export function detectPlatform(): Platform {
   if (zoomSdk !== undefined || _zm_lang !== undefined || path.startsWith("/zoom")) return Platform.ZOOM;
   return desktopBridge() ? Platform.DESKTOP : Platform.WEB;
 }
+
+/** What the page can do where it is now. */
+export const hostCapabilities = () => HOST_CAPABILITIES[detectPlatform()];
 
 export function isMobileOrTablet(): boolean {
   return (

@@ -7,11 +7,10 @@ import {
   detectPlatform,
   getOperatingSystem,
   hasWebKitMediaKeys,
-  IN_MEETING_PLATFORMS,
+  hostCapabilities,
   isIOS,
   isSafari,
   isWebglUnavailable,
-  Platform,
 } from "../platform/platform";
 import { useProgressiveSeek } from "../stores/progressiveSeek";
 import { DamType } from "../stores/vocabulary";
@@ -112,7 +111,7 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
   );
   runtimeRef.current = runtime;
 
-  const isMirrored = isIOS() && detectPlatform() === Platform.ZOOM;
+  const isMirrored = isIOS() && hostCapabilities().hidesVideoOnIOS;
   const mirrorCanvasRef = useRef<HTMLCanvasElement>(null);
   const snapCoverRef = useSnapCover(videoRef, !isMirrored);
   useDamPlayerResume({
@@ -212,5 +211,7 @@ function protectedPlaybackObstacle({ drmConfig, damType }: DAMStreamData, drmKey
   if (blocksProtectedPlayback({ platform, isSafariBrowser: isSafari(), isAndroid, drmKeySystemFailed }))
     return "platform";
   const banner = damType === DamType.MEDIAMTX ? protectedScreenshareBanner() : undefined;
-  return banner ?? (!IN_MEETING_PLATFORMS.has(platform) && isWebglUnavailable() ? "graphics-off" : undefined);
+  return (
+    banner ?? (hostCapabilities().hasBrowserSettings && isWebglUnavailable() ? "graphics-off" : undefined)
+  );
 }

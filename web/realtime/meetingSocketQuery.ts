@@ -1,5 +1,6 @@
 import { readDrmPopupMark } from "../platform/drmPopup";
-import { detectPlatform, getDeviceType, getOperatingSystem, Platform } from "../platform/platform";
+import { HOST_CAPABILITIES } from "../platform/hostCapabilities";
+import { detectPlatform, getDeviceType, getOperatingSystem, type Platform } from "../platform/platform";
 import type { HostMeetingUser } from "../stores/hostMeetingUser";
 import type { CurrentIdentity } from "../stores/identityState";
 
@@ -11,8 +12,9 @@ export function hostMeetingIdentity(
   hostUser: HostMeetingUser | null,
   platform: Platform,
 ): { id?: string; name?: string } {
-  // Zoom knows its participants; a guest's id would never match one of them.
-  const guest = identity?.isGuest && platform !== Platform.ZOOM ? identity : undefined;
+  // A guest's id would never match one of the client's own participants.
+  const usesOwnId = identity?.isGuest && !HOST_CAPABILITIES[platform].identifiesParticipants;
+  const guest = usesOwnId ? identity : undefined;
   return { id: hostUser?.id ?? guest?.id, name: hostUser?.name ?? guest?.name };
 }
 

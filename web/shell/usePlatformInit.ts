@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import { withTimeout } from "../lib/withTimeout";
-import { detectPlatform, Platform } from "../platform/platform";
+import { detectPlatform, hostCapabilities, Platform } from "../platform/platform";
 
 export interface PlatformInit {
   isInitialized: boolean;
@@ -13,19 +13,25 @@ const HOST_ANSWER_MS = 8000;
 
 /** Resolves when the meeting client is ready for calls; loading its library is not part of the time it has. */
 async function prepareHost(platform: Platform): Promise<void> {
-  if (platform === Platform.ZOOM) {
-    const { initializeZoomSdk } = await import("../platform/zoomSdk");
-    await withTimeout(initializeZoomSdk(), HOST_ANSWER_MS, "Zoom SDK init");
-  } else if (platform === Platform.TEAMS) {
-    const { initializeTeams } = await import("../platform/teamsSdk");
-    await withTimeout(initializeTeams(), HOST_ANSWER_MS, "Teams app.initialize()");
+  switch (platform) {
+    case Platform.ZOOM: {
+      const { initializeZoomSdk } = await import("../platform/zoomSdk");
+      return withTimeout(initializeZoomSdk(), HOST_ANSWER_MS, "Zoom SDK init");
+    }
+    case Platform.TEAMS: {
+      const { initializeTeams } = await import("../platform/teamsSdk");
+      return withTimeout(initializeTeams(), HOST_ANSWER_MS, "Teams app.initialize()");
+    }
+    case Platform.GOOGLE_MEET:
+    case Platform.DESKTOP:
+    case Platform.WEB:
   }
 }
 
 function startingState(): PlatformInit {
   const platform = detectPlatform();
-  const hasSdk = platform === Platform.ZOOM || platform === Platform.TEAMS;
-  return { isInitialized: !hasSdk, isInitializing: hasSdk, error: null, platform };
+  const { hasLibrary } = hostCapabilities();
+  return { isInitialized: !hasLibrary, isInitializing: hasLibrary, error: null, platform };
 }
 
 export function usePlatformInit(): PlatformInit {

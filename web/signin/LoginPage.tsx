@@ -3,7 +3,7 @@ import { useSearchParams } from "react-router";
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import { useTeamsPlugin } from "../hosts/teams/useTeamsPlugin";
-import { detectPlatform, IN_MEETING_PLATFORMS, useDesktopShellDetector } from "../platform/platform";
+import { hostCapabilities, useDesktopShellDetector } from "../platform/platform";
 import { NoInternetView } from "../ui/NoInternetView";
 import { useInternetStatus } from "../ui/useInternetStatus";
 import { loginWithProvider } from "./loginWithProvider";
@@ -30,7 +30,7 @@ export default function LoginPage() {
   useEffect(() => rememberReturnPath(target), [target]);
 
   const isCutOff = inDesktopApp && !isOnline;
-  const SignIn = IN_MEETING_PLATFORMS.has(detectPlatform()) ? MeetingRoomLoginView : ProviderSignInScreen;
+  const SignIn = hostCapabilities().isMeetingClient ? MeetingRoomLoginView : ProviderSignInScreen;
   return (
     <>
       {/* It stays, with the code that somebody is entering: the network may be back in a moment. */}

@@ -5,7 +5,7 @@ import { hasJustSignedOut, ZOOM_LOGGED_OUT_KEY } from "../account/signOutDestina
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import { tabStorage } from "../platform/browserStorage";
-import { DeviceType, detectPlatform, getDeviceType, Platform } from "../platform/platform";
+import { DeviceType, detectPlatform, getDeviceType, hostCapabilities } from "../platform/platform";
 import { LoadingView } from "../ui/LoadingView";
 import { EmailCodeFlow } from "./EmailCodeFlow";
 import { GuestJoinForm } from "./GuestJoinForm";
@@ -30,7 +30,9 @@ export function MeetingRoomLoginView({ platformUserInfo, ...handlers }: MeetingR
     () =>
       !signInIntent.isNoted() &&
       (isSmallDevice ||
-        (platform === Platform.ZOOM && !hasJustSignedOut() && handlers.zoomUserStatus === "unauthenticated")),
+        (hostCapabilities().signsInByItself &&
+          !hasJustSignedOut() &&
+          handlers.zoomUserStatus === "unauthenticated")),
   );
   const hasJoined = useRef(false);
   const [isWaiting, setIsWaiting] = useState(joinsByItself);
@@ -48,9 +50,8 @@ export function MeetingRoomLoginView({ platformUserInfo, ...handlers }: MeetingR
     }
     await joinAs({ id: platformUserInfo.id, name: platformUserInfo.name });
     const target = requestedReturnPath();
-    // Zoom's sign-in page moves on by itself.
-    if (target || platform !== Platform.ZOOM) await navigate(target ?? "/", { replace: true });
-  }, [platformUserInfo, platform, navigate]);
+    if (target || !hostCapabilities().signsInByItself) await navigate(target ?? "/", { replace: true });
+  }, [platformUserInfo, navigate]);
 
   useEffect(() => {
     if (!joinsByItself || hasJoined.current) return;

@@ -3,8 +3,8 @@ import { authActions } from "../account/useAuthActions";
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import { authApi } from "../api/authApi";
+import { isMeetOnSafari } from "../api/requestPlatform";
 import { desktopBridge } from "../platform/desktopBridge";
-import { detectPlatform, isSafari, Platform } from "../platform/platform";
 import { setSessionBearer } from "../platform/sessionBearer";
 import type { SessionUser } from "../stores/identityState";
 import { requestedReturnPath, takeRememberedReturnPath } from "./returnPath";
@@ -52,7 +52,7 @@ export async function signInWithEmailCode(email: string, otp: string): Promise<s
   if (bridge && code) {
     const { token } = await authApi.exchangeAuthCode(code, "desktop");
     if (token) await bridge.auth.syncToken(token);
-  } else if (code && isSafari() && detectPlatform() === Platform.GOOGLE_MEET) {
+  } else if (code && isMeetOnSafari()) {
     // Safari keeps the session's cookie from a framed page.
     const { token } = await authApi.exchangeAuthCode(code);
     if (!token) throw new SessionNotEstablishedError();

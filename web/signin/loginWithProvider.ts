@@ -56,9 +56,15 @@ async function openMeetSignIn(connection: string): Promise<void> {
 /** Starts the sign-in at a provider, or at a company's own by its connection name. */
 export async function loginWithProvider(connection: string): Promise<void> {
   await settleUnsentSignOut();
-  const platform = detectPlatform();
-  if (platform === Platform.ZOOM) return loginThroughZoom(connection);
-  if (platform === Platform.GOOGLE_MEET) return openMeetSignIn(connection);
+  switch (detectPlatform()) {
+    case Platform.ZOOM:
+      return loginThroughZoom(connection);
+    case Platform.GOOGLE_MEET:
+      return openMeetSignIn(connection);
+    case Platform.TEAMS:
+    case Platform.DESKTOP:
+    case Platform.WEB:
+  }
   const bridge = desktopBridge();
   if (bridge) bridge.openExternal(ownSecureUrl(signInPath({ connection, from: "desktop" })));
   else window.location.assign(signInPath({ connection, redirect_url: rememberedReturnPath() ?? "/" }));

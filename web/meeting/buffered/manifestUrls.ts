@@ -1,5 +1,5 @@
 import { detectedHardwareKeySystem } from "../../platform/hardwareDrm";
-import { detectPlatform, hasWebKitMediaKeys, Platform } from "../../platform/platform";
+import { hasWebKitMediaKeys, hostCapabilities } from "../../platform/platform";
 import { canUseFairplayMse } from "../../playback/player/drm/keySystems";
 import type { ManifestUrls } from "../../playback/sync/damClient";
 import type { DamMetadata, DrmConfig } from "../../realtime/events/files";
@@ -24,7 +24,7 @@ const needsHardwarePlayReady = (config: DrmConfig | null | undefined) =>
 /** Chooses the rendition of a file that this browser can play. */
 export function selectManifestUrls(file: DamMetadata): ManifestChoice {
   const { drmConfig } = file;
-  const previewUrl = detectPlatform() === Platform.GOOGLE_MEET && file.previewManifestUrl;
+  const previewUrl = hostCapabilities().playsPreviews && file.previewManifestUrl;
   const fairplayUrl = drmConfig?.fairplay && file.fairplayManifestUrl;
   const url =
     previewUrl ||

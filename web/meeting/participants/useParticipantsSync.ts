@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from "react";
 import { meetingApi } from "../../api/meetingApi";
-import { detectPlatform, Platform } from "../../platform/platform";
+import { hostCapabilities } from "../../platform/platform";
 import { participantEvents } from "../../realtime/events/participants";
 import { onEvents } from "../../realtime/onEvents";
 import { useParticipantsMessages } from "../../realtime/useParticipantsMessages";
@@ -20,10 +20,10 @@ export function useParticipantsSync(meetingId: string) {
   const { getParticipants } = useParticipantsFetch(meetingId);
   const [isAdminPromotedDialogOpen, setIsOpen] = useState(false);
   const isPanelOpen = useAtomValue(participantsPanelOpenAtom);
-  // Zoom reports its participant id late, and the list depends on it.
+  // A client that identifies its participants reports their ids late, and the list depends on them.
   const knowsHost = useAtomValue(hostMeetingUserAtom)?.id !== undefined;
   const mayLoad = useRef(false);
-  mayLoad.current = detectPlatform() !== Platform.ZOOM || knowsHost;
+  mayLoad.current = !hostCapabilities().identifiesParticipants || knowsHost;
   const isLoaded = useRef(false);
   const wasDisconnected = useRef(true);
 

@@ -2,7 +2,7 @@ import { Users } from "lucide-react";
 import { memo, useCallback, useEffect, useSyncExternalStore } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { detectPlatform, isIOS, Platform } from "../../platform/platform";
+import { hostCapabilities, isIOS } from "../../platform/platform";
 import { DAMClient } from "../../playback/sync/damClient";
 import { setAnalyticsActor } from "../../playback/sync/playbackAnalytics";
 import { useAtomValue } from "../../stores/sharedStore";
@@ -96,8 +96,7 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
       data-theme="dark"
       className={mergeClassNames(
         "absolute inset-x-6 bottom-6 z-30 flex justify-end gap-2 transition-[opacity,translate] duration-slow",
-        // Clear of the bar that Zoom draws over the app there.
-        detectPlatform() === Platform.ZOOM && isIOS() && "bottom-10 landscape:bottom-6",
+        isIOS() && hostCapabilities().coversPageOnIOS && "bottom-10 landscape:bottom-6",
         !showOverlay && !drawing.isDrawing && "pointer-events-none translate-y-6 opacity-0",
       )}
     >

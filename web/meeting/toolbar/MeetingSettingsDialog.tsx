@@ -2,7 +2,7 @@ import { useCurrentWorkspace } from "../../account/useCurrentWorkspace";
 import { isOrgWorkspace } from "../../account/workspaceSelection";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { detectPlatform, IN_MEETING_PLATFORMS } from "../../platform/platform";
+import { hostCapabilities } from "../../platform/platform";
 import { PresenterSettingsDialog } from "../../settings/PresenterSettingsDialog";
 
 interface MeetingSettingsDialogProps {
@@ -15,7 +15,6 @@ interface MeetingSettingsDialogProps {
 export function MeetingSettingsDialog({ open, onOpenChange, canPresent }: MeetingSettingsDialogProps) {
   const { workspaces, workspace } = useCurrentWorkspace(canPresent);
   const isReady = canPresent && workspaces !== undefined;
-  const isInMeetingClient = IN_MEETING_PLATFORMS.has(detectPlatform());
   return (
     <PresenterSettingsDialog
       open={open}
@@ -23,7 +22,9 @@ export function MeetingSettingsDialog({ open, onOpenChange, canPresent }: Meetin
       bufferOptions={isReady ? ["s3", "mediapackage"] : []}
       showUpdates={false}
       defaultBufferMode="s3"
-      appWindowBufferOptions={isReady ? (isInMeetingClient ? ["buffer"] : ["buffer", "never"]) : []}
+      appWindowBufferOptions={
+        isReady ? (hostCapabilities().canShareInRealTime ? ["buffer", "never"] : ["buffer"]) : []
+      }
       drmBufferedScreenshare={isReady}
       forensicScreenshare={isReady}
       hideBufferSettings={isOrgWorkspace(workspace)}

@@ -1,7 +1,7 @@
 import { authApi } from "../../api/authApi";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { openPlatformUrl, preopenWindow } from "../../platform/openExternally";
-import { detectPlatform } from "../../platform/platform";
+import { detectPlatform, hostCapabilities } from "../../platform/platform";
 import { fileBufferModeAtom } from "../../policy/bufferState";
 import { drmChoiceAtom } from "../../policy/securityState";
 import { sharedStore } from "../../stores/sharedStore";
@@ -44,9 +44,8 @@ export async function handOffToBrowser(): Promise<void> {
   const offer = () =>
     offerLink(target, { copied: "Paste it into your browser to watch.", notCopied: "Open in a browser" });
   const platform = detectPlatform();
-  const isMeetingClient = platform === "zoom" || platform === "teams";
   const opened = preopenWindow(platform);
-  if (!opened && !isMeetingClient) return offer();
+  if (!opened && !hostCapabilities().opensLinksItself) return offer();
   try {
     const url = target + handOffFragment(await takeCode());
     if ((await openPlatformUrl(url, platform, opened)) === null) await offer();

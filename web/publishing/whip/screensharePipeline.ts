@@ -1,7 +1,7 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { desktopBridge } from "../../platform/desktopBridge";
-import { detectPlatform, IN_MEETING_PLATFORMS } from "../../platform/platform";
+import { hostCapabilities } from "../../platform/platform";
 import { isScreensharingAtom, screenshareRoomIdAtom } from "../../stores/activityState";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import type { Pipeline } from "../../streaming/pipelines/pipeline";
@@ -59,7 +59,7 @@ export function createScreensharePipeline(
  */
 async function explainFailure(error: unknown): Promise<void> {
   if (isAbort(error) || error instanceof SurfacedStreamingError) return;
-  if (desktopBridge() || IN_MEETING_PLATFORMS.has(detectPlatform()) || protectionBlock("screen-webrtc")) {
+  if (desktopBridge() || !hostCapabilities().canShareInRealTime || protectionBlock("screen-webrtc")) {
     toast.error("Buffered screenshare failed", "Could not start the stream. Please try again.");
     return;
   }

@@ -2,7 +2,7 @@ import { signInWithLink } from "../../account/signInWithLink";
 import { authActions } from "../../account/useAuthActions";
 import { mixpanelService } from "../../analytics/service";
 import { authApi } from "../../api/authApi";
-import { Platform } from "../../platform/platform";
+import { IN_MEETING_PLATFORMS, Platform } from "../../platform/platform";
 import { forensicScreenshareCapableAtom } from "../../policy/bufferState";
 import {
   drmChoiceAtom,
@@ -47,9 +47,7 @@ export function adoptPopupParams(): PopupParams {
     sharedStore.set(drmChoiceAtom, true);
   }
 
-  const isKnownClient = [Platform.ZOOM, Platform.TEAMS, Platform.GOOGLE_MEET].find(
-    (platform) => platform === params.platform,
-  );
+  const isKnownClient = [...IN_MEETING_PLATFORMS].find((platform) => platform === params.platform);
   if (isKnownClient) mixpanelService.setPlatform(isKnownClient);
   mixpanelService.setPlatformUserId(params.platformUserId ?? null);
   mixpanelService.setMeetingId(params.meetingId ?? null);

@@ -35,7 +35,8 @@ export async function launchBufferedShare(at: ScreenPoint): Promise<void> {
       return launchMeetScreenshare(at);
     case Platform.TEAMS:
       return launchTeamsScreenshare(at);
-    default:
+    case Platform.DESKTOP:
+    case Platform.WEB:
       return toggleBrowserBufferedShare();
   }
 }

@@ -1,6 +1,6 @@
 import { MixpanelEvent } from "../../../analytics/events";
 import { mixpanelService } from "../../../analytics/service";
-import { detectPlatform, Platform } from "../../../platform/platform";
+import { hostCapabilities } from "../../../platform/platform";
 import { sendSpecificZoomAppInvitation, sendZoomAppInvitation } from "../../../platform/zoomSdk";
 import { userAtom } from "../../../stores/identityState";
 import { useAtomValue } from "../../../stores/sharedStore";
@@ -12,9 +12,9 @@ function inviteAll(): void {
   );
 }
 
-/** Returns the action, for a signed-in user inside Zoom only. */
+/** Returns the action, for a signed-in user where participants can be invited. */
 export function useInviteAllParticipants(): (() => void) | undefined {
-  return useAtomValue(userAtom) && detectPlatform() === Platform.ZOOM ? inviteAll : undefined;
+  return useAtomValue(userAtom) && hostCapabilities().canInviteParticipants ? inviteAll : undefined;
 }
 
 export async function inviteAwaitingParticipant(participantUUID: string): Promise<void> {

@@ -1,6 +1,7 @@
 import { browserStorage } from "../../../platform/browserStorage";
 import { desktopBridge } from "../../../platform/desktopBridge";
-import { hasWebKitMediaKeys, isFramed, Platform } from "../../../platform/platform";
+import { HOST_CAPABILITIES } from "../../../platform/hostCapabilities";
+import { hasWebKitMediaKeys, isFramed, type Platform } from "../../../platform/platform";
 import type { DrmConfig } from "../../../realtime/events/files";
 import { DamType } from "../../../stores/vocabulary";
 import type { DAMStreamData } from "../../sync/damClient";
@@ -44,8 +45,16 @@ export function blocksProtectedPlayback(context: {
   drmKeySystemFailed: boolean;
 }): boolean {
   const { platform, isSafariBrowser, isAndroid, drmKeySystemFailed } = context;
-  if (platform === Platform.GOOGLE_MEET) return !isSafariBrowser || drmKeySystemFailed;
-  return platform === Platform.TEAMS || (platform === Platform.ZOOM && isAndroid);
+  switch (HOST_CAPABILITIES[platform].playsProtectedVideo) {
+    case "everywhere":
+      return false;
+    case "nowhere":
+      return true;
+    case "outside-android":
+      return isAndroid;
+    case "in-safari":
+      return !isSafariBrowser || drmKeySystemFailed;
+  }
 }
 
 /** The desktop shell has no key system that plays a protected screenshare. */

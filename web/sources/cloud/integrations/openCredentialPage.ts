@@ -1,5 +1,5 @@
 import { openExternally } from "../../../platform/openExternally";
-import { detectPlatform, Platform } from "../../../platform/platform";
+import { detectPlatform, hostCapabilities } from "../../../platform/platform";
 import { settings } from "../../../platform/settings";
 import type { CredentialProvider } from "../../../stores/cloudProviders";
 
@@ -12,7 +12,6 @@ const PAGES: Record<CredentialProvider, { url: string; redirect: string }> = {
 export function openCredentialPage(damType: CredentialProvider) {
   const platform = detectPlatform();
   const { url, redirect } = PAGES[damType];
-  // These two clients open only addresses of the application's own domain.
-  const opensOwnDomainOnly = platform === Platform.ZOOM || platform === Platform.TEAMS;
-  return openExternally(opensOwnDomainOnly || !url ? redirect : url, platform);
+  // A client that opens links by itself takes only those of the application's own domain.
+  return openExternally(hostCapabilities().opensLinksItself || !url ? redirect : url, platform);
 }

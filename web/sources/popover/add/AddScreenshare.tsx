@@ -1,6 +1,6 @@
 import { MonitorUp } from "lucide-react";
 import type { MouseEvent } from "react";
-import { detectPlatform, Platform } from "../../../platform/platform";
+import { hostCapabilities } from "../../../platform/platform";
 import type { OptionState } from "../../../policy/deliveryOptions";
 import { supportsKeyFrameEncodingOption } from "../../../publishing/whip/keyFrames";
 import { useAtomValue } from "../../../stores/sharedStore";
@@ -23,9 +23,8 @@ export function AddScreenshare({ hasContent }: AddEntryProps) {
   const refusal = useChannelLimitRefusal();
   if (!choice) return null;
   const isBuffered = choice.option === "buffered";
-  // The window that Teams opens has the same browser as this page.
   const isUnsupported =
-    isBuffered && detectPlatform() === Platform.TEAMS && !supportsKeyFrameEncodingOption();
+    isBuffered && hostCapabilities().opensWindowsInItself && !supportsKeyFrameEncodingOption();
   return (
     <SourceOptionRow
       state={isUnsupported ? UNSUPPORTED : choice.state}

@@ -1,0 +1,108 @@
+import type { Platform } from "./platform";
+
+interface HostCapabilities {
+  /** The page stands inside a meeting client, beside that client's own meeting. */
+  isMeetingClient: boolean;
+  /** The client's library has to answer before the page can start. */
+  hasLibrary: boolean;
+  /** The client opens links, and only those of the application's own domain; the page can't open a window. */
+  opensLinksItself: boolean;
+  /** The page can capture the screen for a real-time stream. */
+  canShareInRealTime: boolean;
+  /** A window that the page has opened runs in the client's engine too, not in the person's browser. */
+  opensWindowsInItself: boolean;
+  /** A person can turn the graphics acceleration on. */
+  hasBrowserSettings: boolean;
+  playsProtectedVideo: "everywhere" | "nowhere" | "outside-android" | "in-safari";
+  /** Buffered files play from their preview rendition where they have one. */
+  playsPreviews: boolean;
+  /** In Safari too, the page's requests carry its cookies. */
+  keepsCookiesInSafari: boolean;
+  /** The client tells who takes part, by an id of its own that comes late and that no guest has. */
+  identifiesParticipants: boolean;
+  /** Its participants can be invited into the application. */
+  canInviteParticipants: boolean;
+  /** Its sign-in page signs people in by itself, and moves on. */
+  signsInByItself: boolean;
+  /** The support chat works on phones and tablets too. */
+  hasSupportChatOnPhones: boolean;
+  /** On iOS the client draws a bar over the page's lower end. */
+  coversPageOnIOS: boolean;
+  /** On iOS the client shows no video elements, only what is painted from them. */
+  hidesVideoOnIOS: boolean;
+}
+
+const BROWSER: HostCapabilities = {
+  isMeetingClient: false,
+  hasLibrary: false,
+  opensLinksItself: false,
+  canShareInRealTime: true,
+  opensWindowsInItself: false,
+  hasBrowserSettings: true,
+  playsProtectedVideo: "everywhere",
+  playsPreviews: false,
+  keepsCookiesInSafari: true,
+  identifiesParticipants: false,
+  canInviteParticipants: false,
+  signsInByItself: false,
+  hasSupportChatOnPhones: true,
+  coversPageOnIOS: false,
+  hidesVideoOnIOS: false,
+};
+
+/** What each host can do. Code asks for what it needs, and not which host it is in. */
+export const HOST_CAPABILITIES: Record<Platform, HostCapabilities> = {
+  web: BROWSER,
+  desktop: BROWSER,
+  zoom: {
+    isMeetingClient: true,
+    hasLibrary: true,
+    opensLinksItself: true,
+    canShareInRealTime: false,
+    opensWindowsInItself: false,
+    hasBrowserSettings: false,
+    playsProtectedVideo: "outside-android",
+    playsPreviews: false,
+    keepsCookiesInSafari: true,
+    identifiesParticipants: true,
+    canInviteParticipants: true,
+    signsInByItself: true,
+    hasSupportChatOnPhones: false,
+    coversPageOnIOS: true,
+    hidesVideoOnIOS: true,
+  },
+  teams: {
+    isMeetingClient: true,
+    hasLibrary: true,
+    opensLinksItself: true,
+    canShareInRealTime: false,
+    opensWindowsInItself: true,
+    hasBrowserSettings: false,
+    playsProtectedVideo: "nowhere",
+    playsPreviews: false,
+    keepsCookiesInSafari: true,
+    identifiesParticipants: false,
+    canInviteParticipants: false,
+    signsInByItself: false,
+    hasSupportChatOnPhones: true,
+    coversPageOnIOS: false,
+    hidesVideoOnIOS: false,
+  },
+  meet: {
+    isMeetingClient: true,
+    hasLibrary: false,
+    opensLinksItself: false,
+    canShareInRealTime: false,
+    opensWindowsInItself: false,
+    hasBrowserSettings: false,
+    playsProtectedVideo: "in-safari",
+    playsPreviews: true,
+    keepsCookiesInSafari: false,
+    identifiesParticipants: false,
+    canInviteParticipants: false,
+    signsInByItself: false,
+    hasSupportChatOnPhones: true,
+    coversPageOnIOS: false,
+    hidesVideoOnIOS: false,
+  },
+};
