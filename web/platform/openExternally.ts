@@ -32,6 +32,8 @@ export async function openPlatformUrl(
       if (!preopened || preopened.closed) return window.open(url, "_blank");
       preopened.location.href = url;
       return preopened;
+    default:
+      return platform satisfies never;
   }
 }
 

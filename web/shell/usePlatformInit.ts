@@ -25,6 +25,9 @@ async function prepareHost(platform: Platform): Promise<void> {
     case Platform.GOOGLE_MEET:
     case Platform.DESKTOP:
     case Platform.WEB:
+      return;
+    default:
+      platform satisfies never;
   }
 }
 

@@ -56,7 +56,8 @@ async function openMeetSignIn(connection: string): Promise<void> {
 /** Starts the sign-in at a provider, or at a company's own by its connection name. */
 export async function loginWithProvider(connection: string): Promise<void> {
   await settleUnsentSignOut();
-  switch (detectPlatform()) {
+  const platform = detectPlatform();
+  switch (platform) {
     case Platform.ZOOM:
       return loginThroughZoom(connection);
     case Platform.GOOGLE_MEET:
@@ -64,6 +65,9 @@ export async function loginWithProvider(connection: string): Promise<void> {
     case Platform.TEAMS:
     case Platform.DESKTOP:
     case Platform.WEB:
+      break;
+    default:
+      platform satisfies never;
   }
   const bridge = desktopBridge();
   if (bridge) bridge.openExternal(ownSecureUrl(signInPath({ connection, from: "desktop" })));

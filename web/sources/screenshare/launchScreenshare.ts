@@ -28,7 +28,8 @@ const TEAMS_REOPEN_WAIT_MS = 2_000;
 
 /** Starts a buffered screenshare in the way that the client allows. `at` is where the click was. */
 export async function launchBufferedShare(at: ScreenPoint): Promise<void> {
-  switch (detectPlatform()) {
+  const platform = detectPlatform();
+  switch (platform) {
     case Platform.ZOOM:
       return launchZoomScreenshare();
     case Platform.GOOGLE_MEET:
@@ -38,6 +39,8 @@ export async function launchBufferedShare(at: ScreenPoint): Promise<void> {
     case Platform.DESKTOP:
     case Platform.WEB:
       return toggleBrowserBufferedShare();
+    default:
+      platform satisfies never;
   }
 }
 
