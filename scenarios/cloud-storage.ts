@@ -198,7 +198,9 @@ export default scenario(
     await files.getByText(/Preparing: \d+%/).waitFor(CONVERSION);
     await inBothThemes(harness, page, "preparing");
     assert.equal((await processesOn(data)).length, 1);
-    await cancel("The crossing.mp4").click();
+    // As soon as it can be played, it stands above the browser instead.
+    const remove = panel.getByRole("button", { name: "Remove The crossing.mp4" });
+    await cancel("The crossing.mp4").or(remove).click();
     await prepare("The crossing.mp4").waitFor();
     await until("the conversion has ended", async () => (await processesOn(data)).length === 0);
     await control.setPreparationFault(PRESENTER, {});
