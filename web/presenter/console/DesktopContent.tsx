@@ -9,7 +9,7 @@ import { usePreparedLocalFilesSeed } from "../../sources/files/usePreparedLocalF
 import { useDrmModeGuard } from "../../sources/security/useDrmModeGuard";
 import { publisherRoomIdAtom } from "../../stores/activityState";
 import { graphicsAccelerationPromptAtom } from "../../stores/consoleState";
-import { isPresentationUnderWayAtom, isPresentingAtom } from "../../stores/presentation";
+import { isPresentationUnderWayAtom, isPresentingAtom, presentationAtom } from "../../stores/presentation";
 import { sharedStore, useAtom, useAtomValue } from "../../stores/sharedStore";
 import { usePublisherReadyFailedHandler } from "../../streaming/seat/publisherReadyFailed";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
@@ -41,7 +41,9 @@ const UploadQueueRunner = onDemand(() => import("./UploadQueueRunner"));
 /** A publish without a source would show the viewers a frozen frame. */
 function useStopWithoutSource(): void {
   const isGone = useAtomValue(selectedSourceAtom) === null;
-  const isLive = useAtomValue(isPresentingAtom);
+  const { phase } = useAtomValue(presentationAtom);
+  // Also a start that still waits, for its seat or an answer of the presenter.
+  const isLive = useAtomValue(isPresentingAtom) || phase === "starting";
   useEffect(() => {
     if (!isGone || !isLive) return;
     streaming.stopStreaming().catch((error: unknown) => {

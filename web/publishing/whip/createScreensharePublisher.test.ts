@@ -167,6 +167,12 @@ it("starts again after a stop while it was connecting", async () => {
   expect(log).toEqual(["lock 1", "release 1", "lock 2", "live"]);
 });
 
+it("frees a seat that another page of this account has left", async () => {
+  const { stop, finish, log } = setUp();
+  expect(await finish(stop("stop", "7"))).toBe(false);
+  expect(log).toEqual(["release 7"]);
+});
+
 it("takes no seat when it is stopped before its turn", async () => {
   const { pick, publish, stop, finish, log } = setUp();
   await pick();

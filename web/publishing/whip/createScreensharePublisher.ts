@@ -111,8 +111,11 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
     return ended;
   }
 
-  /** Ends the share and the capture. Returns whether the seat may still be taken. */
-  async function stop(reason?: string): Promise<boolean> {
+  /**
+   * Ends the share and the capture. Returns whether the seat may still be taken. `roomIdHint` names a room whose seat
+   * is released also when this page holds none there.
+   */
+  async function stop(reason?: string, roomIdHint?: string): Promise<boolean> {
     const capture = heldCapture();
     const live = share;
     const endReason = normalizeEndReason(reason, "stop");
@@ -122,6 +125,7 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
       hasFailed = await whileStopping(() => takeOffAir(live, endReason));
     } else {
       await ending;
+      if (roomIdHint) hasFailed = await whileStopping(() => releaseSeat(roomIdHint));
     }
     // One that was picked meanwhile is for the next share.
     if (capture) dropCapture(capture);
