@@ -1,7 +1,9 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
+import { baseFileName } from "../../lib/fileNames";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { getOperatingSystem } from "../../platform/platform";
+import { useLocalFileSelect } from "../../sources/files/useLocalFileSelect";
 import { shareAudioAtom } from "../../stores/consoleState";
 import { sharedStore } from "../../stores/sharedStore";
 import { screenAccessStateAtom } from "../../streaming/store/streamingState";
@@ -55,3 +57,19 @@ export async function selectPremiere(): Promise<boolean> {
   if (!answer.success) explainRefusal(answer, "Premiere Pro");
   return answer.success;
 }
+
+/**
+ * Lets the presenter choose a file that the engine plays, in place of a window or screen.
+ *
+ * @public
+ */
+export const useFileSource = () =>
+  useLocalFileSelect({
+    source: "desktop_source_select",
+    multiple: false,
+    onFilesSelected(_files, filePath) {
+      if (!filePath) return;
+      void streaming.selectSource({ type: "file", filePath });
+      mixpanelService.track(MixpanelEvent.DesktopApplyFileSource, { fileName: baseFileName(filePath) });
+    },
+  });
