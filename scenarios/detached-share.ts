@@ -1,73 +1,27 @@
 import type { Page } from "playwright-core";
-import { COUNTING_TAB_SIZE, openCountingTab } from "./support/countingTab";
+import { COUNTING_TAB_SIZE } from "./support/countingTab";
 import { assert, pause, until } from "./support/expect";
 import type { Harness } from "./support/harness";
-import { openHostPage } from "./support/hostPage";
 import { openMeeting } from "./support/meetingPeople";
-import { presentPanel } from "./support/presentPanel";
 import { scenario } from "./support/scenario";
-import { shownPictures } from "./support/shownFrames";
+import { openSharingClient, type SharingClient, seesCounting } from "./support/sharingClient";
 
-const PRESENTER = "noel@example.com";
 /** So long the window waits for a meeting that was reloaded. */
 const TEARDOWN_GRACE_MS = 10_000;
-const PICKS_TAB = { capture: { tab: "Counting" } };
-
-/** Opens the app of a meeting client and signs in. The browser picks the counting tab for it. */
-async function openClient(
-  harness: Harness,
-  client: "zoom" | "teams" | "meet",
-  { query = {}, prepare }: { query?: Record<string, string>; prepare?: string } = {},
-) {
-  const host = await openHostPage(harness, client, { as: PRESENTER, ...query }, PICKS_TAB);
-  if (prepare) await host.page.context().addInitScript(prepare);
-  if (client === "zoom") {
-    await host.press("Open app");
-    await host.button("Get started").click();
-    await host.button("Continue with Zoom").click();
-    await host.press("Allow");
-  } else {
-    await host.press("Open side panel");
-    if (client === "teams") await host.button("Continue with Teams").click();
-    else {
-      const tab = await host.windowOpenedBy(() => host.button("Continue with Google").click());
-      await tab.getByRole("button", { name: "Noel Akers" }).click({ noWaitAfter: true });
-    }
-  }
-  await host.isInMeeting();
-  await openCountingTab(host.page.context(), "Counting");
-  const panel = presentPanel(host.page, host.app);
-  await panel.open();
-  return { host, page: host.page, ...panel };
-}
-
-type Client = Awaited<ReturnType<typeof openClient>>;
-
-async function seesCounting(viewer: Page): Promise<void> {
-  await until("the room sees the tab", async () => (await shownPictures(viewer, 20)).size > 5);
-}
-
-/** Opens the detached window, and picks the tab there. */
-async function pickInWindow({ host, press, panel }: Client): Promise<Page> {
-  const popup = await host.windowOpenedBy(() => press(/Present your screen|Add screenshare/));
-  await popup.getByRole("button", { name: "Select something to share" }).click();
-  await panel.getByText("Preview is in the Quorvane window").waitFor();
-  return popup;
-}
 
 async function play(harness: Harness): Promise<void> {
   const { control } = harness;
   const locks = () => control.listRequests("/api/v1/meeting/lock-publisher-seat");
   const untilFree = () => until("the seat is free", async () => (await control.listSeats()).length === 0);
   /** Stops first: a browser that is gone leaves its seat to lapse. */
-  const leave = async ({ page, stop }: Client) => {
+  const leave = async ({ page, stop }: SharingClient) => {
     await stop();
     await untilFree();
     await page.context().close();
   };
 
   harness.step("Teams opens a window, which keeps no code in its URL");
-  const teams = await openClient(harness, "teams");
+  const teams = await openSharingClient(harness, "teams");
   const viewer = await openMeeting(harness, "iris@example.com", "Demo1");
   await teams.press("Security settings");
   await teams.panel.getByRole("switch", { name: "Text watermark" }).click();
@@ -75,7 +29,7 @@ async function play(harness: Harness): Promise<void> {
   // A text counts after a pause in typing.
   await pause(600);
   await teams.press("Security settings");
-  const popup = await pickInWindow(teams);
+  const popup = await teams.pickInWindow();
   assert.ok(!popup.url().includes("authcode"));
   await harness.screenshot(popup, "window");
   await harness.screenshot(teams.page, "meeting");
@@ -110,8 +64,8 @@ async function play(harness: Harness): Promise<void> {
 
   harness.step("without broadcast channels one Start takes one seat too");
   await control.forget();
-  const alone = await openClient(harness, "teams", { prepare: "delete globalThis.BroadcastChannel" });
-  const unprotected = await pickInWindow(alone);
+  const alone = await openSharingClient(harness, "teams", { prepare: "delete globalThis.BroadcastChannel" });
+  const unprotected = await alone.pickInWindow();
   await alone.start();
   await seesCounting(viewer);
   await alone.stop();
@@ -123,26 +77,26 @@ async function play(harness: Harness): Promise<void> {
   await alone.host.isInMeeting();
   await alone.open();
   await Promise.all([unprotected.waitForEvent("close"), alone.switchProtection("DRM", true)]);
-  await pickInWindow(alone);
+  await alone.pickInWindow();
   await alone.start();
   assert.equal((await locks()).map(({ body }) => (body as { drmEnabled: boolean }).drmEnabled).at(-1), true);
   await leave(alone);
 
   harness.step("Zoom captures in its panel");
-  const zoom = await openClient(harness, "zoom");
+  const zoom = await openSharingClient(harness, "zoom");
   await zoom.pickScreen();
   await zoom.start();
   await seesCounting((await zoom.host.frame()) as unknown as Page);
   await leave(zoom);
 
   harness.step("Meet captures in its page, and in a window when that is forbidden");
-  const meet = await openClient(harness, "meet");
+  const meet = await openSharingClient(harness, "meet");
   await meet.pickScreen();
   await meet.start();
   await seesCounting((await meet.host.frame()) as unknown as Page);
   await leave(meet);
-  const forbidden = await openClient(harness, "meet", { query: { noCapture: "1" } });
-  const detached = await pickInWindow(forbidden);
+  const forbidden = await openSharingClient(harness, "meet", { query: { noCapture: "1" } });
+  const detached = await forbidden.pickInWindow();
   await forbidden.start();
   await seesCounting((await forbidden.host.frame()) as unknown as Page);
   await forbidden.stop();
@@ -151,7 +105,7 @@ async function play(harness: Harness): Promise<void> {
 
   harness.step("a window that cannot learn the rules of protection shares nothing, and says so");
   await control.fail({ path: "/api/v1/workspaces/*", status: 500, times: 20 });
-  const blocked = await pickInWindow(forbidden);
+  const blocked = await forbidden.pickInWindow();
   await blocked.getByText("Couldn't load your organization's security settings").waitFor();
   await forbidden.press("Start presenting");
   await forbidden.host.app.getByText("The screen share couldn't start").waitFor();
