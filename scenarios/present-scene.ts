@@ -30,6 +30,10 @@ export default scenario(
       harness.desktop({ headless: true, env: { DISPLAY: display.name } }),
       openMeeting(harness, ADMIN, MEETING, SMALL),
     ]);
+    // The page forgets each minute what it has loaded, and hasSceneCode reads that.
+    await admin.evaluate(() => {
+      performance.clearResourceTimings = () => {};
+    });
     await control.setPermissions(MEETING, PRESENTER, { canPresent: true });
     await attendMeeting(harness, PRESENTER, MEETING);
     const page = await desktop.page();

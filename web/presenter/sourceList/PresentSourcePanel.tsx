@@ -28,14 +28,16 @@ import { SelectedFileRow } from "./SelectedFileRow";
 import { SelectedSceneRow } from "./SelectedSceneRow";
 import { useSourceOptions } from "./useSourceOptions";
 
-/** How each kind of source shows that it is selected. Premiere marks its own entry instead. */
-const SELECTED_ROWS: Partial<Record<SourceType, ComponentType<SelectedRowProps>>> = {
+/** How each kind of source shows that it is selected. */
+const SELECTED_ROWS: Record<SourceType, ComponentType<SelectedRowProps> | null> = {
   screenshare: SelectedScreenshareRow,
   window: SelectedWindowRow,
   screen: SelectedScreenRow,
   file: SelectedFileRow,
   dam: SelectedFileRow,
   miris: SelectedSceneRow,
+  // It marks its own entry instead.
+  premiere: null,
 };
 
 const hasFilesAtom = atom((get) =>
