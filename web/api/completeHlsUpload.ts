@@ -8,7 +8,7 @@ import type { SourceMediaDescriptor } from "../stores/sourceMedia";
 import type { PlaybackMode } from "../stores/vocabulary";
 import { isApiError } from "./errors";
 import { postJson } from "./jsonRequests";
-import { given, record } from "./readJson";
+import { optionalFields } from "./readJson";
 
 export type UploadedSourceMedia = SourceMediaDescriptor & { videoTranscoded?: boolean };
 
@@ -25,7 +25,7 @@ export interface HlsUploadCompletion {
 }
 
 export interface HlsUploadResult {
-  s3Key: string;
+  s3Key?: string;
   isCustomerBucket?: boolean;
   playbackMode?: PlaybackMode;
 }
@@ -47,7 +47,7 @@ export async function completeHLSUpload(request: HlsUploadCompletion): Promise<H
   const { videoTranscoded: _, ...media } = sourceMedia ?? {};
   rememberSourceMedia(upload.assetId, media);
 
-  const send = (fields: object) => postJson(PATH, fields, record<HlsUploadResult>({ s3Key: given }));
+  const send = (fields: object) => postJson(PATH, fields, optionalFields<HlsUploadResult>);
   let answer: HlsUploadResult;
   try {
     answer = await send({ ...body, ...sourceMedia });
@@ -56,9 +56,9 @@ export async function completeHLSUpload(request: HlsUploadCompletion): Promise<H
     answer = await send(body);
   }
 
-  const keys = [upload.assetId, answer?.s3Key];
-  rememberStorageOwners(keys.map((s3Key) => ({ s3Key, isCustomerBucket: answer?.isCustomerBucket })));
-  rememberPlaybackMode(keys, answer?.playbackMode);
-  rememberSourceMedia(answer?.s3Key, media);
+  const keys = [upload.assetId, answer.s3Key];
+  rememberStorageOwners(keys.map((s3Key) => ({ s3Key, isCustomerBucket: answer.isCustomerBucket })));
+  rememberPlaybackMode(keys, answer.playbackMode);
+  rememberSourceMedia(answer.s3Key, media);
   return answer;
 }

@@ -189,7 +189,7 @@ const PERSONAL_WORKSPACE: WorkspaceRecord = { type: "personal", slug: "me", orga
 
 const readListEntry = record<WorkspaceListEntry>({ slug: given, type: given });
 const readWorkspace = record<WorkspaceRecord>({ slug: given, type: given });
-const readDomain = record<SsoDomain>({ id: given, domain: given });
+const readAddedDomain = record<Pick<SsoDomain, "id">>({ id: given });
 const readPoints = listOf(record<TransferPoint>({ date: given }));
 
 export const workspacesApi = {
@@ -204,7 +204,7 @@ export const workspacesApi = {
     }
   },
 
-  create: (workspace: NewWorkspace) => postJson("/workspaces", workspace, readListEntry),
+  create: async (workspace: NewWorkspace) => (await apiClient.post("/workspaces", workspace)).data,
 
   updateSettings: async (slug: string, settings: WorkspaceSettingsChange) =>
     (await apiClient.patch(apiPath`/workspaces/${slug}`, settings)).data,
@@ -248,15 +248,22 @@ export const workspacesApi = {
     (await apiClient.delete(apiPath`/workspaces/${slug}/invitations/${invitationId}`)).data,
 
   listSsoDomains: async (slug: string) =>
-    getJson(apiPath`/workspaces/${slug}/sso/domains`, listOf(readDomain)),
+    getJson(
+      apiPath`/workspaces/${slug}/sso/domains`,
+      listOf(record<SsoDomain>({ id: given, domain: given })),
+    ),
   previewSsoDomain: async (slug: string, domain: string) =>
     getJson(apiPath`/workspaces/${slug}/sso/domains/preview`, record<SsoDomainPreview>({ domain: given }), {
       params: { domain },
     }),
   addSsoDomain: async (slug: string, domain: { domain: string }) =>
-    postJson(apiPath`/workspaces/${slug}/sso/domains`, domain, readDomain),
+    postJson(apiPath`/workspaces/${slug}/sso/domains`, domain, readAddedDomain),
   verifySsoDomain: async (slug: string, domainId: string) =>
-    postJson(apiPath`/workspaces/${slug}/sso/domains/${domainId}/verify`, undefined, readDomain),
+    postJson(
+      apiPath`/workspaces/${slug}/sso/domains/${domainId}/verify`,
+      undefined,
+      record<SsoDomain>({ status: given }),
+    ),
   updateSsoDomain: async (slug: string, domainId: string, changes: SsoDomainChange) =>
     (await apiClient.patch(apiPath`/workspaces/${slug}/sso/domains/${domainId}`, changes)).data,
   removeSsoDomain: async (slug: string, domainId: string) =>
@@ -269,7 +276,7 @@ export const workspacesApi = {
       { params: { domain } },
     ),
   claimSsoSelfServiceDomain: async (slug: string, domain: string) =>
-    postJson(apiPath`/workspaces/${slug}/sso/self-service/claim`, undefined, readDomain, {
+    postJson(apiPath`/workspaces/${slug}/sso/self-service/claim`, undefined, readAddedDomain, {
       params: { domain },
     }),
 
