@@ -1,4 +1,4 @@
-import type { BrowserWindow } from "electron";
+import type { BrowserWindow, WebContents } from "electron";
 import { bridgeEvents } from "../../../shared/bridgeRoutes";
 import type { BridgeEventValues, SocketRelayMessage } from "../../../shared/desktopApi";
 import { Windows } from "./state";
@@ -9,13 +9,22 @@ export function usableMainWindow(): BrowserWindow | null {
   return window && !window.isDestroyed() ? window : null;
 }
 
+/** Sends one page an event. */
+export function sendToPage<Event extends keyof BridgeEventValues>(
+  page: WebContents,
+  event: Event,
+  ...values: BridgeEventValues[Event]
+): void {
+  page.send(event, ...values);
+}
+
 /** Sends the page an event; dropped without a main window. Returns whether it was sent. */
 export function sendToMainWindow<Event extends keyof BridgeEventValues>(
   event: Event,
   ...values: BridgeEventValues[Event]
 ): boolean {
   const window = usableMainWindow();
-  window?.webContents.send(event, ...values);
+  if (window) sendToPage(window.webContents, event, ...values);
   return window !== null;
 }
 

@@ -2,6 +2,7 @@ import { BrowserWindow } from "electron";
 import { bridgeEvents } from "../../../shared/bridgeRoutes";
 import type { BridgeEventValues } from "../../../shared/desktopApi";
 import { createLogger } from "../core/logging";
+import { sendToPage } from "../core/sendToMainWindow";
 import type { NativeEngine } from "./nativeEngine";
 
 const log = createLogger("StreamingCallbacks");
@@ -11,7 +12,7 @@ function sendToAllWindows<Event extends keyof BridgeEventValues>(
   ...values: BridgeEventValues[Event]
 ): void {
   for (const window of BrowserWindow.getAllWindows()) {
-    if (!window.isDestroyed()) window.webContents.send(event, ...values);
+    if (!window.isDestroyed()) sendToPage(window.webContents, event, ...values);
   }
 }
 

@@ -1,7 +1,7 @@
 import type { BrowserWindow } from "electron";
 import { bridgeEvents } from "../../../shared/bridgeRoutes";
-import type { DamConnected } from "../../../shared/desktopApi";
 import { createLogger } from "../core/logging";
+import { sendToPage } from "../core/sendToMainWindow";
 
 const log = createLogger("DeepLinks");
 
@@ -43,8 +43,7 @@ export async function exchangeDamSession(
       `(${exchangeInPage})(${JSON.stringify(sessionId)})`,
     );
     if (!result?.success || window.isDestroyed()) return;
-    const connected: DamConnected = { damType, expiresAt: result.expiresAt };
-    window.webContents.send(bridgeEvents.damConnected, connected);
+    sendToPage(window.webContents, bridgeEvents.damConnected, { damType, expiresAt: result.expiresAt });
   } catch (error) {
     log.error("Failed to execute DAM session exchange script:", error);
   }

@@ -2,6 +2,7 @@ import { type BrowserWindow, desktopCapturer } from "electron";
 import { bridgeEvents } from "../../../shared/bridgeRoutes";
 import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
+import { sendToPage } from "../core/sendToMainWindow";
 import { onNotice } from "../ipc/bridgeHandlers";
 import { type PickerPage, pickDisplayMedia } from "./displayMediaPick";
 
@@ -10,7 +11,7 @@ const log = createLogger("MainWindow");
 function pickerPage({ webContents }: BrowserWindow): PickerPage {
   return {
     sendPickRequest: (requestId) =>
-      webContents.send(bridgeEvents.displayMediaPickRequest, requestId, process.platform),
+      sendToPage(webContents, bridgeEvents.displayMediaPickRequest, requestId, process.platform),
     onAnswer: (listener) =>
       onNotice("selectDisplayMediaSource", (_event, sourceId: unknown, shareAudio, requestId) =>
         listener(
