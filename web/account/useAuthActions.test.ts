@@ -1,15 +1,13 @@
 // @vitest-environment jsdom
-import { AxiosError, type AxiosResponse } from "axios";
 import { beforeEach, expect, test, vi } from "vitest";
 import { authApi } from "../api/authApi";
+import { testRefusal } from "../api/testRefusal";
 import { isGuestSessionPendingAtom } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
 import { authActions } from "./useAuthActions";
 
 const GUS = { id: "g1", name: "Gus" };
 const isPending = () => sharedStore.get(isGuestSessionPendingAtom);
-const failure = (status: number) =>
-  new AxiosError("refused", undefined, undefined, undefined, { status, data: {} } as AxiosResponse);
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -18,7 +16,10 @@ beforeEach(() => {
 });
 
 test("a guest whose session could not be made gets it a moment later", async () => {
-  const login = vi.spyOn(authApi, "loginAsGuest").mockRejectedValueOnce(failure(503)).mockResolvedValue({});
+  const login = vi
+    .spyOn(authApi, "loginAsGuest")
+    .mockRejectedValueOnce(testRefusal(503))
+    .mockResolvedValue({});
   authActions.setGuest(GUS);
   await vi.advanceTimersByTimeAsync(500);
   expect(isPending()).toBe(true);
@@ -28,12 +29,12 @@ test("a guest whose session could not be made gets it a moment later", async () 
 });
 
 test("a refused guest is not asked for again, nor one who has left", async () => {
-  const login = vi.spyOn(authApi, "loginAsGuest").mockRejectedValueOnce(failure(403));
+  const login = vi.spyOn(authApi, "loginAsGuest").mockRejectedValueOnce(testRefusal(403));
   authActions.setGuest(GUS);
   await vi.advanceTimersByTimeAsync(60_000);
   expect([login.mock.calls.length, isPending()]).toEqual([1, false]);
 
-  login.mockRejectedValue(failure(503));
+  login.mockRejectedValue(testRefusal(503));
   authActions.setGuest({ ...GUS });
   authActions.clearAllAuth();
   await vi.advanceTimersByTimeAsync(60_000);

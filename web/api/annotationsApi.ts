@@ -70,7 +70,7 @@ export const annotationsApi = {
     if (image) form.append("image", image, "annotation.png");
     const path = apiPath`/dam/${provider}/annotations`;
     return bodyOf(
-      apiClient.postForm(path, form, damRequestConfig(provider)),
+      apiClient.post(path, form, damRequestConfig(provider)),
       record<SavedAnnotation>({ noteUrl: given }),
     );
   },

@@ -14,7 +14,6 @@ import type { AuthConnection } from "../stores/vocabulary";
 import { apiClient } from "./client";
 import { apiErrorStatus } from "./errors";
 import { getJson, postJson } from "./jsonRequests";
-import { keepAliveTransport } from "./keepAliveTransport";
 import { given, optionalFields, record } from "./readJson";
 
 /** Where a sign-in code was asked for; the service sends its response there. */
@@ -83,7 +82,7 @@ export const authApi = {
 
   /** Signs in with an authorisation given inside the Zoom client. */
   async zoomAuthorizationExchange(grant: { code: string; codeVerifier: string }): Promise<void> {
-    await apiClient.post("/auth/zoom-exchange", grant, keepAliveTransport);
+    await apiClient.post("/auth/zoom-exchange", grant, { keepalive: true });
     dropFormerIdentity();
   },
 

@@ -1,9 +1,9 @@
 // @vitest-environment jsdom
-import { AxiosError, type AxiosResponse, type InternalAxiosRequestConfig } from "axios";
 import { beforeEach, expect, test } from "vitest";
 import { getSessionBearer, setSessionBearer } from "../platform/sessionBearer";
 import { authApi } from "./authApi";
 import { apiClient } from "./client";
+import { ApiError, type ApiRequest } from "./http";
 
 interface Answer {
   status?: number;
@@ -11,19 +11,19 @@ interface Answer {
   data?: unknown;
 }
 
-let requests: InternalAxiosRequestConfig[] = [];
+let requests: ApiRequest[] = [];
 let answerTo: (path: string) => Answer | Promise<Answer> = () => ({});
 
-apiClient.defaults.adapter = async (config) => {
-  requests.push(config);
-  const { status = 200, headers = {}, data = {} } = await answerTo(config.url ?? "");
-  const response = { status, statusText: "", headers, data, config } as AxiosResponse;
+apiClient.adapter = async (request) => {
+  requests.push(request);
+  const { status = 200, headers = {}, data = {} } = await answerTo(request.path);
+  const response = { status, headers, data, request };
   if (status < 400) return response;
-  throw new AxiosError("refused", undefined, config, undefined, response);
+  throw new ApiError("refused", request, response);
 };
 
 const settled = () => new Promise((resolve) => setTimeout(resolve));
-const probes = () => requests.filter(({ url }) => url === "/users/me").length;
+const probes = () => requests.filter(({ path }) => path === "/users/me").length;
 const fail = (path: string) => apiClient.get(path).catch(() => undefined);
 
 beforeEach(() => {
@@ -76,7 +76,7 @@ test("a refusal can bring a new bearer, but not after the person has signed out"
   answerTo = () => ({ status: 403, headers: { "x-session-token": "second" } });
   await fail("/workspaces");
   expect(getSessionBearer()).toBe("second");
-  expect(requests[0]?.headers.get("Authorization")).toBe("Bearer first");
+  expect(requests[0]?.headers.Authorization).toBe("Bearer first");
 
   let answer: (late: Answer) => void = () => {};
   answerTo = () => new Promise((resolve) => (answer = resolve));

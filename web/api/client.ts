@@ -1,10 +1,3 @@
-import axios, {
-  type AxiosError,
-  type AxiosInstance,
-  type AxiosResponse,
-  type InternalAxiosRequestConfig,
-  isCancel,
-} from "axios";
 import { apiBaseUrl } from "../platform/apiBaseUrl";
 import { clientHeaders } from "../platform/clientHeaders";
 import { captureException } from "../platform/crashReports";
@@ -19,12 +12,15 @@ import {
 } from "../platform/sessionBearer";
 import { organizationHeader } from "../stores/workspaceState";
 import { toast } from "../ui/toast";
-import { apiErrorCode, apiErrorStatus } from "./errors";
+import { apiErrorCode, apiErrorStatus, isApiError } from "./errors";
+import { type ApiError, type ApiRequest, type ApiResponse, sendRequest } from "./http";
 
 const REQUEST_TIMEOUT_MS = 30_000;
 const SESSION_TOKEN_HEADER = "x-session-token";
 
-const epochOfRequest = new WeakMap<object, number>();
+const NO_CACHE = { "Cache-Control": "no-cache, no-store, must-revalidate", Pragma: "no-cache", Expires: "0" };
+
+const epochOfRequest = new WeakMap<ApiRequest, number>();
 
 export interface Refusal {
   status: number | undefined;
@@ -48,31 +44,25 @@ function mayBeSignedOut(refusal: Refusal): boolean {
 }
 
 export function isWafBlock(error: unknown): boolean {
-  const response = (error as AxiosError | null | undefined)?.response;
+  const response = isApiError(error) ? error.response : undefined;
   if (!response) return false;
   if (response.headers["x-blocked-by"]) return true;
-  return response.status === 403 && String(response.headers["content-type"] ?? "").includes("text/html");
+  return response.status === 403 && (response.headers["content-type"] ?? "").includes("text/html");
 }
 
-function adoptRotatedBearer(answer: { headers: object; config: object } | undefined): void {
-  if (!answer || epochOfRequest.get(answer.config) !== sessionBearerEpoch()) return;
-  const token = (answer.headers as Record<string, unknown>)[SESSION_TOKEN_HEADER];
-  if (typeof token === "string" && token) setSessionBearer(token);
-}
-
-function identifyRequest(config: InternalAxiosRequestConfig): InternalAxiosRequestConfig {
-  config.headers.set({ ...sessionBearerHeaders(), ...clientHeaders(), ...organizationHeader() });
-  epochOfRequest.set(config, sessionBearerEpoch());
-  return config;
+function adoptRotatedBearer(response: Pick<ApiResponse, "headers" | "request"> | undefined): void {
+  if (!response || epochOfRequest.get(response.request) !== sessionBearerEpoch()) return;
+  const token = response.headers[SESSION_TOKEN_HEADER];
+  if (token) setSessionBearer(token);
 }
 
 /** Set while a probe runs, and for good once it sends the page away. */
 let probing = false;
 
-async function probeSession(client: AxiosInstance): Promise<void> {
+async function probeSession(): Promise<void> {
   probing = true;
   try {
-    await client.get("/users/me");
+    await apiClient.get("/users/me");
   } catch (error) {
     const status = apiErrorStatus(error);
     const { pathname, search } = window.location;
@@ -85,68 +75,76 @@ async function probeSession(client: AxiosInstance): Promise<void> {
   probing = false;
 }
 
-function handleFailure(client: AxiosInstance, error: AxiosError): Promise<never> {
+function handleFailure(error: ApiError): void {
   // The order matters: a refusal can still rotate the bearer, and a firewall's page says nothing about the session.
-  if (!isCancel(error)) {
-    adoptRotatedBearer(error.response);
-    const status = error.response?.status;
-    const requestPath = error.config?.url ?? "";
-    if (status === undefined || status >= 500) {
-      captureException(error, {
-        level: "error",
-        tags: {
-          source: "api-client",
-          status: String(status ?? "network"),
-          url: reportedPath(requestPath),
-          method: error.config?.method,
-        },
-      });
-    }
-    const refusal = {
-      status,
-      code: apiErrorCode(error),
-      requestPath,
-      pagePath: window.location.pathname,
-      hasBearer: getSessionBearer() !== null,
-      platform: detectPlatform(),
-    };
-    if (isWafBlock(error)) {
-      toast.warning("Sorry, there was a server error. Please try again.", { group: "waf-block" });
-    } else if (!probing && mayBeSignedOut(refusal)) {
-      void probeSession(client);
-    }
+  adoptRotatedBearer(error.response);
+  const status = error.response?.status;
+  const requestPath = error.request?.path ?? "";
+  if (status === undefined || status >= 500) {
+    captureException(error, {
+      level: "error",
+      tags: {
+        source: "api-client",
+        status: String(status ?? "network"),
+        url: reportedPath(requestPath),
+        method: error.request?.method.toLowerCase(),
+      },
+    });
   }
-  return Promise.reject(error);
+  const refusal = {
+    status,
+    code: apiErrorCode(error),
+    requestPath,
+    pagePath: window.location.pathname,
+    hasBearer: getSessionBearer() !== null,
+    platform: detectPlatform(),
+  };
+  if (isWafBlock(error)) {
+    toast.warning("Sorry, there was a server error. Please try again.", { group: "waf-block" });
+  } else if (!probing && mayBeSignedOut(refusal)) {
+    void probeSession();
+  }
 }
 
-function createApiClient(): AxiosInstance {
-  const client = axios.create({
-    baseURL: apiBaseUrl(),
+export type RequestOptions = Partial<Omit<ApiRequest, "method" | "path">>;
+
+async function send(
+  method: ApiRequest["method"],
+  path: string,
+  { headers, ...options }: RequestOptions = {},
+): Promise<ApiResponse> {
+  const request: ApiRequest = {
+    method,
+    path,
     timeout: REQUEST_TIMEOUT_MS,
-    withCredentials: true,
-    // The service sets no such cookie, and looking for one delays every request by a trip to the browser's process.
-    xsrfCookieName: "",
+    ...options,
     headers: {
-      "Content-Type": "application/json",
-      "Cache-Control": "no-cache, no-store, must-revalidate",
-      Pragma: "no-cache",
-      Expires: "0",
+      ...NO_CACHE,
+      ...headers,
+      ...sessionBearerHeaders(),
+      ...clientHeaders(),
+      ...organizationHeader(),
     },
-  });
-  client.interceptors.request.use(identifyRequest);
-  client.interceptors.response.use(
-    (response) => {
-      adoptRotatedBearer(response);
-      return response;
-    },
-    (error: AxiosError) => handleFailure(client, error),
-  );
-  return client;
+  };
+  epochOfRequest.set(request, sessionBearerEpoch());
+  try {
+    const response = await apiClient.adapter(request);
+    adoptRotatedBearer(response);
+    return response;
+  } catch (error) {
+    if (isApiError(error)) handleFailure(error);
+    throw error;
+  }
 }
-
-type Method = "get" | "post" | "put" | "patch" | "delete" | "postForm";
 
 /** Returns bodies as `unknown`: the requests of `jsonRequests.ts` read them. */
-export const apiClient: Pick<AxiosInstance, "defaults" | "getUri"> & {
-  [Name in Method]: (...request: Parameters<AxiosInstance[Name]>) => Promise<AxiosResponse<unknown>>;
-} = createApiClient();
+export const apiClient = {
+  get: (path: string, options?: RequestOptions) => send("GET", path, options),
+  delete: (path: string, options?: RequestOptions) => send("DELETE", path, options),
+  post: (path: string, data?: unknown, options?: RequestOptions) => send("POST", path, { ...options, data }),
+  put: (path: string, data?: unknown, options?: RequestOptions) => send("PUT", path, { ...options, data }),
+  patch: (path: string, data?: unknown, options?: RequestOptions) =>
+    send("PATCH", path, { ...options, data }),
+  /** Tests answer in its place. */
+  adapter: (request: ApiRequest): Promise<ApiResponse> => sendRequest(apiBaseUrl(), request),
+};

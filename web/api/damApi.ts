@@ -1,15 +1,13 @@
-import type { AxiosRequestConfig } from "axios";
 import { rememberPlaybackMode, rememberStorageOwners } from "../analytics/damPublishProps";
 import { desktopBridge } from "../platform/desktopBridge";
 import { detectPlatform, getOperatingSystem } from "../platform/platform";
 import { type DamItemType, DamType, type PlaybackMode, type PrepareStatus } from "../stores/vocabulary";
 import { apiPath } from "./apiPath";
-import { apiClient } from "./client";
+import { apiClient, type RequestOptions } from "./client";
 import { completeHLSUpload } from "./completeHlsUpload";
 import { createConnectTicket } from "./connectTicket";
 import { clearDamSessionToken, damRequestConfig, setDamSessionToken } from "./damSession";
 import { bodyOf, getJson, postJson } from "./jsonRequests";
-import { keepAliveTransport } from "./keepAliveTransport";
 import {
   latestPlaybackToken,
   markCookieSetByService,
@@ -182,7 +180,7 @@ export interface DrmKeyGrant {
 const PLAYBACK_TOKEN_HEADER = "x-playback-token";
 const PRIOR_TOKEN_HEADER = "x-prior-playback-token";
 
-const page = (damType: DamType, after?: string | null): AxiosRequestConfig => ({
+const page = (damType: DamType, after?: string | null): RequestOptions => ({
   ...damRequestConfig(damType),
   params: { after: after || undefined },
 });
@@ -335,7 +333,7 @@ export const damApi = {
     { s3Key, fileName }: { s3Key?: string | null; fileName?: string },
     keepAlive = false,
   ): Promise<unknown> {
-    const transport = keepAlive ? keepAliveTransport : undefined;
+    const transport = { keepalive: keepAlive };
     return (await apiClient.post("/dam/upload/cancel", { s3Key, fileName }, transport)).data;
   },
 

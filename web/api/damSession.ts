@@ -1,5 +1,5 @@
-import type { AxiosRequestConfig } from "axios";
 import type { DamType } from "../stores/vocabulary";
+import type { RequestOptions } from "./client";
 import { isMeetOnSafari } from "./requestPlatform";
 
 /** Stand for the provider session's cookie where cookies do not arrive. */
@@ -25,7 +25,7 @@ export function clearAllDamSessionTokens(): void {
 export function damRequestConfig(
   damType: DamType,
   extraHeaders: Record<string, string> = {},
-): AxiosRequestConfig & { headers: Record<string, string> } {
+): RequestOptions & { headers: Record<string, string> } {
   const token = sessionTokens.get(damType);
   return {
     headers: {

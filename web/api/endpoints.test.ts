@@ -1,11 +1,11 @@
 // @vitest-environment jsdom
-import { AxiosError, type AxiosResponse, type InternalAxiosRequestConfig } from "axios";
 import { beforeEach, expect, test } from "vitest";
 import { authApi } from "./authApi";
 import { apiClient } from "./client";
 import { damApi } from "./damApi";
 import { isPassingFailure } from "./errors";
 import { gaConfigApi } from "./gaConfigApi";
+import { ApiError, type ApiRequest, pathWithParams } from "./http";
 import { iceServersApi } from "./iceServersApi";
 import type { PublisherSeatLock } from "./meetingApi";
 import { meetingApi } from "./meetingApi";
@@ -18,14 +18,14 @@ interface Answer {
   headers?: Record<string, string>;
 }
 
-let requests: InternalAxiosRequestConfig[] = [];
+let requests: ApiRequest[] = [];
 let answers: Answer[] = [];
 
-apiClient.defaults.adapter = async (config) => {
-  requests.push(config);
+apiClient.adapter = async (request) => {
+  requests.push(request);
   const { status = 200, data = {}, headers = {} } = answers.shift() ?? {};
-  const response = { status, data, headers, config, statusText: "" } as AxiosResponse;
-  if (status >= 400) throw new AxiosError("refused", undefined, config, undefined, response);
+  const response = { status, data, headers, request };
+  if (status >= 400) throw new ApiError("refused", request, response);
   return response;
 };
 
@@ -35,12 +35,10 @@ beforeEach(() => {
 });
 
 /** Method and URL as they leave the page. */
-function line(config: InternalAxiosRequestConfig | undefined): string {
-  if (!config) return "no request";
-  return `${config.method?.toUpperCase()} ${apiClient.getUri(config).replace(/^.*\/api\/v1/, "")}`;
-}
-const bodyOf = (config: InternalAxiosRequestConfig | undefined) =>
-  config?.data === undefined ? undefined : JSON.parse(config.data);
+const line = (request: ApiRequest | undefined) =>
+  request ? `${request.method} ${pathWithParams(request)}` : "no request";
+const bodyOf = (request: ApiRequest | undefined) =>
+  request?.data === undefined ? undefined : JSON.parse(JSON.stringify(request.data));
 
 const seat: PublisherSeatLock = { source: "desktop", forensicWatermarkEnabled: false, drmEnabled: false };
 

@@ -1,17 +1,6 @@
-import { type AxiosError, isAxiosError, isCancel } from "axios";
+import { ApiError } from "./http";
 
-/** The body of the service's error responses. */
-export interface ApiErrorBody {
-  code?: string;
-  message?: string | string[];
-  [field: string]: unknown;
-}
-
-export type ApiError = AxiosError<ApiErrorBody>;
-
-export function isApiError(error: unknown): error is ApiError {
-  return isAxiosError(error) && !isCancel(error);
-}
+export const isApiError = (error: unknown): error is ApiError => error instanceof ApiError;
 
 export const SERVER_UNREACHABLE_TEXT = "Something went wrong reaching the server. This is usually temporary.";
 

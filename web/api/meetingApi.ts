@@ -2,7 +2,6 @@ import type { DamType, StreamMode } from "../stores/vocabulary";
 import { apiPath } from "./apiPath";
 import { apiClient } from "./client";
 import { getJson, postJson } from "./jsonRequests";
-import { keepAliveTransport } from "./keepAliveTransport";
 import { given, listOf, record } from "./readJson";
 
 export interface DamSeatOptions {
@@ -139,7 +138,7 @@ export const meetingApi = {
       socketId || expectedRoomId
         ? { ...(socketId && { socketId }), ...(expectedRoomId && { expectedRoomId }) }
         : undefined;
-    await apiClient.post("/meeting/release-publisher-seat", body, keepAlive ? keepAliveTransport : undefined);
+    await apiClient.post("/meeting/release-publisher-seat", body, { keepalive: keepAlive });
   },
 
   async getParticipants(meetingId: string, filter: ParticipantFilter = {}): Promise<MeetingParticipants> {

@@ -1,9 +1,9 @@
 // @vitest-environment jsdom
-import { AxiosError, type AxiosResponse } from "axios";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createPlaybackAuth } from "./playbackAuth";
 import type { PlaybackCookieGrant } from "./playbackCookieRequest";
 import { type PlaybackScope, scopeKey } from "./playbackScope";
+import { testRefusal } from "./testRefusal";
 
 const ORIGIN = "https://show.example";
 const MINUTE = 60_000;
@@ -20,10 +20,7 @@ function token(scope: string, lifeMs = 15 * MINUTE, sub?: string): string {
   return `head.${Buffer.from(claims).toString("base64url")}.${scope}`;
 }
 
-function refusal(status: number, code?: string): AxiosError {
-  const response = { status, data: { code }, headers: {} } as AxiosResponse;
-  return new AxiosError("refused", undefined, undefined, undefined, response);
-}
+const refusal = (status: number, code?: string) => testRefusal(status, { code });
 
 /** A service whose responses the test releases one by one. */
 function open({ isCookielessFrame = false } = {}) {

@@ -1,11 +1,8 @@
-import { AxiosError, type AxiosResponse } from "axios";
 import { expect, test } from "vitest";
+import { testRefusal } from "../api/testRefusal";
 import { exchangeOAuthCodeOnce } from "./exchangeOAuthCode";
 
 const ann = { id: "u1", email: "ann@example.com", name: "Ann" };
-
-const refusal = (status: number) =>
-  new AxiosError("refused", undefined, undefined, undefined, { status } as AxiosResponse);
 
 test("a code that is delivered twice is exchanged once", async () => {
   let exchanges = 0;
@@ -30,6 +27,6 @@ test.each([
   ["a used code without a session", 404, undefined, { status: "failed", httpCode: 404 }],
   ["any other refusal", 500, ann, { status: "failed", httpCode: 500 }],
 ])("%s", async (name, status, user, outcome) => {
-  const exchange = () => Promise.reject(refusal(status));
+  const exchange = () => Promise.reject(testRefusal(status));
   expect(await exchangeOAuthCodeOnce(name, { exchange, getMe: async () => user })).toMatchObject(outcome);
 });

@@ -1,16 +1,13 @@
-import { AxiosError } from "axios";
 import { expect, test } from "vitest";
+import { ApiError } from "../api/http";
+import { testRefusal } from "../api/testRefusal";
 import { deriveInvitationState } from "./invitationState";
 
 const preview = (status: string) => ({ status, orgName: "Northlight", invitedEmail: "Ann@Example.com" });
 
 test.each([
-  ["the service can't be reached", "unreachable", new AxiosError("Network Error")],
-  [
-    "the service refuses the token",
-    "invalid",
-    new AxiosError("", "", undefined, null, { status: 404 } as never),
-  ],
+  ["the service can't be reached", "unreachable", new ApiError("Network Error")],
+  ["the service refuses the token", "invalid", testRefusal(404)],
 ])("no preview, since %s: %s", (_why, state, error) => {
   expect(deriveInvitationState({ isLoading: false, error, preview: undefined, email: undefined })).toBe(
     state,

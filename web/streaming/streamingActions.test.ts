@@ -1,5 +1,5 @@
-import { AxiosError, AxiosHeaders } from "axios";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { testRefusal as refusal } from "../api/testRefusal";
 import type { PublisherSeat } from "../api/types";
 import { applySecurityDefaults } from "../policy/securityState";
 import { publisherRoomIdAtom, streamingLoadingAtom } from "../stores/activityState";
@@ -9,12 +9,6 @@ import { CrossWorkspaceSupersedeCancelledError } from "../stores/vocabulary";
 import type { SelectionRequest } from "./selectSource";
 import { streamingStoreActions } from "./store/streamingStoreActions";
 import { createTestStreaming as stage } from "./testStreaming";
-
-function refusal(status: number, data = {}): AxiosError {
-  const config = { headers: new AxiosHeaders() };
-  const response = { status, data, statusText: "", headers: {}, config };
-  return new AxiosError("refused", "ERR", config, {}, response);
-}
 
 const WINDOW: SelectionRequest = { type: "window", windowId: 7 };
 const BUFFERED: SelectionRequest = {

@@ -1,18 +1,15 @@
 // @vitest-environment jsdom
 import { EventEmitter } from "node:events";
-import { AxiosError, type AxiosResponse } from "axios";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { annotationsApi } from "../../api/annotationsApi";
 import { damApi } from "../../api/damApi";
+import { testRefusal } from "../../api/testRefusal";
 import { heldRoomAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType } from "../../stores/vocabulary";
 import { damTokenExpiryAtomFamily } from "../../streaming/store/damSessions";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { type NotesSocket, saveRequestedDrawings } from "./saveDrawings";
-
-const refused = (status: number) =>
-  new AxiosError("refused", undefined, undefined, undefined, { status, data: {} } as AxiosResponse);
 
 let results: object[];
 let stop: () => void;
@@ -67,7 +64,7 @@ it("saves a drawing once, also when a new connection delivers it again", async (
 
 it("saves with a new token when the old one has ended", async () => {
   vi.spyOn(annotationsApi, "postAnnotation")
-    .mockRejectedValueOnce(refused(401))
+    .mockRejectedValueOnce(testRefusal(401))
     .mockResolvedValue({ noteUrl: "/note", attachmentUploaded: true });
   vi.spyOn(damApi, "refreshToken").mockResolvedValue({ success: true, expiresAt: 123 });
   deliver("expired");
@@ -91,8 +88,8 @@ it("leaves out a broken image, and refuses what was drawn before a switch", asyn
 });
 
 it("tells the author why a drawing wasn't saved", async () => {
-  vi.spyOn(annotationsApi, "postAnnotation").mockRejectedValue(refused(401));
-  vi.spyOn(damApi, "refreshToken").mockRejectedValue(refused(401));
+  vi.spyOn(annotationsApi, "postAnnotation").mockRejectedValue(testRefusal(401));
+  vi.spyOn(damApi, "refreshToken").mockRejectedValue(testRefusal(401));
   deliver("refused");
   deliver("late", "8");
   await vi.waitFor(() =>

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { testRefusal } from "../../../api/testRefusal";
 import { DrmEncryptNotifier } from "./DrmEncryptNotifier";
-import { testRefusal } from "./testRefusal";
 
 /** Enqueues `count` names; `sent` lists each request as "<time in ms>:<names>". */
 function notifying(count: number, failures: Error[] = []) {

@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { damApi } from "../../../api/damApi";
+import { testRefusal } from "../../../api/testRefusal";
 import type { ResumeState } from "../../../stores/uploadQueueState";
-import { testRefusal } from "./testRefusal";
 import { confirmSegments, planUpload, verifyUploadOnServer } from "./verifyUpload";
 
 const { signal } = new AbortController();

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, it, vi } from "vitest";
 import { damApi } from "../../../api/damApi";
+import { testRefusal } from "../../../api/testRefusal";
 import type { DamItem, DamPage } from "../../../api/types";
 import { sharedStore } from "../../../stores/sharedStore";
 import { damAuthFailedAtomFamily, damSessionActions } from "../../../streaming/store/damSessions";
@@ -11,8 +12,7 @@ const page = (ids: string, next: string | null = null): DamPage => ({
   data: ids.split(" ").map(folder),
   next,
 });
-const refusal = (status: number) =>
-  Object.assign(new Error(`${status}`), { isAxiosError: true, response: { status } });
+const refusal = testRefusal;
 
 let browser: DamNavigation;
 const shown = () => {

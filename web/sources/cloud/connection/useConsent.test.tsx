@@ -3,6 +3,7 @@ import { act } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { damApi } from "../../../api/damApi";
+import { testRefusal } from "../../../api/testRefusal";
 import { sharedStore } from "../../../stores/sharedStore";
 import { currentWorkspaceSlugAtom } from "../../../stores/workspaceState";
 import { damSessionActions } from "../../../streaming/store/damSessions";
@@ -12,7 +13,7 @@ import { useDAMProviderAuth } from "./useDAMProviderAuth";
 let root: Root;
 let panel: { auth: ReturnType<typeof useDAMProviderAuth>; connect: () => Promise<void> };
 const openWindow = vi.fn<typeof window.open>();
-const refusal = Object.assign(new Error("401"), { isAxiosError: true, response: { status: 401 } });
+const refusal = testRefusal(401);
 
 function Panel() {
   const auth = useDAMProviderAuth("box");

@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { damApi } from "../../../api/damApi";
+import { testRefusal } from "../../../api/testRefusal";
 import { sharedStore } from "../../../stores/sharedStore";
 import {
   damAuthFailedAtomFamily,
@@ -9,7 +10,7 @@ import {
 } from "../../../streaming/store/damSessions";
 import { keepTokenFresh } from "./useDamTokenRefresh";
 
-const refusal = Object.assign(new Error("401"), { isAxiosError: true, response: { status: 401 } });
+const refusal = testRefusal(401);
 
 beforeEach(() => {
   vi.useFakeTimers();
