@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { assertSameFilm, fromFirstFrame, numberAt } from "../local/media/assertSameFilm";
 import { type InspectedFilm, inspectFilm } from "../local/media/inspectFilm";
+import { FULL_HD } from "../local/media/largeFilm";
 import {
   copyFilm,
   H264,
@@ -11,6 +12,7 @@ import {
   writeTestFilm,
 } from "../local/media/testFilm";
 import type { SourceMediaDescriptor } from "../web/stores/sourceMedia";
+import { browserMemoryMib } from "./support/browserMemory";
 import { assert } from "./support/expect";
 import { type CutterPage, dataUrlBytes, openCutter } from "./support/openCutter";
 import { scenario } from "./support/scenario";
@@ -96,6 +98,7 @@ export default scenario(
       { filename: "thumb0.jpg", width: 240, height: 135, number: 25 },
       { filename: "thumb1.jpg", width: 240, height: 135, number: 147 },
     ]);
+    await thumbnailsKeepNoFrames(cutter, join(folder, "full-hd.mp4"));
     const { dataUrl, progress } = await cutter.call("encodeAudio");
     assert.ok(dataUrlBytes(dataUrl).length > 10_000 && progress > 0.9);
 
@@ -104,6 +107,19 @@ export default scenario(
   },
   { limitMs: 600_000 },
 );
+
+/** A long film gets thirty thumbnails while it uploads, and a decoded frame of it can have 33 MB. */
+async function thumbnailsKeepNoFrames(cutter: CutterPage, path: string): Promise<void> {
+  const video = "-c:v libx264 -preset ultrafast -g 5 -pix_fmt yuv420p";
+  await cutter.pick(await writeTestFilm(path, { seconds: 30, fps: 5, size: FULL_HD, video, audio: false }));
+  const times = Array.from({ length: 28 }, (_, second) => second + 0.5);
+  await cutter.call("thumbnails", times.slice(0, 4));
+  const before = await browserMemoryMib(cutter.page);
+  await cutter.call("thumbnails", times.slice(4));
+  const perThumbnail = ((await browserMemoryMib(cutter.page)) - before) / 24;
+  const frameMib = (FULL_HD.width * FULL_HD.height * 4) / 1024 ** 2;
+  assert.ok(perThumbnail < frameMib / 2, `each thumbnail keeps ${perThumbnail.toFixed(1)} MiB`);
+}
 
 async function makeFilm(folder: string, name: string, film: Film) {
   const path = join(folder, name);

@@ -1,8 +1,9 @@
-import { readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { OVER_4_GIB_SECONDS, writeLargeFilm } from "../../local/media/largeFilm";
 import type { Bench, Figure } from "../support/bench";
+import { browserMemoryMib } from "../support/browserMemory";
 import { assert, pause, until } from "../support/expect";
 import { Harness } from "../support/harness";
 import { signIn } from "../support/signIn";
@@ -119,17 +120,6 @@ async function* onSlowUplink(harness: Harness, film: Film): AsyncIterable<Figure
   await harness.control.setUplink("unlimited");
 }
 
-/** Blobs need not lie in the page's heap, so this counts every process of the browser, shared memory once. */
-async function browserMemoryMib(page: Page): Promise<number> {
-  const session = await page.context().browser()?.newBrowserCDPSession();
-  const processes = (await session?.send("SystemInfo.getProcessInfo"))?.processInfo ?? [];
-  await session?.detach();
-  const rollups = await Promise.all(
-    processes.map(({ id }) => readFile(`/proc/${id}/smaps_rollup`, "utf8").catch(() => "")),
-  );
-  return sum(rollups.map((text) => Number(/^Pss:\s+(\d+)/m.exec(text)?.[1] ?? 0))) / 1024;
-}
-
 async function* uploadHuge(
   harness: Harness,
   film: Film,
@@ -139,17 +129,20 @@ async function* uploadHuge(
   const uploads = await openPage(harness);
   const { id, addedAt, playableMs } = await addUntilPlayable(uploads, film);
   if (withSeek) await uploads.seekPreview(film.seconds * SEEK_FRACTION);
-  else yield ratio("4 GiB: until playable, against a minute", playableMs, minutePlayableMs, 2);
+  else yield ratio("8 GiB: until playable, against a minute", playableMs, minutePlayableMs, 2);
 
   const memory = trackMemory(uploads.page);
   await untilCompleted(uploads, id, (percent) => memory.sample(percent / 100));
   const completedMs = performance.now() - addedAt;
-  yield memory.figure(`4 GiB${withSeek ? " with a seek to 80 %" : ""}`, completedMs);
+  yield memory.figure(`8 GiB${withSeek ? " with a seek to 80 %" : ""}`, completedMs);
   await discard(uploads, id);
   return completedMs;
 }
 
-/** The highest memory in each quarter of the work. It must not grow with the file. */
+/**
+ * The highest memory in each quarter of the work. It must not grow with the file, nor with its thumbnails. The first
+ * quarter doesn't count: the page is still filling its caches.
+ */
 function trackMemory(page: Page) {
   const peaks = [0, 0, 0, 0];
   return {
@@ -160,10 +153,10 @@ function trackMemory(page: Page) {
       await pause(MEMORY_SAMPLE_PAUSE_MS);
     },
     figure: (what: string, completedMs: number): Figure => ({
-      what: `${what}: peak memory of the last quarter against the first`,
-      value: (peaks[3] ?? 0) / (peaks[0] ?? 0),
+      what: `${what}: peak memory of the last quarter against the second`,
+      value: (peaks[3] ?? 0) / (peaks[1] ?? 0),
       unit: "times",
-      atMost: 1.3,
+      atMost: 1.05,
       from: `${peaks.map(Math.round).join(", ")} MiB; completed in ${seconds(completedMs)}`,
     }),
   };
@@ -193,10 +186,10 @@ async function* bufferIntoChannel(harness: Harness, film: Film, storageMs: numbe
   }
   const { channelId } = await buffering;
   const completedMs = elapsed();
-  yield memory.figure("4 GiB into a channel", completedMs);
-  yield { what: "4 GiB into a channel: until five segments are served", value: playableMs / 1000, unit: "s" };
+  yield memory.figure("8 GiB into a channel", completedMs);
+  yield { what: "8 GiB into a channel: until five segments are served", value: playableMs / 1000, unit: "s" };
   yield {
-    what: "4 GiB into a channel, against the same file to storage",
+    what: "8 GiB into a channel, against the same file to storage",
     value: completedMs / storageMs,
     unit: "times",
     from: `${seconds(completedMs)} against ${seconds(storageMs)}`,
@@ -205,7 +198,7 @@ async function* bufferIntoChannel(harness: Harness, film: Film, storageMs: numbe
   await page.context().close();
 }
 
-/** The first three figures take two minutes. For the others, a large film is buffered whole, three times: 9 GB of disk. */
+/** The first three figures take two minutes. For the others, a large film is buffered whole, three times: 18 GB of disk. */
 const bench: Bench = {
   async *measure() {
     const harness = new Harness("buffer-file");
@@ -219,8 +212,8 @@ const bench: Bench = {
       const minute = await film(60);
       yield* onSlowUplink(harness, minute);
 
-      const huge = await film(OVER_4_GIB_SECONDS);
-      assert.ok((await stat(huge.path)).size > 4 * 1024 ** 3);
+      const huge = await film(2 * OVER_4_GIB_SECONDS);
+      assert.ok((await stat(huge.path)).size > 8 * 1024 ** 3);
       const uploads = await openPage(harness);
       const { id, playableMs } = await addUntilPlayable(uploads, minute);
       await discard(uploads, id);

@@ -185,19 +185,53 @@ export function isUsableFrame(context: CanvasRenderingContext2D, width: number, 
 async function drawFrame(video: HTMLVideoElement, options: FrameGrabOptions, signal: AbortSignal) {
   if (!video.videoWidth || !video.videoHeight)
     throw new FrameGrabError("thumbnail: zero video dimensions", "draw");
-  const { width, height } = fitFrameSize(video.videoWidth, video.videoHeight, options);
-  const canvas = Object.assign(document.createElement("canvas"), { width, height });
+  const size = fitFrameSize(video.videoWidth, video.videoHeight, options);
+  const canvas = Object.assign(document.createElement("canvas"), size);
   const context = canvas.getContext("2d", { willReadFrequently: true });
   if (!context) throw new FrameGrabError("thumbnail: canvas 2d context unavailable", "draw");
 
   await waitForPaintedFrame(video, signal);
   for (let attempt = 1; attempt <= DRAW_ATTEMPTS; attempt++) {
     if (attempt > 1) await delay(RETRY_DELAY_MS, signal);
-    context.drawImage(video, 0, 0, width, height);
-    if (isUsableFrame(context, width, height)) return canvas;
+    await drawScaledPixels(video, context).catch(() =>
+      context.drawImage(video, 0, 0, size.width, size.height),
+    );
+    if (isUsableFrame(context, size.width, size.height)) return canvas;
   }
   if (options.onUnusableFrame === "keep") return canvas;
   throw new FrameGrabError("thumbnail: black frame after retries", "draw");
+}
+
+/**
+ * Fills the canvas with the element's frame by way of its pixels: Chromium keeps each frame that is drawn from a video
+ * in full size, for minutes. Rejects where the browser lacks a part of it.
+ */
+async function drawScaledPixels(video: HTMLVideoElement, context: CanvasRenderingContext2D): Promise<void> {
+  const frame: VideoFrame & { rotation?: number; flip?: boolean } = new VideoFrame(video);
+  try {
+    const { visibleRect, rotation, flip } = frame;
+    if (!visibleRect || rotation === undefined || flip) throw new Error("the frame's place is unknown");
+    const pixels = new Uint8ClampedArray(frame.allocationSize({ format: "RGBA" }));
+    await frame.copyTo(pixels, { format: "RGBA" });
+
+    const { width, height } = context.canvas;
+    // The pixels of a turned film lie on their side.
+    const [across, down] = rotation % 180 === 0 ? [width, height] : [height, width];
+    const image = new ImageData(pixels, visibleRect.width, visibleRect.height);
+    const bitmap = await createImageBitmap(image, {
+      resizeWidth: across,
+      resizeHeight: down,
+      resizeQuality: "medium",
+    });
+    context.save();
+    context.translate(width / 2, height / 2);
+    context.rotate((rotation * Math.PI) / 180);
+    context.drawImage(bitmap, -across / 2, -down / 2);
+    context.restore();
+    bitmap.close();
+  } finally {
+    frame.close();
+  }
 }
 
 const animationFrame = () => new Promise((resolve) => requestAnimationFrame(resolve));
