@@ -37,7 +37,16 @@ export async function openConsole(harness: Harness, page: Page, email: string) {
         .evaluate((video: HTMLVideoElement) => video.getVideoPlaybackQuality().totalVideoFrames),
     hears: (text: string) => page.getByText(text).first().waitFor(),
     async pick(title: string) {
-      await button(/Present your screen|Add screenshare/).click();
+      const picker = page.getByRole("dialog", { name: "Present your screen" });
+      // It lists what is open at that moment, and a busy machine takes a while to open a window.
+      await until(`"${title}" can be picked`, async () => {
+        await button(/Present your screen|Add screenshare/).click();
+        await picker.locator("[aria-pressed]").or(picker.getByText("available")).first().waitFor();
+        if (await button(title).isVisible()) return true;
+        await button("Cancel").click();
+        await picker.waitFor({ state: "detached" });
+        return false;
+      });
       await button(title).click();
       await button("Select").click();
       await page.getByText(title).first().waitFor();
