@@ -1,6 +1,6 @@
 import type { BrowserContextOptions } from "playwright-core";
 import { CARRIER, MARK_GRID, markOf } from "../local/service/meeting/forensicWatermark";
-import type { ForensicWatermark } from "../web/api/types";
+import type { ForensicWatermark } from "../web/api/meetingApi";
 import { assert, pause, until } from "./support/expect";
 import type { Harness } from "./support/harness";
 import { openRemotePresenter } from "./support/remotePresenter";

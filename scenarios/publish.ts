@@ -2,7 +2,7 @@ import { publishBarely } from "../local/engine/barePublisher";
 import { numberOfFrame } from "../local/engine/testPicture";
 import { watchRoom } from "../local/engine/watchRoom";
 import type { Gateway } from "../local/gateway/startGateway";
-import type { PublisherSeat } from "../web/api/types";
+import type { PublisherSeat } from "../web/api/meetingApi";
 import { openBreakableConnection } from "./support/breakableConnection";
 import { assert, pause, until } from "./support/expect";
 import { makeNumberedClip } from "./support/numberedClip";

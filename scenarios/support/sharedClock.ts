@@ -1,6 +1,6 @@
 import type { BrowserContext, Page } from "playwright-core";
 import { connectScriptedPresenter } from "../../local/service/presenters/scriptedPresenter";
-import type { PublisherSeat, PublisherSeatLock } from "../../web/api/types";
+import type { PublisherSeat, PublisherSeatLock } from "../../web/api/meetingApi";
 import type { BareShare } from "../pages/bare-share/main";
 import type { Harness, PersonOptions } from "./harness";
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { WorkspaceListEntry } from "../api/types";
+import type { WorkspaceListEntry } from "../api/workspacesApi";
 import { switcherEntries, withPersonalWorkspace } from "./switcherEntries";
 
 const entry = (slug: string, more: object = {}) =>

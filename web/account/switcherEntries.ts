@@ -1,6 +1,6 @@
 import type { WorkspaceListEntry } from "../api/workspacesApi";
 import { PERSONAL_WORKSPACE_SLUG } from "../stores/workspaceState";
-import { activeWorkspaces } from "./workspaceSelection";
+import { activeWorkspaces, ownActiveOrganization } from "./workspaceSelection";
 
 const PERSONAL_ENTRY: WorkspaceListEntry = {
   slug: PERSONAL_WORKSPACE_SLUG,
@@ -17,8 +17,7 @@ type Workspaces = readonly WorkspaceListEntry[];
 /** The active workspaces. The owner of one has no personal one beside it: choosing that leads back to it. */
 export function switcherEntries(list: Workspaces = []): WorkspaceListEntry[] {
   const active = activeWorkspaces(list);
-  const isOwner = active.some(({ type, role }) => type === "org" && role === "owner");
-  return isOwner ? active.filter(({ type }) => type !== "personal") : active;
+  return ownActiveOrganization(list) ? active.filter(({ type }) => type !== "personal") : active;
 }
 
 /** The portal has a personal dashboard for everybody, also where the service lists no such workspace. */

@@ -11,6 +11,10 @@ type Workspaces = readonly WorkspaceListEntry[];
 
 const isOwnOrganization = (entry: WorkspaceListEntry) => entry.type === "org" && entry.role === "owner";
 
+/** Its owner has no personal workspace beside it. */
+export const ownActiveOrganization = (list: Workspaces) =>
+  list.find((entry) => isOwnOrganization(entry) && entry.status === "active");
+
 /** Users who can publish for an organisation do not publish from their personal workspace. */
 export function publishableWorkspaces(list: Workspaces): WorkspaceListEntry[] {
   const publishable = list.filter((entry) => entry.canPublish);
@@ -29,7 +33,7 @@ export function defaultWorkspaceSlug(list: Workspaces): string {
 export function resolveWorkspaceSlug(stored: string | null, list: Workspaces | undefined): string {
   if (!list || list.length === 0) return stored ?? PERSONAL_WORKSPACE_SLUG;
   if (stored === PERSONAL_WORKSPACE_SLUG) {
-    const own = list.find((entry) => isOwnOrganization(entry) && entry.status === "active");
+    const own = ownActiveOrganization(list);
     if (own) return own.slug;
   }
   return stored !== null && list.some(({ slug }) => slug === stored) ? stored : defaultWorkspaceSlug(list);

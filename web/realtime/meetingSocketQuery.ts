@@ -1,3 +1,4 @@
+import { requestPlatform } from "../api/requestPlatform";
 import { readDrmPopupMark } from "../platform/drmPopup";
 import { HOST_CAPABILITIES } from "../platform/hostCapabilities";
 import { detectPlatform, getDeviceType, getOperatingSystem, type Platform } from "../platform/platform";
@@ -28,7 +29,7 @@ export function meetingSocketQuery(
   const platform = detectPlatform();
   const inHost = hostMeetingIdentity(identity, hostUser, platform);
   const facts = {
-    platform: new URLSearchParams(window.location.search).get("platform") || platform,
+    platform: requestPlatform(),
     platformUserId: inHost.id,
     platformUserName: inHost.name,
     deviceType: getDeviceType(),

@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 import { createRoot } from "react-dom/client";
 import { MemoryRouter } from "react-router";
 import { expect, it, vi } from "vitest";
-import type { WorkspaceListEntry } from "../api/types";
+import type { WorkspaceListEntry } from "../api/workspacesApi";
 import { workspacesApi } from "../api/workspacesApi";
 import { VerificationCodeInput } from "../signin/VerificationCodeInput";
 import { Dialog, DialogContent } from "../ui/Dialog";

@@ -1,9 +1,10 @@
 import { Mail } from "lucide-react";
 import { type FormEvent, useId, useState } from "react";
+import { normalizeEmail } from "../lib/normalizeEmail";
 import { Button } from "../ui/Button";
 import { InputGroup, InputGroupAddon, InputGroupInput } from "../ui/InputGroup";
 import { sendEmailCode } from "./emailSignIn";
-import { emailProblem, normalizeEmail } from "./signInFields";
+import { emailProblem } from "./signInFields";
 import { useFormRequest } from "./useFormRequest";
 
 interface EmailCodeRequestFormProps {

@@ -1,10 +1,11 @@
 import { type FormEvent, useId, useState } from "react";
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
+import { normalizeEmail } from "../lib/normalizeEmail";
 import { Button } from "../ui/Button";
 import { Input } from "../ui/Input";
 import { resolveSsoConnection, sendEmailCode } from "./emailSignIn";
-import { emailProblem, normalizeEmail } from "./signInFields";
+import { emailProblem } from "./signInFields";
 import { useFormRequest } from "./useFormRequest";
 
 interface EmailSignInFormProps {

@@ -2,8 +2,8 @@ import { signOutSettled } from "../account/signingOut";
 import { authActions, readStoredGuest } from "../account/useAuthActions";
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
+import { normalizeEmail } from "../lib/normalizeEmail";
 import type { GuestIdentity } from "../stores/identityState";
-import { normalizeEmail } from "./signInFields";
 
 const ALPHABET = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_-";
 

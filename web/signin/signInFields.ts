@@ -1,6 +1,6 @@
-const EMAIL_ADDRESS = /^[^\s@]+@[^\s@.]+(\.[^\s@.]+)+$/;
+import { normalizeEmail } from "../lib/normalizeEmail";
 
-export const normalizeEmail = (email: string) => email.trim().toLowerCase();
+const EMAIL_ADDRESS = /^[^\s@]+@[^\s@.]+(\.[^\s@.]+)+$/;
 
 export function emailProblem(email: string): string | undefined {
   const address = normalizeEmail(email);

@@ -56,7 +56,7 @@ export interface UploadQueueItem extends UploadFacts {
   /** The service's preparation phase. */
   phase?: string;
   /** The asset id at the cloud provider, whichever provider it is. */
-  frameioAssetId?: string;
+  providerAssetId?: string;
   useDrm?: boolean;
   useMediaPackage?: boolean;
   /** Its first run has started, on this page or before a reload. A restart waits as "queued" again. */

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import type { PublisherSeat } from "../api/meetingApi";
 import { testRefusal as refusal } from "../api/testRefusal";
-import type { PublisherSeat } from "../api/types";
 import { applySecurityDefaults } from "../policy/securityState";
 import { publisherRoomIdAtom, streamingLoadingAtom } from "../stores/activityState";
 import { desktopBusyReasonAtom } from "../stores/busyState";

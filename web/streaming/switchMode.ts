@@ -1,5 +1,5 @@
 import type { DesktopApi } from "../../src/shared/desktopApi";
-import type { LocalFileRecord } from "../api/types";
+import type { LocalFileRecord } from "../api/damApi";
 import { publisherRoomIdAtom } from "../stores/activityState";
 import { isPresentingAtom } from "../stores/presentation";
 import { sharedStore } from "../stores/sharedStore";

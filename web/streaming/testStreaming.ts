@@ -1,6 +1,6 @@
 import type { DesktopApi, NativeCallResult } from "../../src/shared/desktopApi";
 import type { EngineSourceVideo, StreamingStatus } from "../../src/shared/streamingStatus";
-import type { PublisherSeat, PublisherSeatLock } from "../api/types";
+import type { PublisherSeat, PublisherSeatLock } from "../api/meetingApi";
 import { createStreaming, type StreamingDeps } from "./createStreaming";
 import { streamingStoreActions } from "./store/streamingStoreActions";
 

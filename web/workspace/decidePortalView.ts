@@ -1,5 +1,5 @@
 import { resolveOrgAccess } from "../account/orgAccess";
-import { ONBOARDING_PATH, workspacePath } from "../account/workspaceSelection";
+import { ONBOARDING_PATH, ownActiveOrganization, workspacePath } from "../account/workspaceSelection";
 import type { WorkspaceListEntry, WorkspaceRecord } from "../api/workspacesApi";
 import { PERSONAL_WORKSPACE_SLUG } from "../stores/workspaceState";
 import type { PortalContext } from "./common/portalContext";
@@ -25,9 +25,7 @@ export type PortalView =
 export function decidePortalView({ slug, tab, bounced, workspaces, workspace }: PortalRequest): PortalView {
   if (slug === PERSONAL_WORKSPACE_SLUG) {
     if (workspaces === "loading") return { kind: "loading" };
-    const owned = workspaces.find(
-      ({ type, role, status }) => type === "org" && role === "owner" && status === "active",
-    );
+    const owned = ownActiveOrganization(workspaces);
     // An organisation that bounced would send its owner straight back here.
     if (owned && !bounced.includes(owned.slug)) return { kind: "redirect", to: workspacePath(owned.slug) };
   }

@@ -1,7 +1,7 @@
 import type { FastifyInstance } from "fastify";
 import { z } from "zod";
 import { LoginMethod } from "../../../web/account/orgAccess";
-import type { FeatureDefaults } from "../../../web/api/types";
+import type { FeatureDefaults } from "../../../web/api/workspacesApi";
 import { requireUser } from "../core/callerOf";
 import { readInput } from "../core/readInput";
 import { forbidden, Refusal } from "../core/refusal";

@@ -1,4 +1,4 @@
-import type { ParticipantPermissions } from "../../api/types";
+import type { ParticipantPermissions } from "../../api/meetingApi";
 import { awaitingParticipantsActions, awaitingParticipantsAtom } from "../../hosts/awaitingParticipants";
 import type { JoinedParticipant, PermissionEntry } from "../../realtime/events/participants";
 import { currentUserIdAtom } from "../../stores/identityState";

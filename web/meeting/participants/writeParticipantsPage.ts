@@ -1,4 +1,4 @@
-import type { MeetingParticipants } from "../../api/types";
+import type { MeetingParticipants } from "../../api/meetingApi";
 import { type AwaitingParticipant, awaitingParticipantsActions } from "../../hosts/awaitingParticipants";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";

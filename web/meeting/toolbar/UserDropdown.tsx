@@ -25,7 +25,7 @@ import { toast } from "../../ui/toast";
 import { useGuestSignIn } from "../session/useGuestSignIn";
 import { useAvatarUserKey } from "../session/useMeetingIdentity";
 import { ToolbarButton } from "./ToolbarButton";
-import { WorkspaceSwitcher } from "./WorkspaceSwitcher";
+import { WorkspaceMenuItems } from "./WorkspaceMenuItems";
 
 const loadSettings = () => import("./MeetingSettingsDialog");
 
@@ -97,7 +97,7 @@ export function UserDropdown({ meetingId, isAdmin, onLogout, onOpenChange }: Use
           <DropdownMenuSeparator />
           {!isGuest && canPublishAnywhere(workspaces) && (
             <>
-              <WorkspaceSwitcher />
+              <WorkspaceMenuItems />
               <DropdownMenuSeparator />
             </>
           )}

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { PublisherSeat } from "../../api/types";
+import type { PublisherSeat } from "../../api/meetingApi";
 import { heldRoomAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { createPublisherSeat, forgetRoom } from "../../streaming/seat/publisherSeat";

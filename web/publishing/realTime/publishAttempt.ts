@@ -1,6 +1,6 @@
 import { forensicFlagFromSeat } from "../../analytics/damPublishProps";
 import type { EndOptions, LivePublishEndReason } from "../../analytics/livePublishes";
-import type { PublisherSeat } from "../../api/types";
+import type { PublisherSeat } from "../../api/meetingApi";
 import { errorMessage } from "../../lib/errorMessage";
 import { clamp } from "../../lib/numbers";
 import { securityFlagsForOption } from "../../policy/deliveryOptions";

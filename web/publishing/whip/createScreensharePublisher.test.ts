@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import type { FeatureDefaults, PublisherSeat } from "../../api/types";
+import type { PublisherSeat } from "../../api/meetingApi";
+import type { FeatureDefaults } from "../../api/workspacesApi";
 import { applyFeatureDefaults } from "../../policy/securityState";
 import { isScreensharingAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";

@@ -15,7 +15,7 @@ import {
 import { sampleStatsAfterDelays, senderCodecProps } from "../../analytics/outboundStats";
 import { startPublisherStatsSampler } from "../../analytics/publisherStats";
 import { mixpanelService } from "../../analytics/service";
-import type { PublisherSeat } from "../../api/types";
+import type { PublisherSeat } from "../../api/meetingApi";
 import type { SecurityFlags } from "../../policy/deliveryOptions";
 import { getScreenshareBitrateOverride } from "../../streaming/screenshareBitrate";
 import { screenshareMaxBitrate, type WhipConnection } from "./whipConnection";

@@ -1,6 +1,6 @@
 import { trackPublishFailure } from "../../analytics/publishFailures";
 import { apiErrorCode, apiErrorStatus } from "../../api/errors";
-import type { PublisherSeat, PublisherSeatLock } from "../../api/types";
+import type { PublisherSeat, PublisherSeatLock } from "../../api/meetingApi";
 import { errorMessage } from "../../lib/errorMessage";
 import { type SecurityFlags, securityFlagsForOption } from "../../policy/deliveryOptions";
 import { drmActiveAtom, forensicActiveAtom } from "../../policy/securityState";

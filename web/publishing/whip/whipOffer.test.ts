@@ -1,5 +1,5 @@
 import { expect, it, test } from "vitest";
-import type { PublisherSeat } from "../../api/types";
+import type { PublisherSeat } from "../../api/meetingApi";
 import { letterboxRect } from "./framePump";
 import {
   browserTraits,

@@ -1,4 +1,4 @@
-import type { PublisherSeat } from "../../api/types";
+import type { PublisherSeat } from "../../api/meetingApi";
 import { enableOpusStereo } from "../../webrtc/sdpRules";
 
 /** Bits per second. */

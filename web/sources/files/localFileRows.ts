@@ -1,7 +1,7 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { fileExtensionOf } from "../../analytics/fileExtension";
 import { mixpanelService } from "../../analytics/service";
-import type { LocalFileRecord } from "../../api/types";
+import type { LocalFileRecord } from "../../api/damApi";
 import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { normalizeName } from "../../lib/fileNames";
 import { drmBlockReason, drmStateForUpload } from "../../policy/deliveryOptions";

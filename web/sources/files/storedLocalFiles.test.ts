@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, it, vi } from "vitest";
+import type { LocalFileRecord } from "../../api/damApi";
 import { damApi } from "../../api/damApi";
-import type { LocalFileRecord } from "../../api/types";
 import { sharedStore } from "../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";

@@ -1,5 +1,5 @@
+import type { LocalFileRecord } from "../../api/damApi";
 import { damApi } from "../../api/damApi";
-import type { LocalFileRecord } from "../../api/types";
 import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { withdrawFiles } from "../../ingest/upload/queue/withdrawFile";
 import { normalizeName, streamNameFromFile } from "../../lib/fileNames";

@@ -1,5 +1,5 @@
+import type { SourceAnnotations } from "../../api/annotationsApi";
 import { annotationsApi } from "../../api/annotationsApi";
-import type { SourceAnnotations } from "../../api/types";
 import { annotationAcks, SourceAnnotationsEvent } from "../../realtime/events/annotations";
 import { requestReply } from "../../realtime/requestReply";
 import { ANNOTATION_PROVIDER_NAMES } from "../../stores/vocabulary";

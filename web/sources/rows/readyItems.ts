@@ -1,5 +1,5 @@
 import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
-import type { PreparedDamFile } from "../../api/types";
+import type { PreparedDamFile } from "../../api/damApi";
 import { assetIdOf } from "../../ingest/upload/queue/uploadQueue";
 import { streamNameFromFile } from "../../lib/fileNames";
 import { formatBytes, formatDurationOrEmpty } from "../../lib/formatters";

@@ -9,7 +9,7 @@ import {
   takeLivePublish,
 } from "../../analytics/livePublishes";
 import { mixpanelService } from "../../analytics/service";
-import type { PublisherSeat } from "../../api/types";
+import type { PublisherSeat } from "../../api/meetingApi";
 import { type DeliveryOption, securityFlagsForOption } from "../../policy/deliveryOptions";
 import { forensicActiveAtom } from "../../policy/securityState";
 import { publisherRoomIdAtom, streamingStatusAtom } from "../../stores/activityState";

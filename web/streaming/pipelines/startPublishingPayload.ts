@@ -1,5 +1,5 @@
 import type { IceServer, StartPublishingPayload } from "../../../src/shared/desktopApi";
-import type { PublisherSeat } from "../../api/types";
+import type { PublisherSeat } from "../../api/meetingApi";
 
 export interface PublishRoute {
   /** Address of the accelerator, when the service has one. */

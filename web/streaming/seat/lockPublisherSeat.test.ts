@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { expect, it, vi } from "vitest";
-import type { PublisherSeat, PublisherSeatLock } from "../../api/types";
+import type { PublisherSeat, PublisherSeatLock } from "../../api/meetingApi";
 import { sharedStore } from "../../stores/sharedStore";
 import { isCrossWorkspaceCancel } from "../../stores/vocabulary";
 import { type ConfirmDialogConfig, DialogKind, dialogRegistryAtom, dialogs } from "../../ui/dialogs";

@@ -1,5 +1,5 @@
+import type { PublisherSeat, PublisherSeatLock } from "../../api/meetingApi";
 import { meetingApi } from "../../api/meetingApi";
-import type { PublisherSeat, PublisherSeatLock } from "../../api/types";
 import {
   CrossWorkspaceSupersedeCancelledError,
   crossWorkspaceConfirmText,

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from "vitest";
-import type { PublisherSeat } from "../../api/types";
+import type { PublisherSeat } from "../../api/meetingApi";
 import { createSeatLock } from "./lockPublisherSeat";
 import { createPublisherSeat } from "./publisherSeat";
 

@@ -1,7 +1,7 @@
 import { tagPublishFailure } from "../../analytics/publishFailures";
 import { mixpanelService } from "../../analytics/service";
 import { apiErrorCode, apiErrorStatus, isApiError, isForbiddenOrNotFound } from "../../api/errors";
-import type { PublisherSeat, PublisherSeatLock, SeatSource } from "../../api/types";
+import type { PublisherSeat, PublisherSeatLock, SeatSource } from "../../api/meetingApi";
 import { delay } from "../../lib/delay";
 import { desktopBridge } from "../../platform/desktopBridge";
 import type { DeliveryOption, SecurityFlags } from "../../policy/deliveryOptions";

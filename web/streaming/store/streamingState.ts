@@ -1,5 +1,5 @@
 import type { EnginePlayback } from "../../../src/shared/streamingStatus";
-import type { PublisherSeat } from "../../api/types";
+import type { PublisherSeat } from "../../api/meetingApi";
 import type { WatermarkPosition, WatermarkSize } from "../../overlays/watermark/watermarkGeometry";
 import { publisherRoomIdAtom, streamingStatusAtom } from "../../stores/activityState";
 import { atom } from "../../stores/sharedStore";

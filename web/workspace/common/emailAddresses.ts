@@ -1,7 +1,8 @@
+import { normalizeEmail } from "../../lib/normalizeEmail";
+
 export const INVITE_EMAIL_PATTERN = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 export const ADDRESS_SEPARATORS = /[,;\s]+/;
 
-export const normalizeEmail = (text: string) => text.trim().toLowerCase();
 export const isValidEmail = (text: string) => INVITE_EMAIL_PATTERN.test(text.trim());
 
 /** Adds the addresses of typed or pasted text to a list. One invalid address rejects the whole text. */

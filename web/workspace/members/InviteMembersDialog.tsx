@@ -4,13 +4,14 @@ import { PORTAL_ROLE_OPTIONS } from "../../account/orgAccess";
 import { useInviteMember } from "../../account/workspaceQueries";
 import { apiErrorMessage } from "../../api/errors";
 import type { NewInvitation } from "../../api/workspacesApi";
+import { normalizeEmail } from "../../lib/normalizeEmail";
 import { Button } from "../../ui/Button";
 import { Checkbox } from "../../ui/Checkbox";
 import { DialogFooter } from "../../ui/Dialog";
 import { IconButton } from "../../ui/IconButton";
 import { InputGroup, InputGroupInput } from "../../ui/InputGroup";
 import { toast } from "../../ui/toast";
-import { ADDRESS_SEPARATORS, addAddresses, isValidEmail, normalizeEmail } from "../common/emailAddresses";
+import { ADDRESS_SEPARATORS, addAddresses, isValidEmail } from "../common/emailAddresses";
 import { FieldMessage } from "../common/fields";
 import { PortalDialog } from "../common/PortalDialog";
 

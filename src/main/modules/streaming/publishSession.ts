@@ -1,5 +1,6 @@
 import { bridgeEvents } from "../../../shared/bridgeRoutes";
 import type { JanusConnectionLost, SourceColor } from "../../../shared/desktopApi";
+import { withTimeout } from "../../../shared/withTimeout";
 import { createLogger } from "../core/logging";
 import { relayToSocket, sendToMainWindow, usableMainWindow } from "../core/sendToMainWindow";
 import type { JanusClient } from "../janus/janusClient";
@@ -8,7 +9,6 @@ import type { PublishTelemetry } from "./publishTelemetry";
 import { readSourceColor } from "./sourceColor";
 import type { StartRequest } from "./startPayload";
 import { JOIN_TIMEOUT_TEXT, StreamingBridge } from "./streamingBridge";
-import { withTimeout } from "./withTimeout";
 
 const log = createLogger("JanusHandlers");
 

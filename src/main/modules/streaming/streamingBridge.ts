@@ -1,4 +1,5 @@
 import { EventEmitter, once } from "node:events";
+import { withTimeout } from "../../../shared/withTimeout";
 import { createLogger } from "../core/logging";
 import type { JanusClient } from "../janus/janusClient";
 import type {
@@ -9,7 +10,6 @@ import type {
 } from "../janus/janusMessages";
 import type { NativeEngine } from "../native/nativeEngine";
 import { type GaFilterPayload, PublisherIceFilter } from "./publisherIceFilter";
-import { withTimeout } from "./withTimeout";
 
 const log = createLogger("StreamingBridge");
 

@@ -29,7 +29,7 @@ it.each([
 
 it("cancels the preparation of cloud files, in the storage that they were meant for", () => {
   const deleteCopy = vi.spyOn(damApi, "deleteDamCache").mockResolvedValue({});
-  const item = { source: "box", status: "uploading", frameioAssetId: "77", useMediaPackage: true } as const;
+  const item = { source: "box", status: "uploading", providerAssetId: "77", useMediaPackage: true } as const;
   sharedStore.set(uploadQueueAtom, [{ ...item, id: "77" } as UploadQueueItem]);
   streamingStoreActions.setPublisherRoomId(null);
   cleanupOnBufferModeSwitch("mediapackage", "s3");

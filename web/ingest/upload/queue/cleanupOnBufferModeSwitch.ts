@@ -52,11 +52,11 @@ export function cleanupOnBufferModeSwitch(from: FileBufferMode, to: FileBufferMo
 }
 
 /** A cloud file that the service is preparing for the former mode. */
-function cancelPreparation({ id, source, frameioAssetId = id, useMediaPackage }: UploadQueueItem): void {
+function cancelPreparation({ id, source, providerAssetId = id, useMediaPackage }: UploadQueueItem): void {
   uploadQueue.removeFromQueue(id);
   uploadQueue.removeFileUploadFile(id);
   if (useMediaPackage) adjustMediaPackageChannelCount(-1);
   damApi
-    .deleteDamCache(source, frameioAssetId, useMediaPackage ? "mediapackage" : "s3")
+    .deleteDamCache(source, providerAssetId, useMediaPackage ? "mediapackage" : "s3")
     .catch((error: unknown) => console.warn("[UploadQueue] deleteDamCache failed:", error));
 }

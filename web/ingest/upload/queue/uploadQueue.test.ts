@@ -27,7 +27,7 @@ it("skips a file that the service is processing, and adds nothing if one check f
 
 it("matches by stream name or provider id, and copies only shared facts into the history", () => {
   const local = uploadQueue.addToQueue({ source: "local", fileName: "My cut.mp4" });
-  uploadQueue.addToQueue({ source: "box", fileName: "b.mp4", frameioAssetId: "77" });
+  uploadQueue.addToQueue({ source: "box", fileName: "b.mp4", providerAssetId: "77" });
   uploadQueue.updateItemByAssetId(local, { duration: 1 });
   expect(queue()[0]?.duration).toBeUndefined();
 

@@ -1,6 +1,6 @@
+import type { LocalFileRecord } from "../../../api/damApi";
 import { damApi } from "../../../api/damApi";
 import { isForbiddenOrNotFound } from "../../../api/errors";
-import type { LocalFileRecord } from "../../../api/types";
 import { streamNameFromFile } from "../../../lib/fileNames";
 import { extractPoster } from "../../../media/thumbnails/poster";
 import { sharedStore, useAtomValue } from "../../../stores/sharedStore";
@@ -47,7 +47,7 @@ export function isSameStorageKey(s3Key: string | null | undefined, key: string):
 
 const hasId = (id: string) => (row: { id: string }) => row.id === id;
 const itemHasKey = (key: string) => (item: UploadQueueItem) =>
-  isSameStorageKey(item.s3Key, key) || item.frameioAssetId === key;
+  isSameStorageKey(item.s3Key, key) || item.providerAssetId === key;
 const entryHasKey = (key: string) => (entry: FileUploadEntry) =>
   isSameStorageKey(entry.s3Key, key) || entry.id === key;
 
@@ -72,7 +72,7 @@ function patchItems(items: Match<UploadQueueItem>, entries: Match<FileUploadEntr
 }
 
 function append(given: NewItem): string {
-  const id = given.frameioAssetId ?? crypto.randomUUID();
+  const id = given.providerAssetId ?? crypto.randomUUID();
   const status = given.status ?? "queued";
   sharedStore.set(upsertUploadItemAtom, {
     ...given,
@@ -123,8 +123,8 @@ async function addFilesToQueue(
 }
 
 /** A page's own upload never learns its storage key, which is its id. */
-export const assetIdOf = (item: Pick<UploadQueueItem, "id" | "s3Key" | "frameioAssetId">): string =>
-  item.s3Key ?? item.frameioAssetId ?? item.id;
+export const assetIdOf = (item: Pick<UploadQueueItem, "id" | "s3Key" | "providerAssetId">): string =>
+  item.s3Key ?? item.providerAssetId ?? item.id;
 
 /** Whether it is being uploaded or prepared, also while it waits for a restart. */
 export const hasBegun = ({ status, hasBegun = false }: UploadQueueItem): boolean =>

@@ -12,7 +12,7 @@ import { followUploadEvents } from "./useUploadQueueSocketEvents";
 
 let socket: EventEmitter;
 const addCloudFile = () =>
-  uploadQueue.addToQueue({ source: "box", fileName: "b.mp4", frameioAssetId: "77", status: "processing" });
+  uploadQueue.addToQueue({ source: "box", fileName: "b.mp4", providerAssetId: "77", status: "processing" });
 const selectedAsset = () => sharedStore.get(selectedSourceAtom)?.damFile?.assetId;
 
 beforeEach(() => {

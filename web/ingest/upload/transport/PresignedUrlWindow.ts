@@ -1,5 +1,5 @@
+import type { PresignedUrls } from "../../../api/damApi";
 import { damApi } from "../../../api/damApi";
-import type { PresignedUrls } from "../../../api/types";
 import { DamType } from "../../../stores/vocabulary";
 import {
   CLEAR_MASTER_NAME,

@@ -1,7 +1,7 @@
 import * as z from "zod/mini";
+import type { HlsSegmentsConfirmation, HlsUploadPlan } from "../../../api/damApi";
 import { damApi } from "../../../api/damApi";
 import { apiErrorCode, isApiError } from "../../../api/errors";
-import type { HlsSegmentsConfirmation, HlsUploadPlan } from "../../../api/types";
 import { backoffMs } from "../../../lib/backoff";
 import { decodeIndexRanges } from "../../../lib/indexRanges";
 import { withDefault } from "../../../lib/schemaFields";

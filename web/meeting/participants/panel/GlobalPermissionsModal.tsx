@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 import { MixpanelEvent } from "../../../analytics/events";
 import { mixpanelService } from "../../../analytics/service";
+import type { PermissionAudience } from "../../../api/meetingApi";
 import { meetingApi } from "../../../api/meetingApi";
-import type { PermissionAudience } from "../../../api/types";
 import { Button } from "../../../ui/Button";
 import {
   Dialog,

@@ -1,8 +1,8 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { MixpanelEvent } from "../../../analytics/events";
 import { mixpanelService } from "../../../analytics/service";
+import type { ParticipantPermissions } from "../../../api/meetingApi";
 import { meetingApi } from "../../../api/meetingApi";
-import type { ParticipantPermissions } from "../../../api/types";
 import type { MeetingPermissions } from "../../../stores/meetingRoomState";
 import { Popover, PopoverContent, PopoverTrigger } from "../../../ui/Popover";
 import { Separator } from "../../../ui/Separator";

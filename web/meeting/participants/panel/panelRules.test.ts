@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { PermissionAudience } from "../../../api/types";
+import type { PermissionAudience } from "../../../api/meetingApi";
 import { audiencesFromConfig, participantRow, viewerSections } from "./panelRules";
 
 const person = (name: string) => ({ id: name, name });

@@ -1,4 +1,4 @@
-import type { ParticipantPermissionConfig, PermissionAudience } from "../../../api/types";
+import type { ParticipantPermissionConfig, PermissionAudience } from "../../../api/meetingApi";
 import { StreamMode } from "../../../stores/vocabulary";
 import { regionDisplayName } from "../../../webrtc/janusRegion";
 import type { ParticipantRecord, ParticipantTotals } from "../participantsState";

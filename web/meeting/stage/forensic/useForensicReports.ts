@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { MixpanelEvent } from "../../../analytics/events";
 import { mixpanelService } from "../../../analytics/service";
-import type { ForensicWatermark } from "../../../api/types";
+import type { ForensicWatermark } from "../../../api/meetingApi";
 import type { WatermarkErrorType } from "../WatermarkErrorOverlay";
 
 interface ForensicReportsInput {

@@ -1,6 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
+import type { ForensicWatermark } from "../../../api/meetingApi";
 import { meetingApi } from "../../../api/meetingApi";
-import type { ForensicWatermark } from "../../../api/types";
 
 export interface DecodedWatermark extends ForensicWatermark {
   bitmapContent: ImageBitmap;

@@ -1,5 +1,5 @@
 import { memo, type ReactNode, useEffect, useRef, useState } from "react";
-import type { DamItem } from "../../../api/types";
+import type { DamItem } from "../../../api/damApi";
 import { isVideoFileName } from "../../../lib/fileNames";
 import { useAtomValue } from "../../../stores/sharedStore";
 import type { StorageProvider } from "../../../stores/vocabulary";

@@ -1,6 +1,6 @@
 import { Folder } from "lucide-react";
 import type { ReactNode } from "react";
-import type { DamItem } from "../../../api/types";
+import type { DamItem } from "../../../api/damApi";
 import { formatBytes, formatDateSlashed, formatDurationOrEmpty } from "../../../lib/formatters";
 import { FileName } from "../../../ui/FileName";
 import { ListRow, ListTile } from "../../../ui/ListRow";

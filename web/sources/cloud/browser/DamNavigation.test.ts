@@ -1,8 +1,8 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, it, vi } from "vitest";
+import type { DamItem, DamPage } from "../../../api/damApi";
 import { damApi } from "../../../api/damApi";
 import { testRefusal } from "../../../api/testRefusal";
-import type { DamItem, DamPage } from "../../../api/types";
 import { sharedStore } from "../../../stores/sharedStore";
 import { damAuthFailedAtomFamily, damSessionActions } from "../../../streaming/store/damSessions";
 import { DamNavigation } from "./DamNavigation";

@@ -1,5 +1,5 @@
+import type { DamItem, DamPage } from "../../../api/damApi";
 import { isUnauthorizedError } from "../../../api/errors";
-import type { DamItem, DamPage } from "../../../api/types";
 import { delay } from "../../../lib/delay";
 import { atom, sharedStore } from "../../../stores/sharedStore";
 import type { StorageProvider } from "../../../stores/vocabulary";

@@ -1,6 +1,6 @@
 import { MixpanelEvent } from "../../../analytics/events";
 import { mixpanelService } from "../../../analytics/service";
-import type { DamItem } from "../../../api/types";
+import type { DamItem } from "../../../api/damApi";
 import { CLOUD_PROVIDERS } from "../../../stores/cloudProviders";
 import type { StorageProvider } from "../../../stores/vocabulary";
 import type { DamNavLevel, DamNavState } from "./damPlace";

@@ -1,4 +1,4 @@
-import type { PreparedFilesMode } from "../../../api/types";
+import type { PreparedFilesMode } from "../../../api/damApi";
 import { activeDamAssetIdAtom } from "../../../stores/activityState";
 import { atom } from "../../../stores/sharedStore";
 import { uploadQueueAtom } from "../../../stores/uploadQueueState";
@@ -12,7 +12,7 @@ export const preparingFilesAtom = atom((get): ReadonlyMap<string, number> => {
     get(uploadQueueAtom).flatMap((item) => {
       const isRunning = item.status === "uploading" || item.status === "processing";
       const isOfThisMode = Boolean(item.useMediaPackage) === (mode === "mediapackage");
-      return item.frameioAssetId && isRunning && isOfThisMode ? [[item.frameioAssetId, item.progress]] : [];
+      return item.providerAssetId && isRunning && isOfThisMode ? [[item.providerAssetId, item.progress]] : [];
     }),
   );
 });

@@ -1,6 +1,6 @@
 import * as z from "zod/mini";
+import type { DamItem, DamPage } from "../../../api/damApi";
 import { damApi } from "../../../api/damApi";
-import type { DamItem, DamPage } from "../../../api/types";
 import { browserStorage } from "../../../platform/browserStorage";
 import { DamItemType, damNavStateKey, type StorageProvider } from "../../../stores/vocabulary";
 

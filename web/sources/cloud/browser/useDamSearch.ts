@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import type { DamItem } from "../../../api/types";
+import type { DamItem } from "../../../api/damApi";
 import { useIsMounted } from "../connection/useIsMounted";
 
 const FILTER_DELAY_MS = 300;

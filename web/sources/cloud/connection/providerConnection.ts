@@ -1,9 +1,9 @@
 import { MixpanelEvent } from "../../../analytics/events";
 import { mixpanelService } from "../../../analytics/service";
+import type { DamAccount } from "../../../api/damApi";
 import { damApi } from "../../../api/damApi";
 import { clearDamSessionToken } from "../../../api/damSession";
 import { apiErrorMessage, isApiError, isUnauthorizedError } from "../../../api/errors";
-import type { DamAccount } from "../../../api/types";
 import { errorMessage } from "../../../lib/errorMessage";
 import { CLOUD_PROVIDERS } from "../../../stores/cloudProviders";
 import type { StorageProvider } from "../../../stores/vocabulary";

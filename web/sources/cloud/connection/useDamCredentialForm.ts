@@ -1,6 +1,6 @@
 import { useState } from "react";
+import type { DamConnectResult } from "../../../api/damApi";
 import { damApi } from "../../../api/damApi";
-import type { DamConnectResult } from "../../../api/types";
 import type { CredentialProvider } from "../../../stores/cloudProviders";
 import { damSessionActions } from "../../../streaming/store/damSessions";
 import { toast } from "../../../ui/toast";

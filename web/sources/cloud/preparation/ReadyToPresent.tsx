@@ -1,5 +1,5 @@
 import { useId } from "react";
-import type { PreparedDamFile } from "../../../api/types";
+import type { PreparedDamFile } from "../../../api/damApi";
 import { mediaPackageChannelCountAtom } from "../../../ingest/channel/queue/mediaPackageState";
 import { formatDateSlashed } from "../../../lib/formatters";
 import { drmStateForUpload } from "../../../policy/deliveryOptions";

@@ -1,8 +1,8 @@
 import { MixpanelEvent } from "../../../analytics/events";
 import { fileExtensionOf } from "../../../analytics/fileExtension";
 import { mixpanelService } from "../../../analytics/service";
+import type { DamItem } from "../../../api/damApi";
 import { damApi } from "../../../api/damApi";
-import type { DamItem } from "../../../api/types";
 import { syncMediaPackageChannels } from "../../../ingest/channel/queue/mediaPackageQueue";
 import { adjustMediaPackageChannelCount } from "../../../ingest/channel/queue/mediaPackageState";
 import { uploadQueue } from "../../../ingest/upload/queue/uploadQueue";
@@ -28,7 +28,7 @@ import {
 } from "./preparedFiles";
 
 export const findPreparation = (assetId: string): UploadQueueItem | undefined =>
-  sharedStore.get(uploadQueueAtom).find(({ frameioAssetId }) => frameioAssetId === assetId);
+  sharedStore.get(uploadQueueAtom).find(({ providerAssetId }) => providerAssetId === assetId);
 
 const isUnderWay = ({ status }: UploadQueueItem) => status === "uploading" || status === "processing";
 
@@ -82,7 +82,7 @@ export async function prepareCloudFile(
   };
   trackDamBrowseEvent(damType, "PrepareFileStart", facts);
   const id = uploadQueue.addToQueue({
-    ...{ source: damType, fileName, frameioAssetId: assetId, status: "uploading", useMediaPackage, useDrm },
+    ...{ source: damType, fileName, providerAssetId: assetId, status: "uploading", useMediaPackage, useDrm },
     thumbnailUrl: thumbnailUrl ?? undefined,
     duration: file.duration ?? undefined,
     fileSize: file.fileSize ?? undefined,

@@ -1,7 +1,7 @@
 import { queryOptions, useQueries, useQuery } from "@tanstack/react-query";
+import type { PreparedDamFile, PreparedFilesMode } from "../../../api/damApi";
 import { damApi } from "../../../api/damApi";
 import { isUnauthorizedError } from "../../../api/errors";
-import type { PreparedDamFile, PreparedFilesMode } from "../../../api/types";
 import { FileBufferMode } from "../../../policy/bufferModes";
 import { fileBufferModeAtom } from "../../../policy/bufferState";
 import { STORAGE_PROVIDERS } from "../../../stores/cloudProviders";

@@ -1,5 +1,5 @@
 import { useMemo } from "react";
-import type { PreparedDamFile } from "../../../api/types";
+import type { PreparedDamFile } from "../../../api/damApi";
 import { isStorageProvider, STORAGE_PROVIDERS } from "../../../stores/cloudProviders";
 import { useAtomValue } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
@@ -18,15 +18,15 @@ export function cloudReadyItems(
   queue: readonly UploadQueueItem[],
 ): ReadyItem[] {
   const preparations = queue.filter((item) => isStorageProvider(item.source) && item.status !== "completed");
-  const isPrepared = ({ frameioAssetId }: UploadQueueItem) =>
-    files.some(({ assetId }) => assetId === frameioAssetId);
+  const isPrepared = ({ providerAssetId }: UploadQueueItem) =>
+    files.some(({ assetId }) => assetId === providerAssetId);
   return [
     ...preparations
       .filter((item) => !isPrepared(item))
       .map((item) => ({ ...uploadToReadyItem(item), selectable: false })),
     ...files.map((file): ReadyItem => {
       const row = preparedAssetToReadyItem(file);
-      const running = preparations.find(({ frameioAssetId }) => frameioAssetId === file.assetId);
+      const running = preparations.find(({ providerAssetId }) => providerAssetId === file.assetId);
       return running && running.progress < 100
         ? { ...row, status: "buffering", bufferingPercent: running.progress, hasEnoughSegments: true }
         : row;

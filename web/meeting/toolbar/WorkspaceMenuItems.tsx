@@ -5,7 +5,7 @@ import { useCurrentWorkspace } from "../../account/useCurrentWorkspace";
 import { WorkspaceSwitchBlockedTooltip } from "../../account/WorkspaceSwitchBlockedTooltip";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import type { WorkspaceListEntry } from "../../api/types";
+import type { WorkspaceListEntry } from "../../api/workspacesApi";
 import { userAtom } from "../../stores/identityState";
 import { ownStreamLiveAtom } from "../../stores/meetingRoomState";
 import { isPresentingAtom } from "../../stores/presentation";
@@ -14,7 +14,7 @@ import { workspaceSwitchingAtom } from "../../stores/workspaceState";
 import { DropdownMenuItem, DropdownMenuLabel } from "../../ui/DropdownMenu";
 
 /** Menu items: the current workspace, and under it the others once that is pressed. */
-export function WorkspaceSwitcher() {
+export function WorkspaceMenuItems() {
   const { slug, workspaces, setSlug } = useCurrentWorkspace();
   const userName = useAtomValue(userAtom)?.name;
   const isPresenting = useAtomValue(isPresentingAtom);
