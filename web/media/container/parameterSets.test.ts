@@ -51,6 +51,7 @@ function hevcSps(referenceSets: string): Uint8Array {
 test("H.264 timing is found behind scaling lists and emulation prevention", () => {
   const sps = h264Sps(`${VUI_COLOUR}1${ue(1, 1)}1${u(32, 1001)}${u(32, 60_000)}1`);
   expect(parseH264SpsTiming(sps)).toEqual({
+    colour: { primaries: 9, transfer: 16, matrix: 10, fullRange: true },
     timingInfoPresent: true,
     numUnitsInTick: 1001,
     timeScale: 60_000,

@@ -8,10 +8,6 @@ const H264_HIGH_PROFILE_IDCS = new Set([44, 83, 86, 100, 110, 118, 122, 128, 134
 const EXTENDED_SAR = 255;
 const HEVC_NAL_SPS = 33;
 
-export type H264VuiTiming =
-  | { timingInfoPresent: false }
-  | { timingInfoPresent: true; numUnitsInTick: number; timeScale: number; fixedFrameRate: boolean };
-
 /** ITU-T H.273 code points. */
 export interface ColourDescription {
   primaries: number;
@@ -19,6 +15,11 @@ export interface ColourDescription {
   matrix: number;
   fullRange?: boolean;
 }
+
+export type H264VuiTiming = { colour?: ColourDescription } & (
+  | { timingInfoPresent: false }
+  | { timingInfoPresent: true; numUnitsInTick: number; timeScale: number; fixedFrameRate: boolean }
+);
 
 export function removeEmulationPrevention(bytes: Uint8Array): Uint8Array {
   return bytes.filter((byte, i) => !(byte === 3 && bytes[i - 1] === 0 && bytes[i - 2] === 0));
@@ -49,10 +50,11 @@ export function parseH264SpsTiming(nal: Uint8Array): H264VuiTiming | null {
     if (bits.readFlag()) bits.skipGolomb(4); // frame cropping
     if (!bits.readFlag()) return { timingInfoPresent: false };
 
-    readVuiColour(bits);
+    const colour = readVuiColour(bits) ?? undefined;
     if (bits.readFlag()) bits.skipGolomb(2); // chroma sample location
-    if (!bits.readFlag()) return { timingInfoPresent: false };
+    if (!bits.readFlag()) return { colour, timingInfoPresent: false };
     return {
+      colour,
       timingInfoPresent: true,
       numUnitsInTick: bits.readBits(32),
       timeScale: bits.readBits(32),

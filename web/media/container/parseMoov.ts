@@ -141,7 +141,7 @@ async function locateSamples(
 async function readEditList(
   moov: Uint8Array,
   trak: BoxEntry,
-): Promise<Pick<MovTrack, "editMediaTime" | "editDelaySec">> {
+): Promise<Pick<MovTrack, "editMediaTime" | "editEndTime" | "editDelaySec">> {
   const view = viewOf(moov);
   const elst = findBox(moov, trak, "edts", "elst");
   const edits = await (elst && moov[elst.body] === 1
@@ -158,8 +158,14 @@ async function readEditList(
   if (firstShown < 0) return {};
   const delayTicks = edits.slice(0, firstShown).reduce((sum, { length }) => sum + length, 0);
   const movieTimescale = readFieldAfterTimes(moov, findBox(moov, rootBox(moov), "mvhd"));
+  const timescale = readFieldAfterTimes(moov, findBox(moov, trak, "mdia", "mdhd"));
+  const shown = edits.filter(({ mediaTime }) => mediaTime >= 0);
+  // An edit without a length lasts as long as the media.
+  const isOpen = !movieTimescale || shown.some(({ length }) => length === 0);
+  const ends = shown.map(({ mediaTime, length }) => mediaTime + (length / movieTimescale) * timescale);
   return {
     editMediaTime: edits[firstShown]?.mediaTime,
+    editEndTime: isOpen ? undefined : Math.max(...ends),
     editDelaySec: movieTimescale && delayTicks / movieTimescale,
   };
 }

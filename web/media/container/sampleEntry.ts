@@ -93,11 +93,13 @@ function parseConfigurationBox(type: string, body: Uint8Array): Partial<CodecDet
   if (type === "avcC" && body.length >= 8) {
     const spsEnd = 8 + viewOf(body).getUint16(6);
     const sps = (byte(5) & 31) >= 1 && spsEnd <= body.length ? body.subarray(8, spsEnd) : undefined;
+    const vui = (sps && parseH264SpsTiming(sps)) ?? undefined;
     return {
       videoProfileIdc: byte(1),
       videoConstraintFlags: byte(2),
       h264ProfileIdc: sps?.[1],
-      h264VuiTiming: (sps && parseH264SpsTiming(sps)) ?? undefined,
+      h264VuiTiming: vui,
+      colour: vui?.colour,
     };
   }
   if (type === "hvcC" && body.length >= 18) {

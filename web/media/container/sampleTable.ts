@@ -31,6 +31,8 @@ export interface MovTrack extends CodecDetails {
   keyframeSamples: number[];
   /** Media time at which the first non-empty edit starts. */
   editMediaTime?: number;
+  /** Media time at which the last edit ends; absent when it lasts as long as the media. */
+  editEndTime?: number;
   /** How long the empty edits before it delay the track. */
   editDelaySec?: number;
   /** Compact mode: a very long track with one sample size (PCM) keeps these two instead of per-sample lists. */
@@ -111,12 +113,18 @@ export function decodeTimes(track: MovTrack): Float64Array {
   });
 }
 
-/** The composition time of every sample in `stsz`. */
+const knownCompositionTimes = new WeakMap<MovTrack, Float64Array>();
+
+/** The composition time of every sample in `stsz`. Computed once for each track, since every chunk asks. */
 export function compositionTimes(track: MovTrack): Float64Array {
+  const known = knownCompositionTimes.get(track);
+  if (known) return known;
   const decoded = decodeTimes(track);
   const offsets = new Float64Array(track.stsz.length);
   expandRuns(track.ctts ?? [], offsets);
-  return offsets.map((offset, index) => offset + (decoded[index] ?? 0));
+  const times = offsets.map((offset, index) => offset + (decoded[index] ?? 0));
+  knownCompositionTimes.set(track, times);
+  return times;
 }
 
 export const earliest = (times: Float64Array) => times.reduce((a, b) => Math.min(a, b), times[0] ?? 0);

@@ -3,13 +3,14 @@ import { describeSourceMedia } from "../../media/container/describeSourceMedia";
 import { parseMoov } from "../../media/container/parseMoov";
 import { readMoov, scanTopLevelAtoms } from "../../media/container/scanTopLevelAtoms";
 import { readRange } from "../../media/container/sourceFile";
+import { hasTransformedVideoTrack } from "../../media/container/trackMatrix";
 import {
   type DecoderAdapter,
   type DecoderCallbacks,
   PacedFrameDecoder,
 } from "../filePlayer/decoder/pacedFrameDecoder";
 import type { ReadSample } from "../filePlayer/decoder/sampleReadAhead";
-import { buildVideoSampleTable, hasTransformedVideoTrack } from "../filePlayer/decoder/videoSampleTable";
+import { buildVideoSampleTable } from "../filePlayer/decoder/videoSampleTable";
 import type {
   ClockMessage,
   InitMessage,

@@ -1,12 +1,7 @@
 import { expect, test } from "vitest";
-import { box, hex, uint32s } from "../../../../local/media/writeBoxes";
+import { box, hex } from "../../../../local/media/writeBoxes";
 import type { MovTrack } from "../../../media/container/sampleTable";
-import {
-  buildVideoSampleTable,
-  hasTransformedVideoTrack,
-  hevcCodecString,
-  planSeek,
-} from "./videoSampleTable";
+import { buildVideoSampleTable, hevcCodecString, planSeek } from "./videoSampleTable";
 
 const MOOV = box("moov", box("avcC", hex("01 64 00 1f")));
 /** I P B, then an open group whose B-frame shows before its key frame. */
@@ -51,14 +46,4 @@ test.each([
   ["01 22 20000000 b00000000000 96", "hvc1.2.4.H150.B0"],
 ])("the hvcC %s is %s", (config, codec) => {
   expect(hevcCodecString(hex(config), "hvc1")).toBe(codec);
-});
-
-test.each([
-  ["a translation", [65536, 0, 0, 0, 65536, 0, 9, 9], false],
-  ["a rotation", [0, 65536, 0, -65536, 0], true],
-  ["a mirror", [-65536, 0, 0, 0, 65536], true],
-])("%s as the track's matrix", (_rule, matrix, isTransformed) => {
-  const mdia = box("mdia", box("hdlr", uint32s(0, 0), Buffer.from("vide")));
-  const moov = box("moov", box("trak", box("tkhd", Buffer.alloc(40), uint32s(...matrix)), mdia));
-  expect(hasTransformedVideoTrack(moov)).toBe(isTransformed);
 });

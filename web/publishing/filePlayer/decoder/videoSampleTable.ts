@@ -1,11 +1,4 @@
-import {
-  childBoxes,
-  findBox,
-  fourccAt,
-  handlerTypeOf,
-  rootBox,
-  viewOf,
-} from "../../../media/container/boxes";
+import { fourccAt, viewOf } from "../../../media/container/boxes";
 import {
   compositionTimes,
   decodeTimes,
@@ -13,8 +6,6 @@ import {
   totalSamples,
 } from "../../../media/container/sampleTable";
 
-/** 1 in 16.16 fixed point. */
-const UNITY = 0x1_0000;
 const HIGH_DEPTH_AVC_PROFILES = [110, 122, 244];
 const SEEK_TOLERANCE_SECONDS = 0.0001;
 
@@ -76,19 +67,6 @@ export function planSeek(
   // In an open GOP, frames that show before their key frame refer to the group before it.
   const keyFrame = samples.findLastIndex(({ key, pts }, index) => key && index <= target && pts <= framePts);
   return { decodeFrom: Math.max(0, keyFrame), framePts };
-}
-
-/** Whether the first video track is rotated, mirrored or scaled, which decoded frames wouldn't show. */
-export function hasTransformedVideoTrack(moov: Uint8Array): boolean {
-  const trak = childBoxes(moov, rootBox(moov)).find(
-    (box) => box.type === "trak" && handlerTypeOf(moov, box) === "vide",
-  );
-  const tkhd = trak && findBox(moov, trak, "tkhd");
-  if (!tkhd) return false;
-  const matrixAt = tkhd.body + (moov[tkhd.body] === 1 ? 52 : 40);
-  if (matrixAt + 20 > tkhd.end) return false;
-  const [a, b, c, d] = [0, 4, 12, 16].map((at) => viewOf(moov).getInt32(matrixAt + at));
-  return a !== UNITY || b !== 0 || c !== 0 || d !== UNITY;
 }
 
 function findBoxBody(bytes: Uint8Array, type: string): Uint8Array | null {
