@@ -3,12 +3,15 @@ import { join } from "node:path";
 import { listTrackFragments } from "../../web/media/chunks/fragments";
 import { numberOfFrame } from "../engine/testPicture";
 import { runFfmpeg, words } from "./runFfmpeg";
-import { inTemporaryFolder } from "./testFilm";
+import { inTemporaryFolder, PATCH_COUNT, PATCH_ROW } from "./testFilm";
 
 const READ_SIZE = { width: 160, height: 90 };
+const MATRICES: Record<string, string> = { bt709: "bt709", smpte170m: "bt601", bt470bg: "bt601" };
 const AUDIO_RATE = 8000;
 const BEEP_LEVEL = 0.05;
 const SILENCE_BEFORE_BEEP_SEC = 0.3;
+/** Of a beep, without its edges. */
+const LOUD_PART_SEC = [0.02, 0.08];
 
 export interface InspectedFrame {
   timeSec: number;
@@ -21,8 +24,12 @@ export interface InspectedFrame {
 export interface InspectedFilm {
   /** In presentation order. */
   frames: InspectedFrame[];
+  /** The red, green and blue of the painted patches in the first frame, as a player shows them. */
+  colours: number[][];
   /** When each beep starts, in seconds. */
   beeps: number[];
+  /** How loud the audio is while it beeps, in dBFS. */
+  beepDb: number;
   /** When each audio packet starts, in seconds. */
   audioPackets: number[];
   /** As ffprobe reports them. */
@@ -30,8 +37,14 @@ export interface InspectedFilm {
   audio?: Record<string, string | number | undefined>;
 }
 
-/** Decodes a file, or the parts of one, with the installed ffmpeg. Rejects on any decoding error. */
-export function inspectFilm(film: string | (Uint8Array | Blob)[]): Promise<InspectedFilm> {
+/**
+ * Decodes a file, or the parts of one, with the installed ffmpeg. Rejects on any decoding error. Frames are read as
+ * they are stored, or `upright` as a player shows them.
+ */
+export function inspectFilm(
+  film: string | (Uint8Array | Blob)[],
+  { upright = false } = {},
+): Promise<InspectedFilm> {
   return inTemporaryFolder(async (folder) => {
     const at = (name: string) => join(folder, name);
     const path = typeof film === "string" ? film : at("film");
@@ -53,17 +66,22 @@ export function inspectFilm(film: string | (Uint8Array | Blob)[]): Promise<Inspe
     // Follows the timestamps, so that a sample's index is its time.
     const resample = `aresample=${AUDIO_RATE}:async=1:min_hard_comp=0.005:first_pts=0`;
     const hashes = await runFfmpeg([
-      ...[...words("-copyts -noautorotate -threads 2 -i"), path],
+      ...[...words(`-copyts ${upright ? "" : "-noautorotate"} -threads 2 -i`), path],
       ...words(`${everyFrame} -f framemd5 -`),
       ...[
         ...words(`${everyFrame} -s ${READ_SIZE.width}x${READ_SIZE.height} -pix_fmt gray -f rawvideo`),
         at("pixels"),
       ],
+      ...[...words(`-an -frames:v 1 -vf ${toRgb(video)} -f rawvideo`), at("rgb")],
       ...(audio ? [...words(`-vn -af ${resample} -ac 1 -f f32le`), at("pcm")] : []),
     ]);
+    const pcm = audio ? await readFile(at("pcm")) : Buffer.alloc(0);
+    const beeps = findBeeps(pcm);
     return {
       frames: readFrames(String(hashes), await readFile(at("pixels")), demuxerDelaySec(await readFile(path))),
-      beeps: audio ? findBeeps(await readFile(at("pcm"))) : [],
+      colours: readPatches(await readFile(at("rgb"))),
+      beeps,
+      beepDb: levelOf(pcm, beeps),
       audioPackets: packets
         .filter((packet) => packet.codec_type === "audio")
         .map((packet) => Number(packet.pts_time)),
@@ -97,6 +115,38 @@ function readFrames(hashes: string, pixels: Buffer, delaySec: number): Inspected
     const data = pixels.subarray(index * READ_SIZE.width * READ_SIZE.height);
     return { timeSec: Number(pts) / 90_000 - delaySec, number: numberOfFrame({ ...READ_SIZE, data }), hash };
   });
+}
+
+/** What a file doesn't state, players conclude from its size. */
+function toRgb({ color_space, width, height }: InspectedFilm["video"]): string {
+  const isHd = Number(width) >= 1280 || Number(height) > 576;
+  const matrix = MATRICES[color_space ?? ""] ?? (isHd ? "bt709" : "bt601");
+  const size = `${READ_SIZE.width}:${READ_SIZE.height}`;
+  return `scale=${size}:in_color_matrix=${matrix}:flags=area+accurate_rnd+full_chroma_int+full_chroma_inp,format=rgb24`;
+}
+
+/** Reads the middle of each patch. */
+function readPatches(rgb: Buffer): number[][] {
+  const { width, height } = READ_SIZE;
+  const y = Math.floor((PATCH_ROW.top + PATCH_ROW.height / 2) * height);
+  return Array.from({ length: PATCH_COUNT }, (_, index) => {
+    const at = 3 * (y * width + Math.floor(((index + 0.5) * width) / PATCH_COUNT));
+    return [...rgb.subarray(at, at + 3)];
+  });
+}
+
+function levelOf(pcm: Buffer, beeps: number[]): number {
+  const energies = beeps.flatMap((timeSec) => {
+    const [from, to] = LOUD_PART_SEC.map((sec) => Math.round((timeSec + sec) * AUDIO_RATE)) as [
+      number,
+      number,
+    ];
+    return Array.from({ length: to - from }, (_, index) => {
+      const at = (from + index) * 4;
+      return at + 4 <= pcm.length ? pcm.readFloatLE(at) ** 2 : 0;
+    });
+  });
+  return 10 * Math.log10(energies.reduce((sum, energy) => sum + energy, 0) / energies.length);
 }
 
 function findBeeps(pcm: Buffer): number[] {

@@ -13,6 +13,21 @@ export const H264 = "-c:v libx264 -preset veryfast -g 25 -sc_threshold 0 -pix_fm
 /** Only the first keyframe is an IDR. The browser's Linux builds cannot decode it. */
 export const HEVC_OPEN_GOP =
   "-c:v libx265 -preset ultrafast -pix_fmt yuv420p10le -tag:v hvc1 -x265-params log-level=none:keyint=25:open-gop=1:bframes=3:b-adapt=0:pools=2";
+/** Painted below the number: the primaries, skin, and greys near both ends of the range. */
+const PATCHES = ["ff0000", "00ff00", "0000ff", "e0ac8c", "808080", "ffffff", "101010"];
+export const PATCH_COUNT = PATCHES.length;
+export const PATCH_ROW = { top: 0.64, height: 0.14 };
+
+/** Filters that paint the patches and encode them as told. FFmpeg's name of the matrix; "pc" is full range. */
+export function painted(matrix: string, range: "tv" | "pc", pixelFormat: string): string {
+  const boxes = PATCHES.map(
+    (colour, index) =>
+      `drawbox=iw*${index}/${PATCH_COUNT}:ih*${PATCH_ROW.top}:iw/${PATCH_COUNT}:ih*${PATCH_ROW.height}:0x${colour}:fill`,
+  );
+  const encoding = `scale=out_color_matrix=${matrix}:out_range=${range}:flags=accurate_rnd+full_chroma_int`;
+  return ["-vf format=rgb24", ...boxes, encoding, `format=${pixelFormat}`].join();
+}
+
 export const PRORES = "-c:v prores -profile:v 0";
 export const VP9 = "-c:v libvpx-vp9 -deadline realtime -cpu-used 8 -g 25";
 

@@ -254,10 +254,12 @@ function obstacleToCopy(
   if (drmEnabled && track.codecFourCC !== "avc1") {
     return `${track.codecFourCC} with DRM on — re-encoding to H.264 avc1 (the DRM encrypt step only supports avc1)`;
   }
-  const { hiddenVideoFrames, hiddenVideoSec } = editListInfo(movie);
+  const { hiddenVideoFrames, hiddenVideoSec, trailingVideoFrames } = editListInfo(movie);
   if (hiddenVideoFrames > 0) {
     return `edit list hides the first ${hiddenVideoFrames} frames (${hiddenVideoSec.toFixed(3)} s) — re-encoding so playback starts on the first shown frame`;
   }
+  if (trailingVideoFrames > 0)
+    return "the edit list ends among B-frames — re-encoding so playback ends on the last shown frame";
   // Reordering gives a still's duration to another frame, and browsers then show that one after a seek.
   if (track.ctts && track.stts.slice(0, -1).some(({ duration }) => duration > STILL_SEC * track.timescale)) {
     return "the video has stills among B-frames — re-encoding so that a seek shows the right frame";

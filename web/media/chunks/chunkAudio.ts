@@ -29,6 +29,8 @@ export interface AacFrameWindow {
 export interface DecodedAudio {
   samples?: ChunkAudio;
   window: AacFrameWindow;
+  /** When the first kept frame starts. */
+  startSec: number;
 }
 
 /** Whether every browser plays the track as it is. */
@@ -51,16 +53,23 @@ export function aacFrameWindow(startSec: number, endSec: number | undefined, flo
   };
 }
 
-/** The chunk's audio, and enough around it to decode and encode its edges cleanly. */
-export function findAudioToDecode(movie: ParsedMovie, chunk: ChunkPlanEntry): DecodedAudio {
+/**
+ * The chunk's audio, and enough around it to decode and encode its edges cleanly. `gridStartSec` moves the grid, for
+ * a chunk that follows audio that was copied.
+ */
+export function findAudioToDecode(movie: ParsedMovie, chunk: ChunkPlanEntry, gridStartSec = 0): DecodedAudio {
   const isLast = chunk.sampleEnd >= locatedSampleCount(requireVideoTrack(movie));
-  const endSec = isLast && !chunk.padAudio ? undefined : chunk.startTime + chunk.duration;
-  const window = aacFrameWindow(chunk.startTime, endSec);
+  const onGrid = (seconds: number) => seconds - gridStartSec;
+  const endSec = isLast && !chunk.padAudio ? undefined : onGrid(chunk.startTime + chunk.duration);
+  const windowFrom = (floorSec?: number) => aacFrameWindow(onGrid(chunk.startTime), endSec, floorSec);
 
-  const startTime = Math.max(0, window.encodeFrom * AAC_FRAME_SEC - DECODER_MARGIN_SEC);
-  const readEnd = ((window.end ?? Infinity) + CONTEXT_FRAMES) * AAC_FRAME_SEC + DECODER_MARGIN_SEC;
-  const samples = findChunkAudio(movie, { startTime, duration: readEnd - startTime }, { decoded: true });
-  return { samples, window: aacFrameWindow(chunk.startTime, endSec, samples?.startSec) };
+  const { encodeFrom, end = Infinity } = windowFrom();
+  const startTime = Math.max(0, gridStartSec + encodeFrom * AAC_FRAME_SEC - DECODER_MARGIN_SEC);
+  const readEnd = gridStartSec + (end + CONTEXT_FRAMES) * AAC_FRAME_SEC + DECODER_MARGIN_SEC;
+  const found = findChunkAudio(movie, { startTime, duration: readEnd - startTime }, { decoded: true });
+  const window = windowFrom(found && onGrid(found.startSec));
+  const startSec = gridStartSec + window.first * AAC_FRAME_SEC;
+  return { samples: found, window, startSec };
 }
 
 /**
@@ -70,7 +79,7 @@ export function findAudioToDecode(movie: ParsedMovie, chunk: ChunkPlanEntry): De
 export async function encodeChunkAudio(
   instance: FfmpegInstance,
   chunk: ChunkPlanEntry,
-  { samples, window: { first, end, encodeFrom } }: DecodedAudio,
+  { samples, window: { first, end, encodeFrom }, startSec }: DecodedAudio,
   files: { miniMov: string; adts: string; output: string },
 ): Promise<boolean> {
   if (!samples && !chunk.padAudio) return false;
@@ -83,7 +92,8 @@ export async function encodeChunkAudio(
   const paddedFrames = (end ?? first) + CONTEXT_FRAMES - encodeFrom;
   let input = silentInputArgs(paddedFrames * AAC_FRAME_SEC);
   if (samples) {
-    const trim = Math.max(0, Math.round((encodeFrom * AAC_FRAME_SEC - samples.startSec) * SAMPLE_RATE));
+    const encodeFromSec = startSec - (first - encodeFrom) * AAC_FRAME_SEC;
+    const trim = Math.max(0, Math.round((encodeFromSec - samples.startSec) * SAMPLE_RATE));
     // Padded before the trim: where the audio ends, the trim may leave nothing to pad.
     const pad = chunk.padAudio ? `apad=whole_len=${trim + paddedFrames * AAC_FRAME_SAMPLES},` : "";
     const filter = `aresample=${SAMPLE_RATE},${pad}atrim=start_sample=${trim},asetpts=PTS-STARTPTS`;

@@ -1,3 +1,4 @@
+import { withReadablePcm } from "../container/isoPcm";
 import { parseMoov } from "../container/parseMoov";
 import type { MovTrack, ParsedMovie } from "../container/sampleTable";
 import { readMoov, type TopLevelAtom } from "../container/scanTopLevelAtoms";
@@ -10,16 +11,18 @@ export type ConvertMode = "remux" | "transcode";
 export interface ChunkSource {
   file: SourceFile;
   movie: ParsedMovie;
+  /** Empty for a QuickTime file from before there was an ftyp. */
   ftypBytes: Bytes;
+  /** As FFmpeg can read it, which may differ from the file's own. */
   moovBytes: Bytes;
 }
 
 export async function openChunkSource(
   file: SourceFile,
-  { ftyp, moov }: { ftyp: TopLevelAtom; moov: TopLevelAtom },
+  { ftyp, moov }: { ftyp: TopLevelAtom | null; moov: TopLevelAtom },
 ): Promise<ChunkSource> {
-  const ftypBytes = await readRange(file, ftyp.offset, ftyp.offset + ftyp.size);
-  const moovBytes = await readMoov(file, moov);
+  const ftypBytes = ftyp ? await readRange(file, ftyp.offset, ftyp.offset + ftyp.size) : new Uint8Array();
+  const moovBytes = withReadablePcm(await readMoov(file, moov));
   return { file, movie: await parseMoov(moovBytes), ftypBytes, moovBytes };
 }
 

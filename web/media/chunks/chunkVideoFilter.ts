@@ -1,6 +1,9 @@
-import type { MovTrack } from "../container/sampleTable";
-import { evenSizeFilter } from "../ffmpeg/ffmpegArgs";
+import { isH264Fourcc } from "../container/fourcc";
+import { compositionTimes, decodeTime, type MovTrack } from "../container/sampleTable";
+import { argv } from "../ffmpeg/ffmpegArgs";
+import { compositionLift } from "./buildMiniMov";
 import { rationalOf, transcodeOutputRate } from "./frameRates";
+import { pictureFilter } from "./pictureFilter";
 import type { ChunkPlanEntry } from "./planChunks";
 
 /** A chunk's place among the frames that a transcode of the whole file would write. */
@@ -13,23 +16,34 @@ export function outputFrames(track: MovTrack, { startTime, duration }: ChunkPlan
   return { first, count: Math.max(1, frameAt(startTime + duration) - first), frameSec };
 }
 
-/**
- * The filters of a chunk's transcode. `prerollFrames` counts the output frames that the caller drops from the
- * start, hidden ones included.
- */
-export function chunkVideoFilter(track: MovTrack, chunk: ChunkPlanEntry, prerollFrames?: number): string {
-  const hiddenFrames = prerollFrames === undefined ? (chunk.editTrim?.frames ?? 0) : 0;
-  const filters = [hiddenFrames > 0 ? `trim=start_frame=${hiddenFrames}` : "", "setpts=PTS-STARTPTS"];
+/** The sample from which a transcode decodes. */
+export const decodeFrom = ({ prerollSampleStart, sampleStart }: ChunkPlanEntry) =>
+  prerollSampleStart ?? sampleStart;
 
-  const rate = transcodeOutputRate(track);
-  const isAtOutputRate = track.stts.every(
-    ({ duration }) => duration * rate.numerator === track.timescale * rate.denominator,
-  );
-  if (!isAtOutputRate) {
+/**
+ * How FFmpeg has to read the mini-MOV of a transcode. At the end of its input, the H.264 decoder stops at the first
+ * frame that it considers damaged, and would lose all later ones.
+ */
+export const chunkDecodeArgs = ({ codecFourCC }: MovTrack) =>
+  argv(isH264Fourcc(codecFourCC) ? "-copyts -flags2 showall" : "-copyts");
+
+/**
+ * The filters of a chunk's transcode, for a mini-MOV that starts with `decodeFrom`. They go by time, because the
+ * frames that an open GOP shows before its keyframe can't all be decoded. The last frame stays `padSec` longer.
+ */
+export function chunkVideoFilter(track: MovTrack, chunk: ChunkPlanEntry, padSec = 0): string {
+  const { count, frameSec } = outputFrames(track, chunk);
+  const firstSample = decodeFrom(chunk);
+  const startTicks = chunk.mediaStart - decodeTime(track, firstSample) + compositionLift(track);
+  const keyframeTime = isH264Fourcc(track.codecFourCC) ? (compositionTimes(track)[firstSample] ?? 0) : 0;
+  return [
+    `setpts=PTS-(${startTicks})`,
+    `trim=start_pts=${Math.max(0, keyframeTime - chunk.mediaStart)}`,
     // FFmpeg does not know how long a chunk's last frame stays, and a still can last for seconds.
     // Hold it, and cut where the next chunk starts.
-    const endFrame = (prerollFrames ?? 0) + outputFrames(track, chunk).count;
-    filters.push(`fps=${rationalOf(rate)}`, "tpad=stop_mode=clone:stop=-1", `trim=end_frame=${endFrame}`);
-  }
-  return [...filters, evenSizeFilter(track)].filter(Boolean).join(",");
+    `fps=${rationalOf(transcodeOutputRate(track))}:start_time=0`,
+    "tpad=stop_mode=clone:stop=-1",
+    `trim=end_frame=${count + Math.round(padSec / frameSec)}`,
+    pictureFilter(track),
+  ].join();
 }

@@ -1,29 +1,26 @@
 import { withTimeout } from "../../lib/withTimeout";
 import { isAacAudio } from "../container/fourcc";
-import { decodeTime, type MovTrack } from "../container/sampleTable";
+import { compositionTimes, decodeTime, earliest } from "../container/sampleTable";
 import type { Bytes } from "../container/sourceFile";
 import { poolInstanceLogs } from "../ffmpeg/FFmpegPool";
 import type { FfmpegInstance } from "../ffmpeg/FfmpegInstance";
 import { type EncodeOptions, FfmpegManager } from "../ffmpeg/FfmpegManager";
 import {
   aacOrCopyArgs,
+  annexBFilters,
   argv,
   bitstreamFilterArgs,
-  fillAudioArgs,
-  padGraphArgs,
   silentInputArgs,
-  transcodeAudioArgs,
   VIDEO_ENCODE_ARGS,
   videoFilterArgs,
 } from "../ffmpeg/ffmpegArgs";
 import { buildMiniMov, compositionLift } from "./buildMiniMov";
+import { AAC_FRAME_SEC, type DecodedAudio, encodeChunkAudio, findAudioToDecode } from "./chunkAudio";
 import { type ChunkSource, type ConvertMode, requireVideoTrack } from "./chunkSource";
-import { chunkVideoFilter, outputFrames } from "./chunkVideoFilter";
-import { editListInfo } from "./editList";
+import { chunkDecodeArgs, chunkVideoFilter, decodeFrom, outputFrames } from "./chunkVideoFilter";
 import { outputFpsArgs } from "./frameRates";
 import { firstVideoPts, shiftTsTimestamps } from "./mpegTs";
 import { type ChunkPlanEntry, reportUncopyableEdit } from "./planChunks";
-import { prerollSpan } from "./preroll";
 import { findChunkAudio, readChunkSamples } from "./readSamples";
 
 /** 12 MiB per segment, less a margin for the encoder's overshoot. */
@@ -51,8 +48,8 @@ export interface ChunkTsResult {
 interface Conversion extends EncodeOptions, Omit<ChunkTsOptions, "ffmpeg"> {
   copyAudio: boolean;
   hasAudio: boolean;
-  /** The length to which a transcode fills the audio up with silence; 0 for none. */
-  padAudioToSec: number;
+  /** The audio of a transcode, where it can't be copied. */
+  decoded?: DecodedAudio;
 }
 
 /** Turns one chunk into an MPEG-TS segment that lies at its place on the file's timeline. */
@@ -70,21 +67,38 @@ export async function convertChunkToTs(
   const usesPreEncoded =
     isRemux && ffmpeg instanceof FfmpegManager && Boolean(options.preEncodedAudio?.length);
 
-  const audio = usesPreEncoded ? undefined : findChunkAudio(movie, chunk);
-  const preroll = isRemux ? undefined : decodablePreroll(track, chunk);
-  const video = { track, sampleStart: preroll?.sampleStart ?? sampleStart, sampleEnd };
+  const { tailPadSec = 0 } = options;
+  const copyAudio =
+    !chunk.padAudio && isAacAudio(movie.audioTrack?.codecFourCC, movie.audioTrack?.audioObjectType);
+  const encodesAudio = !isRemux && movie.audioTrack !== null && (!copyAudio || tailPadSec > 0);
+  const copied = usesPreEncoded ? undefined : findChunkAudio(movie, chunk);
+  // Behind chunks whose audio was copied, an encode takes over where the copy would go on.
+  const heardFromSec = (copyAudio && copied?.startSec) || chunk.startTime;
+  const heard: ChunkPlanEntry = {
+    ...chunk,
+    startTime: heardFromSec,
+    duration: chunk.startTime + chunk.duration + tailPadSec - heardFromSec,
+    padAudio: true,
+  };
+  const decoded = encodesAudio
+    ? findAudioToDecode(movie, heard, copyAudio ? heardFromSec % AAC_FRAME_SEC : 0)
+    : undefined;
+  const audio = decoded ? decoded.samples : copied;
+  const video = { track, sampleStart: isRemux ? sampleStart : decodeFrom(chunk), sampleEnd };
   const samples = await readChunkSamples(file, video, audio);
   const miniMov = buildMiniMov(source, samples.video, samples.audio);
   const conversion: Conversion = {
     ...options,
     preEncodedAudio: usesPreEncoded ? options.preEncodedAudio : undefined,
-    copyAudio:
-      !chunk.padAudio && isAacAudio(movie.audioTrack?.codecFourCC, movie.audioTrack?.audioObjectType),
-    padAudioToSec: chunk.padAudio ? chunk.duration : 0,
-    hasAudio: audio !== undefined,
+    // FFmpeg itself repeats the parameter sets only before IDR frames, and a chunk can start on another keyframe.
+    bitstreamFilters: annexBFilters(track.codecFourCC, options.bitstreamFilters),
+    copyAudio,
+    hasAudio: movie.audioTrack !== null,
+    decoded,
+    decodeArgs: isRemux ? [] : chunkDecodeArgs(track),
     fpsArgs: outputFpsArgs(track),
     rateArgs: segmentRateCapArgs(chunk.duration),
-    videoFilter: (preroll?.filter ?? "") + chunkVideoFilter(track, chunk),
+    videoFilter: chunkVideoFilter(track, chunk, options.tailPadSec),
   };
   const converting =
     ffmpeg instanceof FfmpegManager
@@ -97,14 +111,14 @@ export async function convertChunkToTs(
   });
 
   // Copied video keeps the delay of its B-frames, so everything else is delayed as much.
-  const { videoEditSec, hiddenVideoSec } = editListInfo(movie);
-  const leadInSec = Math.max(0, videoEditSec - hiddenVideoSec + compositionLift(track) / track.timescale);
+  const leadInSec = (earliest(compositionTimes(track)) + compositionLift(track)) / track.timescale;
   const { first, frameSec } = outputFrames(track, chunk);
   const videoShiftSec = isRemux
     ? decodeTime(track, sampleStart) / track.timescale
     : first * frameSec + leadInSec;
   // FFmpeg itself lines audio from a second input up with the first frame.
-  const audioShiftSec = usesPreEncoded ? chunk.startTime : (audio?.startSec ?? chunk.startTime) + leadInSec;
+  const audioStartSec = (decoded ?? audio)?.startSec ?? chunk.startTime;
+  const audioShiftSec = usesPreEncoded ? chunk.startTime : audioStartSec + leadInSec;
   const tsData = shiftTsTimestamps(converted, videoShiftSec, audioShiftSec);
   return {
     tsData,
@@ -112,13 +126,6 @@ export async function convertChunkToTs(
     tsSize: tsData.length,
     durationMs: Math.round(performance.now() - startedAt),
   };
-}
-
-/** Where to decode from when the chunk starts inside an open GOP, and the filter that drops what comes before it. */
-function decodablePreroll(track: MovTrack, chunk: ChunkPlanEntry) {
-  const sampleStart = chunk.prerollSampleStart;
-  const span = sampleStart === undefined ? undefined : prerollSpan(track, sampleStart, chunk);
-  return span && { sampleStart, filter: `setpts=PTS-STARTPTS,trim=start=${span.trimSec.toFixed(6)},` };
 }
 
 /** Caps the encoder's rate so that a segment of `seconds` stays within a channel's size limit. */
@@ -136,26 +143,32 @@ function convertChunkOnManager(
   chunk: ChunkPlanEntry,
   conversion: Conversion,
 ): Promise<Bytes> {
-  const { mode, preEncodedAudio, copyAudio, bitstreamFilters, tailPadSec = 0 } = conversion;
+  const { mode, preEncodedAudio, copyAudio, bitstreamFilters, tailPadSec = 0, decoded } = conversion;
   if (preEncodedAudio) return manager.remuxVideoAndAacToTs(miniMov, preEncodedAudio, bitstreamFilters);
   if (mode === "remux") return manager.remuxToTs(miniMov, copyAudio, bitstreamFilters);
-  if (tailPadSec > 0 || chunk.padAudio)
-    return convertChunkOnInstance(manager.instance, miniMov, chunk, conversion);
+  if (tailPadSec > 0 || decoded) return convertChunkOnInstance(manager.instance, miniMov, chunk, conversion);
   return manager.transcodeToTs(miniMov, conversion);
 }
 
 async function convertChunkOnInstance(
   instance: FfmpegInstance,
   miniMov: Bytes,
-  { index, duration }: ChunkPlanEntry,
+  chunk: ChunkPlanEntry,
   conversion: Conversion,
 ): Promise<Bytes> {
-  const { mode } = conversion;
+  const { index } = chunk;
+  const { mode, decodeArgs = [], decoded } = conversion;
   const [input, output] = [`chunk_${index}.mov`, `segment_${index}.ts`];
+  const audio = { miniMov: input, adts: `audio_${index}.aac`, output: `audio_${index}.m4a` };
   try {
     await instance.writeFile(input, miniMov);
-    const args = mode === "remux" ? remuxArgs(conversion) : transcodeArgs(conversion, duration);
-    const exitCode = await instance.exec(["-fflags", "+genpts", "-i", input, ...args, output]);
+    if (decoded) await encodeChunkAudio(instance, { ...chunk, padAudio: true }, decoded, audio);
+    const exitCode = await instance.exec([
+      ...[...decodeArgs, "-fflags", "+genpts", "-i", input],
+      ...(decoded ? ["-i", audio.output, ...argv("-map 0:v:0 -map 1:a:0")] : []),
+      ...(mode === "remux" ? remuxArgs(conversion) : transcodeArgs(conversion, chunk.duration)),
+      output,
+    ]);
     if (exitCode !== 0) throw new Error(`FFmpeg ${mode} failed for chunk ${index} (exit ${exitCode})`);
     const bytes = await instance.readFile(output);
     if (bytes.length === 0) throw new Error(`FFmpeg ${mode} produced empty output for chunk ${index}`);
@@ -166,7 +179,7 @@ async function convertChunkOnInstance(
     }
     return bytes;
   } finally {
-    await instance.deleteFiles(input, output);
+    await instance.deleteFiles(input, output, audio.adts, audio.output);
   }
 }
 
@@ -179,19 +192,14 @@ function remuxArgs({ bitstreamFilters, copyAudio }: Conversion): string[] {
 }
 
 function transcodeArgs(conversion: Conversion, chunkSec: number): string[] {
-  const { tailPadSec = 0, hasAudio, copyAudio, videoFilter, fpsArgs = [], rateArgs = [] } = conversion;
-  const isPadded = tailPadSec > 0;
-  const { padAudioToSec } = conversion;
-  const needsSilence = !hasAudio && (isPadded || padAudioToSec > 0);
+  const { tailPadSec = 0, hasAudio, videoFilter, fpsArgs = [], rateArgs = [] } = conversion;
   return [
-    ...(needsSilence ? silentInputArgs(chunkSec) : []),
-    ...(isPadded
-      ? padGraphArgs(tailPadSec, hasAudio ? "0:a:0" : "1:a", videoFilter, padAudioToSec)
-      : [...videoFilterArgs(videoFilter), ...fillAudioArgs(padAudioToSec)]),
+    ...(!hasAudio && tailPadSec > 0 ? silentInputArgs(chunkSec + tailPadSec) : []),
+    ...videoFilterArgs(videoFilter),
     ...VIDEO_ENCODE_ARGS,
     ...fpsArgs,
     ...rateArgs,
-    ...transcodeAudioArgs(copyAudio, isPadded),
+    ...aacOrCopyArgs(hasAudio),
     // Every input ends by itself, and "-shortest" would cut the video where the audio ends.
     ...argv("-f mpegts"),
   ];

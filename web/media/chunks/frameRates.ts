@@ -35,12 +35,16 @@ export function averageFrameRate({ stts, timescale }: Timing): number {
   return ticks > 0 ? (totalSamples(stts) * timescale) / ticks : DEFAULT_RATE;
 }
 
-/** The rate at which a variable-rate recording runs while something moves. */
+/**
+ * The rate at which a variable-rate recording runs while something moves. In a short one that is the most frequent
+ * rate: its shortest duration may be that of a single frame, such as the last of a Matroska clip.
+ */
 export function dominantFrameRate(track: Timing): number {
   const durations = [...samplesByDuration(track)]
     .filter(([duration]) => duration > 0)
     .sort(([a], [b]) => a - b);
-  const [duration] = durations.find(([, count]) => count >= DOMINANT_MIN_SAMPLES) ?? durations[0] ?? [];
+  const most = Math.max(...durations.map(([, count]) => count));
+  const [duration] = durations.find(([, count]) => count >= Math.min(most, DOMINANT_MIN_SAMPLES)) ?? [];
   return duration ? track.timescale / duration : DEFAULT_RATE;
 }
 
@@ -74,7 +78,7 @@ export function vuiTimingPatchArgs(track: MovTrack | null | undefined): string[]
 }
 
 /** Stills drag the average down; the dominant rate then keeps the motion smooth. */
-function sourceRate(track: Timing): number {
+export function sourceRate(track: Timing): number {
   const [dominant, average] = [dominantFrameRate(track), averageFrameRate(track)];
   return dominant > 1.1 * average ? dominant : average;
 }

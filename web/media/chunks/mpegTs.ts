@@ -41,6 +41,17 @@ export function firstVideoPts(bytes: Uint8Array): number | undefined {
   return undefined;
 }
 
+/** When the segment's first frame is shown. With open GOPs, that is not the one stored first. */
+export function earliestVideoPts(bytes: Uint8Array): number | undefined {
+  const view = viewOf(bytes);
+  let earliest: number | undefined;
+  for (const { streamId, ptsAt } of packetTimestamps(view)) {
+    if (!isVideoStream(streamId) || ptsAt === undefined) continue;
+    earliest = Math.min(earliest ?? Infinity, readTimestamp(view, ptsAt));
+  }
+  return earliest;
+}
+
 const isAudioStream = (id = 0) => id >= 0xc0 && id <= 0xdf;
 const isVideoStream = (id = 0) => id >= 0xe0 && id <= 0xef;
 const wrap = (ticks: number) => ((ticks % TIMESTAMP_RANGE) + TIMESTAMP_RANGE) % TIMESTAMP_RANGE;

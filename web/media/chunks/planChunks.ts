@@ -12,7 +12,8 @@ import {
 import type { TopLevelAtom } from "../container/scanTopLevelAtoms";
 import { chooseChunkDuration, chooseHlsSegmentDuration } from "./chunkSizes";
 import { requireVideoTrack } from "./chunkSource";
-import { audioEditSeconds, editListInfo } from "./editList";
+import { audibleSeconds, editListInfo, shownSampleCount } from "./editList";
+import { sourceRate } from "./frameRates";
 
 /** The audio must reach this far into the last chunk to be sure that the chunk gets an audio frame. */
 const AUDIO_REACH_SEC = 0.1;
@@ -26,6 +27,8 @@ export interface ChunkPlanEntry extends SampleRange {
   /** Seconds on the presentation timeline. */
   startTime: number;
   duration: number;
+  /** The same start as a composition time of the media, in ticks. */
+  mediaStart: number;
   /** An earlier keyframe that a transcode must decode from, because the chunk starts inside an open GOP. */
   prerollSampleStart?: number;
   /** What the edit list hides of the first chunk. */
@@ -49,7 +52,7 @@ export interface ChunkPlanSummary {
 
 /**
  * Cuts the video at the first keyframe after each `targetSec`; with an empty `keyframes` list, at any sample.
- * Chunks that the edit list hides entirely, and samples that lie in no stored chunk, are left out.
+ * Samples that the edit list hides from both ends, and those that lie in no stored chunk, are left out.
  */
 export function planChunks(
   movie: ParsedMovie,
@@ -67,7 +70,15 @@ export function planChunks(
   // away from its decode time.
   const times = compositionTimes(track).subarray(0, last.sampleEnd);
   const startTicks = (range: SampleRange) => earliest(times.subarray(range.sampleStart, range.sampleEnd));
-  const endTicks = times.reduce((a, b) => Math.max(a, b)) + sampleDuration(track, last.sampleEnd - 1);
+  // Matroska often doesn't say how long the last frame stays.
+  const lastDuration = Math.max(
+    sampleDuration(track, last.sampleEnd - 1),
+    Math.round(track.timescale / sourceRate(track)),
+  );
+  const endTicks = Math.min(
+    times.reduce((a, b) => Math.max(a, b)) + lastDuration,
+    track.editEndTime ?? Infinity,
+  );
   const firstTicks = earliest(times);
   const { hiddenVideoFrames } = editListInfo(movie);
   const zeroTicks = hiddenVideoFrames > 0 ? (track.editMediaTime ?? 0) : firstTicks;
@@ -77,17 +88,19 @@ export function planChunks(
   const plan: ChunkPlanEntry[] = [];
   for (const [position, range] of ranges.entries()) {
     const { sampleStart, sampleEnd } = range;
-    if (sampleEnd <= hiddenVideoFrames) continue;
     const next = ranges[position + 1];
+    const end = next ? startTicks(next) : endTicks;
+    if (end <= zeroTicks) continue;
     const start = plan.length === 0 ? zeroTicks : startTicks(range);
-    const hiddenFrames = hiddenVideoFrames - sampleStart;
+    const hiddenFrames = times.subarray(sampleStart, sampleEnd).filter((time) => time < zeroTicks).length;
     plan.push({
       ...range,
       index: plan.length,
       mdatByteStart: sampleStart === 0 ? 0 : byteAt(sampleStart),
       mdatByteEnd: next ? byteAt(sampleEnd) : byteAt(sampleEnd - 1) + sampleSize(track, sampleEnd - 1),
       startTime: (start - zeroTicks) / track.timescale,
-      duration: ((next ? startTicks(next) : endTicks) - start) / track.timescale,
+      mediaStart: start,
+      duration: (end - start) / track.timescale,
       ...(hiddenFrames > 0 && {
         editTrim: { frames: hiddenFrames, sec: (zeroTicks - startTicks(range)) / track.timescale },
       }),
@@ -104,7 +117,7 @@ export function summarizeChunkPlan(
 ): ChunkPlanSummary {
   const track = requireVideoTrack(movie);
   const rawSec = trackSeconds(track);
-  const duration = Math.max(0, rawSec - editListInfo(movie).hiddenVideoSec);
+  const duration = Math.max(0, editListInfo(movie).shownVideoSec);
   const targetChunkDuration = targetSec ?? chooseChunkDuration(track, mediaBytes, rawSec);
   return {
     handlerType: track.handlerType,
@@ -129,7 +142,7 @@ export function reportUncopyableEdit({ index, editTrim }: ChunkPlanEntry): void 
 
 function cutSamples(track: MovTrack, targetTicks: number, cuts: ReadonlySet<number>): SampleRange[] {
   const times = decodeTimes(track);
-  const count = track.sampleOffsets.length;
+  const count = shownSampleCount(track);
   const ranges: SampleRange[] = [];
   for (let sampleStart = 0, next = 1; next <= count; next++) {
     const isLongEnough = (times[next] ?? 0) - (times[sampleStart] ?? 0) >= targetTicks;
@@ -142,9 +155,6 @@ function cutSamples(track: MovTrack, targetTicks: number, cuts: ReadonlySet<numb
 }
 
 function audioEndsEarly(movie: ParsedMovie, last: ChunkPlanEntry | undefined): boolean {
-  if (!movie.audioTrack || !last) return false;
-  return (
-    trackSeconds(movie.audioTrack) - audioEditSeconds(movie) <
-    last.startTime + Math.min(AUDIO_REACH_SEC, last.duration / 2)
-  );
+  if (!last) return false;
+  return audibleSeconds(movie) < last.startTime + Math.min(AUDIO_REACH_SEC, last.duration / 2);
 }

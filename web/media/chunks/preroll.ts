@@ -1,23 +1,9 @@
 // In an open GOP, the frames shown just before a keyframe are stored after it and refer to the GOP before.
 // A transcode that starts there must decode that earlier GOP too, and then drop it.
-import {
-  compositionTimes,
-  decodeTime,
-  earliest,
-  type MovTrack,
-  sampleBytesBetween,
-} from "../container/sampleTable";
+import { compositionTimes, earliest, type MovTrack, sampleBytesBetween } from "../container/sampleTable";
 import type { ChunkPlanEntry } from "./planChunks";
 
 const PREROLL_LIMIT_BYTES = 60_000_000;
-/** Keeps rounding from dropping the chunk's first frame too. */
-export const PREROLL_MARGIN_SEC = 0.001;
-
-export interface PrerollSpan {
-  prerollDurationSec: number;
-  /** How much of the decoded video comes before the chunk. */
-  trimSec: number;
-}
 
 /** Sets `prerollSampleStart` on the chunks that do not start on one of `closedKeyframes` (IDR frames). */
 export function assignPreroll(
@@ -44,22 +30,4 @@ export function closedGopKeyframes(track: MovTrack): number[] {
   return track.keyframeSamples.filter(
     (sample, i) => times[sample] === earliest(times.subarray(sample, track.keyframeSamples[i + 1])),
   );
-}
-
-/** Returns undefined when the sample table does not place the chunk after its preroll. */
-export function prerollSpan(
-  track: MovTrack,
-  prerollSample: number,
-  chunk: ChunkPlanEntry,
-): PrerollSpan | undefined {
-  const prerollTicks = decodeTime(track, chunk.sampleStart) - decodeTime(track, prerollSample);
-  if (prerollTicks <= 0) return undefined;
-  // The decoder's first frame is the keyframe itself: it discards that keyframe's own leading frames.
-  const times = compositionTimes(track);
-  const trimTicks =
-    earliest(times.subarray(chunk.sampleStart, chunk.sampleEnd)) - (times[prerollSample] ?? 0);
-  return {
-    prerollDurationSec: prerollTicks / track.timescale,
-    trimSec: Math.max(0, trimTicks / track.timescale - PREROLL_MARGIN_SEC),
-  };
 }

@@ -4,10 +4,9 @@ import { type FfmpegInstance, uniqueStem } from "../ffmpeg/FfmpegInstance";
 import { argv, bitstreamFilterArgs, X264_ARGS } from "../ffmpeg/ffmpegArgs";
 import { withSharedFfmpeg } from "../ffmpeg/sharedFfmpeg";
 import { buildMiniMov, compositionLift } from "./buildMiniMov";
-import { AAC_FRAME_SEC, encodeChunkAudio, findAudioToDecode, isCopyableAudio } from "./chunkAudio";
+import { encodeChunkAudio, findAudioToDecode, isCopyableAudio } from "./chunkAudio";
 import { type ChunkSource, type ConvertMode, requireVideoTrack } from "./chunkSource";
-import { chunkVideoFilter, outputFrames } from "./chunkVideoFilter";
-import { editSeconds } from "./editList";
+import { chunkDecodeArgs, chunkVideoFilter, decodeFrom, outputFrames } from "./chunkVideoFilter";
 import {
   fixFirstSampleDuration,
   fixStretchedLastSamples,
@@ -17,7 +16,6 @@ import {
 } from "./fragments";
 import { outputFpsArgs } from "./frameRates";
 import { type ChunkPlanEntry, reportUncopyableEdit } from "./planChunks";
-import { PREROLL_MARGIN_SEC, prerollSpan } from "./preroll";
 import { findChunkAudio, readChunkSamples, type TrackRange } from "./readSamples";
 
 /** An empty moov and a single fragment. */
@@ -41,8 +39,7 @@ export interface ProcessedChunk {
 /** How a chunk's video is read and converted. */
 interface VideoJob {
   sampleStart: number;
-  /** Seconds dropped from the start of FFmpeg's output. */
-  prerollTrim?: string;
+  decodeArgs: string[];
   args: string[];
   /** Where the segment's video starts on the decode timeline. */
   decodeStartSec: number;
@@ -84,15 +81,12 @@ export async function processChunk(
     await instance.writeFile(files.miniMov, miniMov, { transfer: true });
     const isAudioEncoded = decoded !== undefined && (await encodeChunkAudio(instance, chunk, decoded, files));
 
-    const trimArgs = (option: string) => (video.prerollTrim ? [option, video.prerollTrim] : []);
     const exitCode = await instance.exec([
       // Beside silence the video is alone in its input, and FFmpeg would move it by the delay of its B-frames.
       ...(isAudioEncoded && !audio ? ["-copyts"] : []),
+      ...video.decodeArgs,
       ...["-fflags", "+genpts", "-i", files.miniMov],
-      ...(isAudioEncoded
-        ? [...trimArgs("-itsoffset"), "-i", files.output, ...argv("-map 0:v:0 -map 1:a:0")]
-        : []),
-      ...trimArgs("-ss"),
+      ...(isAudioEncoded ? ["-i", files.output, ...argv("-map 0:v:0 -map 1:a:0")] : []),
       ...video.args,
       // Audio that was read only as context for the encoder belongs to the neighbours.
       ...(decoded && !isAudioEncoded ? ["-an"] : ["-c:a", "copy"]),
@@ -103,7 +97,7 @@ export async function processChunk(
       throw new Error(`FFmpeg ${mode} failed for chunk ${chunk.index} (exit code ${exitCode})`);
 
     const segmentData = await instance.readFile(files.segment);
-    const audioStartSec = decoded ? decoded.window.first * AAC_FRAME_SEC : (audio?.startSec ?? 0);
+    const audioStartSec = decoded ? decoded.startSec : (audio?.startSec ?? 0);
     placeOnTimeline(segmentData, { track, chunk, mode, videoStartSec: video.decodeStartSec, audioStartSec });
     return { segmentData, miniMovSize, durationMs: Math.round(performance.now() - startedAt) };
   } finally {
@@ -115,6 +109,7 @@ function planRemux(track: MovTrack, chunk: ChunkPlanEntry, bitstreamFilters?: re
   reportUncopyableEdit(chunk);
   return {
     sampleStart: chunk.sampleStart,
+    decodeArgs: [],
     args: ["-c:v", "copy", ...bitstreamFilterArgs(bitstreamFilters)],
     decodeStartSec: decodeTime(track, chunk.sampleStart) / track.timescale,
   };
@@ -122,19 +117,12 @@ function planRemux(track: MovTrack, chunk: ChunkPlanEntry, bitstreamFilters?: re
 
 function planTranscode(track: MovTrack, chunk: ChunkPlanEntry): VideoJob {
   const { first, frameSec } = outputFrames(track, chunk);
-  const job = (sampleStart: number, prerollFrames?: number): VideoJob => ({
-    sampleStart,
-    prerollTrim: prerollFrames ? (prerollFrames * frameSec - PREROLL_MARGIN_SEC).toFixed(6) : undefined,
-    args: ["-vf", chunkVideoFilter(track, chunk, prerollFrames), ...X264_ARGS, ...outputFpsArgs(track)],
+  return {
+    sampleStart: decodeFrom(chunk),
+    decodeArgs: chunkDecodeArgs(track),
+    args: ["-vf", chunkVideoFilter(track, chunk), ...X264_ARGS, ...outputFpsArgs(track)],
     decodeStartSec: first * frameSec,
-  });
-
-  if (chunk.prerollSampleStart === undefined) return job(chunk.sampleStart);
-  const span = prerollSpan(track, chunk.prerollSampleStart, chunk);
-  if (span)
-    return job(chunk.prerollSampleStart, Math.round((span.trimSec + (chunk.editTrim?.sec ?? 0)) / frameSec));
-  console.error(`[ChunkProcessor] chunk ${chunk.index}: pre-roll tick lookup failed — skipping pre-roll`);
-  return job(chunk.sampleStart);
+  };
 }
 
 async function readMiniMov(
@@ -180,6 +168,9 @@ function placeOnTimeline(
     mode === "remux" ? sampleDuration(track, chunk.sampleStart) / track.timescale : undefined;
   const stretchSec = fixFirstSampleDuration(fragments, firstSampleSec);
   shiftTfdt(fragments, place.videoStartSec, place.audioStartSec - stretchSec);
-  if (mode === "remux")
-    shiftCompositionOffsets(fragments, editSeconds(track) + compositionLift(track) / track.timescale);
+  if (mode === "remux") {
+    // The presentation starts with the first frame that is shown.
+    const zeroTicks = chunk.mediaStart - chunk.startTime * track.timescale;
+    shiftCompositionOffsets(fragments, (zeroTicks + compositionLift(track)) / track.timescale);
+  }
 }

@@ -109,7 +109,7 @@ export function findChunkAudio(
 function firstSampleEndingAfter(track: MovTrack, seconds: number): number {
   // Rounded, because one chunk's end and the next one's start are different floating-point sums.
   const ticks = Math.round(seconds * track.timescale * 1000) / 1000;
-  const limit = Math.min(locatedSampleCount(track), totalSamples(track.stts));
+  const limit = Math.min(locatedSampleCount(track), totalSamples(track.stts), samplesBeforeEditEnd(track));
   let sample = 0;
   let runStart = 0;
   for (const { count, duration } of track.stts) {
@@ -120,6 +120,19 @@ function firstSampleEndingAfter(track: MovTrack, seconds: number): number {
     runStart += count * duration;
   }
   return limit;
+}
+
+/** Includes one that lasts beyond the end: encoders fill up the last. */
+function samplesBeforeEditEnd({ stts, editEndTime = Infinity }: MovTrack): number {
+  let sample = 0;
+  let runStart = 0;
+  for (const { count, duration } of stts) {
+    if (runStart + count * duration >= editEndTime)
+      return sample + Math.ceil((editEndTime - runStart) / duration);
+    sample += count;
+    runStart += count * duration;
+  }
+  return sample;
 }
 
 const unreadable = ({ sampleStart, sampleEnd }: SampleRange) =>

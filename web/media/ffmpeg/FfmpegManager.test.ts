@@ -4,7 +4,6 @@ import { FILM_TEST_TIMEOUT_MS, H264, testFilmFile } from "../../../local/media/t
 import { scanTopLevelAtoms } from "../container/scanTopLevelAtoms";
 import { FFMPEG_CONFIG } from "./FfmpegInstance";
 import { FfmpegManager, type HlsOutput, WHOLE_FILE_INPUT } from "./FfmpegManager";
-import { evenSizeFilter } from "./ffmpegArgs";
 
 vi.setConfig({ testTimeout: FILM_TEST_TIMEOUT_MS });
 
@@ -47,7 +46,7 @@ test.each([0, 1])(
       WHOLE_FILE_INPUT,
       await testFilmFile("a.mp4", { seconds: 3, video, audio: false }),
     );
-    const videoFilter = evenSizeFilter({ width: 321, height: 181 });
+    const videoFilter = "scale=320:180";
     const output = await manager.transcodeToHls(2, { sourceSec: 3, padSec, videoFilter });
     const { frames, audio } = await inspectHls(output);
     expect([output.segmentBlobs.length, frames.length, audio?.channels]).toEqual([2, 75 + 25 * padSec, 2]);

@@ -30,9 +30,11 @@ export interface HlsOutput {
 }
 
 export interface EncodeOptions {
+  /** Go before the input. */
+  decodeArgs?: readonly string[];
   fpsArgs?: readonly string[];
   rateArgs?: readonly string[];
-  /** Must include `evenSizeFilter` of the source, or an odd size fails the encode. */
+  /** Must make the size even: H.264 in 4:2:0 has no other. `pictureFilter` does. */
   videoFilter?: string;
 }
 
@@ -103,8 +105,9 @@ export class FfmpegManager {
   }
 
   async transcodeToTs(mov: Uint8Array, options: EncodeOptions & { copyAudio?: boolean }): Promise<Bytes> {
-    const { fpsArgs = [], rateArgs = [], videoFilter, copyAudio = false } = options;
+    const { decodeArgs = [], fpsArgs = [], rateArgs = [], videoFilter, copyAudio = false } = options;
     const exitCode = await this.execOn({ "input.mov": mov }, [
+      ...decodeArgs,
       ...argv("-i input.mov"),
       ...videoFilterArgs(videoFilter),
       ...VIDEO_ENCODE_ARGS,
@@ -175,11 +178,12 @@ export class FfmpegManager {
     return this.readHlsOutput();
   }
 
-  /** Encodes `WHOLE_FILE_INPUT`, which lasts `sourceSec`. A source without audio gets silence. */
+  /** Encodes `WHOLE_FILE_INPUT` from `startSec` on, which lasts `sourceSec`. A source without audio gets silence. */
   async transcodeToHls(
     hlsTime: number,
     options: EncodeOptions & {
       sourceSec: number;
+      startSec?: number;
       hasAudio?: boolean;
       padSec?: number;
       padAudioToSec?: number;
@@ -188,7 +192,8 @@ export class FfmpegManager {
     if (!Number.isFinite(hlsTime) || hlsTime <= 0) {
       throw new Error(`transcodeToHls: hlsTime must be a positive finite number (got ${hlsTime})`);
     }
-    const { sourceSec, hasAudio = false, padSec = 0, fpsArgs = [], rateArgs = [], videoFilter } = options;
+    const { sourceSec, startSec = 0, hasAudio = false, padSec = 0, videoFilter } = options;
+    const { fpsArgs = [], rateArgs = [] } = options;
     // Inside a filter graph "-shortest" does not end the silence, and the command would run for ever.
     const silenceSec = padSec > 0 ? sourceSec : undefined;
     if (!hasAudio && silenceSec !== undefined && !(silenceSec > 0)) {
@@ -197,7 +202,7 @@ export class FfmpegManager {
     const audioInput = hasAudio ? "0:a:0" : "1:a";
     await this.cleanHlsOutput();
     await this.run("transcode", [
-      ...["-i", WHOLE_FILE_INPUT],
+      ...["-ss", `${startSec}`, "-i", WHOLE_FILE_INPUT],
       ...(hasAudio ? [] : silentInputArgs(silenceSec)),
       ...(padSec > 0
         ? padGraphArgs(padSec, audioInput, videoFilter, options.padAudioToSec)
@@ -312,6 +317,8 @@ function hlsOutputArgs(hlsTime: number, flagArgs: string[] = []): string[] {
   return [
     ...argv(`-shortest -f hls -hls_time ${hlsTime} -hls_list_size 0`),
     ...flagArgs,
+    // Packed together, audio frames lose their own times, and with them the gaps that a recording can have.
+    ...argv("-hls_segment_options pes_payload_size=0"),
     ...["-master_pl_name", MASTER_PLAYLIST, MEDIA_PLAYLIST],
   ];
 }

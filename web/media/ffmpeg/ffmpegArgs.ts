@@ -17,10 +17,6 @@ export const AAC_ENCODE_ARGS = argv("-c:a aac -ar 48000 -b:a 128k -ac 2");
 
 export const aacOrCopyArgs = (copy: boolean) => (copy ? ["-c:a", "copy"] : AAC_ENCODE_ARGS);
 
-/** Padding needs an encode; audio that would otherwise be copied keeps its rate and layout. */
-export const transcodeAudioArgs = (copy: boolean, padded: boolean) =>
-  copy && padded ? argv("-c:a aac -b:a 128k") : aacOrCopyArgs(copy);
-
 export const bitstreamFilterArgs = (filters: readonly string[] = []) =>
   filters.length > 0 ? ["-bsf:v", filters.join(",")] : [];
 
@@ -32,11 +28,14 @@ const fillAudioFilter = (seconds: number) => `apad=whole_dur=${seconds.toFixed(6
 export const videoFilterArgs = (filter = "") => (filter ? ["-vf", filter] : []);
 
 /** Puts the parameter sets before every keyframe. Other codecs get no filter, not even the extra ones. */
-export function annexBArgs(fourcc: string, extraFilters: readonly string[] = []): string[] {
+export function annexBFilters(fourcc: string, extraFilters: readonly string[] = []): string[] {
   if (!isH264Fourcc(fourcc) && !isHevcFourcc(fourcc)) return [];
   const toAnnexB = isH264Fourcc(fourcc) ? "h264_mp4toannexb" : "hevc_mp4toannexb";
-  return bitstreamFilterArgs([toAnnexB, "dump_extra=freq=keyframe", ...extraFilters]);
+  return [toAnnexB, "dump_extra=freq=keyframe", ...extraFilters];
 }
+
+export const annexBArgs = (fourcc: string, extraFilters?: readonly string[]) =>
+  bitstreamFilterArgs(annexBFilters(fourcc, extraFilters));
 
 /** An input of silent stereo audio. Without a length it never ends. */
 export function silentInputArgs(seconds = 0): string[] {
@@ -61,11 +60,6 @@ export function padGraphArgs(
     "-map",
     "[a]",
   ];
-}
-
-/** 4:2:0 needs an even width and height, which window recordings often lack. Empty when no filter is needed. */
-export function evenSizeFilter({ width = 0, height = 0 }: { width?: number; height?: number }): string {
-  return width % 2 === 0 && height % 2 === 0 ? "" : "scale=trunc(iw/2)*2:trunc(ih/2)*2";
 }
 
 export const fragmentedRemuxArgs = (input: string, output: string) => [

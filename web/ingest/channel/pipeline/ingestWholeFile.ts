@@ -1,17 +1,16 @@
 import { type ConvertMode, requireVideoTrack } from "../../../media/chunks/chunkSource";
 import { segmentRateCapArgs } from "../../../media/chunks/convertChunkToTs";
-import { audioEditSeconds, editListInfo } from "../../../media/chunks/editList";
+import { audibleSeconds, audioLeadSeconds, editListInfo } from "../../../media/chunks/editList";
 import { outputFpsArgs, rationalOf, transcodeOutputRate } from "../../../media/chunks/frameRates";
+import { pictureFilter } from "../../../media/chunks/pictureFilter";
 import { isAacAudio, isH264Fourcc } from "../../../media/container/fourcc";
 import {
   type MovTrack,
   type ParsedMovie,
   sampleCount,
   sampleDuration,
-  trackSeconds,
 } from "../../../media/container/sampleTable";
 import { FfmpegManager, type HlsOutput, WHOLE_FILE_INPUT } from "../../../media/ffmpeg/FfmpegManager";
-import { evenSizeFilter } from "../../../media/ffmpeg/ffmpegArgs";
 import { assertNoHole, buildVariantPlaylist, extinfDurations, leadingRun } from "./channelPlaylists";
 import { elapsedMs, type PipelineResult, type PipelineRun, type PipelineStage } from "./PipelineRun";
 import { readElementDuration } from "./readElementDuration";
@@ -76,12 +75,11 @@ export function ingestWholeFile(run: PipelineRun, input: WholeFileInput): Promis
   const manager = new FfmpegManager();
   const ingest = async () => {
     await run.timed("manager load", manager.load(run.options.ffmpeg));
-    const videoSec = trackSeconds(requireVideoTrack(movie)) - editListInfo(movie).hiddenVideoSec;
-    const audioSec = movie.audioTrack ? trackSeconds(movie.audioTrack) - audioEditSeconds(movie) : Infinity;
+    const videoSec = editListInfo(movie).shownVideoSec;
     const duration = (await readElementDuration(file, METADATA_TIMEOUT_MS)) || videoSec;
     assertLongEnough(duration, run.endpointSeconds);
 
-    const padAudioToSec = videoSec - audioSec > AUDIO_SHORTFALL_SEC ? videoSec : 0;
+    const padAudioToSec = videoSec - audibleSeconds(movie) > AUDIO_SHORTFALL_SEC ? videoSec : 0;
     const job = { ...input, run, manager, duration, videoSec, padAudioToSec };
     const rendition = (input.mode === "remux" && (await transmux(job))) || (await transcode(job));
     const thumbnails = new ThumbnailTrack(run, totalSeconds(rendition.segments));
@@ -165,10 +163,11 @@ async function transcode(job: Job): Promise<Rendition> {
   const encoded = await convert(job, "Transcoding", () =>
     manager.transcodeToHls(hlsTime, {
       sourceSec: videoSec,
+      startSec: audioLeadSeconds(movie),
       fpsArgs: outputFpsArgs(track),
       hasAudio: movie.audioTrack !== null,
       rateArgs: segmentRateCapArgs(hlsTime),
-      videoFilter: [longEndFilter(track), evenSizeFilter(track)].filter(Boolean).join(","),
+      videoFilter: [longEndFilter(track), pictureFilter(track)].filter(Boolean).join(),
       padSec,
       padAudioToSec,
     }),

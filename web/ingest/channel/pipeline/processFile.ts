@@ -4,8 +4,8 @@ import {
   SEGMENT_BYTE_TARGET,
   TRANSCODE_SIZE_RATIO,
 } from "../../../media/chunks/chunkSizes";
-import { type ConvertMode, openChunkSource } from "../../../media/chunks/chunkSource";
-import { editListInfo } from "../../../media/chunks/editList";
+import { type ChunkSource, type ConvertMode, openChunkSource } from "../../../media/chunks/chunkSource";
+import { editListInfo, shownSampleCount } from "../../../media/chunks/editList";
 import { vuiTimingPatchArgs } from "../../../media/chunks/frameRates";
 import { hasOpenGopProblem, scanHevcRandomAccess } from "../../../media/chunks/hevcRandomAccess";
 import {
@@ -20,8 +20,9 @@ import { checkBoxes, checkMovie } from "../../../media/container/checkMovie";
 import { isHevcFourcc } from "../../../media/container/fourcc";
 import { measureKeyframeGap } from "../../../media/container/keyframeGap";
 import { parseMoov } from "../../../media/container/parseMoov";
-import { type MovTrack, type ParsedMovie, trackSeconds } from "../../../media/container/sampleTable";
+import { locatedSampleCount, type MovTrack } from "../../../media/container/sampleTable";
 import { readMoov, scanTopLevelAtoms } from "../../../media/container/scanTopLevelAtoms";
+import { hasTransformedVideoTrack } from "../../../media/container/trackMatrix";
 import { FfmpegManager } from "../../../media/ffmpeg/FfmpegManager";
 import { asMp4File } from "../../../media/ffmpeg/rewrap";
 import { ingestChunked } from "./ingestChunked";
@@ -59,10 +60,13 @@ export async function processFile(
 ): Promise<PipelineResult> {
   const run = new PipelineRun(sink, callbacks, options);
   run.progress("Scanning MOV atoms", 0, 0);
-  const { file, ftyp, moov, mdat } = await run.timed("scan", openRegularMp4(run, picked));
+  const { file: regular, ftyp, moov, mdat } = await run.timed("scan", openRegularMp4(run, picked));
   run.progress("Parsing moov atom", 0, 0);
-  const source = ftyp && (await openChunkSource(file, { ftyp, moov }));
-  const movie = source?.movie ?? (await parseMoov(await readMoov(file, moov)));
+  const source = await openChunkSource(regular, { ftyp, moov });
+  // FFmpeg reads whole files too. The blob's parts are not copied.
+  const parts = [regular.slice(0, moov.offset), source.moovBytes, regular.slice(moov.offset + moov.size)];
+  const file = new File(parts, regular.name, { type: regular.type });
+  const { movie } = source;
   checkMovie(file, movie);
   const track = movie.videoTrack;
   if (!track) throw new UnsupportedCodecError("No video track found in this file.", "unknown");
@@ -72,12 +76,12 @@ export async function processFile(
     callbacks.onWarning?.({ code: "dolby-vision-colour", message: warning });
     run.log(`[codec-check] ${warning}`);
   }
-  const { mode, bitstreamFilters, prefersWholeFile } = await chooseRoute(run, file, movie, track);
+  const { mode, bitstreamFilters, prefersWholeFile } = await chooseRoute(run, source, track);
   run.log(`[codec-check] ${track.codecFourCC} — mode:${mode}`);
   if (mode === "transcode") assertTranscodable(track);
 
   const isSmall = file.size < run.options.sizeThreshold;
-  const isChunkable = source && mdat && track.stsz.length > 0;
+  const isChunkable = ftyp && mdat && track.stsz.length > 0;
   if (isSmall && (prefersWholeFile || !isChunkable)) {
     run.log(`[route] ${mode} — using the whole-file path`);
     return ingestWholeFile(run, { file, movie, mode, bitstreamFilters });
@@ -121,11 +125,15 @@ async function openRegularMp4(run: PipelineRun, picked: File) {
 /** The video is copied unless something forbids it. */
 async function chooseRoute(
   run: PipelineRun,
-  file: File,
-  movie: ParsedMovie,
+  { file, movie, moovBytes }: ChunkSource,
   track: MovTrack,
 ): Promise<Route> {
-  const duration = trackSeconds(track);
+  const {
+    hiddenVideoFrames,
+    hiddenVideoSec,
+    shownVideoSec: duration,
+    trailingVideoFrames,
+  } = editListInfo(movie);
   const gop = measureKeyframeGap(track);
   const estimate = estimatedSegmentCount(duration, gop);
   const transcode = (why: string, segmentCount = estimate): Route => {
@@ -170,15 +178,24 @@ async function chooseRoute(
     );
   }
 
-  const { hiddenVideoFrames, hiddenVideoSec } = editListInfo(movie);
   if (hiddenVideoFrames > 0) {
     return transcode(
       `[edit-list] the edit list hides the first ${hiddenVideoFrames} frames (${hiddenVideoSec.toFixed(3)}s) — re-encoding so playback starts on the first shown frame`,
     );
   }
+  if (trailingVideoFrames > 0) {
+    return transcode(
+      "[edit-list] the edit list ends among B-frames — re-encoding so playback ends on the last shown frame",
+    );
+  }
+  if (hasTransformedVideoTrack(moovBytes)) {
+    return transcode("[rotation] MPEG-TS can't say that the picture is turned — re-encoding it upright");
+  }
   const needsTiming = isSpsVuiFixable(verdict) || isHevcFourcc(track.codecFourCC);
   const bitstreamFilters = needsTiming ? vuiTimingPatchArgs(track) : [];
-  return { mode: "remux", bitstreamFilters, prefersWholeFile: !cutsOnIdrs };
+  // Copying a whole file, FFmpeg goes beyond the end of the edit.
+  const endsEarly = shownSampleCount(track) < locatedSampleCount(track);
+  return { mode: "remux", bitstreamFilters, prefersWholeFile: !cutsOnIdrs && !endsEarly };
 }
 
 function assertTranscodable(track: MovTrack): void {

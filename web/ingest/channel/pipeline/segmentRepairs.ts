@@ -2,8 +2,10 @@
 // channel's grid. These repairs spare the file a full transcode.
 import { errorMessage } from "../../../lib/errorMessage";
 import { segmentRateCapArgs } from "../../../media/chunks/convertChunkToTs";
+import { audioLeadSeconds } from "../../../media/chunks/editList";
 import { outputFpsArgs } from "../../../media/chunks/frameRates";
-import { firstVideoPts, shiftTsTimestamps } from "../../../media/chunks/mpegTs";
+import { earliestVideoPts, shiftTsTimestamps } from "../../../media/chunks/mpegTs";
+import { pictureFilter } from "../../../media/chunks/pictureFilter";
 import {
   compositionTimes,
   earliest,
@@ -92,11 +94,11 @@ export class SegmentRepairs {
     let doneSec = 0;
     for (const [index, { seconds }] of listed) {
       onProgress?.(doneSec, totalSec);
-      const range = { startSec: this.startOf(index), durationSec: seconds };
+      const { startSec, sourceSec: durationSec } = this.rangeOf(index);
       try {
         const bytes = await this.manager.transcodeRangeToTs(
           WHOLE_FILE_INPUT,
-          range,
+          { startSec, durationSec },
           this.encodeOptions(seconds),
         );
         await this.replace(index, bytes, seconds);
@@ -114,7 +116,7 @@ export class SegmentRepairs {
   async rebuildTail(plan: NonNullable<ReturnType<typeof tailRebuildPlan>>): Promise<void> {
     try {
       const options = this.encodeOptions(plan.newDurationSec);
-      const range = { ...plan, startSec: this.startOf(plan.index) };
+      const range = { ...this.rangeOf(plan.index), padSec: plan.padSec };
       const bytes = await this.manager.transcodeTailToTs(WHOLE_FILE_INPUT, range, options);
       await this.replace(plan.index, bytes, plan.newDurationSec);
     } catch (error) {
@@ -136,7 +138,8 @@ export class SegmentRepairs {
     const seconds = CLOSER.sourceSec + CLOSER.padSec;
     // From before the last frame, however long that is: without a frame there is nothing to hold.
     const reachSec = Math.max(CLOSER.sourceSec, 1.5 * this.lastFrameSeconds());
-    const range = { ...CLOSER, startSec: Math.max(0, totalSeconds(this.segments) - reachSec) };
+    const endSec = totalSeconds(this.segments) + audioLeadSeconds(this.movie);
+    const range = { ...CLOSER, startSec: Math.max(0, endSec - reachSec) };
     try {
       const bytes = await this.manager.transcodeTailToTs(
         WHOLE_FILE_INPUT,
@@ -153,18 +156,20 @@ export class SegmentRepairs {
   }
 
   /**
-   * Where the segment starts in the source. The playlist's durations are rounded, and in a long film their sum
-   * can lie behind the segment's first frame, which FFmpeg would then drop.
+   * The stretch of the source that a segment holds, as FFmpeg counts: from the start of the audio or the video,
+   * whichever comes first. The playlist's durations are rounded, and in a long film their sum can lie behind the
+   * segment's first frame, which FFmpeg would then drop.
    */
-  private startOf(index: number): number {
+  private rangeOf(index: number): { startSec: number; sourceSec: number } {
     const listedSec = totalSeconds(this.segments.slice(0, index));
+    const endSec = listedSec + (this.segments[index]?.seconds ?? 0);
     const { videoTrack } = this.movie;
-    if (!videoTrack) return listedSec;
-    const times = compositionTimes(videoTrack);
-    const firstTime = earliest(times);
-    const secondsOf = (time: number) => (time - firstTime) / videoTrack.timescale;
-    const frameTime = times.find((time) => Math.abs(secondsOf(time) - listedSec) < START_TOLERANCE_SEC);
-    return frameTime === undefined ? listedSec : secondsOf(frameTime);
+    const times = videoTrack ? compositionTimes(videoTrack) : new Float64Array();
+    const secondsOf = (time: number) => (time - earliest(times)) / (videoTrack?.timescale ?? 1);
+    const keyframe = times.findIndex((time) => Math.abs(secondsOf(time) - listedSec) < START_TOLERANCE_SEC);
+    // An open GOP has frames that are shown before its keyframe.
+    const startSec = keyframe < 0 ? listedSec : secondsOf(earliest(times.subarray(keyframe)));
+    return { startSec: startSec + audioLeadSeconds(this.movie), sourceSec: endSec - startSec };
   }
 
   private lastFrameSeconds(): number {
@@ -179,6 +184,7 @@ export class SegmentRepairs {
       hasAudio: audioTrack !== null,
       rateArgs: segmentRateCapArgs(seconds),
       profileArgs: h264ProfileArgs(videoTrack?.h264ProfileIdc),
+      videoFilter: videoTrack ? pictureFilter(videoTrack) : undefined,
     };
   }
 
@@ -195,7 +201,7 @@ export class SegmentRepairs {
 
 /** Moves a rebuilt segment, whose timestamps start afresh, to where the copied one lay. */
 async function alignRebuiltSegment(rebuilt: Bytes, replaced: Blob): Promise<Bytes> {
-  const from = firstVideoPts(rebuilt);
-  const to = firstVideoPts(new Uint8Array(await replaced.arrayBuffer()));
+  const from = earliestVideoPts(rebuilt);
+  const to = earliestVideoPts(new Uint8Array(await replaced.arrayBuffer()));
   return from === undefined || to === undefined ? rebuilt : shiftTsTimestamps(rebuilt, (to - from) / 90_000);
 }

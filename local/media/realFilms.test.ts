@@ -1,0 +1,66 @@
+import { readFile } from "node:fs/promises";
+import { basename } from "node:path";
+import { expect, test, vi } from "vitest";
+import { processFile } from "../../web/ingest/channel/pipeline/processFile";
+import { readElementDuration } from "../../web/ingest/channel/pipeline/readElementDuration";
+import { analyzeSource } from "../../web/media/analyzeSource";
+import { splitInitSegment } from "../../web/media/chunks/fragments";
+import { processChunk } from "../../web/media/chunks/processChunk";
+import { assertSameFilm, fromFirstFrame, withinOriginal } from "./assertSameFilm";
+import { type InspectedFilm, inspectFilm } from "./inspectFilm";
+import { REAL_FILMS, writeRealFilm } from "./realFilms";
+import { FILM_TEST_TIMEOUT_MS, inTemporaryFolder } from "./testFilm";
+
+vi.mock("../../web/ingest/channel/pipeline/readElementDuration", () => ({ readElementDuration: vi.fn() }));
+vi.setConfig({ testTimeout: FILM_TEST_TIMEOUT_MS });
+
+const inspectUpright = (film: (Uint8Array | Blob)[]) => inspectFilm(film, { upright: true });
+
+function rateOf({ video }: InspectedFilm): number {
+  const [frames = 0, seconds = 1] = String(video.avg_frame_rate).split("/").map(Number);
+  return frames / seconds;
+}
+
+/** Cuts a file as an upload to storage does. */
+async function cutForStorage(file: File): Promise<Uint8Array[]> {
+  const { source, chunks, convertMode: mode, vuiPatchArgs: bitstreamFilters } = await analyzeSource(file);
+  const parts: Uint8Array[] = [];
+  for (const chunk of chunks) {
+    const { segmentData } = await processChunk(source, chunk, { mode, bitstreamFilters });
+    const split = splitInitSegment(segmentData) ?? expect.fail("no init");
+    parts.push(...(parts.length === 0 ? [split.init] : []), split.segment);
+  }
+  return parts;
+}
+
+/** Cuts a file as for a channel, and returns what the final playlist lists. */
+async function cutForChannel(file: File, sizeThreshold?: number): Promise<Blob[]> {
+  const objects = new Map<string, Blob>();
+  let playlist = "";
+  const sink = {
+    setSegmentDuration: async (seconds: number) => seconds,
+    pushMasterPlaylist: async () => {},
+    pushSegment: async (name: string, blob: Blob) => ({ ok: objects.set(name, blob).has(name) }),
+    async pushPlaylist(_variant: string, text: string) {
+      playlist = text;
+    },
+  };
+  await processFile(file, sink, {}, { thumbnailMode: "off", originSegmentSeconds: 2, sizeThreshold });
+  return (playlist.match(/^\w+\.ts$/gm) ?? []).map((name) => objects.get(name) as Blob);
+}
+
+test.each(Object.keys(REAL_FILMS))("%s", async (name) => {
+  const { file, original } = await inTemporaryFolder(async (folder) => {
+    const { path, original } = await writeRealFilm(folder, name);
+    return { file: new File([await readFile(path)], basename(path)), original };
+  });
+  const { frames } = fromFirstFrame(original);
+  vi.mocked(readElementDuration).mockResolvedValue((frames.at(-1)?.timeSec ?? 0) + (frames[1]?.timeSec ?? 0));
+
+  const stored = await inspectUpright(await cutForStorage(file));
+  assertSameFilm(stored, original, rateOf(stored));
+  for (const sizeThreshold of [undefined, 1]) {
+    const channel = await inspectUpright(await cutForChannel(file, sizeThreshold));
+    assertSameFilm(withinOriginal(channel, original), original, rateOf(channel), { hasJoins: true });
+  }
+});

@@ -1,0 +1,91 @@
+import { readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { inspectFilm } from "./inspectFilm";
+import { copyFilm, H264, PRORES, painted, type TestFilmOptions, writeTestFilm } from "./testFilm";
+import { box, uint32s } from "./writeBoxes";
+
+export interface RealFilm extends TestFilmOptions {
+  /** "mp4" by default. */
+  extension?: "mov" | "mkv" | "webm";
+  /** Copies the film once more, with these options. */
+  copy?: Parameters<typeof copyFilm>[2];
+  /** Changes what ffmpeg can't write. */
+  edit?(bytes: Buffer): Buffer;
+  /** The installed ffmpeg can't read it right after the edit. */
+  isUnreadable?: boolean;
+}
+
+const H264_422 = "-c:v libx264 -preset veryfast -g 25";
+const OPEN_GOP = `${H264} -x264-params open-gop=1:b-adapt=0:ref=1:b-pyramid=none`;
+
+/** Films with the traits of those that cameras, editors and recorders write. Each of them once arrived wrong. */
+export const REAL_FILMS: Readonly<Record<string, RealFilm>> = {
+  "SD in BT.601": { extension: "mov", video: `${painted("bt601", "tv", "yuv422p10le")} ${PRORES}` },
+  RGB: { extension: "mov", video: `${painted("bt709", "pc", "rgb24")} -c:v qtrle` },
+  "HD that names no colours": {
+    extension: "mov",
+    seconds: 3,
+    size: { width: 1280, height: 720 },
+    video: `${painted("bt709", "tv", "yuv422p10le")} ${PRORES}`,
+  },
+  "4:2:2 in full range that names BT.601": {
+    video: `${painted("bt601", "pc", "yuvj422p")},setparams=colorspace=smpte170m ${H264_422}`,
+  },
+  "turned left": { video: `-vf transpose=clock ${H264}`, copy: { output: "-metadata:s:v rotate=90" } },
+  "upside down": { video: `-vf hflip,vflip ${H264}`, copy: { output: "-metadata:s:v rotate=180" } },
+  "cut inside an open GOP": { seconds: 8, video: OPEN_GOP, copy: { input: "-ss 2.4" } },
+  "cut where an open GOP begins": { seconds: 13, video: OPEN_GOP, copy: { input: "-ss 2" } },
+  "one frame a second, cut inside an open GOP": {
+    seconds: 14,
+    audio: false,
+    fps: 1,
+    video: `${OPEN_GOP} -g 4 -keyint_min 4`,
+    copy: { input: "-ss 3" },
+  },
+  "without an edit list": { seconds: 11, container: "-use_editlist 0" },
+  fragmented: { seconds: 11, container: "-movflags empty_moov+frag_keyframe" },
+  "trimmed at its end": { seconds: 8, edit: (bytes) => endEdits(bytes, 5.2) },
+  "trimmed at both ends": { seconds: 8, copy: { input: "-ss 1.4" }, edit: (bytes) => endEdits(bytes, 5) },
+  "24-bit PCM in MP4": {
+    extension: "mov",
+    seconds: 5,
+    audio: "-c:a pcm_s24le -ac 2",
+    edit: (bytes) => withIsoPcm(bytes, 24),
+    isUnreadable: true,
+  },
+};
+
+/** Writes a film of the table into the folder. Returns its path, and how ffmpeg reads it. */
+export async function writeRealFilm(folder: string, name: string) {
+  const film = REAL_FILMS[name] ?? {};
+  const path = join(folder, `${name}.${film.extension ?? "mp4"}`);
+  if (film.copy)
+    await copyFilm(await writeTestFilm(join(folder, `whole ${name}.mp4`), film), path, film.copy);
+  else await writeTestFilm(path, film);
+  const unedited = film.isUnreadable && (await inspectFilm(path, { upright: true }));
+  if (film.edit) await writeFile(path, film.edit(await readFile(path)));
+  return { path, original: unedited || (await inspectFilm(path, { upright: true })) };
+}
+
+/** Describes QuickTime's 24-bit PCM as MP4 does, which this ffmpeg can't write. */
+function withIsoPcm(bytes: Buffer, bits: number): Buffer {
+  const start = bytes.indexOf("in24", bytes.lastIndexOf("soun")) - 4;
+  const size = bytes.readUInt32BE(start);
+  const header = bytes.subarray(start, start + 36);
+  const config = box("pcmC", uint32s(0), Uint8Array.of(1, bits));
+  const entry = [header, config, box("free", Buffer.alloc(size - header.length - config.length - 8))];
+  Buffer.concat(entry).copy(bytes, start);
+  bytes.write("ipcm", start + 4);
+  bytes.writeUInt16BE(0, start + 16); // version
+  bytes.writeUInt16BE(bits, start + 26);
+  return bytes;
+}
+
+/** Makes every track's last edit that long, which is how an editor trims without touching the media. */
+function endEdits(bytes: Buffer, seconds: number): Buffer {
+  for (let at = bytes.indexOf("elst"); at >= 0; at = bytes.indexOf("elst", at + 4)) {
+    const count = bytes.readUInt32BE(at + 8);
+    bytes.writeUInt32BE(seconds * 1000, at + 12 * count);
+  }
+  return bytes;
+}
