@@ -99,11 +99,16 @@ function open(options: OpusBridgeOptions = {}, { paused = false, currentTime = 1
   return { video, state, bridge, context, feed, run, starts };
 }
 
-test("audio that is loaded ahead waits for its moment", () => {
+test.each([
+  ["that is loaded ahead waits for its moment", 12, 102],
+  ["whose moment is now starts in step with the video", 10, 100.12],
+])("audio %s", (_rule, from, startsAt) => {
   const { feed, run, starts } = open();
-  feed(12, 1);
+  feed(from, 1);
   run(0.25);
-  expect(starts()[0]).toBeCloseTo(102 + 0.12, 2);
+  expect(starts()[0]).toBeCloseTo(startsAt, 2);
+  // The last packet, too, plays when the video shows its time.
+  expect((starts().at(-1) ?? 0) - 100).toBeCloseTo(from - 10 + 1.24, 2);
 });
 
 test("an init segment that is loaded again silences nothing; that of another stream does", () => {

@@ -47,6 +47,7 @@ interface Anchor {
   audioTime: number;
 }
 
+const ROUNDING_SECONDS = 0.001;
 const GESTURES = ["pointerdown", "keydown", "touchend"];
 
 /** Decodes the Opus of loaded segments itself, and plays it in step with a video element. */
@@ -195,8 +196,7 @@ export class OpusAudioBridge {
     }
     this.queue.push(audio);
     if (this.isPlaying) {
-      if (this.options.clock) this.anchorToClock();
-      else this.anchorAt(ptsSeconds);
+      this.anchorToClock();
       if (this.anchor) this.reschedule();
     }
     this.trimQueue();
@@ -245,13 +245,10 @@ export class OpusAudioBridge {
   private anchorToClock(): void {
     const time = this.readClock();
     this.anchor = undefined;
-    if (time !== null) this.anchorAt(this.options.clock ? time + OPUS_BRIDGE_TUNING.leadSeconds : time);
-  }
-
-  private anchorAt(mediaTime: number): void {
-    const audioTime = this.context.currentTime + OPUS_BRIDGE_TUNING.leadSeconds;
-    this.anchor = { mediaTime, audioTime };
-    this.tail = audioTime;
+    if (time === null) return;
+    const { leadSeconds } = OPUS_BRIDGE_TUNING;
+    // By then the video is further on, too.
+    this.anchor = { mediaTime: time + leadSeconds, audioTime: this.context.currentTime + leadSeconds };
   }
 
   // ---- scheduling
@@ -269,7 +266,8 @@ export class OpusAudioBridge {
     { dropsLate }: { dropsLate: boolean } = { dropsLate: this.options.clock !== undefined },
   ): boolean {
     const { context, anchor } = this;
-    if (!anchor) return false;
+    // Audio from before the anchor would delay all that follows it.
+    if (!anchor || audio.ptsSeconds < anchor.mediaTime - ROUNDING_SECONDS) return false;
     const now = context.currentTime;
     const due = anchor.audioTime + (audio.ptsSeconds - anchor.mediaTime);
     if (dropsLate && due < now) return false;
