@@ -28,10 +28,13 @@ export function pictureFilter(track: MovTrack): string {
   return `${size}:${colours}:${EXACT_COLOURS},setparams=colorspace=bt709:range=tv`;
 }
 
-/** What the file says, or else what players assume for its size. FFmpeg takes everything for BT.601. */
+/**
+ * What the file says, or else what players assume for its size. With "auto", FFmpeg goes by the frames, and takes
+ * those that say nothing for BT.601.
+ */
 function sourceMatrix({ colour, codecFourCC, width = 0, height = 0 }: MovTrack): string {
   const stated = MATRIX_NAMES[colour?.matrix ?? 0];
   if (stated) return stated;
   const isHd = width >= 1280 || height > 576;
-  return isHd && !JPEG_FOURCCS.includes(codecFourCC) ? "bt709" : "bt601";
+  return isHd && !JPEG_FOURCCS.includes(codecFourCC) ? "bt709" : "auto";
 }
