@@ -41,15 +41,16 @@ function type(...typed: string[]) {
   }
 }
 
-it("shows a typed text once, after the last key; never after the form has gone", () => {
+it("shows a typed text once, after the last key or when the form closes", () => {
   type("Unseen");
   act(() => form.switchTo(true));
   type("A", "An", "Ann");
   act(() => vi.advanceTimersByTime(100));
   type("Anna");
   act(() => root.render(null));
+  expect(texts).toEqual(["Unseen", "Ann", "Anna"]);
   vi.advanceTimersByTime(1000);
-  expect(texts).toEqual(["Unseen", "Ann"]);
+  expect(texts).toHaveLength(3);
 });
 
 it("keeps what is being typed when the placement changes first", () => {

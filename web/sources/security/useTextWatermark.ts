@@ -22,7 +22,12 @@ export function useTextWatermark() {
   const [text, setText] = useState(storedText);
   const [placement, setPlacement] = useState(() => nearestPlacement(sharedStore.get(watermarkPositionAtom)));
   const appliedText = useRef(storedText);
-  const typing = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const typing = useRef<{ finish: () => void; timer: ReturnType<typeof setTimeout> }>(undefined);
+
+  function endTyping() {
+    clearTimeout(typing.current?.timer);
+    typing.current = undefined;
+  }
 
   function apply(change: {
     isOn?: boolean;
@@ -30,19 +35,20 @@ export function useTextWatermark() {
     placement?: WatermarkPlacement;
     size?: WatermarkSize;
   }) {
-    clearTimeout(typing.current);
+    endTyping();
     const wanted = { isOn, text, placement, ...change };
     appliedText.current = wanted.isOn ? wanted.text : "";
     setWatermark(appliedText.current, wanted.placement.x, wanted.placement.y, change.size);
   }
 
-  useEffect(() => () => clearTimeout(typing.current), []);
+  // Whoever types a text and closes the form at once takes it for shown.
+  useEffect(() => () => typing.current?.finish(), []);
 
   // Taking the source away also takes its watermark: the switch must not go on showing it.
   useEffect(() => {
     if (storedText === appliedText.current) return;
     appliedText.current = storedText;
-    clearTimeout(typing.current);
+    endTyping();
     setOn(isShown(storedText));
     if (isShown(storedText)) setText(storedText);
   }, [storedText]);
@@ -59,8 +65,9 @@ export function useTextWatermark() {
     type(next: string) {
       setText(next);
       if (!isOn) return;
-      clearTimeout(typing.current);
-      typing.current = setTimeout(() => apply({ text: next }), TYPING_PAUSE_MS);
+      endTyping();
+      const finish = () => apply({ text: next });
+      typing.current = { finish, timer: setTimeout(finish, TYPING_PAUSE_MS) };
     },
     place(next: WatermarkPlacement) {
       setPlacement(next);
