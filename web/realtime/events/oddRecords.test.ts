@@ -183,3 +183,10 @@ it("drops a payload that can't be told from another", () => {
   expect(received("stream-stopped", "7")).toBeUndefined();
   expect(received("playback-record", { ...record, anchorPos: null })).toBeUndefined();
 });
+
+it("drops a stream that may need marks, rather than show it without them", () => {
+  const odd = { ...stream, forensicWatermarkEnabled: "true" };
+  expect(received("streams-sync", { type: "full", streams: [odd, stream] })).toMatchObject({
+    streams: [stream],
+  });
+});

@@ -55,7 +55,8 @@ export const StreamEntry = z.looseObject({
   canPresent: optional(z.boolean()),
   colorTransfer: optional(z.enum(["hlg", "pq"])),
   hdrPeakNits: optional(z.number()),
-  forensicWatermarkEnabled: optional(z.boolean()),
+  /** An odd value drops the stream: it may need marks, and must not be shown without them. */
+  forensicWatermarkEnabled: z.nullish(z.boolean()),
   drmEnabled: optional(z.boolean()),
   sourceApp: optional(z.string()),
   servers: optional(listOf(z.looseObject({ region: optional(z.string()) }))),
