@@ -8,10 +8,9 @@ import { watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { openMeetingStreams } from "./meetingStreams";
 import { tellRoomEvent } from "./roomEvents";
-import { withWatermark } from "./streamList";
-import { changeStreamList, streamListAtom } from "./streamsState";
+import { streamListAtom } from "./streamsState";
 import { createStreamWatch } from "./streamWatch";
-import { takeWatchAnswer, takeWatchRefusal } from "./watchAnswers";
+import { noteWatchRequest, takeWatchAnswer, takeWatchRefusal, takeWatermark } from "./watchAnswers";
 import { blockRefusedGuest } from "./watchBlock";
 
 /** The service sends the list when the connection stands; asking for it is the second chance. */
@@ -39,7 +38,10 @@ export function openStreamsConnection(meetingId: string) {
     isConnected: () => getSocket()?.connected ?? false,
     isListCurrent: () => getSocket()?.id === listedBy,
     requestList,
-    send: (request) => getSocket()?.emit("watch-stream", request),
+    send(request) {
+      noteWatchRequest(request.roomId);
+      getSocket()?.emit("watch-stream", request);
+    },
     recordOf: getVideoRoom,
   });
   const streams = openMeetingStreams({
@@ -73,9 +75,7 @@ export function openStreamsConnection(meetingId: string) {
       "stream-stopped": ({ roomId, publisherId }) => streams.takeStopped(roomId, publisherId),
       "stream-info-updated": streams.takeInfo,
       "watermark-updated": ({ roomId, text, positionX, positionY, size }) =>
-        changeStreamList((list) =>
-          withWatermark(list, roomId, { text, position: { x: positionX, y: positionY }, size }),
-        ),
+        takeWatermark(roomId, { text, position: { x: positionX, y: positionY }, size }),
       "stream-ready": (answer) => {
         watch.takeAnswer(answer);
         takeWatchAnswer(answer);

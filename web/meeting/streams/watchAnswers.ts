@@ -1,6 +1,6 @@
 import { detectHardwareDrm } from "../../platform/hardwareDrm";
 import { publishPlaybackState } from "../../playback/sync/playbackState";
-import type { WatchAnswer } from "../../realtime/events/streams";
+import type { RoomWatermark, WatchAnswer } from "../../realtime/events/streams";
 import { activeRoomIdAtom, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import type { MeetingStreams } from "./meetingStreams";
@@ -33,6 +33,16 @@ export function updateHardwareBlock(roomId: string, drmConfig: WatchAnswer["drmC
   }
 }
 
+/** Rooms whose text watermark has changed since they were last asked for: a response may be older than the change. */
+const changedWatermarks = new Set<string>();
+
+export const noteWatchRequest = (roomId: string) => void changedWatermarks.delete(roomId);
+
+export function takeWatermark(roomId: string, watermark: RoomWatermark): void {
+  changedWatermarks.add(roomId);
+  changeStreamList((list) => withWatermark(list, roomId, watermark));
+}
+
 /** Runs for every response, also for an abandoned request. */
 export function takeWatchAnswer(answer: WatchAnswer): void {
   const { roomId, watermark, webrtcPlaybackState } = answer;
@@ -40,6 +50,7 @@ export function takeWatchAnswer(answer: WatchAnswer): void {
   if (webrtcPlaybackState) publishPlaybackState({ ...webrtcPlaybackState, roomId });
   changeStreamList((list) => {
     const known = withVideoRoom(list, answer);
+    if (changedWatermarks.has(roomId)) return known;
     return watermark
       ? withWatermark(known, roomId, watermark)
       : { ...known, watermarks: omitKeys(known.watermarks, [roomId]) };
