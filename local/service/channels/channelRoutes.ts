@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import type { FastifyInstance, FastifyRequest } from "fastify";
 import { z } from "zod";
+import { MEDIA_PACKAGE_FILE_LIMIT } from "../../../web/stores/uploadQueueState";
 import { bearerOf, requireUser } from "../core/callerOf";
 import { readInput } from "../core/readInput";
 import { notFound, Refusal } from "../core/refusal";
@@ -29,7 +30,7 @@ export function channelRoutes(app: FastifyInstance, deps: ChannelRoutesDeps) {
   deps.startPage.add({
     section: "present",
     title: "Buffer a file without caching",
-    text: 'In the desktop window\'s settings, set "Buffer files" to "Buffer without caching" and add up to five videos. Nothing of them stays once they are removed.',
+    text: `In the desktop window's settings, set "Buffer files" to "Buffer without caching" and add up to ${MEDIA_PACKAGE_FILE_LIMIT} videos. Nothing of them stays once they are removed.`,
   });
   const idOf = (request: FastifyRequest) => readInput(z.object({ id: z.string() }), request.params).id;
   const own = (request: FastifyRequest) => channels.owned(requireUser(sessions, request).id, idOf(request));

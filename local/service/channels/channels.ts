@@ -4,6 +4,7 @@ import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { isDrmMediaPackageAsset } from "../../../web/analytics/drmAssets";
 import type { ChannelProbe, MediaPackageChannel } from "../../../web/api/mediaPackageApi";
+import { MEDIA_PACKAGE_FILE_LIMIT } from "../../../web/stores/uploadQueueState";
 import { DamType, PlaybackMode } from "../../../web/stores/vocabulary";
 import type { Bucket } from "../../bucket/startBucket";
 import type { JsonTables } from "../core/jsonTables";
@@ -12,7 +13,6 @@ import { type ContentKeys, drmConfigOf } from "../drm/contentKeys";
 import type { PresentableFiles } from "../media/presentableFiles";
 import { type PushedPlaylist, parsePushedPlaylist, totalSeconds } from "./egress";
 
-const CHANNELS_PER_PERSON = 5;
 const MAX_OBJECT_BYTES = 20_000_000;
 const DEFAULT_SEGMENT_SECONDS = 6;
 const ARMING_MS = 500;
@@ -156,7 +156,7 @@ export function openChannels({ tables, bucket, contentKeys, files, folder, origi
       },
     ): Channel {
       const held = listOf(ownerId);
-      if (held.length >= CHANNELS_PER_PERSON) {
+      if (held.length >= MEDIA_PACKAGE_FILE_LIMIT) {
         const isAbandoned = ({ status, touchedAt }: Channel) =>
           status === "ingesting" && Date.now() - touchedAt > ABANDONED_AFTER_MS;
         const abandoned = held.find(isAbandoned);
