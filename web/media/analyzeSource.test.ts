@@ -79,6 +79,11 @@ test("a file that was moved or changed after it was picked must be picked again"
   });
 });
 
+test("a file without a picture is refused as one", async () => {
+  const film = await testFilmFile("a.mp4", { seconds: 0.2, video: "-vn" });
+  await expect(analyzeSource(film)).rejects.toMatchObject({ message: "This file has no video track." });
+});
+
 test("a half-copied Matroska file must be picked again", async () => {
   const film = await testFilmFile("a.mkv", { seconds: 1 });
   await expect(analyzeSource(new File([film.slice(0, film.size / 2)], "a.mkv"))).rejects.toMatchObject({

@@ -9,6 +9,7 @@ import {
   storedChunks,
   totalTicks,
 } from "../container/sampleTable";
+import { noVideoTrack } from "../container/sourceAnalysisError";
 import type { Bytes } from "../container/sourceFile";
 import type { ChunkSource } from "./chunkSource";
 import type { TrackSamples } from "./readSamples";
@@ -39,7 +40,7 @@ export function buildMiniMov(
   audio?: TrackSamples,
 ): Bytes {
   const videoIndex = findTrackIndexByHandler(moovBytes, "vide");
-  if (videoIndex < 0) throw new Error("No video track found in moov");
+  if (videoIndex < 0) throw noVideoTrack();
   const audioIndex = findTrackIndexByHandler(moovBytes, "soun");
   const keptAudio = audio && byteLength(audio.parts) > 0 && audioIndex >= 0 ? audio : undefined;
 

@@ -2,6 +2,7 @@ import { withReadablePcm } from "../container/isoPcm";
 import { parseMoov } from "../container/parseMoov";
 import type { MovTrack, ParsedMovie } from "../container/sampleTable";
 import { readMoov, type TopLevelAtom } from "../container/scanTopLevelAtoms";
+import { noVideoTrack } from "../container/sourceAnalysisError";
 import { type Bytes, readRange, type SourceFile } from "../container/sourceFile";
 
 /** "remux" copies the video; "transcode" encodes it as H.264. */
@@ -27,6 +28,6 @@ export async function openChunkSource(
 }
 
 export function requireVideoTrack({ videoTrack }: ParsedMovie): MovTrack {
-  if (!videoTrack) throw new Error("No video track found in moov");
+  if (!videoTrack) throw noVideoTrack();
   return videoTrack;
 }

@@ -15,6 +15,9 @@ export class SourceAnalysisError extends Error {
   }
 }
 
+export const noVideoTrack = () =>
+  new SourceAnalysisError("This file has no video track.", "No video track found in moov");
+
 const nameOf = (error: unknown) => (error as { name?: unknown } | null | undefined)?.name;
 
 export function isSourceAnalysisError(error: unknown): error is SourceAnalysisError {
@@ -29,7 +32,6 @@ export function toSourceAnalysisError(error: unknown): SourceAnalysisError {
 
 function userText(name: unknown, message: string): string {
   if (name === "NotReadableError" || name === "NotFoundError") return UNREADABLE_FILE_TEXT;
-  if (message.startsWith("No video track")) return "This file has no video track.";
   const isSizeRefusal = message.includes("can't be buffered yet") || message.includes("aren't supported yet");
   return isSizeRefusal ? message : UNSUPPORTED_FORMAT_TEXT;
 }

@@ -24,7 +24,6 @@ const FIRST_PAUSE_MS = 1_000;
 const MAX_PAUSE_MS = 30_000;
 /** Runs in a row that confirm no new segment. Outages don't count: they heal, however long they last. */
 const MAX_FRUITLESS_RUNS = 5;
-const PERMANENT_MESSAGE = /No video track|No moov|Failed to remux fragmented MP4|Not an MP4/;
 
 export interface UploadEngine {
   start: HlsSegmenter["startSegmentation"];
@@ -175,12 +174,7 @@ const isRefusedFile = (error: unknown) =>
   error instanceof UnsupportedCodecError || isSourceAnalysisError(error);
 
 function isPermanent(error: unknown): boolean {
-  return (
-    isRefusedFile(error) ||
-    error instanceof DrmUploadError ||
-    error instanceof PlanLockedError ||
-    PERMANENT_MESSAGE.test(errorMessage(error))
-  );
+  return isRefusedFile(error) || error instanceof DrmUploadError || error instanceof PlanLockedError;
 }
 
 function showFailure(error: unknown): void {
