@@ -23,7 +23,6 @@ export const FILE_BUFFER_MODE_DESCRIPTIONS: Record<FileBufferMode, string> = {
 export const ScreenshareBufferMode = { BUFFER: "buffer", NEVER: "never" } as const;
 export type ScreenshareBufferMode = (typeof ScreenshareBufferMode)[keyof typeof ScreenshareBufferMode];
 
-/** @public */
 export const SCREENSHARE_BUFFER_MODES: readonly ScreenshareBufferMode[] = ["buffer", "never"];
 export const DEFAULT_SCREENSHARE_BUFFER_MODE: ScreenshareBufferMode = ScreenshareBufferMode.NEVER;
 

@@ -1,6 +1,12 @@
 import type { ServerFileBufferMode } from "../../api/usersApi";
 import type { DrmDefault, FeatureDefaults, ForensicWatermarkDefault } from "../../api/workspacesApi";
-import { normalizeScreenshareBufferMode } from "../../policy/bufferModes";
+import {
+  FILE_BUFFER_MODE_LABELS,
+  fileBufferModeToServer,
+  normalizeScreenshareBufferMode,
+  SCREENSHARE_BUFFER_MODE_LABELS,
+  SCREENSHARE_BUFFER_MODES,
+} from "../../policy/bufferModes";
 import {
   type DeliveryOption,
   isDrmCapableOption,
@@ -16,16 +22,15 @@ import {
 // DRM and forensic watermarking exclude each other. DRM needs buffered delivery; forensic watermarking
 // needs files delivered in real time. Every patch made here keeps that true.
 
-export const FILE_BUFFER_OPTIONS = [
-  { value: "s3", label: "Buffer with S3 (recommended)" },
-  { value: "no_cache", label: "Buffer without caching" },
-  { value: "never", label: "Never buffer (WebRTC)" },
-] as const;
+export const FILE_BUFFER_OPTIONS = (["s3", "mediapackage", "manual"] as const).map((mode) => ({
+  value: fileBufferModeToServer(mode),
+  label: FILE_BUFFER_MODE_LABELS[mode],
+}));
 
-export const SCREENSHARE_BUFFER_OPTIONS = [
-  { value: "buffer", label: "Default with buffer" },
-  { value: "never", label: "Never buffer (WebRTC)" },
-] as const;
+export const SCREENSHARE_BUFFER_OPTIONS = SCREENSHARE_BUFFER_MODES.map((value) => ({
+  value,
+  label: SCREENSHARE_BUFFER_MODE_LABELS[value],
+}));
 
 export type Confirmation =
   "drmOverForensic" | "forensicOverDrm" | "bufferingEndsForensic" | "realTimeEndsDrm";
