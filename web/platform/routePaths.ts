@@ -32,13 +32,15 @@ export const AUTH_ROUTES_CONFIG = {
   loginRoute: AppRoute.LOGIN,
 } as const;
 
-export const LOGIN_ROUTES: readonly string[] = [
-  AppRoute.LOGIN,
-  AppRoute.ZOOM_LOGIN,
-  AppRoute.TEAMS_LOGIN,
-  AppRoute.MEET_LOGIN,
-  AppRoute.WEB_LOGIN,
-];
+/** The page that signs people in, by host. A browser's meeting link has its own. */
+const LOGIN_PAGES: Record<Platform, AppRoute> = {
+  web: AppRoute.LOGIN,
+  desktop: AppRoute.LOGIN,
+  zoom: AppRoute.ZOOM_LOGIN,
+  teams: AppRoute.TEAMS_LOGIN,
+  meet: AppRoute.MEET_LOGIN,
+};
+export const LOGIN_ROUTES: readonly string[] = [...Object.values(LOGIN_PAGES), AppRoute.WEB_LOGIN];
 
 /** Where a signed-out user is sent so that signing in leads back to `target` (path and query). */
 export function loginPathFor(target: string): string {
@@ -60,12 +62,6 @@ export function safeReturnPath(target: string | null | undefined): string | unde
   }
 }
 
-const LOGIN_PAGES: Partial<Record<Platform, AppRoute>> = {
-  zoom: AppRoute.ZOOM_LOGIN,
-  teams: AppRoute.TEAMS_LOGIN,
-  meet: AppRoute.MEET_LOGIN,
-};
-
 /** The sign-in page of the surface, with the way back. From a sign-in page the way back stays the one it has. */
 export function buildLoginRedirectUrl(
   platform: Platform,
@@ -74,6 +70,6 @@ export function buildLoginRedirectUrl(
   const held = LOGIN_ROUTES.includes(pathname) ? new URLSearchParams(search).get("redirect") : null;
   const target = held || pathname + search;
   const isWebMeeting = platform === "web" && pathname.startsWith("/web/");
-  const page = LOGIN_PAGES[platform] ?? (isWebMeeting ? AppRoute.WEB_LOGIN : AppRoute.LOGIN);
+  const page = isWebMeeting ? AppRoute.WEB_LOGIN : LOGIN_PAGES[platform];
   return page === AppRoute.LOGIN ? loginPathFor(target) : `${page}?redirect=${encodeURIComponent(target)}`;
 }

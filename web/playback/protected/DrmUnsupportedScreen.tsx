@@ -22,7 +22,14 @@ const TEXTS = {
   },
 };
 
-const CLIENT_TAGS: Partial<Record<Platform, string>> = { meet: "meet", teams: "teams", zoom: "zoom-android" };
+/** How analytics names the hosts that can't play protected video. */
+const CLIENT_TAGS: Record<Platform, string | null> = {
+  web: null,
+  desktop: null,
+  meet: "meet",
+  teams: "teams",
+  zoom: "zoom-android",
+};
 
 export function DrmUnsupportedScreen({ variant = "platform" }: { variant?: DrmUnsupportedVariant }) {
   const [isOpening, setOpening] = useState(false);

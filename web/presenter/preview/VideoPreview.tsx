@@ -4,7 +4,7 @@ import { VideoController } from "../../sources/controls/VideoController";
 import { isStreamingLoadingAtom, streamingStatusAtom } from "../../stores/activityState";
 import { isPresentationShownAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
-import { selectedSourceTypeAtom } from "../../streaming/store/selectedSource";
+import { type SelectedPipeline, selectedSourceTypeAtom } from "../../streaming/store/selectedSource";
 import { playbackStateAtom, previewEnabledAtom } from "../../streaming/store/streamingState";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { useBufferedPreview } from "./buffered/useBufferedPreview";
@@ -12,7 +12,7 @@ import { useEnginePreview } from "./engine/useEnginePreview";
 import { EmptyPreview, PreviewFrame } from "./PreviewFrame";
 import { PreviewOverlay } from "./PreviewOverlay";
 import { previewOverlayState } from "./previewRules";
-import type { PreviewTransport } from "./previewSource";
+import type { PreviewSource, PreviewTransport } from "./previewSource";
 import { SceneControlBar } from "./SceneControlBar";
 import { usePreviewVolume } from "./usePreviewVolume";
 import { useScenePreview } from "./useScenePreview";
@@ -41,12 +41,13 @@ export function VideoPreview({ isOverlayHidden = false, onFileDrop }: VideoPrevi
     onVolumeChangeEnd: volume.handleVolumeChangeEnd,
   };
 
-  const source = [
-    useBufferedPreview(videoRef),
-    useScreensharePreview(videoRef),
-    useScenePreview(),
-    useEnginePreview(videoRef, isOn),
-  ].find(Boolean);
+  const previews: Record<SelectedPipeline, PreviewSource | null> = {
+    buffered: useBufferedPreview(videoRef),
+    screenshare: useScreensharePreview(videoRef),
+    scene: useScenePreview(),
+    engine: useEnginePreview(videoRef, isOn),
+  };
+  const source = Object.values(previews).find(Boolean);
 
   return (
     <div>

@@ -1,5 +1,6 @@
 import * as z from "zod/mini";
 import { listOf, listOrEmpty, optional, withDefault } from "../../lib/schemaFields";
+import { StreamMode } from "../../stores/vocabulary";
 import { DamMetadata, DrmConfig } from "./files";
 
 // Events between a meeting's pages and the service about live streams.
@@ -43,7 +44,7 @@ const ViewerReport = z.object({
   media: z.optional(Details),
 });
 
-const StreamType = z.enum(["webrtc", "dam", "miris", "mediapackage", "buffered-screenshare"]);
+const StreamType = z.enum(StreamMode);
 
 export const StreamEntry = z.looseObject({
   roomId,

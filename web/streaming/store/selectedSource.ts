@@ -62,7 +62,7 @@ type SourceOf<Type extends SourceType> = { type: Type } & SourceFields[Type] & {
 export type SelectedSource = { [Type in SourceType]: SourceOf<Type> }[SourceType];
 
 /** Who presents which source. The browser and the detached window present what was chosen in their own pickers. */
-const PIPELINE_OF: Readonly<Record<SourceType, PipelineName>> = {
+const PIPELINE_OF = {
   screen: "engine",
   window: "engine",
   premiere: "engine",
@@ -70,9 +70,10 @@ const PIPELINE_OF: Readonly<Record<SourceType, PipelineName>> = {
   dam: "buffered",
   miris: "scene",
   screenshare: "screenshare",
-};
+} as const satisfies Record<SourceType, PipelineName>;
+export type SelectedPipeline = (typeof PIPELINE_OF)[SourceType];
 
-export const pipelineOf = ({ type }: SelectedSource): PipelineName => PIPELINE_OF[type];
+export const pipelineOf = ({ type }: SelectedSource): SelectedPipeline => PIPELINE_OF[type];
 
 export const selectedSourceAtom = atom<SelectedSource | null>(null);
 export const selectedSourceTypeAtom = atom((get) => get(selectedSourceAtom)?.type ?? "");

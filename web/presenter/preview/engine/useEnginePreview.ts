@@ -1,15 +1,13 @@
 import { type RefObject, useEffect } from "react";
 import { isJanusPublishingAtom, streamingStatusAtom } from "../../../stores/activityState";
 import { useAtomValue } from "../../../stores/sharedStore";
-import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
+import { pipelineOf, selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { hdrEnabledAtom, isLocalPublisherActiveAtom } from "../../../streaming/store/streamingState";
 import { loopbackOverlayState, previewSourceKey } from "../previewRules";
 import type { PreviewSource } from "../previewSource";
 import { nativeFileTransport } from "./filePlaybackActions";
 import { useLoopbackPreview } from "./useLoopbackPreview";
 import { useNativeFilePlaybackSync } from "./useNativeFilePlaybackSync";
-
-const ENGINE_TYPES = ["screen", "window", "file", "premiere"];
 
 /** The engine's own output, over a loopback connection. */
 export function useEnginePreview(
@@ -18,7 +16,7 @@ export function useEnginePreview(
 ): PreviewSource | null {
   const source = useAtomValue(selectedSourceAtom);
   const { initialized = false, publishers } = useAtomValue(streamingStatusAtom);
-  const isSelected = source !== null && ENGINE_TYPES.includes(source.type);
+  const isSelected = source !== null && pipelineOf(source) === "engine";
   const isFile = source?.type === "file";
   const loopback = useLoopbackPreview({
     shouldConnect: isOn && initialized && isSelected,
