@@ -1,5 +1,5 @@
 import * as z from "zod/mini";
-import { listOf, optional } from "../../lib/schemaFields";
+import { listOf, listOrEmpty, optional } from "../../lib/schemaFields";
 import { ANNOTATION_PROVIDER_NAMES, type AnnotationProvider } from "../../stores/vocabulary";
 
 /** Drawings that the presenter's page saves in the review tool. */
@@ -96,7 +96,7 @@ export const SourceAnnotation = z.object({
   author: optional(z.string()),
   createdAt: optional(z.string()),
   text: optional(z.string()),
-  attachments: z.array(z.object({ id: z.string(), name: z.string(), viewable: z.boolean() })),
+  attachments: listOrEmpty(z.object({ id: z.string(), name: z.string(), viewable: z.boolean() })),
 });
 
 const ownRoom = { roomId: z.string() };

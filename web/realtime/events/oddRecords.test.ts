@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { onEvents } from "../onEvents";
+import { annotationEvents } from "./annotations";
 import { fileEvents } from "./files";
 import { participantEvents } from "./participants";
 import { playbackEvents } from "./playback";
@@ -11,6 +12,7 @@ beforeEach(() => void vi.spyOn(console, "warn").mockImplementation(() => {}));
 afterEach(() => void vi.restoreAllMocks());
 
 const toPage = {
+  ...annotationEvents.toPage,
   ...streamEvents.toPage,
   ...participantEvents.toPage,
   ...playbackEvents.toPage,
@@ -167,6 +169,23 @@ it.each<[what: string, event: keyof typeof toPage, payload: unknown, expected: u
     "meeting-permissions-update",
     { meetingWithRoles: [{}, { meetingId: "m", permissionRole: null }] },
     { meetingWithRoles: [{ meetingId: "m" }] },
+  ],
+  [
+    "a comment is shown without an attachment that can't be",
+    "source-annotations-state",
+    {
+      streamId: "7",
+      annotations: [
+        { id: "a", mediaTimeSec: 2, attachments: [{ id: 5 }] },
+        { id: "b", mediaTimeSec: 3 },
+      ],
+    },
+    {
+      annotations: [
+        { id: "a", attachments: [] },
+        { id: "b", attachments: [] },
+      ],
+    },
   ],
   [
     "a platform without a meeting is recorded",
