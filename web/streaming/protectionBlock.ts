@@ -1,3 +1,4 @@
+import { isDrmMediaPackageAsset } from "../analytics/drmAssets";
 import { type DeliveryOption, deliveryOptionState } from "../policy/deliveryOptions";
 import {
   drmActiveAtom,
@@ -13,9 +14,9 @@ import type { SelectedSource } from "./store/selectedSource";
 
 /**
  * Why a presentation must not start: it could not carry the protection that the presenter sees switched on.
- * The source may have been chosen before that.
+ * The source may have been chosen before that. A channel is protected, or not, since it was made.
  */
-export function protectionBlock(option: DeliveryOption): BlockMessage | null {
+export function protectionBlock(option: DeliveryOption, assetId?: string): BlockMessage | null {
   const drm = sharedStore.get(drmActiveAtom);
   const forensic = sharedStore.get(forensicActiveAtom);
   const isEnforced = sharedStore.get(drm ? drmEnforcedAtom : forensicEnforcedAtom);
@@ -25,6 +26,9 @@ export function protectionBlock(option: DeliveryOption): BlockMessage | null {
     drmEnforced: sharedStore.get(drmEnforcedAtom),
     forensicEnforced: sharedStore.get(forensicEnforcedAtom),
   });
+  if (drm && option === "file-mediapackage" && !isDrmMediaPackageAsset(assetId)) {
+    return getStreamBlockMessage("drm_unavailable_for_file");
+  }
   if (state.status === "available") return null;
   const protection = drm ? "drm" : "forensic";
   return getStreamBlockMessage(`${protection}_${isEnforced ? "required" : "unsupported_for_source"}`);

@@ -6,6 +6,7 @@ import { publisherRoomIdAtom, streamingLoadingAtom } from "../stores/activitySta
 import { desktopBusyReasonAtom } from "../stores/busyState";
 import { sharedStore } from "../stores/sharedStore";
 import { CrossWorkspaceSupersedeCancelledError } from "../stores/vocabulary";
+import { protectionBlock } from "./protectionBlock";
 import type { SelectionRequest } from "./selectSource";
 import { streamingStoreActions } from "./store/streamingStoreActions";
 import { createTestStreaming as stage } from "./testStreaming";
@@ -180,6 +181,17 @@ it.each<[rule: string, drmEnforced: boolean, told: string]>([
   const { toggleStreaming, log } = stage();
   await toggleStreaming();
   expect(log).toEqual([`warning: ${told}`]);
+  applySecurityDefaults(UNPROTECTED, true);
+});
+
+it("a channel without DRM is not presented once DRM is on", async () => {
+  const { selectSource, toggleStreaming, log } = stage();
+  await selectSource({ type: "dam", damFile: { assetId: "mp-1", name: "a.mp4", damType: "mediapackage" } });
+  // As in a workspace whose settings arrive after the choice.
+  applySecurityDefaults({ ...UNPROTECTED, drmDefaultOn: true }, true);
+  await toggleStreaming();
+  expect(log).toEqual(["warning: DRM isn't available for this file"]);
+  expect(protectionBlock("file-mediapackage", "mp-drm-1")).toBeNull();
   applySecurityDefaults(UNPROTECTED, true);
 });
 

@@ -147,7 +147,7 @@ export function createPublisherSeat(deps: SeatDeps) {
 
   /** Takes the seat and goes live in its room. A start that fails, or is aborted, leaves no seat behind. */
   async function startConnection(start: SeatStart, signal: AbortSignal): Promise<void> {
-    const block = protectionBlock(start.option);
+    const block = protectionBlock(start.option, start.request.damOptions?.assetId);
     if (block) {
       deps.warn(block.title, block.body);
       throw new SurfacedStreamingError(block.title, StreamingErrorCode.INVALID_STATE);
