@@ -1,3 +1,4 @@
+import type { EngineSourceType } from "../../src/shared/streamingStatus";
 import { isStorageProvider, STORAGE_PROVIDERS } from "../stores/cloudProviders";
 import { DamType, PlaybackMode, type StorageProvider } from "../stores/vocabulary";
 
@@ -19,7 +20,10 @@ export type SourceKind =
   | "buffered-screen"
   | "miris-asset";
 
-export const DESKTOP_SOURCE_KINDS: Readonly<Record<string, SourceKind | undefined>> = {
+type EngineSource = Exclude<EngineSourceType, "none">;
+export const DESKTOP_SOURCE_KINDS: Readonly<
+  Record<EngineSource, SourceKind> & Record<string, SourceKind | undefined>
+> = {
   file: "desktop-file",
   screen: "desktop-screen",
   window: "desktop-window",

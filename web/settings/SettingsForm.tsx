@@ -47,14 +47,21 @@ export interface SettingsFormProps {
   onGaRouteSave?: (route: PublishRoute) => void;
 }
 
+interface Settings {
+  theme: Theme;
+  fileMode: FileBufferMode;
+  screenshareMode: ScreenshareBufferMode;
+  updates: UpdateInstallMode;
+  route: PublishRoute;
+  bitrates: ScreenshareBitrateOverride;
+}
 /** What the user has touched; the other rows show what holds. */
-interface Choices {
-  theme?: Theme;
-  fileMode?: FileBufferMode;
-  screenshareMode?: ScreenshareBufferMode;
-  updates?: UpdateInstallMode;
-  route?: PublishRoute;
-  bitrates?: ScreenshareBitrateOverride;
+type Choices = Partial<Settings>;
+type Saves = { [Name in keyof Settings]: (choice: Settings[Name]) => void };
+
+function saveChoice<Name extends keyof Settings>(saves: Saves, choices: Choices, name: Name): void {
+  const choice: Settings[Name] | undefined = choices[name];
+  if (choice) saves[name](choice);
 }
 
 function useHasAccelerator(isAsked: boolean): boolean {
@@ -135,28 +142,36 @@ export function SettingsForm({
     ? []
     : screenshareBufferOptions(appWindowBufferOptions, context);
 
-  function save() {
-    if (choices.theme && choices.theme !== theme) {
-      setTheme(choices.theme);
-      onThemeSave?.(choices.theme);
-    }
-    if (choices.fileMode && choices.fileMode !== fileMode) {
-      setFileMode(choices.fileMode);
-      onBufferModeSave?.(choices.fileMode);
-    }
-    if (choices.screenshareMode && choices.screenshareMode !== screenshareMode) {
-      setScreenshareMode(choices.screenshareMode);
-    }
-    if (choices.updates) {
+  const saves: Saves = {
+    theme(next) {
+      if (next === theme) return;
+      setTheme(next);
+      onThemeSave?.(next);
+    },
+    fileMode(next) {
+      if (next === fileMode) return;
+      setFileMode(next);
+      onBufferModeSave?.(next);
+    },
+    screenshareMode(next) {
+      if (next !== screenshareMode) setScreenshareMode(next);
+    },
+    updates(next) {
       desktopBridge()
-        ?.setAutomaticBackgroundUpdates?.(choices.updates === "auto")
+        ?.setAutomaticBackgroundUpdates?.(next === "auto")
         .catch((error: unknown) => console.warn("[Settings] The update preference was not saved:", error));
-    }
-    if (choices.route && choices.route !== route) {
-      setRoute(choices.route);
-      onGaRouteSave?.(choices.route);
-    }
-    if (choices.bitrates && isBitrateUnlocked) setBitrates(choices.bitrates);
+    },
+    route(next) {
+      if (next === route) return;
+      setRoute(next);
+      onGaRouteSave?.(next);
+    },
+    bitrates(next) {
+      if (isBitrateUnlocked) setBitrates(next);
+    },
+  };
+  function save() {
+    for (const name of Object.keys(saves) as (keyof Settings)[]) saveChoice(saves, choices, name);
     onSaved();
   }
 

@@ -3,7 +3,7 @@ import type { PublisherSeat } from "../../api/meetingApi";
 import type { WatermarkPosition, WatermarkSize } from "../../overlays/watermark/watermarkGeometry";
 import { publisherRoomIdAtom, streamingStatusAtom } from "../../stores/activityState";
 import { atom } from "../../stores/sharedStore";
-import { ConnectionStatus, Quality, StreamMode } from "../../stores/vocabulary";
+import { ALLOWED_STREAM_MODES, ConnectionStatus, Quality, StreamMode } from "../../stores/vocabulary";
 import { fileNameOf, selectedSourceAtom } from "./selectedSource";
 
 /*
@@ -17,12 +17,12 @@ export const playbackStateAtom = atom<EnginePlayback | null>({});
 /** The delivery mode chosen for files. */
 export const streamModeAtom = atom<StreamMode>(StreamMode.WebRTC);
 
-/** What the engine captures is sent in real time, whatever is chosen for files. */
+/** What can only be sent in real time is, whatever is chosen for files. */
 export const streamModeAtomRead = atom((get) => {
-  const type = get(selectedSourceAtom)?.type;
-  return type === "window" || type === "screen" || type === "premiere"
-    ? StreamMode.WebRTC
-    : get(streamModeAtom);
+  const source = get(selectedSourceAtom);
+  const isAlwaysLive =
+    source && ALLOWED_STREAM_MODES[source.type].every((mode) => mode === StreamMode.WebRTC);
+  return isAlwaysLive ? StreamMode.WebRTC : get(streamModeAtom);
 });
 
 /** The delivery mode of single files, by file name, where it overrides the chosen one. */
