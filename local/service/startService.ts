@@ -252,6 +252,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
     headScript: keySystemScript,
   });
 
+  channel.requireHandlers();
   const resumePreparations = await service.cloud.preparations.recover();
   await app.listen({ port: options.port, host: "127.0.0.1" });
   origin = `http://localhost:${(app.server.address() as AddressInfo).port}`;

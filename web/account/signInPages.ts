@@ -1,9 +1,11 @@
-export type SignInPages = Readonly<Record<string, () => Promise<unknown>>>;
+import type { LoginRoute } from "../platform/routePaths";
 
-let pages: SignInPages = {};
+type LoadPage = () => Promise<unknown>;
+
+let pages: Readonly<Record<string, LoadPage>> = {};
 
 /** By path. The pages belong to a feature, which only the route table knows. */
-export function provideSignInPages(known: SignInPages): void {
+export function provideSignInPages(known: Readonly<Record<LoginRoute, LoadPage>>): void {
   pages = known;
 }
 

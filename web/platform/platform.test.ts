@@ -4,10 +4,12 @@ import {
   detectPlatform,
   getDeviceType,
   getOperatingSystem,
+  IN_MEETING_PLATFORMS,
   isTeamsHost,
   resolvePlatform,
   withHostPlatformParams,
 } from "./platform";
+import { buildLoginRedirectUrl } from "./routePaths";
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -24,6 +26,12 @@ test.each<[address: string, globals: string[], platform: string]>([
 ])("%s with %j runs on %s", (address, globals, platform) => {
   window.history.replaceState(null, "", address);
   for (const name of globals) vi.stubGlobal(name, {});
+  expect(detectPlatform()).toBe(platform);
+});
+
+test.each([...IN_MEETING_PLATFORMS])("the sign-in page of %s is seen to run there", (platform) => {
+  const signIn = buildLoginRedirectUrl(platform, { pathname: "/", search: "" });
+  window.history.replaceState(null, "", signIn);
   expect(detectPlatform()).toBe(platform);
 });
 

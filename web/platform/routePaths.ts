@@ -33,13 +33,14 @@ export const AUTH_ROUTES_CONFIG = {
 } as const;
 
 /** The page that signs people in, by host. A browser's meeting link has its own. */
-const LOGIN_PAGES: Record<Platform, AppRoute> = {
+const LOGIN_PAGES = {
   web: AppRoute.LOGIN,
   desktop: AppRoute.LOGIN,
   zoom: AppRoute.ZOOM_LOGIN,
   teams: AppRoute.TEAMS_LOGIN,
   meet: AppRoute.MEET_LOGIN,
-};
+} as const satisfies Record<Platform, AppRoute>;
+export type LoginRoute = (typeof LOGIN_PAGES)[Platform] | typeof AppRoute.WEB_LOGIN;
 export const LOGIN_ROUTES: readonly string[] = [...Object.values(LOGIN_PAGES), AppRoute.WEB_LOGIN];
 
 /** Where a signed-out user is sent so that signing in leads back to `target` (path and query). */

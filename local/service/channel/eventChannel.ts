@@ -26,6 +26,9 @@ type ServiceEvent = keyof typeof serviceEvents;
 export type Acknowledge = (answer: unknown) => void;
 type Handler = (connection: Connection, payload: unknown, acknowledge: Acknowledge) => unknown;
 
+/** Pages say which workspace they are in. This service reads that off each request. */
+const IGNORED: readonly string[] = ["set-workspace", "set-desktop-workspace"] satisfies ServiceEvent[];
+
 // A committed drawing carries its image, about a megabyte.
 const MAX_MESSAGE_BYTES = 4 * 1024 * 1024;
 
@@ -39,6 +42,8 @@ export interface EventChannel {
       acknowledge: Acknowledge,
     ) => void | Promise<void>,
   ): void;
+  /** Throws when pages can send an event that nobody here handles. */
+  requireHandlers(): void;
   onOpen(listener: (connection: Connection) => void): void;
   onClose(listener: (connection: Connection) => void): void;
   connections(): Connection[];
@@ -123,6 +128,12 @@ export function openEventChannel(
           acknowledge({ ok: false, reason: "failed" });
         }
       });
+    },
+    requireHandlers() {
+      const missing = Object.keys(serviceEvents).filter(
+        (event) => !handlers.has(event) && !IGNORED.includes(event),
+      );
+      if (missing.length > 0) throw new Error(`No handler for ${missing.join(", ")}`);
     },
     onOpen: (listener) => void openListeners.push(listener),
     onClose: (listener) => void closeListeners.push(listener),
