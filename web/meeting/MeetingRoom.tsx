@@ -54,7 +54,7 @@ export function MeetingRoom({ visit }: { visit: MeetingVisit }) {
   const videoPlayerRef = useRef<StageHandle>(null);
   const [activePanel, setActivePanel] = useState<RoomPanel | null>(null);
   const [isMenuOpen, setMenuOpen] = useState(false);
-  const showOverlay = useOverlayAutoHide(activePanel !== null || isMenuOpen);
+  const { showOverlay, forceShowOverlay } = useOverlayAutoHide(activePanel !== null || isMenuOpen);
   const isAdmin = useMeetingRole().role === "admin";
   const isOwnRoom = useAtomValue(ownPresentingRoomIdAtom) === activeStream?.roomId;
   const canAskForPlaybackControl = !isAdmin && !isOwnRoom;
@@ -89,6 +89,7 @@ export function MeetingRoom({ visit }: { visit: MeetingVisit }) {
             meetingId={meetingId}
             room={room}
             showOverlay={showOverlay}
+            forceShowOverlay={forceShowOverlay}
             videoPlayerRef={videoPlayerRef}
             lacksPlaybackControl={lacksPlaybackControl}
             canAskForPlaybackControl={canAskForPlaybackControl}

@@ -17,15 +17,21 @@ const loadStrip = () => import("./strip/ThumbnailStrip");
 
 interface RoomControlsProps extends Omit<ComponentProps<typeof MeetingRoomToolbar>, "activeClient"> {
   room: MeetingRoomConnections;
+  forceShowOverlay: () => void;
   /** Null unless this participant has just become an admin. */
   dismissAdminPromotion: (() => void) | null;
 }
 
 /** What lies over the stage. Loaded once the first picture is there, or takes too long to wait for. */
-export function RoomControls({ room, dismissAdminPromotion, ...toolbar }: RoomControlsProps) {
+export function RoomControls({
+  room,
+  forceShowOverlay,
+  dismissAdminPromotion,
+  ...toolbar
+}: RoomControlsProps) {
   const { meetingId, showOverlay, drawing } = toolbar;
   const { streams, activeClient, activeStream } = room;
-  const selectStream = useSelectActiveStream(meetingId);
+  const selectStream = useSelectActiveStream(meetingId, forceShowOverlay);
   const hasStrip = useAtomValue(meetingPermissionsAtom).canPinStream && streams.length > 0;
   const ThumbnailStrip = useOnDemand(loadStrip, hasStrip).loaded?.ThumbnailStrip;
   return (

@@ -6,13 +6,15 @@ import { useTapHandlers } from "./useTapHandlers";
 
 const CLOSE_DELAY_MS = 120;
 
-interface PlayerVolumeControlProps {
+export interface PlayerVolumeControlProps {
   /** 0 to 1 */
   volume: number;
   isMuted: boolean;
   disabled?: boolean;
   /** "lg" for the stage. */
   size?: "md" | "lg";
+  /** "solid" fills the speaker. */
+  iconSet?: "outline" | "solid";
   /** False where only the device's own buttons change the volume. */
   hasSlider?: boolean;
   onMuteToggle: () => void;
@@ -27,6 +29,7 @@ export function PlayerVolumeControl({
   isMuted,
   disabled = false,
   size = "md",
+  iconSet = "outline",
   hasSlider = true,
   onMuteToggle,
   onVolumeChange,
@@ -38,6 +41,8 @@ export function PlayerVolumeControl({
   const muteHandlers = useTapHandlers(onMuteToggle);
   const silent = isMuted || volume === 0 || disabled;
   const Icon = silent ? VolumeX : Volume2;
+  // The first path is the speaker; the rest are the waves or the cross.
+  const iconClass = iconSet === "solid" ? "[&>path:first-child]:fill-current" : undefined;
 
   function enter() {
     clearTimeout(closing.current);
@@ -60,7 +65,7 @@ export function PlayerVolumeControl({
         {...muteHandlers}
         className={size === "lg" ? "rounded-lg text-ink" : undefined}
       >
-        {size === "lg" ? <Icon size={20} strokeWidth={1.75} /> : <Icon size={16} />}
+        <Icon className={iconClass} {...(size === "lg" ? { size: 20, strokeWidth: 1.75 } : { size: 16 })} />
       </IconButton>
       {open && hasSlider && !disabled && (
         <div className="absolute bottom-full left-1/2 z-40 mb-1 flex h-28 w-8 -translate-x-1/2 justify-center rounded-md bg-popover py-3 shadow-popover">

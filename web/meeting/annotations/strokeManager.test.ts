@@ -7,6 +7,7 @@ afterEach(() => void vi.useRealTimers());
 function openStore() {
   const store = new StrokeManager(() => Date.now());
   return {
+    store,
     add: (id: string, ageMs: number, ttl = 10_000) =>
       store.addStroke({ id, userId: "u", roomId: "m", points: [], ttl, createdAt: Date.now() - ageMs }),
     ids: () => store.getStrokes().map(({ id }) => id),
@@ -35,4 +36,14 @@ it("evicts the oldest of 100 marks for a new one, but not for one that is sent a
   add("new", 0);
   expect(ids()).toHaveLength(100);
   expect(ids()).not.toContain("s40");
+});
+
+it("tells the oldest and the newest mark by their creation, and replaces all of them on a sync", () => {
+  const { store, add, ids } = openStore();
+  expect(store.getStats()).toEqual({ totalStrokes: 0, strokesByUser: {} });
+  for (const [id, ageMs] of Object.entries({ middle: 20, old: 30, tied: 30, young: 10 })) add(id, ageMs);
+  const { oldestStroke, newestStroke, strokesByUser } = store.getStats();
+  expect([oldestStroke?.id, newestStroke?.id, strokesByUser]).toEqual(["old", "young", { u: 4 }]);
+  store.syncStrokes(store.getStrokes().filter(({ id }) => id !== "old"));
+  expect([ids(), store.size]).toEqual([["middle", "tied", "young"], 3]);
 });

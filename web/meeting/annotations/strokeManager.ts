@@ -21,6 +21,40 @@ export class StrokeManager {
     return [...this.strokes.values()];
   }
 
+  /** @public */
+  getUserStrokes(userId: string): StrokeRecord[] {
+    return this.getStrokes().filter((stroke) => stroke.userId === userId);
+  }
+
+  /** Of two strokes of one moment, the one that arrived first. */
+  getOldestStroke(): StrokeRecord | undefined {
+    return this.getStrokes().sort((a, b) => a.createdAt - b.createdAt)[0];
+  }
+
+  /** @public */
+  get size(): number {
+    return this.strokes.size;
+  }
+
+  /** @public */
+  getStats() {
+    const strokes = this.getStrokes().sort((a, b) => a.createdAt - b.createdAt);
+    const strokesByUser: Record<string, number> = {};
+    for (const { userId } of strokes) strokesByUser[userId] = (strokesByUser[userId] ?? 0) + 1;
+    return {
+      totalStrokes: strokes.length,
+      strokesByUser,
+      oldestStroke: strokes[0],
+      newestStroke: strokes.at(-1),
+    };
+  }
+
+  /** Replaces all strokes. @public */
+  syncStrokes(strokes: readonly StrokeRecord[]): void {
+    this.clear();
+    for (const stroke of strokes) this.addStroke(stroke);
+  }
+
   /** A stroke with a known id replaces the former one. */
   addStroke(stroke: StrokeRecord): void {
     const { id, ttl, createdAt } = stroke;
@@ -30,8 +64,8 @@ export class StrokeManager {
       return;
     }
     if (this.strokes.size >= MAX_STROKES && !this.strokes.has(id)) {
-      const oldest = this.getStrokes().reduce((a, b) => (b.createdAt < a.createdAt ? b : a));
-      this.removeStroke(oldest.id);
+      const oldest = this.getOldestStroke();
+      if (oldest) this.removeStroke(oldest.id);
     }
     this.strokes.set(id, stroke);
     clearTimeout(this.timers.get(id));

@@ -6,16 +6,20 @@ import { chosenRoomIdAtom } from "../live/unreachableRooms";
 import { meetingRoomStreams } from "../state/meetingRoomStreams";
 
 /** Returns the function that puts a presentation on this viewer's own stage. */
-export function useSelectActiveStream(meetingId: string): (roomId: string) => void {
+export function useSelectActiveStream(
+  meetingId: string,
+  forceShowOverlay: () => void,
+): (roomId: string) => void {
   return useCallback(
     (roomId) => {
       sharedStore.set(chosenRoomIdAtom, roomId);
       meetingRoomStreams.setActiveRoomId(roomId);
+      forceShowOverlay();
       mixpanelService.track(MixpanelEvent.MeetingRoomSelectActiveStream, {
         meetingRoomId: meetingId,
         streamId: roomId,
       });
     },
-    [meetingId],
+    [meetingId, forceShowOverlay],
   );
 }

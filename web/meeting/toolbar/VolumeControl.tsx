@@ -4,20 +4,20 @@ import { mixpanelService } from "../../analytics/service";
 import { hasWebKitMediaKeys, isIOS } from "../../platform/platform";
 import { mutedAtom, volumeAtom } from "../../stores/meetingRoomState";
 import { useAtom } from "../../stores/sharedStore";
-import { PlayerVolumeControl } from "../../ui/PlayerVolumeControl";
+import { PlayerVolumeControl, type PlayerVolumeControlProps } from "../../ui/PlayerVolumeControl";
 
 const DEFAULT_RESTORE_VOLUME = 0.5;
 /** With the slider this low, "Unmute" would still be inaudible. */
 const QUIETEST_RESTORED = 0.05;
 
-interface VolumeControlProps {
+interface VolumeControlProps extends Pick<PlayerVolumeControlProps, "iconSet"> {
   /** The presentation has no audio. */
   disabled: boolean;
   /** Restarts the player inside the user's gesture, for browsers that allow sound only then. */
   onPlay(): void;
 }
 
-export function VolumeControl({ disabled, onPlay }: VolumeControlProps) {
+export function VolumeControl({ disabled, iconSet, onPlay }: VolumeControlProps) {
   const [volume, setVolume] = useAtom(volumeAtom);
   const [isMuted, setMuted] = useAtom(mutedAtom);
   const lastAudible = useRef(DEFAULT_RESTORE_VOLUME);
@@ -39,6 +39,7 @@ export function VolumeControl({ disabled, onPlay }: VolumeControlProps) {
   return (
     <PlayerVolumeControl
       size="lg"
+      iconSet={iconSet}
       volume={volume}
       isMuted={isMuted}
       disabled={disabled}

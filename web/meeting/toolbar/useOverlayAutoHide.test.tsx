@@ -5,7 +5,7 @@ import { expect, it, vi } from "vitest";
 import { useOverlayAutoHide } from "./useOverlayAutoHide";
 
 function Probe({ isPanelOpen = false }) {
-  return useOverlayAutoHide(isPanelOpen) ? "shown" : "hidden";
+  return useOverlayAutoHide(isPanelOpen).showOverlay ? "shown" : "hidden";
 }
 
 it("goes after three quiet seconds, and never while a panel is open", () => {

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useRef, useState } from "react";
 
 /** The keyboard reaches the buttons of hidden controls, and brings them back. */
 const ACTIVITY = [
@@ -13,7 +13,7 @@ const ACTIVITY = [
 ];
 
 /** Whether the controls over the video are shown: for a while after each interaction. */
-export function useOverlayAutoHide(keepVisibleWhile: boolean, hideAfterMs = 3000): boolean {
+export function useOverlayAutoHide(keepVisibleWhile: boolean, hideAfterMs = 3000) {
   const [isShown, setShown] = useState(true);
   const isKept = useRef(keepVisibleWhile);
 
@@ -39,5 +39,7 @@ export function useOverlayAutoHide(keepVisibleWhile: boolean, hideAfterMs = 3000
     };
   }, [hideAfterMs]);
 
-  return isShown;
+  /** Leaves the timer alone: the controls go with the next interaction's. */
+  const forceShowOverlay = useCallback(() => setShown(true), []);
+  return { showOverlay: isShown, forceShowOverlay };
 }

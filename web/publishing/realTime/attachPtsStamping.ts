@@ -5,8 +5,6 @@ import type { WebFilePlayer } from "../filePlayer/webFilePlayer";
 import { type InstalledPtsTrailer, installPtsTrailer } from "../stamping/installPtsTrailer";
 import { senderOf } from "./senderSettings";
 
-/** Without a frame rate, a pause aims this far into the frame. */
-
 export interface PtsStampingHandle {
   mode: InstalledPtsTrailer["mode"];
   /** 0 when unknown. */

@@ -6,6 +6,8 @@ export interface InstalledPtsTrailer {
   noteDraw(wallMs: number, pts: number): void;
   /** A port on which another worker can report its writes without passing through the page. */
   drawPort(): MessagePort | null;
+  /** For a frame rate that becomes known after the install. @public */
+  setFps(fps: number): void;
   dispose(): void;
 }
 
@@ -15,6 +17,7 @@ const INERT: InstalledPtsTrailer = {
   mode: "none",
   noteDraw() {},
   drawPort: () => null,
+  setFps() {},
   dispose() {},
 };
 
@@ -66,6 +69,7 @@ function installInWorker(sender: RTCRtpSender, fps: number): InstalledPtsTrailer
       post({ type: "draw-port", port: port1 }, [port1]);
       return port2;
     },
+    setFps: (late) => post({ type: "fps", fps: normalizeFps(late) }),
     dispose,
   };
 }
@@ -77,5 +81,8 @@ function installInThread(streams: EncodedStreams, fps: number): InstalledPtsTrai
     ...INERT,
     mode: "encoded-streams",
     noteDraw: (wallMs, pts) => writer.stamper.noteDraw(wallMs, pts),
+    setFps(late) {
+      writer.fps = normalizeFps(late);
+    },
   };
 }

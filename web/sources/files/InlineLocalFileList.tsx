@@ -3,8 +3,9 @@ import { isPresentingAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
 import { StatusDot } from "../../ui/StatusDot";
 import { ReadyToPresentRow } from "../rows/ReadyToPresentRow";
-import { localFileRowsAtom } from "./localFileRows";
+import { isDuplicateLocalFile, localFileRowsAtom } from "./localFileRows";
 import { isLoadingLocalFilesAtom } from "./storedLocalFiles";
+import { useLocalFileSelect } from "./useLocalFileSelect";
 
 interface InlineLocalFileListProps {
   /** While a file is presented, it stands apart from the others. */
@@ -33,6 +34,23 @@ export function InlineLocalFileList({ show = "all" }: InlineLocalFileListProps) 
       statusDot={isCurrent && isPublishing && item.source === "local" ? <PublisherQualityDot /> : undefined}
     />
   ));
+}
+
+/**
+ * The same files for a list that has a picker of its own.
+ *
+ * @public
+ */
+export function useLocalFileList({ pickerSource = "local_upload_panel" } = {}) {
+  const { openFilePicker } = useLocalFileSelect({
+    source: pickerSource,
+    isDuplicateFile: isDuplicateLocalFile,
+  });
+  return {
+    rows: useAtomValue(localFileRowsAtom),
+    isLoadingFiles: useAtomValue(isLoadingLocalFilesAtom),
+    handleAddFiles: openFilePicker,
+  };
 }
 
 function PublisherQualityDot() {

@@ -2,6 +2,8 @@ import { useEffect, useRef } from "react";
 import { seatEvents } from "../../realtime/events/seat";
 import { onEvents } from "../../realtime/onEvents";
 import { useWebSocket } from "../../realtime/socket";
+import { publisherRoomIdAtom, screenshareRoomIdAtom } from "../../stores/activityState";
+import { sharedStore } from "../../stores/sharedStore";
 import { toast } from "../../ui/toast";
 import {
   consumeSelfSeatReleaseGrace,
@@ -32,6 +34,27 @@ const MESSAGES: Readonly<Record<string, { title: string; body: string } | undefi
   },
 };
 const UNKNOWN = { title: TITLE, body: "Something went wrong. Try Start Presenting again." };
+
+type RoomIdGetter = PublisherReadyFailedOptions["getOwnRoomId"];
+
+const ownRoomIdGetters = new Set<RoomIdGetter>([
+  () => sharedStore.get(publisherRoomIdAtom),
+  () => sharedStore.get(screenshareRoomIdAtom),
+]);
+
+/**
+ * Adds a publisher whose room is not in the stores. Returns the function that removes it.
+ *
+ * @public
+ */
+export function registerOwnRoomIdGetter(getRoomId: RoomIdGetter): () => void {
+  ownRoomIdGetters.add(getRoomId);
+  return () => void ownRoomIdGetters.delete(getRoomId);
+}
+
+/** @public */
+export const isRoomOwnedByOtherLocalPublisher = (roomId: string, ownRoomId: string | null | undefined) =>
+  roomId !== ownRoomId && [...ownRoomIdGetters].some((getRoomId) => getRoomId() === roomId);
 
 /** Several listeners of a page hear of the same refusal. */
 const handled = new WeakSet<object>();
