@@ -184,6 +184,21 @@ it.each<[rule: string, drmEnforced: boolean, told: string]>([
   applySecurityDefaults(UNPROTECTED, true);
 });
 
+it("a start waits for the workspace's protection, unless it is stopped", async () => {
+  const { startStreaming, stopStreaming, locks } = stage();
+  applySecurityDefaults(UNPROTECTED, false);
+  const stopped = startStreaming();
+  await stopStreaming();
+  await stopped;
+  const started = startStreaming();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(locks).toEqual([]);
+  applySecurityDefaults({ ...UNPROTECTED, forensicDefaultOn: true }, true);
+  await started;
+  expect(locks).toMatchObject([{ forensicWatermarkEnabled: true }]);
+  applySecurityDefaults(UNPROTECTED, true);
+});
+
 it("a channel without DRM is not presented once DRM is on", async () => {
   const { selectSource, toggleStreaming, log } = stage();
   await selectSource({ type: "dam", damFile: { assetId: "mp-1", name: "a.mp4", damType: "mediapackage" } });

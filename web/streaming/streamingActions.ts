@@ -4,6 +4,7 @@ import { type LivePublishEndReason, normalizeEndReason } from "../analytics/live
 import { getPublishFailureTag, trackPublishFailure } from "../analytics/publishFailures";
 import { errorMessage } from "../lib/errorMessage";
 import { fileReadinessByName } from "../media/info/readiness";
+import { protectionSyncedAtom } from "../policy/securityState";
 import { type PipelineName, publisherRoomIdAtom, type StreamingLoading } from "../stores/activityState";
 import { sharedStore } from "../stores/sharedStore";
 import { uploadHistoryAtom, uploadQueueAtom } from "../stores/uploadQueueState";
@@ -67,6 +68,7 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
     const run = async () => {
       try {
         await former;
+        await untilProtectionKnown(signal);
         const source = sourceToPresent();
         if (signal.aborted) return;
         start.pipeline = pipeline ? pipelines.get(pipeline) : pipelines.for(source);
@@ -224,6 +226,20 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
 }
 
 export type StreamingActions = ReturnType<typeof createStreamingActions>;
+
+/** Before that, a start would leave out what was chosen. The buttons wait too, but not what replaces a presentation. */
+async function untilProtectionKnown(signal: AbortSignal): Promise<void> {
+  if (sharedStore.get(protectionSyncedAtom)) return;
+  await new Promise<void>((resolve) => {
+    const finish = () => {
+      unsubscribe();
+      resolve();
+    };
+    const unsubscribe = sharedStore.sub(protectionSyncedAtom, finish);
+    signal.addEventListener("abort", finish, { once: true });
+    if (signal.aborted) finish();
+  });
+}
 
 const isWorthShowing = (error: unknown) =>
   !(error instanceof SurfacedStreamingError) &&

@@ -1,6 +1,8 @@
 import type { DesktopApi, NativeCallResult } from "../../src/shared/desktopApi";
 import type { EngineSourceVideo, StreamingStatus } from "../../src/shared/streamingStatus";
 import type { PublisherSeat, PublisherSeatLock } from "../api/meetingApi";
+import { protectionSyncedAtom } from "../policy/securityState";
+import { sharedStore } from "../stores/sharedStore";
 import { createStreaming, type StreamingDeps } from "./createStreaming";
 import { streamingStoreActions } from "./store/streamingStoreActions";
 
@@ -59,6 +61,7 @@ export function createTestStreaming({
     },
   };
 
+  sharedStore.set(protectionSyncedAtom, true);
   streamingStoreActions.setPublisherRoomId(null);
   streamingStoreActions.setSelectedSource(null);
   streamingStoreActions.setStreamingStatus(null);
