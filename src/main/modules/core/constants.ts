@@ -7,6 +7,9 @@ export const Timing = {
   DISCONNECT_DELAY: 1000,
 } as const;
 
+/** What the engine encodes, in its own words and the gateway's. */
+export const VIDEO_CODEC = "vp9";
+
 export const Files = {
   NATIVE_ADDON: "tessavon_quorvane.node",
   MAIN_LOG: "main-process.log",

@@ -1,3 +1,4 @@
+import { VIDEO_CODEC } from "../core/constants";
 import { createLogger } from "../core/logging";
 import { GatewayConnection, type GatewayConnectionOptions, generateTransactionId } from "./gatewayConnection";
 import type { GatewayCandidate, GatewayMessage, SessionDescription } from "./janusMessages";
@@ -140,7 +141,7 @@ export class JanusClient extends GatewayConnection {
   }
 
   configurePublisher(handleId: number, offer: SessionDescription, audio = true, video = true) {
-    return this.message(handleId, { request: "configure", audio, video, videocodec: "vp9" }, offer);
+    return this.message(handleId, { request: "configure", audio, video, videocodec: VIDEO_CODEC }, offer);
   }
 
   requestKeyframe(handleId: number) {
@@ -165,7 +166,7 @@ export class JanusClient extends GatewayConnection {
       bitrate: 0,
       fir_freq: 0,
       audiocodec: "opus",
-      videocodec: "vp9,av1",
+      videocodec: `${VIDEO_CODEC},av1`,
       description: `Room ${roomId}`,
       require_pvtid: false,
       ...options,

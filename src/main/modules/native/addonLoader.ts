@@ -4,7 +4,7 @@ import { app } from "electron";
 import { bridgeEvents } from "../../../shared/bridgeRoutes";
 import { readAdvancedModeConfig } from "../core/advancedModeFile";
 import { advancedModeFile, ROOT_DIR } from "../core/app";
-import { Files } from "../core/constants";
+import { Files, VIDEO_CODEC } from "../core/constants";
 import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
 import { sendToMainWindow } from "../core/sendToMainWindow";
@@ -19,7 +19,7 @@ const log = createLogger("NativeAddon");
 const INIT_CONFIG: NativeAddonInitConfig = {
   logLevel: "info",
   streaming: { roomId: "" },
-  video: { codec: "vp9", width: 1920, height: 1080, fps: 30, bitrate: 3_000_000 },
+  video: { codec: VIDEO_CODEC, width: 1920, height: 1080, fps: 30, bitrate: 3_000_000 },
   audio: { enabled: true },
 };
 
