@@ -11,7 +11,7 @@ import { dialogRegistryAtom } from "../../ui/dialogs";
 import { guardStartRealtime, shouldGuardRealtimeStart } from "./realtimeGuards";
 
 const upload = (id: string, status: UploadStatus) =>
-  ({ id, fileName: `${id}.MP4`, status }) as UploadQueueItem;
+  ({ id, fileName: `${id}.MP4`, source: "local", status }) as UploadQueueItem;
 
 beforeEach(() => {
   vi.spyOn(damApi, "cancelUpload").mockResolvedValue({});
@@ -47,6 +47,19 @@ it("cancels only the running upload; the waiting ones go on when the stream has 
   streamingStoreActions.setPublisherRoomId(null);
   expect(starts).toEqual(["a.mp4", "b.mp4"]);
   end();
+});
+
+it("leaves alone a cloud file, which the service prepares without this computer's uplink", async () => {
+  const preparation = { ...upload("reel", "uploading"), source: "box" } as const;
+  const start = vi.fn(async () => {});
+  sharedStore.set(uploadQueueAtom, [preparation]);
+  await guardStartRealtime(start);
+  expect(start).toHaveBeenCalledOnce();
+
+  sharedStore.set(uploadQueueAtom, [preparation, upload("next", "uploading")]);
+  await guardStartRealtime(start);
+  await sharedStore.get(dialogRegistryAtom).confirm?.onConfirm();
+  expect(sharedStore.get(uploadQueueAtom).map(({ id }) => id)).toEqual(["reel"]);
 });
 
 it("cancels every upload once agreed, but the presented one only after the room has left it", async () => {

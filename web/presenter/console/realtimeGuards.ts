@@ -3,7 +3,7 @@ import { fileReadinessByName } from "../../media/info/readiness";
 import { activeDamAssetIdAtom, streamingLoadingAtom } from "../../stores/activityState";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { activeUploadsAtom, type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
-import { StreamMode } from "../../stores/vocabulary";
+import { DamType, StreamMode } from "../../stores/vocabulary";
 import { isNativePublishActiveAtom } from "../../streaming/store/liveState";
 import { fileNameOf, selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { effectiveStreamModeAtom } from "../../streaming/store/streamingState";
@@ -16,6 +16,9 @@ export function shouldGuardRealtimeStart(): boolean {
   const name = fileNameOf(sharedStore.get(selectedSourceAtom));
   return !name || !fileReadinessByName(name, sharedStore.get(uploadQueueAtom), []).isReady;
 }
+
+/** Cloud files are prepared by the service, and need nothing of this computer's uplink. */
+const isFromHere = ({ source }: UploadQueueItem) => source === DamType.LOCAL;
 
 /** Ends these uploads. Their files go out in real time from now on. */
 function cancelBuffering(items: readonly UploadQueueItem[]): void {
@@ -52,7 +55,7 @@ export async function guardStartRealtime(
   proceed: () => Promise<unknown>,
   onCancel?: () => void,
 ): Promise<void> {
-  if (sharedStore.get(activeUploadsAtom).length === 0) {
+  if (!sharedStore.get(activeUploadsAtom).some(isFromHere)) {
     await proceed();
     return;
   }
@@ -64,7 +67,7 @@ export async function guardStartRealtime(
     async onConfirm() {
       const endHold = holdWaitingUploads();
       // Read now: an upload may have finished while the dialog was open.
-      const running = sharedStore.get(uploadQueueAtom).filter(hasBegun);
+      const running = sharedStore.get(uploadQueueAtom).filter((item) => isFromHere(item) && hasBegun(item));
       const isPresented = (item: UploadQueueItem) =>
         isSameStorageKey(sharedStore.get(activeDamAssetIdAtom), assetIdOf(item));
       cancelBuffering(running.filter((item) => !isPresented(item)));
