@@ -15,8 +15,9 @@ const INTO_CHANNELS: LocalFileSelectOptions = { source: "present_panel_mp" };
 export const fileAddOptions = (): LocalFileSelectOptions =>
   sharedStore.get(isChannelModeAtom) ? INTO_CHANNELS : INTO_STORAGE;
 
-/** Takes a file also while the entry for files is still closed, and adds it once that opens. */
+/** Takes a file also while the entry for files is still closed, and adds it once that opens. Ignores a listed one. */
 export async function addDroppedFile(file: File): Promise<void> {
   await untilDeliveryKnown();
-  await addLocalFiles([file], fileAddOptions());
+  const options = fileAddOptions();
+  if (!options.isDuplicateFile?.(file.name)) await addLocalFiles([file], options);
 }
