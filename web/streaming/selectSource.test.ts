@@ -3,7 +3,8 @@ import { beforeEach, expect, it, vi } from "vitest";
 import { applySecurityDefaults } from "../policy/securityState";
 import { isMirisStreamingAtom, streamingLoadingAtom } from "../stores/activityState";
 import { desktopBusyReasonAtom } from "../stores/busyState";
-import { sharedStore } from "../stores/sharedStore";
+import type { PipelineState } from "../stores/presentation";
+import { atom, sharedStore } from "../stores/sharedStore";
 import type { SelectionRequest } from "./selectSource";
 import { getStoredBufferedSource } from "./store/publisherRecords";
 import { selectedSourceAtom } from "./store/selectedSource";
@@ -177,6 +178,24 @@ it("presents nothing new while the former source can't be stopped", async () => 
   await selectSource(BUFFERED);
   expect(log).toEqual(["stop engine", "error: Stream switch failed / Could not stop the current stream."]);
   expect(sharedStore.get(streamingLoadingAtom).isLoading).toBe(false);
+});
+
+it("says that it was the screenshare that can't be stopped", async () => {
+  const { selectSource, addPipeline, log } = createTestStreaming();
+  const stateAtom = atom<PipelineState>("live");
+  addPipeline({
+    name: "screenshare",
+    stateAtom,
+    select: async () => ({ success: true }),
+    release: async () => {},
+    start: async () => {},
+    async stop() {
+      sharedStore.set(stateAtom, "idle");
+      throw new Error("Network Error");
+    },
+  });
+  await selectSource(BUFFERED);
+  expect(log).toEqual(["error: Stream switch failed / Could not stop the screenshare."]);
 });
 
 it("says that a screen was refused, and keeps it for the next start", async () => {

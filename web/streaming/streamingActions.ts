@@ -100,11 +100,15 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
 
   /** Ends the presentation, runs `between`, and presents the selection. Another stop meanwhile is final. */
   async function restartStreaming(between: () => Promise<unknown>): Promise<void> {
+    const isShare = pipelines.live()?.name === "screenshare";
     const stopped = stopStreaming("switch");
     const number = stops;
     await stopped.catch((error) => {
       // Viewers may still see the former source, and a second one beside it would leave that running.
-      deps.showError(SWITCH_FAILED_TITLE, "Could not stop the current stream.");
+      deps.showError(
+        SWITCH_FAILED_TITLE,
+        `Could not stop the ${isShare ? "screenshare" : "current stream"}.`,
+      );
       throw error;
     });
     // The stop's last status is still to come, and a stale "publishing" would pass for the new start.
