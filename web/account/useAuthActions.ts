@@ -2,6 +2,7 @@ import { mixpanelService } from "../analytics/service";
 import { authApi } from "../api/authApi";
 import { isPassingFailure } from "../api/errors";
 import { setViewerIdParam } from "../api/viewerParams";
+import { backoffMs } from "../lib/backoff";
 import { delay } from "../lib/delay";
 import { tabStorage } from "../platform/browserStorage";
 import { setReportContext, setReportUser } from "../platform/crashReports";
@@ -58,7 +59,7 @@ export function setCrashReportUser(user: SessionUser | null): void {
 /** A guest without a session cannot join: a failure that may pass is retried for as long as they are here. */
 async function openGuestSession(guest: GuestIdentity): Promise<void> {
   const { id, name, email } = guest;
-  for (let delayMs = FIRST_RETRY_MS; sharedStore.get(guestCell) === guest; delayMs *= 2) {
+  for (let failures = 1; sharedStore.get(guestCell) === guest; failures++) {
     try {
       await authApi.loginAsGuest({ name, email, guestId: id });
       break;
@@ -66,7 +67,7 @@ async function openGuestSession(guest: GuestIdentity): Promise<void> {
       console.error("[guest] failed to mint guest session", error);
       if (!isPassingFailure(error)) break;
     }
-    await delay(Math.min(delayMs, LONGEST_RETRY_MS));
+    await delay(backoffMs(failures, FIRST_RETRY_MS, LONGEST_RETRY_MS));
   }
   sharedStore.set(awaitedGuestCell, (awaited) => (awaited === guest ? null : awaited));
 }
