@@ -13,7 +13,13 @@ import type { FirstPictureSnapshot } from "./firstPictureTracker";
 import { decodeFreezeProps, reportViewerBlack } from "./frameReports";
 import { MediaProbe } from "./mediaProbe";
 import { ReceivingConnection } from "./receivingConnection";
-import { askVideoRoom, parseParticipants, parsePluginNotice, VideoRoomRefusal } from "./videoRoomMessages";
+import {
+  askVideoRoom,
+  NoPublisherError,
+  parseParticipants,
+  parsePluginNotice,
+  VideoRoomRefusal,
+} from "./videoRoomMessages";
 import { waitForLiveTrack } from "./waitForLiveTrack";
 
 /** In the gateway's units of 10 ms. */
@@ -134,9 +140,7 @@ export class JanusSubscriber extends LoggedEventEmitter<JanusSubscriberEvents> {
     const participants = parseParticipants(await this.askPlugin(this.listHandle, this.listRequest()));
     const publishers = participants.filter(({ publisher }) => publisher);
     if (publishers.length === 0) {
-      this.failForGood(
-        new Error(`No publishers in room ${this.roomId} (${participants.length} subscribers)`),
-      );
+      this.failForGood(new NoPublisherError(this.roomId, participants.length));
       return;
     }
     for (const { id, display } of publishers) {

@@ -4,6 +4,7 @@ import { GatewayRefusal } from "../../webrtc/janusMessages";
 import type { UnhealthyReason } from "./health";
 import type { JanusViewerClientEvents } from "./janusViewerClient";
 import { LiveConnection, type LiveTarget, type ViewingClient } from "./liveConnection";
+import { NoPublisherError } from "./videoRoomMessages";
 
 class FakeClient extends LoggedEventEmitter<JanusViewerClientEvents> implements ViewingClient {
   isOpen = false;
@@ -30,8 +31,8 @@ class FakeClient extends LoggedEventEmitter<JanusViewerClientEvents> implements 
   unhealthyReason = () => this.reason;
   getStream = () => null;
   firstPictureSnapshot = () => ({ bytesReceived: this.bytesReceived, framesDecoded: 0 });
-  fail(text: string) {
-    this.emit("error", new Error(text));
+  fail(error: Error) {
+    this.emit("error", error);
   }
   lose() {
     this.emit("disconnected");
@@ -147,7 +148,7 @@ test("one client at a time, for the room on the stage", async () => {
 
 test("a room without a publisher is tried 5 times, reported once, and then said to be unreachable", async () => {
   const noPublisher = (client: FakeClient) => {
-    client.join = async () => client.fail("No publishers in room 1 (2 subscribers)");
+    client.join = async () => client.fail(new NoPublisherError("1", 2));
   };
   const { connection, attempts, reported, state, want, pass } = await open(noPublisher);
   want({ activeRoomId: "1" });
@@ -166,8 +167,9 @@ test("a room that the gateway lost is given up at once, until the service opens 
   const { connection, attempts, reported, state, pass, rooms } = await open((client) => {
     client.join = async () => {
       if (!isGone) return;
-      client.fail("No such room (1) (426)");
-      throw new Error("No such room (1) (426)");
+      const refusal = new Error("No such room (1) (426)");
+      client.fail(refusal);
+      throw refusal;
     };
   });
   await pass(60);
@@ -279,7 +281,7 @@ test("a presenter who leaves without a word from the service is looked for again
   const { built, attempts, want, pass } = await open();
   want({ activeRoomId: "1" });
   await pass(0);
-  built[0]?.fail("Publisher left room 1");
+  built[0]?.fail(new Error("Publisher left room 1"));
   await pass(2);
   expect(attempts).toEqual([0, 2]);
 });

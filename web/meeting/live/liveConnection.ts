@@ -7,6 +7,7 @@ import type { FirstPictureTracker } from "./firstPictureTracker";
 import { GatewayToken } from "./gatewayToken";
 import type { JanusViewerClient } from "./janusViewerClient";
 import { RoomRetries } from "./roomRetries";
+import { NoPublisherError } from "./videoRoomMessages";
 import { clientHealthSnapshot, viewerRecoveryLog } from "./viewerRecoveryLog";
 
 const TOKEN_REFRESH_MS = 300_000;
@@ -319,7 +320,7 @@ export class LiveConnection<Client extends ViewingClient> {
       this.retries.reportOnce(roomId, reportNoPublisher);
       return;
     }
-    if (error.message.includes("No publishers in room")) {
+    if (error instanceof NoPublisherError) {
       firstPicture.failed(roomId, "no_publisher");
       this.retries.noteFailure(roomId, "has no publishers yet");
       this.retries.reportOnce(roomId, () => {

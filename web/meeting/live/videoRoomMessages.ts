@@ -43,6 +43,14 @@ export class VideoRoomRefusal extends Error {
   }
 }
 
+export class NoPublisherError extends Error {
+  override readonly name = "NoPublisherError";
+
+  constructor(roomId: string | null, subscribers: number) {
+    super(`No publishers in room ${roomId} (${subscribers} subscribers)`);
+  }
+}
+
 /** The plugin reports a refusal as a success with an error inside. */
 export async function askVideoRoom(
   session: Pick<JanusSession, "sendTransaction">,
