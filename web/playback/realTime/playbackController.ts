@@ -19,6 +19,8 @@ const SEEK_FALLBACK_MS = 3000;
 const SAMPLES_SKIPPED_AFTER_SEEK = 5;
 /** Two readings this close show the same frame. */
 const STILL_SECONDS = 0.015;
+/** Measured durations hold for a frame this close to where they were taken. */
+const SAME_FRAME_SECONDS = 0.002;
 /** The first frames after a presenter's seek may already carry the new time, but still show the old frame. */
 const REPAINT_MS = 1000;
 
@@ -129,10 +131,12 @@ function watchLanding(input: WebrtcControllerInput) {
     const frameDuration = fps ? 1 / fps : (durations?.prev ?? durations?.next ?? DEFAULT_FRAME_DURATION);
     // A file that has ended is anchored at its duration, where no frame begins.
     const target = clampBeforeEnd(input.recordPausedAt() ?? anchor.assetTime, media.duration, frameDuration);
+    const frameDurationsAt = (time: number) =>
+      durations && Math.abs(durations.at - time) <= SAME_FRAME_SECONDS ? durations : {};
     const showsTarget = (time: number) =>
       fps
         ? frameIndexFloor(target, fps) === frameIndexAt(time, fps)
-        : isWithinHalfFrame(target, time, durations ?? {}, frameDuration);
+        : isWithinHalfFrame(target, time, frameDurationsAt(time), frameDuration);
 
     const held = input.heldFramePts();
     const isHeld = held === undefined || (held !== null && showsTarget(held));

@@ -146,6 +146,16 @@ test("keeps the overlay while the video stands on another frame than the room's"
   expect(covered()).toBe(12);
 });
 
+test("an earlier frame doesn't pass for the room's when a long one follows that", async () => {
+  const { show, push, covered } = await watch(12);
+  await show(11.6, 11);
+  const frame = { frameDurationNext: 0.5, frameDurationPrev: 1 / FPS };
+  publishPlaybackState({ roomId: ROOM, currentTime: 12, duration: DURATION, ...frame });
+  push({ state: "paused", anchorPos: 12 });
+  await show(11.8, 10, 0);
+  expect(covered()).toBe(12);
+});
+
 test("a refused pause leaves the viewer playing with the room", async () => {
   const { show, service, controls, covered } = await watch(12);
   await show(11.6, 11);
