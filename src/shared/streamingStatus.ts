@@ -1,3 +1,6 @@
+/** Also the end of a start that was stopped: the page keeps quiet about this text. */
+export const JOIN_TIMEOUT_TEXT = "Timeout waiting for room join";
+
 export type EngineSourceType = "none" | "screen" | "window" | "file" | "premiere";
 
 export type ConnectionStatus =

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { JOIN_TIMEOUT_TEXT } from "../../src/shared/streamingStatus";
 import type { PublisherSeat } from "../api/meetingApi";
 import { testRefusal as refusal } from "../api/testRefusal";
 import { applySecurityDefaults } from "../policy/securityState";
@@ -85,6 +86,11 @@ it.each<[why: string, Parameters<typeof stage>[0], told: string[]]>([
   [
     "nothing of a routine race",
     { publish: async () => ({ success: false, error: "No such room (7) (code: 426)" }) },
+    [],
+  ],
+  [
+    "nothing of a stop that came first",
+    { publish: async () => ({ success: false, error: JOIN_TIMEOUT_TEXT }) },
     [],
   ],
   [

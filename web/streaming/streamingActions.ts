@@ -1,4 +1,4 @@
-import type { StreamingStatus } from "../../src/shared/streamingStatus";
+import { JOIN_TIMEOUT_TEXT, type StreamingStatus } from "../../src/shared/streamingStatus";
 import { selectedSourceAnalyticsProps } from "../analytics/damPublishProps";
 import { type LivePublishEndReason, normalizeEndReason } from "../analytics/livePublishes";
 import { getPublishFailureTag, trackPublishFailure } from "../analytics/publishFailures";
@@ -23,8 +23,7 @@ const PENDING_LIMIT_MS = 7_000;
 const SWITCH_FAILED_TITLE = "Stream switch failed";
 
 /** Texts of the gateway when a start and an end cross; the presenter sees the state anyway. */
-const ROUTINE_RACES =
-  /no such room|timeout waiting for room join|error setting ice locally|\bcode:\s*426\b|[a-z0-9]\(426\)[a-z0-9]/i;
+const ROUTINE_RACES = /no such room|error setting ice locally|\bcode:\s*426\b|[a-z0-9]\(426\)[a-z0-9]/i;
 
 export interface ActionDeps {
   engine: () => { getStatus(): Promise<StreamingStatus | null> } | undefined;
@@ -248,7 +247,8 @@ async function untilProtectionKnown(signal: AbortSignal): Promise<void> {
 const isWorthShowing = (error: unknown) =>
   !(error instanceof SurfacedStreamingError) &&
   !isCrossWorkspaceCancel(error) &&
-  !ROUTINE_RACES.test(errorMessage(error, ""));
+  !ROUTINE_RACES.test(errorMessage(error, "")) &&
+  !errorMessage(error, "").includes(JOIN_TIMEOUT_TEXT);
 
 /** The selection; for a local file that is to be buffered, its stored copy once that is playable. */
 function sourceToPresent(): SelectedSource | null {

@@ -1,11 +1,11 @@
 import type { NativeCallResult } from "../../../shared/desktopApi";
+import { JOIN_TIMEOUT_TEXT } from "../../../shared/streamingStatus";
 import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
 import type { NativeEngine } from "../native/nativeEngine";
 import { type PublishDeps, PublishSession } from "./publishSession";
 import { startFailure } from "./startFailure";
 import { readStartPayload } from "./startPayload";
-import { JOIN_TIMEOUT_TEXT } from "./streamingBridge";
 
 const log = createLogger("JanusHandlers");
 

@@ -1,5 +1,6 @@
 import { bridgeEvents } from "../../../shared/bridgeRoutes";
 import type { JanusConnectionLost, SourceColor } from "../../../shared/desktopApi";
+import { JOIN_TIMEOUT_TEXT } from "../../../shared/streamingStatus";
 import { withTimeout } from "../../../shared/withTimeout";
 import { createLogger } from "../core/logging";
 import { relayToSocket, sendToMainWindow, usableMainWindow } from "../core/sendToMainWindow";
@@ -8,7 +9,7 @@ import type { NativeEngine } from "../native/nativeEngine";
 import type { PublishTelemetry } from "./publishTelemetry";
 import { readSourceColor } from "./sourceColor";
 import type { StartRequest } from "./startPayload";
-import { JOIN_TIMEOUT_TEXT, StreamingBridge } from "./streamingBridge";
+import { StreamingBridge } from "./streamingBridge";
 
 const log = createLogger("JanusHandlers");
 

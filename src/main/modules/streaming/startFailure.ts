@@ -1,4 +1,5 @@
 import type { PublishFailureCode } from "../../../shared/publishTelemetry";
+import { JOIN_TIMEOUT_TEXT } from "../../../shared/streamingStatus";
 import { errorText } from "../core/errorText";
 
 export interface PublishFailure {
@@ -12,7 +13,7 @@ export interface PublishFailure {
 const CODES: [RegExp, PublishFailureCode][] = [
   [/native addon not available/i, "native_unavailable"],
   [/janus url missing/i, "config_error"],
-  [/timeout waiting for room join/i, "join_timeout"],
+  [new RegExp(JOIN_TIMEOUT_TEXT, "i"), "join_timeout"],
   [/failed to create offer/i, "offer_failed"],
   [/websocket|ECONN|ETIMEDOUT|ENOTFOUND|connect/i, "ws_error"],
 ];

@@ -1,4 +1,5 @@
 import { EventEmitter, once } from "node:events";
+import { JOIN_TIMEOUT_TEXT } from "../../../shared/streamingStatus";
 import { withTimeout } from "../../../shared/withTimeout";
 import { createLogger } from "../core/logging";
 import type { JanusClient } from "../janus/janusClient";
@@ -16,9 +17,6 @@ const log = createLogger("StreamingBridge");
 const JOIN_TIMEOUT_MS = 10_000;
 const ANSWER_TIMEOUT_MS = 10_000;
 const TEARDOWN_STEP_MS = 5_000;
-
-/** Also the end of a start that was stopped: the page keeps quiet about this text. */
-export const JOIN_TIMEOUT_TEXT = "Timeout waiting for room join";
 
 interface StreamingBridgeEvents {
   connected: [];
