@@ -1,8 +1,10 @@
-import { useEffect } from "react";
+import { useEffect, useRef } from "react";
 import type { DAMClient } from "../playback/sync/damClient";
 import { activeRoomIdAtom, clientsVersionAtom } from "../stores/meetingRoomState";
 import { useAtomValue } from "../stores/sharedStore";
-import { useDAMConnection } from "./buffered/useDAMConnection";
+import { useOnDemand } from "../ui/onDemand";
+import { bufferedClientAtom, hasBufferedStreamAtom } from "./buffered/bufferedClient";
+import type { BufferedView } from "./buffered/bufferedView";
 import type { JanusViewerClient } from "./live/janusViewerClient";
 import { liveErrorAtom } from "./live/liveView";
 import type { MeetingVisit } from "./meetingVisit";
@@ -11,20 +13,35 @@ import { activeStreamAtom, streamListAtom } from "./streams/streamsState";
 import { useMirisWatch } from "./streams/useMirisWatch";
 import { useThumbnailInvalidation } from "./streams/useThumbnailInvalidation";
 
+const loadBufferedView = () => import("./buffered/bufferedView");
+
+function useBufferedView({ meetingId, streams }: MeetingVisit) {
+  const isNeeded = useAtomValue(hasBufferedStreamAtom);
+  const open = useOnDemand(loadBufferedView, isNeeded).loaded?.openBufferedView;
+  const view = useRef<BufferedView>(undefined);
+  useEffect(() => {
+    const opened = open?.({ meetingId, streams });
+    view.current = opened;
+    return opened?.close;
+  }, [open, meetingId, streams]);
+  return view;
+}
+
 /** What the meeting shows, and the clients that receive it. */
 export function useMeetingRoomConnections(visit: MeetingVisit, displayName: string | undefined) {
-  const { meetingId, live } = visit;
-  const { watchStream, removeStream } = visit.streams;
+  const { live } = visit;
+  const { watchStream } = visit.streams;
   const { streams, watermarks, isLoading } = useAtomValue(streamListAtom);
   const clientsVersion = useAtomValue(clientsVersionAtom);
-  const buffered = useDAMConnection({ meetingId, watchStream, displayName, removeStream });
+  const buffered = useBufferedView(visit);
   useMirisWatch(streams, watchStream, displayName);
   useThumbnailInvalidation();
 
   const activeRoomId = useAtomValue(activeRoomIdAtom);
   const activeStream = useAtomValue(activeStreamAtom);
   const clients = new Map<string, JanusViewerClient | DAMClient>(live.clients);
-  if (buffered.client) clients.set(buffered.client.roomId, buffered.client);
+  const bufferedClient = useAtomValue(bufferedClientAtom);
+  if (bufferedClient) clients.set(bufferedClient.roomId, bufferedClient);
   const activeClient = (activeRoomId && clients.get(activeRoomId)) || null;
   const activeLiveClient = (activeRoomId && live.clients.get(activeRoomId)) || null;
   // biome-ignore lint/correctness/useExhaustiveDependencies: a client that was replaced has another version
@@ -44,13 +61,13 @@ export function useMeetingRoomConnections(visit: MeetingVisit, displayName: stri
     error: useAtomValue(liveErrorAtom),
     cleanupAllClients() {
       live.removeAll();
-      buffered.cleanupAllClients();
+      buffered.current?.removeAll();
     },
     cleanupWebRTCClients: live.removeAll,
     /** For when the network is back. */
     connectAgain() {
       live.tryAgain();
-      buffered.recoverActiveClient("online");
+      buffered.current?.recover("online");
     },
   };
 }

@@ -11,6 +11,7 @@ import { onEvents } from "../../realtime/onEvents";
 import { DamType, StreamMode } from "../../stores/vocabulary";
 import { needsHardwareDrm, updateHardwareBlock } from "../streams/watchAnswers";
 import { isBlockingWatchError } from "../streams/watchErrors";
+import { isBufferedStream } from "./bufferedClient";
 import { FileSourceFollower } from "./fileSourceFollower";
 import { selectManifestUrls } from "./manifestUrls";
 import type { StaleSourceTracker } from "./staleSourceTracker";
@@ -54,9 +55,6 @@ const NO_TARGET: BufferedTarget = {
   pinnedRoomId: null,
   blockedRoomId: null,
 };
-
-export const isBufferedStream = ({ streamType }: StreamEntry): boolean =>
-  streamType === StreamMode.DAM || streamType === StreamMode.BufferedScreenshare;
 
 function targetStream({ streams, activeRoomId, pinnedRoomId }: BufferedTarget): StreamEntry | undefined {
   const buffered = streams.filter(isBufferedStream);

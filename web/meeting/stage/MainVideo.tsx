@@ -5,7 +5,7 @@ import { useAtomValue } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
 import { useOnDemand } from "../../ui/onDemand";
 import type { DrawingTool } from "../annotations/useDrawingControls";
-import { isBufferedStream } from "../buffered/bufferedConnection";
+import { isBufferedStream } from "../buffered/bufferedClient";
 import { JanusViewerClient } from "../live/janusViewerClient";
 import { EmptyView } from "./EmptyView";
 import { LiveStage } from "./live/LiveStage";

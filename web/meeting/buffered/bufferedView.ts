@@ -1,0 +1,143 @@
+import { ensurePlaybackCookie, setActivePlaybackScope } from "../../api/playbackAuth";
+import { announceRoom } from "../../api/viewerParams";
+import { getDeviceType, getOperatingSystem } from "../../platform/platform";
+import { prefetchHlsSource } from "../../playback/player/loader/hlsLoader";
+import { onSourceGone } from "../../playback/sync/damClient";
+import { positionFromRecord } from "../../playback/sync/extrapolation";
+import { onSocketChange } from "../../realtime/socket";
+import {
+  activeDamAssetIdAtom,
+  getStoredPublisherRoomId,
+  publisherRoomIdAtom,
+} from "../../stores/activityState";
+import { currentIdentityAtom } from "../../stores/identityState";
+import {
+  activeRoomIdAtom,
+  pinnedRoomIdAtom,
+  updateClientsVersion,
+  watchBlockAtom,
+  watchRetryNonceAtom,
+} from "../../stores/meetingRoomState";
+import { atom, sharedStore } from "../../stores/sharedStore";
+import { meetingRoomStreams } from "../state/meetingRoomStreams";
+import { onRoomEvent } from "../streams/roomEvents";
+import type { StreamsConnection } from "../streams/streamsConnection";
+import { streamsAtom } from "../streams/streamsState";
+import { bufferedClientAtom } from "./bufferedClient";
+import { BufferedConnection, type BufferedTarget } from "./bufferedConnection";
+import { loadPlayer } from "./loadPlayer";
+import { sharedStaleSourceTracker } from "./staleSourceTracker";
+
+const bufferedTargetAtom = atom(
+  (get): BufferedTarget => ({
+    streams: get(streamsAtom),
+    activeRoomId: get(activeRoomIdAtom),
+    pinnedRoomId: get(pinnedRoomIdAtom),
+    blockedRoomId: get(watchBlockAtom)?.roomId ?? null,
+  }),
+);
+
+interface BufferedViewDeps {
+  meetingId: string;
+  streams: Pick<StreamsConnection, "watchStream" | "removeStream">;
+}
+
+/** Connects the page to the buffered room on its stage, whose client `bufferedClientAtom` holds. */
+export function openBufferedView({ meetingId, streams }: BufferedViewDeps) {
+  const connection: BufferedConnection = new BufferedConnection({
+    meetingId,
+    watch(roomId) {
+      const displayName = sharedStore.get(currentIdentityAtom)?.name;
+      const answer = streams.watchStream(roomId, displayName, getDeviceType(), getOperatingSystem());
+      // The stage asks for the player too, but only after rendering. There a failure is reported.
+      loadPlayer().catch(() => {});
+      return answer;
+    },
+    removeStream: streams.removeStream,
+    setActiveRoomId: meetingRoomStreams.setActiveRoomId,
+    authorize(scope, targetUrl) {
+      setActivePlaybackScope(scope);
+      void ensurePlaybackCookie({ targetUrl });
+    },
+    prefetch(client) {
+      const url = client.getStream()?.manifestUrl;
+      if (!url) return;
+      void ensurePlaybackCookie({ targetUrl: url }).then(() => {
+        if (client.getStream()?.manifestUrl !== url) return;
+        announceRoom(client.roomId);
+        prefetchHlsSource(url, positionFromRecord(null, client).position === 0);
+      });
+    },
+    onClientChanged() {
+      sharedStore.set(bufferedClientAtom, connection.client);
+      updateClientsVersion();
+    },
+    tracker: sharedStaleSourceTracker,
+  });
+  const ending = new AbortController();
+  const { signal } = ending;
+  const select = () => {
+    if (!signal.aborted) connection.want(sharedStore.get(bufferedTargetAtom));
+  };
+  const subscriptions = [
+    followConnection(connection),
+    // In a microtask, because the list and the active room change one after the other.
+    sharedStore.sub(bufferedTargetAtom, () => queueMicrotask(select)),
+    sharedStore.sub(watchRetryNonceAtom, () => queueMicrotask(() => connection.tryAgain())),
+    onOwnFileStopped((roomId) => connection.noteOwnFileStopped(roomId)),
+    onSourceGone((roomId) => connection.noteSourceGone(roomId)),
+  ];
+  onRoomEvent("channel-restored", signal, () => connection.watchAgain());
+  onRoomEvent("watch-refused", signal, ({ roomId }) => connection.noteRefusal(roomId));
+  select();
+  return {
+    removeAll: () => connection.cleanupAllClients(),
+    recover: (reason: string) => connection.recoverActiveClient(reason),
+    close() {
+      ending.abort();
+      for (const unsubscribe of subscriptions) unsubscribe();
+      connection.cleanupAllClients();
+      sharedStore.set(bufferedClientAtom, null);
+    },
+  };
+}
+
+export type BufferedView = ReturnType<typeof openBufferedView>;
+
+/** Hands each of the page's connections to `connection`. */
+function followConnection(connection: BufferedConnection): () => void {
+  let followed: unknown = null;
+  let stop = () => {};
+  const stopFollowing = onSocketChange((socket) => {
+    if (socket === followed) return;
+    stop();
+    followed = socket;
+    stop = socket ? connection.follow(socket) : () => {};
+  });
+  return () => {
+    stopFollowing();
+    stop();
+  };
+}
+
+/** The publisher's room is forgotten when its file stops, so it is remembered while the file is presented. */
+function onOwnFileStopped(listener: (roomId: string) => void): () => void {
+  let ownRoomId: string | null = null;
+  const check = () => {
+    if (sharedStore.get(activeDamAssetIdAtom)) {
+      ownRoomId = sharedStore.get(publisherRoomIdAtom) ?? getStoredPublisherRoomId() ?? ownRoomId;
+    } else if (ownRoomId) {
+      const roomId = ownRoomId;
+      ownRoomId = null;
+      listener(roomId);
+    }
+  };
+  check();
+  const subscriptions = [
+    sharedStore.sub(activeDamAssetIdAtom, check),
+    sharedStore.sub(publisherRoomIdAtom, check),
+  ];
+  return () => {
+    for (const unsubscribe of subscriptions) unsubscribe();
+  };
+}
