@@ -61,7 +61,7 @@ export default scenario(
     });
     // The local build has no address for crash reports.
     const crashReportDsn = JSON.stringify(harness.origin.replace("://", "://key@").concat("/1"));
-    await mara.page.context().route("**/assets/index-*.js", async (route) => {
+    await mara.page.context().route("**/assets/*.js", async (route) => {
       const script = await (await route.fetch()).text();
       const body = script.replace("crashReportDsn:", `crashReportDsn:${crashReportDsn},builtDsn:`);
       await route.fulfill({ contentType: "text/javascript", body });

@@ -67,7 +67,8 @@ export default scenario("review-notes", async (harness) => {
     await console.button(folder).click();
   }
   await console.button(`Prepare ${FILM}`).click();
-  await console.page.getByRole("img", { name: "Already added" }).waitFor();
+  const ready = console.page.getByRole("region", { name: /^Ready to present/ });
+  await ready.getByRole("button").filter({ hasText: FILM }).waitFor();
   await console.start();
   await expectRestingFrame({ drawer, viewer }, FIRST_FRAME);
   const diamonds = viewer.getByRole("button", { name: /^Iconik comments? at/ });
