@@ -68,11 +68,13 @@ test.each<[string, (streams: Streams) => void]>([
   });
   const streams = openStreams(() => permission);
   close = streams.close;
-  const taking = streams.takeFullList([entry("me", "1"), entry("ben", "2")]);
+  const onTaken = vi.fn();
+  const taking = streams.takeFullList([entry("me", "1"), entry("ben", "2")], onTaken);
   overtake(streams);
   answer(true);
   await taking;
   expect(shown()).toEqual([]);
+  expect(onTaken, "no room is joined by it").not.toHaveBeenCalled();
   vi.advanceTimersByTime(500);
   expect(streams.requestList).toHaveBeenCalledTimes(1);
 });

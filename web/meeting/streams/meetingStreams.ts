@@ -114,7 +114,8 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     return entries.filter((entry) => !isOwn(entry));
   };
 
-  const takeFullList = async (given: readonly StreamEntry[]) => {
+  /** `onTaken` runs just before the list replaces the former one; never for a list that newer events have outdated. */
+  const takeFullList = async (given: readonly StreamEntry[], onTaken: () => void = () => {}) => {
     const turn = ++listsTaken;
     const newsBefore = notices + details;
     let entries = await dropOwnUnlessAllowed(given.map(withReadableHdr));
@@ -123,6 +124,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
       requestListSoon();
       return;
     }
+    onTaken();
     const isFirst = isFirstList;
     isFirstList = false;
     if (isFirst) entries = entries.filter((entry) => !isOwn(entry) || !dropStreamLostByReload(entry));

@@ -64,12 +64,16 @@ export function openStreamsConnection(meetingId: string) {
     const stopStreams = onEvents(socket, streamEvents.toPage, {
       "streams-sync": ({ type, streams: list }) => {
         if (type !== "full") return;
-        const isFirst = listedBy === undefined;
-        const isRestored = !isFirst && listedBy !== socket.id;
-        listedBy = socket.id;
-        void streams.takeFullList(list);
-        if (isFirst) requestListLater(SECOND_REQUEST_MS);
-        if (isRestored) tellRoomEvent("channel-restored", null);
+        const former = listedBy;
+        // Before the list is applied: its rooms are joined at once, and only by a current list.
+        const take = () => {
+          listedBy = socket.id;
+        };
+        void streams.takeFullList(list, take).then(() => {
+          if (listedBy !== socket.id || former === socket.id) return;
+          if (former === undefined) requestListLater(SECOND_REQUEST_MS);
+          else tellRoomEvent("channel-restored", null);
+        });
       },
       "stream-started": (entry) => void streams.takeStarted(entry),
       "stream-stopped": ({ roomId, publisherId }) => streams.takeStopped(roomId, publisherId),
