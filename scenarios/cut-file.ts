@@ -98,9 +98,9 @@ export default scenario(
       { filename: "thumb0.jpg", width: 240, height: 135, number: 25 },
       { filename: "thumb1.jpg", width: 240, height: 135, number: 147 },
     ]);
-    await thumbnailsKeepNoFrames(cutter, join(folder, "full-hd.mp4"));
     const { dataUrl, progress } = await cutter.call("encodeAudio");
     assert.ok(dataUrlBytes(dataUrl).length > 10_000 && progress > 0.9);
+    await thumbnailsKeepNoFrames(cutter, join(folder, "full-hd.mp4"));
 
     requestedHosts.delete("null");
     assert.deepEqual([...requestedHosts], [harness.origin]);

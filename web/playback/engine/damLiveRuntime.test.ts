@@ -133,6 +133,15 @@ describe("at rest, the element shows the record's frame", () => {
     expect(video.frame).toBe(755);
   });
 
+  test("also when the room ends just as the last frame is due, which the screen may not show yet", async () => {
+    const { room, video } = await joinRoom({ record: { state: "playing", anchorPos: 58 } });
+    while (video.currentTime < 59.97) await wait(10);
+    const seeks = video.seeks.length;
+    room.change({ state: "ended", anchorPos: 60 });
+    await wait(500);
+    expect(video.seeks.slice(seeks)).toEqual([expect.closeTo(59.98, 2)]);
+  });
+
   test("clear of the frame's boundary, when the anchor lies on it", async () => {
     const { video } = await joinRoom({ record: { anchorPos: 10 } });
     expect(video.currentTime * video.fps).toBeCloseTo(250.1);

@@ -60,7 +60,7 @@ interface RestDeps {
 export function restOnAnchor({ element, engine, controls, tracker, record: currentRecord }: RestDeps) {
   let attempts = { key: "", count: 0 };
 
-  function check(): void {
+  function check({ type }: { type?: string } = {}): void {
     const record = currentRecord();
     const { state } = engine;
     const isBusy =
@@ -71,8 +71,8 @@ export function restOnAnchor({ element, engine, controls, tracker, record: curre
       anchorPos: record.anchorPos,
       duration: record.duration,
       position: filePositionOf(state, element),
-      // The tracker hears of a seek only with its event.
-      pausedInPlace: tracker.pausedInPlace() && !element.seeking,
+      // The tracker hears of a seek only with its event, and of a pause after this.
+      pausedInPlace: (type === "pause" || tracker.pausedInPlace()) && !element.seeking,
       frameDuration: tracker.frameDuration(),
       fps: declaredFrameRate(element),
     });
