@@ -101,6 +101,8 @@ export const ownBufferedScreenshareRoomIdAtom = atom<string | null>(null);
 /** @public */
 export const ownBufferedScreenshareActiveAtom = atom((get) => get(ownBufferedScreenshareRoomIdAtom) !== null);
 export const ownBufferedScreenshareDrmAtom = atom(false);
+/** A share that has ended here, while the meeting's list still has its room. The next one may get the same room. */
+export const endedScreenshareRoomIdAtom = atom<string | null>(null);
 
 /** Why the stage shows a notice in place of a room's video. */
 export interface WatchBlock {

@@ -1,9 +1,11 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { StreamEntry } from "../../realtime/events/streams";
+import { isDetachedLiveAtom } from "../../sources/presenting/detachedPipeline";
 import { userCell } from "../../stores/identityState";
 import { activeRoomIdAtom, meetingRoleAtom, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
+import { streaming } from "../../streaming/streaming";
 import { publishersAtom } from "../participants/participantsState";
 import { meetingRoomStreams } from "../state/meetingRoomStreams";
 import { openMeetingStreams } from "./meetingStreams";
@@ -109,4 +111,18 @@ test("a presenter who comes back to a room that was gone is found with a new lis
   expect(streams.requestList).toHaveBeenCalledTimes(1);
   await streams.takeFullList([entry("ann", "1")]);
   expect(shown()).toEqual(["ann:1"]);
+});
+
+test("a share that gets its room again while the event channel is down is live with the next list", async () => {
+  vi.spyOn(streaming, "giveBackSeat").mockResolvedValue(null);
+  const isLive = () => sharedStore.get(isDetachedLiveAtom);
+  const streams = openStreams();
+  close = streams.close;
+  const share = { ...entry("me", "5"), streamType: "buffered-screenshare" } as const;
+  await streams.takeFullList([share]);
+  expect(isLive()).toBe(true);
+  await streaming.stopStreaming();
+  expect(isLive()).toBe(false);
+  await streams.takeFullList([share]);
+  expect(isLive()).toBe(true);
 });

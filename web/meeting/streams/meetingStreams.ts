@@ -8,7 +8,7 @@ import type { PublisherMediaInfo } from "../../media/info/publisherMediaInfo";
 import { needsOwnHdrConversion } from "../../platform/hdrConversion";
 import type { StreamEntry } from "../../realtime/events/streams";
 import { currentUserIdAtom } from "../../stores/identityState";
-import { pinnedRoomIdAtom, watchBlockAtom } from "../../stores/meetingRoomState";
+import { endedScreenshareRoomIdAtom, pinnedRoomIdAtom, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
 import { toast } from "../../ui/toast";
@@ -135,6 +135,8 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     );
     sharedStore.set(publisherMediaInfoAtom, byRoom);
     changeStreamList((held) => withFullList(held, entries));
+    // It is newer than the end of a share that ended here: the room that it lists is the next one's.
+    sharedStore.set(endedScreenshareRoomIdAtom, null);
     for (const { roomId } of entries) tellRoomEvent("janus-room-liveness", { openedRoomId: roomId });
     ownFile.follow(entries.find(isOwn), isFirst);
     for (const entry of entries.filter(isUnauthorized)) warnOfUnauthorized(entry);

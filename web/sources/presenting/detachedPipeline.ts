@@ -1,6 +1,7 @@
 import { delay } from "../../lib/delay";
 import { screenshareRoomIdAtom } from "../../stores/activityState";
 import {
+  endedScreenshareRoomIdAtom,
   ownBufferedScreenshareDrmAtom,
   ownBufferedScreenshareRoomIdAtom,
 } from "../../stores/meetingRoomState";
@@ -30,12 +31,11 @@ const labelAtom = atom<string | null>(null);
 /** The window was told to go live, and has not yet. */
 export const isDetachedStartingAtom = atom(false);
 
-/** A share that has ended here, while the meeting's list still has its room. The next one may get the same room. */
-const endedRoomAtom = atom<string | null>(null);
 const noteEnd = (roomId: string | null) => {
-  if (roomId === sharedStore.get(ownBufferedScreenshareRoomIdAtom)) sharedStore.set(endedRoomAtom, roomId);
+  if (roomId !== sharedStore.get(ownBufferedScreenshareRoomIdAtom)) return;
+  sharedStore.set(endedScreenshareRoomIdAtom, roomId);
 };
-sharedStore.sub(ownBufferedScreenshareRoomIdAtom, () => sharedStore.set(endedRoomAtom, null));
+sharedStore.sub(ownBufferedScreenshareRoomIdAtom, () => sharedStore.set(endedScreenshareRoomIdAtom, null));
 let ownRoom: string | null = null;
 sharedStore.sub(screenshareRoomIdAtom, () => {
   noteEnd(ownRoom);
@@ -44,7 +44,7 @@ sharedStore.sub(screenshareRoomIdAtom, () => {
 
 const detachedRoomAtom = atom((get) => {
   const roomId = get(ownBufferedScreenshareRoomIdAtom);
-  return roomId === get(screenshareRoomIdAtom) || roomId === get(endedRoomAtom) ? null : roomId;
+  return roomId === get(screenshareRoomIdAtom) || roomId === get(endedScreenshareRoomIdAtom) ? null : roomId;
 });
 export const isDetachedLiveAtom = atom((get) => get(detachedRoomAtom) !== null);
 export const isDetachedReadyAtom = atom((get) => get(detachedCaptureAtom) !== null);
