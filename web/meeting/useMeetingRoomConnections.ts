@@ -12,6 +12,7 @@ import { offerFrameTimes } from "./offerFrameTimes";
 import { activeStreamAtom, streamListAtom } from "./streams/streamsState";
 import { useMirisWatch } from "./streams/useMirisWatch";
 import { useThumbnailInvalidation } from "./streams/useThumbnailInvalidation";
+import { useStillWatermarks } from "./strip/useStillWatermarks";
 
 const loadBufferedView = () => import("./buffered/bufferedView");
 
@@ -35,6 +36,7 @@ export function useMeetingRoomConnections(visit: MeetingVisit, displayName: stri
   const clientsVersion = useAtomValue(clientsVersionAtom);
   const buffered = useBufferedView(visit);
   useMirisWatch(streams, watchStream, displayName);
+  useStillWatermarks(watchStream, displayName);
   useThumbnailInvalidation();
 
   const activeRoomId = useAtomValue(activeRoomIdAtom);

@@ -1,9 +1,10 @@
 // @vitest-environment jsdom
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { WatchAnswer } from "../../realtime/events/streams";
+import { activeRoomIdAtom, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { streamListAtom } from "./streamsState";
-import { noteWatchRequest, takeWatchAnswer, takeWatermark } from "./watchAnswers";
+import { noteWatchRequest, takeWatchAnswer, takeWatchRefusal, takeWatermark } from "./watchAnswers";
 
 const answer: WatchAnswer = { roomId: "7", userId: "iris", streamType: "webrtc" };
 const watermark = { text: "Confidential", position: { x: 0, y: 0 }, size: "small" } as const;
@@ -23,4 +24,13 @@ test("a text that is switched on while the response is on its way stays", () => 
   noteWatchRequest("7");
   takeWatchAnswer(answer);
   expect(sharedStore.get(streamListAtom).watermarks).toEqual({});
+});
+
+test("the stage stays blocked when the viewer may not watch another room either", () => {
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  sharedStore.set(activeRoomIdAtom, "7");
+  const refuse = (roomId: string) =>
+    takeWatchRefusal({ roomId, code: "guest_access_disabled", error: "" }, { removeGoneRoom() {} });
+  for (const roomId of ["8", "7", "8"]) refuse(roomId);
+  expect(sharedStore.get(watchBlockAtom)?.roomId).toBe("7");
 });

@@ -68,7 +68,10 @@ export function takeWatchRefusal(
     trackGuestRefusal(block.roomId, "webrtc");
   }
   if (block) {
-    sharedStore.set(watchBlockAtom, block);
+    // There is one block at a time: another room's must not take the place of the stage's.
+    sharedStore.set(watchBlockAtom, (held) =>
+      held?.roomId === activeRoomId && block.roomId !== activeRoomId ? held : block,
+    );
     changeStreamList((list) => withoutVideoRoom(list, block.roomId));
     tellRoomEvent("watch-refused", { roomId: block.roomId });
   }
