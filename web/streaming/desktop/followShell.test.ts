@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { DesktopApi, JanusConnectionLost } from "../../../src/shared/desktopApi";
 import type { StreamingStatus } from "../../../src/shared/streamingStatus";
+import { rememberLivePublish, takeLivePublish } from "../../analytics/livePublishes";
 import { handlePublisherReadyFailed } from "../seat/publisherReadyFailed";
 import { beginUserStop, markSelfSeatRelease, setModeSwitchInProgress } from "../store/streamingGuards";
 import { streamingStoreActions } from "../store/streamingStoreActions";
@@ -21,6 +22,7 @@ const nothing = () => {};
 
 function fakeShell() {
   let lose: (lost: JanusConnectionLost) => void = nothing;
+  let leave = nothing;
   let report: (delivery: unknown, status: StreamingStatus) => void = nothing;
   const unsubscribe = () => nothing;
   const bridge = {
@@ -28,7 +30,10 @@ function fakeShell() {
       report = listener;
     },
     removeListener: nothing,
-    onJanusServerUnavailable: unsubscribe,
+    onJanusServerUnavailable: (listener: typeof leave) => {
+      leave = listener;
+      return nothing;
+    },
     streaming: {
       onBlockedProcessesChanged: unsubscribe,
       onJanusReconnected: unsubscribe,
@@ -41,6 +46,7 @@ function fakeShell() {
   return {
     bridge: bridge as unknown as DesktopApi,
     lose: (lost: JanusConnectionLost) => lose(lost),
+    leave: () => leave(),
     report: (status: StreamingStatus) => report({}, status),
   };
 }
@@ -102,5 +108,16 @@ it.each([true, false])("the media fail (and the connection to the gateway: %s)",
   if (isLineLost) shell.lose({ reason: "disconnected", message: "gone" });
   for (const janus of ["publishing", "error", "error"] as const) shell.report({ publishers: { janus } });
   expect(endLostPublish).toHaveBeenCalledTimes(isLineLost ? 0 : 1);
+  end();
+});
+
+it("a gateway that went away while a publish ended closes its record, not what starts next", () => {
+  const shell = fakeShell();
+  const endLostPublish = vi.fn(async () => {});
+  const end = followShell(shell.bridge, { endLostPublish });
+  rememberLivePublish("webrtc", { roomId: "1" });
+  shell.leave();
+  expect(takeLivePublish("webrtc")).toBeNull();
+  expect(endLostPublish).not.toHaveBeenCalled();
   end();
 });

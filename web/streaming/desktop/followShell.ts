@@ -6,6 +6,7 @@ import type {
   JanusConnectionLost,
 } from "../../../src/shared/desktopApi";
 import { MixpanelEvent } from "../../analytics/events";
+import { endLivePublishes } from "../../analytics/livePublishes";
 import { mixpanelService } from "../../analytics/service";
 import { publisherRoomIdAtom, streamingStatusAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
@@ -105,7 +106,8 @@ export function followShell(bridge: DesktopApi, { endLostPublish }: ShellSyncOpt
     }),
     bridge.onJanusServerUnavailable(() => {
       console.warn(`${TAG} Janus server unavailable`);
-      void end("server unavailable");
+      // The publish has ended with it, and the next one may be starting: only its record is left.
+      endLivePublishes({ kinds: ["webrtc"], endReason: "connection-lost" });
     }),
   ];
   void readShell(bridge);

@@ -2,6 +2,7 @@ import { once } from "node:events";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { BrowserWindow } from "electron";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { bridgeEvents } from "../../../shared/bridgeRoutes";
 import type { PublishTelemetryEvent } from "../../../shared/publishTelemetry";
 import { Windows } from "../core/state";
 import { JanusClient } from "../janus/janusClient";
@@ -137,18 +138,17 @@ test("a stop while the gateway is away ends the engine's sending, and nothing co
   expect(gateway.connections).toBe(1);
 });
 
-test("a gateway that goes away during a stop is no news: by then the next publish may run", async () => {
+test("the page hears of a gateway that goes away while a publish ends before the next one is live", async () => {
   const events: string[] = [];
   const send = (event: string) => events.push(event);
   Windows.setMainWindow({ isDestroyed: () => false, webContents: { send } } as unknown as BrowserWindow);
   await control.start(payload());
   stopsAfterMs = 50;
-  const stopped = control.stop();
+  const next = control.start(payload());
   gateway.cut();
-  await stopped;
-  await sleep(20);
+  if ((await next).success) events.push("live");
   Windows.setMainWindow(null);
-  expect(events).toEqual([]);
+  expect(events).toEqual([bridgeEvents.janusServerUnavailable, "live"]);
 });
 
 test("a gateway that goes away while it is told of a stop does not hold the stop up", async () => {

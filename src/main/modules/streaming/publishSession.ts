@@ -159,9 +159,8 @@ export class PublishSession {
       telemetry.publishFailed({ code: "reconnect_failed", message: error.message });
       tellConnectionLost("reconnectFailed", "Failed to reconnect to streaming server");
     });
+    // Only while this session ends: until then the client reconnects. The next publish waits for that end.
     client.on("serverUnavailable", ({ code }) => {
-      // The page would take it for the end of the publish that follows.
-      if (this.isEnding) return;
       log.warn(`Janus server unavailable (ws close code ${code}), stopping streaming`);
       telemetry.publishFailed({ code: "server_unavailable", message: `ws close code ${code}` });
       void this.dispose("server-unavailable").then(() =>
