@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import { withTimeout } from "../lib/withTimeout";
+import { withTimeout } from "../../src/shared/withTimeout";
 import { detectPlatform, hostCapabilities, Platform } from "../platform/platform";
 
 export interface PlatformInit {

@@ -1,7 +1,7 @@
 import Hls from "hls.js";
 import { readFrameNumber } from "../../../local/engine/testPicture";
+import { withTimeout } from "../../../src/shared/withTimeout";
 import { delay } from "../../../web/lib/delay";
-import { withTimeout } from "../../../web/lib/withTimeout";
 
 const PATIENCE_MS = 60_000;
 

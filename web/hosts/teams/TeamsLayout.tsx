@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 import { Outlet, useNavigate } from "react-router";
+import { withTimeout } from "../../../src/shared/withTimeout";
 import { identifyVisitor } from "../../account/identifyVisitor";
 import { mixpanelService } from "../../analytics/service";
-import { withTimeout } from "../../lib/withTimeout";
 import { AppRoute, hostMeetingPath } from "../../platform/routePaths";
 import { initializeTeams, readTeamsContext, shareToStage } from "../../platform/teamsSdk";
 import { hostMeetingUserAtom } from "../../stores/hostMeetingUser";

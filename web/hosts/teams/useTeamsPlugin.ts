@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { withTimeout } from "../../lib/withTimeout";
+import { withTimeout } from "../../../src/shared/withTimeout";
 import { tabStorage } from "../../platform/browserStorage";
 import { detectPlatform, Platform } from "../../platform/platform";
 

@@ -1,4 +1,4 @@
-import { withTimeout } from "../../lib/withTimeout";
+import { withTimeout } from "../../../src/shared/withTimeout";
 import { isAacAudio } from "../container/fourcc";
 import { compositionTimes, decodeTime, earliest } from "../container/sampleTable";
 import type { Bytes } from "../container/sourceFile";

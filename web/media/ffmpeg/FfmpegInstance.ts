@@ -1,5 +1,5 @@
 import { type FFFSType, FFmpeg } from "@ffmpeg/ffmpeg";
-import { withTimeout } from "../../lib/withTimeout";
+import { withTimeout } from "../../../src/shared/withTimeout";
 import type { Bytes } from "../container/sourceFile";
 
 /** A worker that is blocked or missing never reports an error, so a load needs a limit. */

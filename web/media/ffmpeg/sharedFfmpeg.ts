@@ -1,7 +1,8 @@
 // The page's shared instance, and the one queue for all that use it.
+
+import { withTimeout } from "../../../src/shared/withTimeout";
 import { delay } from "../../lib/delay";
 import { errorMessage } from "../../lib/errorMessage";
-import { withTimeout } from "../../lib/withTimeout";
 import { echoErrorLines, FFMPEG_CONFIG, FfmpegInstance } from "./FfmpegInstance";
 
 const STEP_TIMEOUT_MS = 30_000;

@@ -1,6 +1,6 @@
+import { withTimeout } from "../../../src/shared/withTimeout";
 import type { WebrtcAttemptTelemetry } from "../../analytics/connectionTelemetry";
 import { LoggedEventEmitter } from "../../lib/loggedEventEmitter";
-import { withTimeout } from "../../lib/withTimeout";
 import { attachIceTelemetry } from "../../webrtc/attachIceTelemetry";
 import { attachVideoRoomPlugin, classifyJanusError } from "../../webrtc/janusHandle";
 import type { GatewayMessage, GatewayRequest } from "../../webrtc/janusMessages";

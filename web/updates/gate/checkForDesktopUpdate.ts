@@ -1,6 +1,6 @@
 import type { DesktopApi } from "../../../src/shared/desktopApi";
+import { withTimeout } from "../../../src/shared/withTimeout";
 import { errorMessage } from "../../lib/errorMessage";
-import { withTimeout } from "../../lib/withTimeout";
 import { compareSemver } from "./compareSemver";
 
 const STEP_TIMEOUT_MS = 15_000;

@@ -1,4 +1,4 @@
-import { withTimeout } from "../../../lib/withTimeout";
+import { withTimeout } from "../../../../src/shared/withTimeout";
 
 /** The duration in seconds as the browser's demuxer sees it; 0 when it can't tell in time. */
 export async function readElementDuration(file: Blob, timeoutMs: number): Promise<number> {

@@ -1,2 +1,0 @@
-/** Lies where the desktop process can use it too. */
-export { withTimeout } from "../../src/shared/withTimeout";
