@@ -24,6 +24,12 @@ interface HostCapabilities {
   canInviteParticipants: boolean;
   /** Its sign-in page signs people in by itself, and moves on. */
   signsInByItself: boolean;
+  /** Its sign-in page offers Google, Microsoft and Apple. */
+  offersProviders: boolean;
+  /** The client opens a window of its own for a sign-in, and returns what that reports. */
+  hasSignInWindow: boolean;
+  /** The service knows the client's user by a context that the client gives the page. */
+  hasUserContext: boolean;
   /** The support chat works on phones and tablets too. */
   hasSupportChatOnPhones: boolean;
   /** On iOS the client draws a bar over the page's lower end. */
@@ -45,9 +51,20 @@ const BROWSER: HostCapabilities = {
   identifiesParticipants: false,
   canInviteParticipants: false,
   signsInByItself: false,
+  offersProviders: true,
+  hasSignInWindow: false,
+  hasUserContext: false,
   hasSupportChatOnPhones: true,
   coversPageOnIOS: false,
   hidesVideoOnIOS: false,
+};
+
+/** What all meeting clients have in common; each one's row names what it has of its own. */
+const MEETING_CLIENT: HostCapabilities = {
+  ...BROWSER,
+  isMeetingClient: true,
+  canShareInRealTime: false,
+  hasBrowserSettings: false,
 };
 
 /** What each host can do. Code asks for what it needs, and not which host it is in. */
@@ -55,54 +72,31 @@ export const HOST_CAPABILITIES: Record<Platform, HostCapabilities> = {
   web: BROWSER,
   desktop: BROWSER,
   zoom: {
-    isMeetingClient: true,
+    ...MEETING_CLIENT,
     hasLibrary: true,
     opensLinksItself: true,
-    canShareInRealTime: false,
-    opensWindowsInItself: false,
-    hasBrowserSettings: false,
     playsProtectedVideo: "outside-android",
-    playsPreviews: false,
-    keepsCookiesInSafari: true,
     identifiesParticipants: true,
     canInviteParticipants: true,
     signsInByItself: true,
+    offersProviders: false,
+    hasUserContext: true,
     hasSupportChatOnPhones: false,
     coversPageOnIOS: true,
     hidesVideoOnIOS: true,
   },
   teams: {
-    isMeetingClient: true,
+    ...MEETING_CLIENT,
     hasLibrary: true,
     opensLinksItself: true,
-    canShareInRealTime: false,
     opensWindowsInItself: true,
-    hasBrowserSettings: false,
+    hasSignInWindow: true,
     playsProtectedVideo: "nowhere",
-    playsPreviews: false,
-    keepsCookiesInSafari: true,
-    identifiesParticipants: false,
-    canInviteParticipants: false,
-    signsInByItself: false,
-    hasSupportChatOnPhones: true,
-    coversPageOnIOS: false,
-    hidesVideoOnIOS: false,
   },
   meet: {
-    isMeetingClient: true,
-    hasLibrary: false,
-    opensLinksItself: false,
-    canShareInRealTime: false,
-    opensWindowsInItself: false,
-    hasBrowserSettings: false,
+    ...MEETING_CLIENT,
     playsProtectedVideo: "in-safari",
     playsPreviews: true,
     keepsCookiesInSafari: false,
-    identifiesParticipants: false,
-    canInviteParticipants: false,
-    signsInByItself: false,
-    hasSupportChatOnPhones: true,
-    coversPageOnIOS: false,
-    hidesVideoOnIOS: false,
   },
 };

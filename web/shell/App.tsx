@@ -3,7 +3,7 @@ import type { createBrowserRouter } from "react-router";
 import { RouterProvider } from "react-router/dom";
 import { bootLoader } from "../platform/bootLoader";
 import { desktopBridge } from "../platform/desktopBridge";
-import { detectPlatform, Platform } from "../platform/platform";
+import { detectPlatform, IN_MEETING_PLATFORMS, Platform } from "../platform/platform";
 import { isPublishingAtom } from "../stores/activityState";
 import { useAtomValue } from "../stores/sharedStore";
 import { AppToastContainer } from "../ui/AppToastContainer";
@@ -52,10 +52,11 @@ function removeLoadFailureNotice(): void {
   document.getElementById("load-fallback")?.remove();
 }
 
+/** For style sheets. A meeting client's class is its name, as in "in-teams". */
 function markPlatform(platform: Platform): void {
   const { documentElement, body } = document;
   for (const element of [documentElement, body, document.getElementById("root")]) {
-    element?.classList.toggle("in-teams", platform === Platform.TEAMS);
+    element?.classList.toggle(`in-${platform}`, IN_MEETING_PLATFORMS.has(platform));
   }
   documentElement.classList.toggle("desktop-app", platform === Platform.DESKTOP);
 }

@@ -1,6 +1,6 @@
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
-import { detectPlatform, Platform } from "../platform/platform";
+import { detectPlatform, hostCapabilities } from "../platform/platform";
 import { useTheme } from "../stores/themeState";
 import { AuthConnection } from "../stores/vocabulary";
 import { Button } from "../ui/Button";
@@ -65,9 +65,8 @@ function ZoomOption({ onZoomLogin, zoomUserStatus, hideZoomLogin, isSubmitting }
 
 function HostOptions(handlers: SignInHandlers) {
   const { onLogin, onTeamsSso, isSubmitting } = handlers;
-  const platform = detectPlatform();
-  if (platform === Platform.ZOOM) return <ZoomOption {...handlers} />;
-  if (platform === Platform.TEAMS && onTeamsSso) {
+  if (!hostCapabilities().offersProviders) return <ZoomOption {...handlers} />;
+  if (onTeamsSso) {
     return (
       <Button
         variant="outline"

@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef, useState } from "react";
-import { detectPlatform, Platform } from "../platform/platform";
+import { openExternally } from "../platform/openExternally";
+import { detectPlatform } from "../platform/platform";
 import { mergeClassNames } from "./mergeClassNames";
 import { QuorvaneWordmark } from "./QuorvaneWordmark";
 
@@ -8,20 +9,6 @@ const FULL_WIDTH = 400;
 
 function siteRoot({ protocol, hostname }: Pick<Location, "protocol" | "hostname">): string {
   return `${protocol}//${hostname.replace(/^app\./, "")}`;
-}
-
-async function openSite(): Promise<void> {
-  const url = siteRoot(window.location);
-  if (detectPlatform() !== Platform.ZOOM) {
-    window.open(url, "_blank", "noopener");
-    return;
-  }
-  try {
-    const { openZoomUrl } = await import("../platform/zoomSdk");
-    await openZoomUrl({ url });
-  } catch (error) {
-    console.error("Failed to open URL with Zoom SDK:", error);
-  }
 }
 
 /** The wordmark as wide as its container, linked to the product's site. */
@@ -49,7 +36,7 @@ export function LogoSignature({ className }: { className?: string }) {
       <button
         ref={mark}
         type="button"
-        onClick={() => void openSite()}
+        onClick={() => void openExternally(siteRoot(window.location), detectPlatform())}
         className="flex w-max origin-top-left rounded-md transition-opacity hover:opacity-60"
         style={{ transform: `scale(${size.scale})` }}
       >

@@ -3,8 +3,9 @@ import { mixpanelService } from "../../../analytics/service";
 import { authApi } from "../../../api/authApi";
 import { damApi } from "../../../api/damApi";
 import { desktopBridge } from "../../../platform/desktopBridge";
+import { HOST_CAPABILITIES } from "../../../platform/hostCapabilities";
 import { openPlatformUrl, preopenWindow } from "../../../platform/openExternally";
-import { detectPlatform, Platform } from "../../../platform/platform";
+import { detectPlatform, type Platform } from "../../../platform/platform";
 import { CLOUD_PROVIDERS } from "../../../stores/cloudProviders";
 import { sharedStore } from "../../../stores/sharedStore";
 import type { StorageProvider } from "../../../stores/vocabulary";
@@ -37,7 +38,7 @@ async function readZoomUserId(): Promise<string | undefined> {
 async function createHandoff(damType: StorageProvider, platform: Platform): Promise<string> {
   const [ticket, zoomUserId] = await Promise.all([
     damApi.createConnectTicket(),
-    platform === Platform.ZOOM ? readZoomUserId() : undefined,
+    HOST_CAPABILITIES[platform].hasUserContext ? readZoomUserId() : undefined,
   ]);
   const organizationId = sharedStore.get(currentOrganizationIdAtom);
   return new URLSearchParams({
@@ -78,7 +79,7 @@ export async function openConsent(damType: StorageProvider): Promise<ConsentResu
   try {
     const path = `${CONNECT_PATH}#${await createHandoff(damType, platform)}`;
     console.info("[DAMPanel] Opening DAM connect bounce page:", window.location.origin + CONNECT_PATH);
-    if (platform === Platform.TEAMS) return await consentInTeams(damType, path);
+    if (HOST_CAPABILITIES[platform].hasSignInWindow) return await consentInTeams(damType, path);
     const used = await openPlatformUrl(window.location.origin + path, platform, preopened);
     return used === null || used?.closed ? { kind: "blocked" } : { kind: "opened", window: used };
   } catch (error) {

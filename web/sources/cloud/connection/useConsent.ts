@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import { authApi } from "../../../api/authApi";
 import type { DamAuthSuccessMessage } from "../../../platform/damAuthMessage";
 import { desktopBridge } from "../../../platform/desktopBridge";
-import { detectPlatform, Platform } from "../../../platform/platform";
+import { hostCapabilities } from "../../../platform/platform";
 import { CLOUD_PROVIDERS } from "../../../stores/cloudProviders";
 import { useAtomValue } from "../../../stores/sharedStore";
 import type { StorageProvider } from "../../../stores/vocabulary";
@@ -95,7 +95,7 @@ export function useConsent(damType: StorageProvider, auth: ProviderAuth) {
 /** Nothing tells Zoom's embedded page that the browser is done. It looks when the person comes back to it. */
 function useZoomReturn(isWaiting: boolean, check: () => Promise<void>): void {
   useEffect(() => {
-    if (!isWaiting || detectPlatform() !== Platform.ZOOM) return;
+    if (!isWaiting || !hostCapabilities().hasUserContext) return;
     const onFocus = async () => {
       const { getZoomAppContext } = await import("../../../platform/zoomSdk");
       const { context } = await getZoomAppContext();
