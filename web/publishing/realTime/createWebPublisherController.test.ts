@@ -38,6 +38,7 @@ function setUp(changes: Partial<WebPublisherDeps> = {}) {
   const seats = new Set<string>();
   const captures: ReturnType<typeof capture>[] = [];
   const handlers: Record<string, (payload?: unknown) => void> = {};
+  const tellConnectionLost = vi.fn();
   let rooms = 0;
   let tokens = 0;
   const client = {
@@ -75,6 +76,7 @@ function setUp(changes: Partial<WebPublisherDeps> = {}) {
     announceReady() {},
     clearRoomPlayback() {},
     startReporting: () => () => {},
+    tellConnectionLost,
     ...changes,
   });
   const unregister = controller.registerConsumer();
@@ -85,18 +87,18 @@ function setUp(changes: Partial<WebPublisherDeps> = {}) {
     room: sharedStore.get(publisherRoomIdAtom),
     captures: captures.filter(({ track }) => track.readyState === "live").length,
   });
-  return { controller, client, handlers, captures, unregister, state };
+  return { controller, client, handlers, captures, unregister, state, tellConnectionLost };
 }
 
 const ENDED = { status: "idle", error: undefined, seats: [], room: null, captures: 0 };
 const liveIn = (room: string) => ({ ...ENDED, status: "publishing", seats: [room], room, captures: 1 });
 
-test.each<[cause: string, end: (world: ReturnType<typeof setUp>) => unknown]>([
-  ["two stops at once", ({ controller }) => [controller.stop(), controller.stop()]],
-  ["the browser's own stop button", ({ captures }) => captures[0]?.track.onended?.()],
-  ["a hangup", ({ handlers }) => handlers.hangup?.({ reason: "DTLS alert" })],
-  ["a lost gateway", ({ handlers }) => handlers.lost?.()],
-])("%s: the publish, the capture and the seat end", async (_cause, end) => {
+test.each<[cause: string, notices: number, end: (world: ReturnType<typeof setUp>) => unknown]>([
+  ["two stops at once", 0, ({ controller }) => [controller.stop(), controller.stop()]],
+  ["the browser's own stop button", 0, ({ captures }) => captures[0]?.track.onended?.()],
+  ["a hangup", 1, ({ handlers }) => handlers.hangup?.({ reason: "DTLS alert" })],
+  ["a lost gateway, told twice", 1, ({ handlers }) => [handlers.lost?.(), handlers.lost?.()]],
+])("%s: the publish, the capture and the seat end, and %i notices say so", async (_cause, notices, end) => {
   const world = setUp();
   await world.controller.startScreenShare();
   expect(world.state()).toEqual(liveIn("1"));
@@ -104,6 +106,7 @@ test.each<[cause: string, end: (world: ReturnType<typeof setUp>) => unknown]>([
   await vi.advanceTimersByTimeAsync(0);
   expect(world.state()).toEqual(ENDED);
   expect(world.client.unpublish).toHaveBeenCalledOnce();
+  expect(world.tellConnectionLost).toHaveBeenCalledTimes(notices);
 });
 
 test("two quick picks leave one capture", async () => {

@@ -41,6 +41,8 @@ export interface WebPublisherDeps extends PublishAttemptDeps {
   /** The page no longer counts as presenting there; the seat is left to lapse. */
   forgetRoom: (roomId: string) => void;
   clearRoomPlayback: (roomId: string) => void;
+  /** The presentation has ended without the presenter's doing. */
+  tellConnectionLost: () => void;
 }
 
 const IDLE = { status: "idle" } as const;
@@ -139,7 +141,11 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
         console.error("[webPublisherController] publisher error:", error);
         if (!own.isAborted) update({ error });
       },
-      onEnded: (reason) => void stop(reason),
+      onLost() {
+        if (own.isAborted) return;
+        deps.tellConnectionLost();
+        void stop("connection-lost");
+      },
     });
     attempt = own;
     update({ lifecycle: { status: "starting", ...viewOf(source) } });

@@ -1,5 +1,5 @@
 import { forensicFlagFromSeat } from "../../analytics/damPublishProps";
-import type { EndOptions, LivePublishEndReason } from "../../analytics/livePublishes";
+import type { EndOptions } from "../../analytics/livePublishes";
 import type { PublisherSeat } from "../../api/meetingApi";
 import { errorMessage } from "../../lib/errorMessage";
 import { clamp } from "../../lib/numbers";
@@ -45,7 +45,8 @@ export interface PublishAttemptDeps {
 export interface PublishAttemptListener {
   /** The publish goes on. */
   onError(error: Error): void;
-  onEnded(reason: LivePublishEndReason): void;
+  /** The gateway doesn't carry it any more. */
+  onLost(): void;
 }
 
 export function videoBitrateForTrack(track: Pick<MediaStreamTrack, "getSettings"> | undefined): number {
@@ -181,10 +182,10 @@ export class PublishAttempt {
     const client = this.deps.createClient();
     this.client = client;
     client.on("error", (error) => this.listener.onError(error));
-    client.on("lost", () => this.listener.onEnded("connection-lost"));
+    client.on("lost", () => this.listener.onLost());
     client.on("hangup", ({ reason }) => {
       this.listener.onError(new Error(`Janus hangup: ${reason}`));
-      this.listener.onEnded("connection-lost");
+      this.listener.onLost();
     });
     const tokenTimer = setInterval(() => {
       this.deps.fetchToken().then(client.updateToken, warn("The token could not be refreshed:"));

@@ -4,6 +4,7 @@ import { getSocket } from "../../realtime/socket";
 import { browserFileList, selectedBrowserFileAtom } from "../../stores/browserFileList";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { forgetRoom } from "../../streaming/seat/publisherSeat";
+import { showStreamDisconnected } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
 import { WebFilePlayer } from "../filePlayer/webFilePlayer";
 import { createWebPublisherController, isWebPublishInFlight } from "./createWebPublisherController";
@@ -23,6 +24,7 @@ export const webPublisherController = createWebPublisherController({
   announceReady: () => getSocket()?.emit("publisher-ready", {}),
   clearRoomPlayback: (roomId) => getSocket()?.emit(PLAYBACK_STATE_EVENT, clearedPlaybackState(roomId)),
   startReporting: startPublishReporting,
+  tellConnectionLost: () => showStreamDisconnected("Connection to streaming server lost"),
 });
 
 const snapshotAtom = atom(webPublisherController.getSnapshot());
