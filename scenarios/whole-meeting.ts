@@ -9,6 +9,7 @@ import { assert, pause, until } from "./support/expect";
 import { openMeetingInFirefox } from "./support/firefox";
 import { openMeeting } from "./support/meetingPeople";
 import { openConsole } from "./support/openConsole";
+import { type OpenResources, resourcesOf, watchResources } from "./support/openResources";
 import { presentPanel } from "./support/presentPanel";
 import { frameOnScreen, type Viewer } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
@@ -22,61 +23,11 @@ const CLOUD_FILM = "Harbour at dawn.mp4";
 /** The cloud film's burnt-in numbers begin here. */
 const CLOUD_FRAME = 2000;
 
-interface OpenResources {
-  connections: number;
-  sockets: number;
-  workers: number;
-  media: number;
-}
-
-declare global {
-  interface Window {
-    countOpenResources(): OpenResources;
-  }
-}
-
-/** Runs in the viewers' pages. Notes what a page opens, so that a leak shows. */
-function watchResources(): void {
-  const connections: RTCPeerConnection[] = [];
-  const sockets: WebSocket[] = [];
-  const workers = new Set<Worker>();
-  window.RTCPeerConnection = class extends RTCPeerConnection {
-    constructor(configuration?: RTCConfiguration) {
-      super(configuration);
-      connections.push(this);
-    }
-  };
-  window.WebSocket = class extends WebSocket {
-    constructor(url: string | URL, protocols?: string | string[]) {
-      super(url, protocols);
-      sockets.push(this);
-    }
-  };
-  window.Worker = class extends Worker {
-    constructor(url: string | URL, options?: WorkerOptions) {
-      super(url, options);
-      workers.add(this);
-    }
-    override terminate() {
-      super.terminate();
-      workers.delete(this);
-    }
-  };
-  window.countOpenResources = () => ({
-    connections: connections.filter(({ signalingState }) => signalingState !== "closed").length,
-    sockets: sockets.filter(({ readyState }) => readyState <= WebSocket.OPEN).length,
-    workers: workers.size,
-    media: document.querySelectorAll("video, audio").length,
-  });
-}
-
 function drawPlain([red, green, blue]: readonly [number, number, number]): Buffer {
   const image = new PNG({ width: 480, height: 270 });
   for (let at = 0; at < image.data.length; at += 4) image.data.set([red, green, blue, 255], at);
   return PNG.sync.write(image);
 }
-
-const resourcesOf = (viewer: Viewer) => viewer.evaluate(() => window.countOpenResources(), undefined);
 
 async function centreColour(viewer: Viewer): Promise<string> {
   const { width, height, data } = PNG.sync.read(await viewer.screenshot());

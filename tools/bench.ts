@@ -32,9 +32,10 @@ for (const name of wanted.length > 0 ? wanted : names) {
   };
   // A busy machine can also break what nobody awaits any more; by itself that would end the process.
   process.on("unhandledRejection", giveUp);
-  console.log(name);
   try {
     const { default: bench } = (await import(join(folder, `${name}.ts`))) as { default: Bench };
+    if (bench.isOnlyByName && wanted.length === 0) continue;
+    console.log(name);
     for await (const figure of await bench.measure()) {
       const { text, holds } = line(figure);
       console.log(text);
@@ -42,8 +43,9 @@ for (const name of wanted.length > 0 ? wanted : names) {
     }
   } catch (error) {
     giveUp(error);
+  } finally {
+    process.off("unhandledRejection", giveUp);
   }
-  process.off("unhandledRejection", giveUp);
 }
 if (unmeasured.size > 0) console.log(`Not measured, or not whole: ${[...unmeasured].join(", ")}`);
 console.log(missed === 0 ? "All measured figures hold." : `${missed} figures do not hold.`);

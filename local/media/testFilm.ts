@@ -40,6 +40,8 @@ export interface TestFilmOptions {
   /** 25 by default; a fraction such as "30000/1001" works too. */
   fps?: number | string;
   size?: Size;
+  /** The number on the first frame, so that the pictures tell films apart; 0 by default. */
+  firstNumber?: number;
   /** ffmpeg's output options for the video; `H264` by default. */
   video?: string;
   /** The same for the audio; AAC stereo at 48 kHz by default. */
@@ -50,14 +52,14 @@ export interface TestFilmOptions {
   container?: string;
 }
 
-/** Writes a video whose frames show their number, from 0 on, with a beep at the start of every second. */
+/** Writes a video whose frames show their number, with a beep at the start of every second. */
 export async function writeTestFilm(path: string, options: TestFilmOptions = {}): Promise<string> {
-  const { seconds = 6, fps = 25, size = { width: 320, height: 180 }, video = H264, container } = options;
-  const { audio = "-c:a aac -ac 2", audioSeconds = seconds } = options;
+  const { seconds = 6, fps = 25, size = { width: 320, height: 180 }, firstNumber = 0 } = options;
+  const { video = H264, audio = "-c:a aac -ac 2", audioSeconds = seconds, container } = options;
   const [numerator = 1, denominator = 1] = String(fps).split("/").map(Number);
   function* frames() {
     const count = Math.round((seconds * numerator) / denominator);
-    for (let number = 0; number < count; number++) yield drawTestPicture(size, number).data;
+    for (let number = 0; number < count; number++) yield drawTestPicture(size, firstNumber + number).data;
   }
   const args = [
     `-f rawvideo -pix_fmt yuv420p -s ${size.width}x${size.height} -r ${fps} -i -`,

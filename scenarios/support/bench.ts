@@ -13,6 +13,8 @@ export interface Figure {
 }
 
 export interface Bench {
+  /** It takes too long to be played with the others. */
+  isOnlyByName?: true;
   /** A long bench yields its figures, so that each is printed as soon as it is known. */
   measure(): Promise<Figure[]> | AsyncIterable<Figure>;
 }

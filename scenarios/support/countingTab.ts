@@ -10,12 +10,18 @@ readFrameNumber((x, y) => CELLS.push([x, y]));
 export const COUNTING_TAB_SIZE = { width: 960, height: 540 };
 
 /** A tab to be captured: it counts up in a form that `readFrameNumber` reads, and sounds a tone. */
-export async function openCountingTab(context: BrowserContext, title: string): Promise<Page> {
+export async function openCountingTab(
+  context: BrowserContext,
+  title: string,
+  /** What it counts through, again and again. */
+  numbers = { first: 0, count: 2 ** 16 },
+): Promise<Page> {
   const page = await context.newPage();
   await page.setViewportSize(COUNTING_TAB_SIZE);
   await page.goto("/scenarios/kit/index.html");
   await page.setContent(`<title>${title}</title><body style="margin:0;overflow:hidden"><canvas></canvas>`);
-  await page.evaluate((cells) => {
+  const look = { cells: CELLS, numbers };
+  await page.evaluate(({ cells, numbers }) => {
     const canvas = document.querySelector("canvas");
     const context = canvas?.getContext("2d");
     if (!canvas || !context) throw new Error("no canvas");
@@ -23,9 +29,10 @@ export async function openCountingTab(context: BrowserContext, title: string): P
     const height = Math.round((width * 9) / 16);
     Object.assign(canvas, { width, height });
     const size = width / 32;
-    let number = 0;
+    let drawn = 0;
     const draw = () => {
-      number += 1;
+      drawn += 1;
+      const number = numbers.first + (drawn % numbers.count);
       document.documentElement.dataset.number = String(number);
       context.fillStyle = "#555";
       context.fillRect(0, 0, width, height);
@@ -43,7 +50,7 @@ export async function openCountingTab(context: BrowserContext, title: string): P
     const tone = new OscillatorNode(audio, { frequency: 440 });
     tone.connect(new GainNode(audio, { gain: 0.2 })).connect(audio.destination);
     tone.start();
-  }, CELLS);
+  }, look);
   return page;
 }
 

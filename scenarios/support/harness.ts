@@ -168,8 +168,8 @@ export class Harness {
   }
 }
 
-/** Runs in the page. */
-function shiftClock(offsetMs: number): void {
+/** Runs in the page, before its scripts or in the middle of its life. */
+export function shiftClock(offsetMs: number): void {
   const trueNow = Date.now.bind(Date);
   const now = () => trueNow() + offsetMs;
   globalThis.Date = new Proxy(Object.assign(Date, { now }), {

@@ -10,7 +10,7 @@ export interface VirtualDisplay {
   /** Up to three fit side by side, which is where they open. */
   openWindow(title: string, color: string, left?: number): { close(): void };
   /** Plays a clip again and again, in place of one of the three. */
-  openPlayer(title: string, clip: string): void;
+  openPlayer(title: string, clip: string, place?: { left: number; top: number }): void;
   /** Shows an image at its own size in the top left corner. */
   openImage(title: string, file: string): Promise<MovableWindow>;
 }
@@ -63,8 +63,8 @@ export async function openVirtualDisplay(
       const window = start("xmessage", ["-title", title, ...look, title], options);
       return { close: () => void window.kill() };
     },
-    openPlayer(title, clip) {
-      const place = ["-left", String(nextLeft()), "-top", "0", "-x", "400", "-y", "225"];
+    openPlayer(title, clip, { left, top } = { left: nextLeft(), top: 0 }) {
+      const place = ["-left", String(left), "-top", String(top), "-x", "400", "-y", "225"];
       start("ffplay", ["-loop", "0", "-an", "-window_title", title, ...place, clip], options);
     },
     async openImage(title, file) {

@@ -1,0 +1,72 @@
+import { FRAMED_VIEW, readFaces } from "../cubeFaces";
+import { assert, pause, until } from "../expect";
+import { frameOnScreen, type Viewer } from "../restingFrame";
+import type { Day } from "./openDay";
+import { FPS, SOURCES, type SourceOfDay } from "./sources";
+import { takeSeenFrames } from "./watchFrames";
+
+/** A page notices after three seconds, and later on a busy machine. */
+const MAX_STILL_MS = 8_000;
+
+/** Fails unless both viewers' screens show what is presented, and the service knows of nothing else. */
+export async function expectTruth(day: Day): Promise<void> {
+  await expectStages(day);
+  for (const [name, viewer] of Object.entries(day.viewers)) {
+    const { bare, stillMs } = await takeSeenFrames(viewer);
+    assert.deepEqual(bare, [], `${name} was shown a protected frame in the clear, or one without its mark`);
+    assert.ok(stillMs < MAX_STILL_MS, `${name} took a picture for live that stood still for ${stillMs} ms`);
+  }
+}
+
+async function expectStages({ control, viewers, live }: Day): Promise<void> {
+  const everybody = (what: string, isTrue: (viewer: Viewer) => Promise<boolean>) =>
+    Promise.all(
+      Object.entries(viewers).map(([name, viewer]) =>
+        until(`${name} ${what}`, () => isTrue(viewer), { everyMs: 300 }),
+      ),
+    );
+  if (!live) {
+    await until("no seat is held", async () => (await control.listSeats()).length === 0);
+    await everybody("reads that nobody presents", (viewer) => reads(viewer, "No active presentations"));
+    return;
+  }
+
+  const { kind, numbers } = SOURCES[live];
+  const roomId = await until("one presentation is live", async () => {
+    const seats = await control.listSeats();
+    return seats.length === 1 && seats[0]?.isLive && seats[0].roomId;
+  });
+  if (kind === "scene") {
+    await everybody(
+      "sees the cube, or that it can't be shown",
+      async (viewer) =>
+        readFaces(await viewer.screenshot()).faces === FRAMED_VIEW ||
+        (viewer === viewers.firefox && (await reads(viewer, "3D preview failed to load"))),
+    );
+    return;
+  }
+
+  // The record can change in the middle of a look, when a film that plays comes to its end.
+  const isShown = async (viewer: Viewer) => {
+    const [one, other] = [await frameOnScreen(viewer), await pause(300).then(() => frameOnScreen(viewer))];
+    const isOfSource = [one, other].every((frame) => hasNumber(numbers, frame));
+    if (kind === "capture") return isOfSource && one !== other;
+    const record = (await control.listPlaybackRecords(roomId)).at(-1);
+    if (!record) return false;
+    if (record.state === "playing") return isOfSource && one !== other;
+    const frame = Math.min(Math.floor(record.anchorPos * FPS + 0.01), numbers.count - 1);
+    return one === numbers.first + frame && other === one;
+  };
+  await everybody(`sees the ${live}`, async (viewer) =>
+    live === "marked window" && viewer === viewers.firefox
+      ? reads(viewer, "a watermark that your browser does not support")
+      : isShown(viewer),
+  );
+}
+
+const reads = (viewer: Viewer, text: string) =>
+  // biome-ignore lint/performance/useDomNodeTextContent: hidden text must not count
+  viewer.evaluate((text) => document.body.innerText.includes(text), text);
+
+const hasNumber = ({ first, count }: SourceOfDay["numbers"], frame: number) =>
+  frame >= first && frame < first + count;

@@ -1,0 +1,203 @@
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { writeTestFilm } from "../../../local/media/testFilm";
+import { openCountingTab } from "../countingTab";
+import { until } from "../expect";
+import { openFirefox, openMeetingInFirefox } from "../firefox";
+import type { Desktop, Harness } from "../harness";
+import { openMeeting } from "../meetingPeople";
+import { openConsole } from "../openConsole";
+import { watchResources } from "../openResources";
+import { playbackBar } from "../playbackBar";
+import { presentPanel } from "../presentPanel";
+import type { Viewer } from "../restingFrame";
+import { openVirtualDisplay } from "../virtualDisplay";
+import { type Arrangement, CLOUD_FILM, FILMS, FPS, type SourceName, TAB, WINDOWS } from "./sources";
+import { WATCHED, watchFrames } from "./watchFrames";
+
+export const MEETING = "dailies";
+export const PRESENTER = "iris@example.com";
+export const BROWSER_PRESENTER = "mara@example.com";
+export const ADMIN = "noel@example.com";
+export const FIREFOX_VIEWER = "tess@harbour.example";
+/** As the service has it by itself. */
+const SEAT_LIFE_MS = 30_000;
+const UPLOAD_PATIENCE_MS = 120_000;
+const SMALL = { width: 640, height: 400 };
+
+type FilmName = keyof typeof FILMS;
+
+/** Makes the numbered films, and opens a window that shows one again and again. */
+async function makeSources(harness: Harness) {
+  const folder = await harness.temporaryFolder();
+  const display = await openVirtualDisplay(harness, { width: 1920, height: 1080 });
+  const make = (name: string, { first, count }: { first: number; count: number }) =>
+    writeTestFilm(join(folder, name), { seconds: count / FPS, firstNumber: first });
+  for (const [index, [title, numbers]] of Object.entries(WINDOWS).entries()) {
+    // Beside the console: nothing keeps the video of a window that lies under another.
+    display.openPlayer(title, await make(`${title}.mp4`, numbers), { left: 1400, top: 300 * index });
+  }
+  const paths = await Promise.all(
+    Object.entries(FILMS).map(async ([name, numbers]) => [name, await make(name, numbers)] as const),
+  );
+  return { display, paths: Object.fromEntries(paths) as Record<FilmName, string> };
+}
+
+/**
+ * A meeting with two viewers, who never reload, and two presenters: one with the desktop application, one with a
+ * browser. They present one after the other.
+ */
+export class Day {
+  /** What should be on the stage. */
+  live: SourceName | undefined;
+  desktop!: Desktop;
+  console!: Awaited<ReturnType<typeof openConsole>>;
+  browser!: Page;
+  panel!: ReturnType<typeof presentPanel>;
+  chromium!: Page;
+  viewers!: Record<"chromium" | "firefox", Viewer>;
+  bar!: ReturnType<typeof playbackBar>;
+  paths!: Record<FilmName, string>;
+  private readonly arranged: Required<Arrangement> = { drm: false, forensicWatermark: false, channel: false };
+  private openDesktop!: () => Promise<Desktop>;
+
+  constructor(readonly harness: Harness) {}
+
+  get control() {
+    return this.harness.control;
+  }
+
+  async open(): Promise<void> {
+    const { harness, control } = this;
+    const { display, paths } = await makeSources(harness);
+    this.paths = paths;
+    const userDataDir = await harness.temporaryFolder();
+    this.openDesktop = () =>
+      harness.desktop({ userDataDir, headless: false, env: { DISPLAY: display.name } });
+    await Promise.all([
+      this.setUpService(),
+      control.connectStorage(PRESENTER, "iconik"),
+      control.connectSceneAccount(PRESENTER),
+    ]);
+    await this.openViewers();
+    for (const person of [PRESENTER, BROWSER_PRESENTER]) {
+      await control.setPermissions(MEETING, person, { canPresent: true });
+    }
+    await Promise.all([
+      this.openConsole().then(() => this.prepareFiles()),
+      this.openBrowserPresenter(),
+      // What the console presents is shown in the meetings that its user has open.
+      openMeeting(harness, PRESENTER, MEETING, { viewport: SMALL }),
+    ]);
+  }
+
+  /** Also after a restart, which forgets it. */
+  async setUpService(): Promise<void> {
+    await this.control.setSeatLife(SEAT_LIFE_MS);
+    // Debian's Firefox has no H.264 for live video.
+    await this.control.setRoomCodecs("vp9");
+  }
+
+  private async openViewers(): Promise<void> {
+    const { harness } = this;
+    // The first to join is the admin.
+    const chromium = await openMeeting(harness, ADMIN, MEETING);
+    await chromium.addInitScript(watchResources);
+    await chromium.addInitScript(watchFrames, WATCHED);
+    await chromium.reload();
+    const tab = await openFirefox(harness);
+    await tab.addInitScript(watchResources);
+    await tab.addInitScript(watchFrames, WATCHED);
+    const firefox = await openMeetingInFirefox(harness, FIREFOX_VIEWER, MEETING, tab);
+    this.chromium = chromium;
+    this.viewers = { chromium, firefox };
+    this.bar = playbackBar(chromium);
+  }
+
+  /** Also after the application was killed. */
+  async openConsole(): Promise<void> {
+    this.desktop = await this.openDesktop();
+    await this.signInToConsole(await this.desktop.page());
+  }
+
+  async signInToConsole(page = this.console.page): Promise<void> {
+    this.console = await openConsole(this.harness, page, PRESENTER);
+  }
+
+  private async prepareFiles(): Promise<void> {
+    const { console, paths } = this;
+    await console.addFiles(paths["take.mp4"]);
+    await console.setBuffering("Buffer with S3");
+    await this.chooseFile("reel.mp4", { isTrial: true });
+    await this.openIntegration("Iconik");
+    for (const name of ["Northlight Pictures", "Features", "The Long Tide"])
+      await console.button(name).click();
+    await console.button(`Prepare ${CLOUD_FILM.name}`).click();
+  }
+
+  private async openBrowserPresenter(): Promise<void> {
+    this.browser = await openMeeting(this.harness, BROWSER_PRESENTER, MEETING, {
+      capture: { tab: TAB.title },
+      viewport: SMALL,
+    });
+    await openCountingTab(this.browser.context(), TAB.title, TAB.numbers);
+    this.panel = presentPanel(this.browser);
+    await this.panel.open();
+    await this.panel.addFiles(this.paths["browser.mp4"]);
+  }
+
+  /** Selects a file in the console, which doesn't list real-time files any more after it was opened anew. */
+  async chooseFile(name: FilmName, { isTrial = false } = {}): Promise<void> {
+    const { console, paths } = this;
+    const row = console.fileRow(name);
+    const isListed = await row.waitFor({ timeout: 5_000 }).then(
+      () => true,
+      () => false,
+    );
+    if (!isListed) await console.addFiles(paths[name]);
+    await row.filter({ hasText: "Ready" }).click({ trial: isTrial, timeout: UPLOAD_PATIENCE_MS });
+  }
+
+  isArrangedFor(needs: Arrangement = {}): boolean {
+    return Object.entries(this.arranged).every(
+      ([name, isOn]) => isOn === Boolean(needs[name as keyof Arrangement]),
+    );
+  }
+
+  /** Sets what a source needs before it can be chosen. Nothing may be live. */
+  async arrange({
+    drm = false,
+    forensicWatermark = false,
+    channel = false,
+  }: Arrangement = {}): Promise<void> {
+    const { arranged, console } = this;
+    if (channel !== arranged.channel)
+      await console.setBuffering(channel ? "Buffer without caching" : "Buffer with S3");
+    const toggle = async (name: string, isOn: boolean) => {
+      await this.showSecurity();
+      await console.page.getByRole("switch", { name }).click();
+      if (isOn) await console.button("Turn on").click();
+    };
+    // One excludes the other.
+    if (arranged.drm && !drm) await toggle("DRM", false);
+    if (forensicWatermark !== arranged.forensicWatermark)
+      await toggle("Forensic watermark", forensicWatermark);
+    if (!arranged.drm && drm) await toggle("DRM", true);
+    Object.assign(arranged, { drm, forensicWatermark, channel });
+  }
+
+  async openIntegration(name: string): Promise<void> {
+    // Leads out of whichever integration is open.
+    await this.showSecurity();
+    await this.console.button(/^App integrations/).click();
+    await this.console.button(new RegExp(`^${name}`)).click();
+  }
+
+  private async showSecurity(): Promise<void> {
+    const { page, button } = this.console;
+    const drm = page.getByRole("switch", { name: "DRM" });
+    if (await drm.isVisible()) return;
+    await button("Security settings").click();
+    await until("the security settings show", () => drm.isVisible());
+  }
+}

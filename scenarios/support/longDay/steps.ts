@@ -1,0 +1,216 @@
+import { pause, until } from "../expect";
+import { shiftClock } from "../harness";
+import { ADMIN, BROWSER_PRESENTER, type Day, MEETING, PRESENTER } from "./openDay";
+import { SOURCES, type SourceName } from "./sources";
+
+type Random = () => number;
+
+export interface Step {
+  /** A long one is drawn a fifth as often. */
+  isRare?: true;
+  /** Whether somebody could do it now. */
+  isPossible(day: Day): boolean;
+  /** Does it, and sets what should be live after it. */
+  play(day: Day, random: Random): Promise<unknown>;
+}
+
+const isLive = ({ live }: Day) => live !== undefined;
+const isFileLive = ({ live }: Day) => live !== undefined && SOURCES[live].kind === "file";
+const isLiveFrom = (by: "console" | "browser") => (day: Day) =>
+  day.live !== undefined && SOURCES[day.live].by === by;
+
+// ---- what presenters and viewers do
+
+const presenterOf = (day: Day, name: SourceName) =>
+  SOURCES[name].by === "console" ? day.console : day.panel;
+
+async function stop(day: Day): Promise<void> {
+  if (!day.live) return;
+  if (SOURCES[day.live].by === "browser") await day.panel.open();
+  await presenterOf(day, day.live).stop();
+  day.live = undefined;
+}
+
+async function present(day: Day, name: SourceName): Promise<void> {
+  const source = SOURCES[name];
+  const isSwitch =
+    day.live &&
+    SOURCES[day.live].by === source.by &&
+    (source.by === "browser" || day.isArrangedFor(source.needs));
+  if (!isSwitch) await stop(day);
+  if (source.by === "browser") await day.panel.open();
+  else await day.arrange(source.needs);
+  await source.choose(day);
+  // A scene ends what is live, and waits for Start.
+  if (!isSwitch || source.kind === "scene") await presenterOf(day, name).start();
+  day.live = name;
+}
+
+/** The state of the room's playback record. */
+async function playbackState({ control }: Day): Promise<string | undefined> {
+  const [seat] = await control.listSeats();
+  return (await control.listPlaybackRecords(seat?.roomId ?? "")).at(-1)?.state;
+}
+
+async function play(day: Day): Promise<void> {
+  if ((await playbackState(day)) === "playing") return;
+  await day.bar.play();
+  await until("the room plays", async () => (await playbackState(day)) === "playing");
+}
+
+async function pauseFile(day: Day): Promise<void> {
+  if ((await playbackState(day)) !== "playing") return;
+  await day.bar.pause();
+  await until("the room is paused", async () => (await playbackState(day)) !== "playing");
+}
+
+// ---- accidents
+
+/**
+ * The presentation may have ended. What the presenter's own page says after it must then be true for everybody.
+ */
+async function askPresenter(day: Day): Promise<void> {
+  if (!day.live) return;
+  const { by } = SOURCES[day.live];
+  if (by === "browser") await day.panel.open();
+  const button = by === "console" ? day.console.button : day.panel.button;
+  let said: string | undefined;
+  let saidSince = 0;
+  await until("the presenter's page says whether they are live", async () => {
+    const [live, idle] = [await button("Stop presenting").count(), await button("Start presenting").count()];
+    const says = live + idle === 1 ? (live ? "live" : "idle") : undefined;
+    if (says !== said) saidSince = Date.now();
+    said = says;
+    return says && Date.now() - saidSince > 3_000;
+  });
+  if (said === "idle") day.live = undefined;
+}
+
+const wait = (random: Random, from: number, to: number) => pause((from + random() * (to - from)) * 1000);
+
+async function freezeGateway({ harness }: Day, seconds: number): Promise<void> {
+  const gateway = await harness.service.gateway();
+  gateway.freeze();
+  await pause(seconds * 1000);
+  gateway.thaw();
+}
+
+/** An accident that a presentation survives. */
+const survived = (play: Step["play"], isPossible = isLive): Step => ({ isPossible, play });
+/** One that can end the presentation. */
+const ending = (play: Step["play"], isPossible = isLive): Step => ({
+  isPossible,
+  async play(day, random) {
+    await play(day, random);
+    await askPresenter(day);
+  },
+});
+
+/** Returns one that is possible now, with its name. */
+export function drawStep(day: Day, random: Random): [name: string, step: Step] {
+  const possible = Object.entries(STEPS).filter(([, { isPossible }]) => isPossible(day));
+  for (;;) {
+    const drawn = possible[Math.floor(random() * possible.length)];
+    if (drawn && (!drawn[1].isRare || random() < 0.2)) return drawn;
+  }
+}
+
+const STEPS: Record<string, Step> = {
+  ...Object.fromEntries(
+    Object.keys(SOURCES).map((name) => [
+      `present: ${name}`,
+      { isPossible: ({ live }: Day) => live !== name, play: (day: Day) => present(day, name as SourceName) },
+    ]),
+  ),
+  stop: { isPossible: isLive, play: stop },
+  play: { isPossible: isFileLive, play },
+  pause: { isPossible: isFileLive, play: pauseFile },
+  step: {
+    isPossible: isFileLive,
+    async play(day, random) {
+      await pauseFile(day);
+      await day.bar.step(random() < 0.5 ? "forward" : "backward", 1 + Math.floor(random() * 3));
+    },
+  },
+  seek: {
+    isPossible: isFileLive,
+    async play(day, random) {
+      const { count } = SOURCES[day.live as SourceName].numbers;
+      await day.bar.seek((random() * 0.7 * count) / 25);
+    },
+  },
+
+  "gateway frozen for 5 s": survived((day) => freezeGateway(day, 5)),
+  "gateway frozen for 30 s": ending((day) => freezeGateway(day, 30)),
+  "service restarted": ending(async (day) => {
+    await day.harness.restartService();
+    await day.setUpService();
+  }),
+  "viewer offline": survived(async ({ chromium, control }, random) => {
+    await chromium.context().setOffline(true);
+    await control.dropConnections(ADMIN);
+    await wait(random, 3, 40);
+    await chromium.context().setOffline(false);
+  }),
+  "console offline": ending(async ({ console, control }, random) => {
+    await console.page.context().setOffline(true);
+    await control.dropConnections(PRESENTER);
+    await wait(random, 3, 40);
+    await console.page.context().setOffline(false);
+  }, isLiveFrom("console")),
+  "browser presenter offline": ending(async ({ browser, control }, random) => {
+    await browser.context().setOffline(true);
+    await control.dropConnections(BROWSER_PRESENTER);
+    await wait(random, 3, 40);
+    await browser.context().setOffline(false);
+  }, isLiveFrom("browser")),
+  "console reloaded": ending(({ console }) => console.page.reload(), isLiveFrom("console")),
+  "browser presenter reloaded": ending(async (day) => {
+    await day.browser.reload();
+    await day.panel.open();
+    await day.panel.addFiles(day.paths["browser.mp4"]);
+  }, isLiveFrom("browser")),
+  "desktop process killed": ending(async (day) => {
+    day.desktop.process.kill("SIGKILL");
+    await day.desktop.stop();
+    await day.openConsole();
+  }, isLiveFrom("console")),
+  "console signed out": ending(async (day) => {
+    await day.console.page.getByRole("button", { name: "Account", exact: true }).click();
+    await day.console.page.getByRole("menuitem", { name: "Sign out" }).click();
+    await day.console.page.getByLabel("Email address").waitFor();
+    await day.signInToConsole();
+  }, isLiveFrom("console")),
+  "workspace switched": ending(async ({ console }) => {
+    await console.chooseWorkspace("Northlight Films");
+    await console.chooseWorkspace("Iris");
+  }, isLiveFrom("console")),
+  "right to present withdrawn": ending(async ({ control, live }) => {
+    const person = live && SOURCES[live].by === "browser" ? BROWSER_PRESENTER : PRESENTER;
+    await control.setPermissions(MEETING, person, { canPresent: false });
+    await until("the seat is free", async () => (await control.listSeats()).length === 0);
+    await control.setPermissions(MEETING, person, { canPresent: true });
+  }),
+  "viewer's clock 40 s ahead": survived(async ({ chromium }) => {
+    await chromium.evaluate(shiftClock, 40_000);
+    await pause(5_000);
+    await chromium.evaluate(shiftClock, -40_000);
+  }),
+  "viewer's tab hidden for a minute": {
+    isRare: true,
+    isPossible: isLive,
+    async play({ chromium }) {
+      await chromium.evaluate(setHidden, true);
+      await pause(60_000);
+      await chromium.evaluate(setHidden, false);
+    },
+  },
+};
+
+/** Runs in the page: a headless browser never hides its tabs. */
+function setHidden(isHidden: boolean): void {
+  Object.defineProperty(document, "hidden", { configurable: true, get: () => isHidden });
+  const state = isHidden ? "hidden" : "visible";
+  Object.defineProperty(document, "visibilityState", { configurable: true, get: () => state });
+  document.dispatchEvent(new Event("visibilitychange", { bubbles: true }));
+}
