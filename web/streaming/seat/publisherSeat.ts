@@ -95,6 +95,12 @@ export function forgetRoom(roomId: string): void {
   serverUrlRecord.write(null);
 }
 
+const NO_ROOM_TEXT = "No room assigned for this stream";
+const NO_ROOM_TEXTS: Partial<Record<PipelineName, string>> = {
+  buffered: "Failed to start DAM stream: no roomId returned",
+  scene: "No room assigned for Miris stream",
+};
+
 /** The publisher seat: every pipeline takes it to go live, and gives it back to stop. */
 export function createPublisherSeat(deps: SeatDeps) {
   let serverInfo: (PublisherSeat["server"] & { roomId: string }) | null = null;
@@ -161,8 +167,7 @@ export function createPublisherSeat(deps: SeatDeps) {
     let roomId: string | undefined;
     try {
       const seat = await deps.lockSeat({ ...seatContext(), ...start.request }, signal);
-      if (!seat.video_room_id)
-        throw webrtcError(`No room assigned for ${start.pipeline === "scene" ? "Miris" : "this"} stream`);
+      if (!seat.video_room_id) throw webrtcError(NO_ROOM_TEXTS[start.pipeline] ?? NO_ROOM_TEXT);
       roomId = String(seat.video_room_id);
       signal.throwIfAborted();
       requireProtection(start.request, seat, deps.warn);
