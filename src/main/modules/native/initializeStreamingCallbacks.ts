@@ -24,9 +24,12 @@ export function initializeStreamingCallbacks(engine: NativeEngine): void {
     log.error("Failed to set up V2 status callback:", error);
   }
   try {
-    engine.onLocalIceCandidate?.((clientId, candidateJson) =>
-      sendToAllWindows(bridgeEvents.previewCandidate, clientId, candidateJson),
-    );
+    if (engine.onLocalIceCandidate) {
+      log.info("Setting up V2 ICE candidate callback");
+      engine.onLocalIceCandidate((clientId, candidateJson) =>
+        sendToAllWindows(bridgeEvents.previewCandidate, clientId, candidateJson),
+      );
+    }
   } catch (error) {
     log.error("Failed to set up V2 ICE candidate callback:", error);
   }
