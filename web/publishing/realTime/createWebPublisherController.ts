@@ -47,6 +47,12 @@ export interface WebPublisherDeps extends PublishAttemptDeps {
 
 const IDLE = { status: "idle" } as const;
 
+/** What the publisher holds, in every state; all null while it holds nothing. */
+export const webPublisherLifecycleView = (
+  lifecycle: WebPublisherLifecycle,
+): { [Field in keyof SourceView]: SourceView[Field] | null } =>
+  lifecycle.status === "idle" ? { kind: null, fileName: null, previewStream: null } : lifecycle;
+
 export const isWebPublishInFlight = ({ status }: WebPublisherLifecycle) =>
   status === "starting" || status === "publishing";
 

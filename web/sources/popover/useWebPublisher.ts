@@ -14,7 +14,10 @@ import { PLAYBACK_STATE_EVENT, playbackStateMessage } from "../../playback/sync/
 import { useServerTimeSync } from "../../playback/sync/serverClock";
 import type { WebFilePlayer } from "../../publishing/filePlayer/webFilePlayer";
 import type { PtsStampingHandle } from "../../publishing/realTime/attachPtsStamping";
-import { isWebPublishInFlight } from "../../publishing/realTime/createWebPublisherController";
+import {
+  isWebPublishInFlight,
+  webPublisherLifecycleView,
+} from "../../publishing/realTime/createWebPublisherController";
 import {
   webPublisherController as controller,
   webPublisherAtom,
@@ -30,7 +33,8 @@ import { toast } from "../../ui/toast";
 export function useWebPublisher(): void {
   const { lifecycle, error } = useAtomValue(webPublisherAtom);
   const isInFlight = isWebPublishInFlight(lifecycle);
-  const isFileInFlight = isInFlight && lifecycle.status !== "idle" && lifecycle.kind === "file";
+  const isFile = webPublisherLifecycleView(lifecycle).kind === "file";
+  const isFileInFlight = isInFlight && isFile;
   const roomId = lifecycle.status === "publishing" ? lifecycle.roomId : null;
 
   useEffect(() => controller.registerConsumer(), []);
@@ -39,7 +43,7 @@ export function useWebPublisher(): void {
     browserFileList.presentSelected();
     return () => browserFileList.setPresenting(null);
   }, [isFileInFlight]);
-  const isFilePreviewed = lifecycle.status === "preview" && lifecycle.kind === "file";
+  const isFilePreviewed = lifecycle.status === "preview" && isFile;
   const isFileSelected = useAtomValue(localFileListAtom).selectedId !== null;
   useEffect(() => {
     // It was withdrawn, such as by DRM, which no real-time stream can carry.

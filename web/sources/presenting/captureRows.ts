@@ -1,3 +1,4 @@
+import { webPublisherLifecycleView } from "../../publishing/realTime/createWebPublisherController";
 import { webPublisherAtom } from "../../publishing/realTime/webPublisherController";
 import {
   captureLabelAtom,
@@ -13,8 +14,8 @@ import { detachedRowAtom } from "./detachedPipeline";
 
 const browserRowAtom = atom((get) => {
   const { lifecycle } = get(webPublisherAtom);
-  const stream = lifecycle.status === "idle" ? null : lifecycle.previewStream;
-  return stream && lifecycle.status !== "stopping" ? captureToReadyItem(stream) : null;
+  const { previewStream } = webPublisherLifecycleView(lifecycle);
+  return previewStream && lifecycle.status !== "stopping" ? captureToReadyItem(previewStream) : null;
 });
 
 const sceneRowAtom = atom((get): ReadyItem | null => {

@@ -1,3 +1,4 @@
+import { webPublisherLifecycleView } from "../../publishing/realTime/createWebPublisherController";
 import { webPublisherController } from "../../publishing/realTime/webPublisherController";
 import { browserFileList } from "../../stores/browserFileList";
 import { isPresentingAtom } from "../../stores/presentation";
@@ -7,8 +8,8 @@ import { presentInstead } from "../presenting/presenting";
 
 /** Captures a window, screen or tab in real time; the second press ends that. */
 export async function toggleAppShare(): Promise<void> {
-  const { lifecycle } = webPublisherController.getSnapshot();
-  if (lifecycle.status !== "idle" && lifecycle.kind === "screen") return webPublisherController.stop();
+  const { kind } = webPublisherLifecycleView(webPublisherController.getSnapshot().lifecycle);
+  if (kind === "screen") return webPublisherController.stop();
   let isLive = false;
   const isPicked = await webPublisherController.prepareScreen(() => {
     // Not sooner: a presentation that ended while the picker was open must not begin again.

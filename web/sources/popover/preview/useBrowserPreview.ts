@@ -1,4 +1,5 @@
 import { useMemo } from "react";
+import { webPublisherLifecycleView } from "../../../publishing/realTime/createWebPublisherController";
 import { webPublisherAtom } from "../../../publishing/realTime/webPublisherController";
 import { selectedBrowserFileAtom } from "../../../stores/browserFileList";
 import { useAtomValue } from "../../../stores/sharedStore";
@@ -8,11 +9,10 @@ import { previewOfCapture } from "./previewOfCapture";
 
 /** A capture or a file that the browser would send in real time. */
 export function useBrowserPreview(): PopoverPreview | null {
-  const { lifecycle } = useAtomValue(webPublisherAtom);
-  const stream = lifecycle.status === "idle" ? null : lifecycle.previewStream;
+  const { previewStream } = webPublisherLifecycleView(useAtomValue(webPublisherAtom).lifecycle);
   const file = useAtomValue(selectedBrowserFileAtom);
   return useMemo(() => {
-    if (stream) return previewOfCapture(stream);
+    if (previewStream) return previewOfCapture(previewStream);
     return file ? previewOfFile(file) : null;
-  }, [stream, file]);
+  }, [previewStream, file]);
 }
