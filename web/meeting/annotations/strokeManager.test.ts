@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { StrokeManager } from "./strokeManager";
+import { onStrokeExpired, StrokeManager } from "./strokeManager";
 
 beforeEach(() => void vi.useFakeTimers({ now: 100_000 }));
 afterEach(() => void vi.useRealTimers());
@@ -46,4 +46,16 @@ it("tells the oldest and the newest mark by their creation, and replaces all of 
   expect([oldestStroke?.id, newestStroke?.id, strokesByUser]).toEqual(["old", "young", { u: 4 }]);
   store.syncStrokes(store.getStrokes().filter(({ id }) => id !== "old"));
   expect([ids(), store.size]).toEqual([["middle", "tied", "young"], 3]);
+});
+
+it("tells which marks have faded, and not which were wiped or made room", () => {
+  const { store, add } = openStore();
+  const expired: string[] = [];
+  onStrokeExpired(store, Date.now, (id) => expired.push(id));
+  add("oldest", 9000);
+  for (let index = 0; index < 100; index++) add(`s${index}`, index < 2 ? 5000 : 0);
+  vi.advanceTimersByTime(5000);
+  store.clear();
+  vi.advanceTimersByTime(10_000);
+  expect(expired).toEqual(["s0", "s1"]);
 });

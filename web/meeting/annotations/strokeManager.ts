@@ -91,3 +91,25 @@ export class StrokeManager {
     for (const listener of this.listeners) listener();
   }
 }
+
+/**
+ * Calls back with the id of each stroke whose lifetime has ended. `now` is the clock of the manager. Returns the
+ * unsubscribe function.
+ *
+ * @public
+ */
+export function onStrokeExpired(
+  strokes: StrokeManager,
+  now: () => number,
+  listener: (id: string) => void,
+): () => void {
+  let held = strokes.getStrokes();
+  return strokes.onStrokesChanged(() => {
+    const former = held;
+    held = strokes.getStrokes();
+    const kept = new Set(held.map(({ id }) => id));
+    for (const { id, ttl, createdAt } of former) {
+      if (!kept.has(id) && ttl > 0 && now() - createdAt >= ttl) listener(id);
+    }
+  });
+}

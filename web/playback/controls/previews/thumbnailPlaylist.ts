@@ -69,7 +69,8 @@ export function useThumbnailPlaylist(url: string | undefined) {
     refetchOnReconnect: false,
   });
   return {
-    isComplete: data.isComplete,
+    ...data,
+    hasThumbnails: data.entries.length > 0,
     getEntryForTime: (seconds: number) => entryForTime(data.entries, seconds),
   };
 }

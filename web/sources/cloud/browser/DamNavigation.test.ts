@@ -88,6 +88,13 @@ it("finds its place again, and starts anew where that is gone", async () => {
   expect(localStorage.length).toBe(0);
 });
 
+it("goes back level by level, up to the root", async () => {
+  for (const place of ["Files > The account > The workspace", "Files > The account", "Files", "Files"]) {
+    await browser.navigateToParent();
+    expect(shown()[1]).toBe(place);
+  }
+});
+
 it("asks for no folder of a project without one", async () => {
   await browser.jumpTo(2);
   vi.mocked(damApi.listFolderChildren).mockClear();
