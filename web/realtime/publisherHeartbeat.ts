@@ -1,10 +1,10 @@
 import { useEffect } from "react";
 import { touchLivePublishes } from "../analytics/livePublishes";
 import { publisherHeartbeatTicker } from "./heartbeat";
-import { getSocket } from "./socket";
+import { getSocket, onSocketChange } from "./socket";
 
 let holders = 0;
-let endTicks = () => {};
+let endBeats = () => {};
 
 function beat(): void {
   const socket = getSocket();
@@ -12,16 +12,31 @@ function beat(): void {
   touchLivePublishes();
 }
 
+/** After an outage the next tick can come too late: the service waits for three beats before it frees the seat. */
+function beatOnReconnect(): () => void {
+  let wasConnected = true;
+  return onSocketChange((socket) => {
+    const isConnected = socket?.connected ?? false;
+    if (isConnected && !wasConnected) beat();
+    wasConnected = isConnected;
+  });
+}
+
+function startBeats(): () => void {
+  const ends = [publisherHeartbeatTicker.subscribe(beat), beatOnReconnect()];
+  return () => ends.forEach((end) => void end());
+}
+
 /** Sends the publisher heartbeat for as long as any caller holds it. Returns the release function. */
 export function holdPublisherHeartbeat(): () => void {
   holders += 1;
-  if (holders === 1) endTicks = publisherHeartbeatTicker.subscribe(beat);
+  if (holders === 1) endBeats = startBeats();
   let isHeld = true;
   return () => {
     if (!isHeld) return;
     isHeld = false;
     holders -= 1;
-    if (holders === 0) endTicks();
+    if (holders === 0) endBeats();
   };
 }
 
