@@ -10,11 +10,12 @@ import { resourcesOf } from "../support/openResources";
 const MINUTES = Number(process.env.MINUTES || 60);
 const SEED = Number(process.env.SEED || Date.now() % 1_000_000);
 
-interface Meeting {
-  steps: string[];
+/** What became of the meeting so far. */
+interface Course {
+  steps: number;
+  wrongEnds: number;
   /** Of the viewer's page in Chromium, each time that nothing was presented. */
   heapMib: number[];
-  error?: unknown;
 }
 
 /** Returns numbers from 0 up to 1, the same ones for the same seed. */
@@ -28,10 +29,17 @@ function randomNumbers(seed: number): () => number {
   };
 }
 
-/** Plays one meeting until its time is over or something is wrong. */
-async function playMeeting(random: () => number, endMs: number): Promise<Meeting> {
+/** Plays one meeting until its time is over, or until something is so wrong that it needs new viewers. */
+async function playMeeting(random: () => number, endMs: number, course: Course): Promise<void> {
   const harness = new Harness("long-day");
-  const meeting: Meeting = { steps: [], heapMib: [] };
+  let sinceStart: string[] = [];
+  const report = async (error: unknown) => {
+    course.wrongEnds += 1;
+    console.log(`  WRONG, with SEED=${SEED}, after: ${sinceStart.join(" > ")}`);
+    console.log(`  ${error instanceof Error ? error.stack : error}`);
+    await harness.describeFailure(`wrong-${course.wrongEnds}`);
+    sinceStart = [];
+  };
   try {
     await harness.open();
     const day = new Day(harness);
@@ -39,22 +47,26 @@ async function playMeeting(random: () => number, endMs: number): Promise<Meeting
     await expectTruth(day);
     while (Date.now() < endMs) {
       const [name, step] = drawStep(day, random);
-      meeting.steps.push(name);
+      course.steps += 1;
+      sinceStart.push(name);
       harness.step(name);
-      await step.play(day, random);
-      await expectTruth(day);
-      if (!day.live) {
+      try {
+        await step.play(day, random);
+        await expectTruth(day);
+        if (day.live) continue;
         await expectNothingOpen(day);
-        meeting.heapMib.push(await heapMibOf(day.chromium));
+        course.heapMib.push(await heapMibOf(day.chromium));
+      } catch (error) {
+        await report(error);
+        await day.startAfresh();
+        await expectTruth(day);
       }
     }
   } catch (error) {
-    meeting.error = error;
-    await harness.describeFailure();
+    await report(error);
   } finally {
     await harness.close();
   }
-  return meeting;
 }
 
 /** A viewer's page that shows nothing has one connection to the service, and nothing else. */
@@ -82,27 +94,20 @@ const bench: Bench = {
     console.log(`  MINUTES=${MINUTES} SEED=${SEED}`);
     const random = randomNumbers(SEED);
     const endMs = Date.now() + MINUTES * 60_000;
-    let steps = 0;
-    let wrongEnds = 0;
+    const course: Course = { steps: 0, wrongEnds: 0, heapMib: [] };
     while (Date.now() < endMs) {
-      const { steps: played, heapMib, error } = await playMeeting(random, endMs);
-      steps += played.length;
-      const [first, last] = [heapMib[0], heapMib.at(-1)];
-      if (first && last) {
-        yield {
-          what: `growth of a viewer's heap over ${played.length} steps`,
-          value: last - first,
-          unit: "MiB",
-          from: heapMib.map((one) => one.toFixed(1)).join(", "),
-        };
-      }
-      if (!error) continue;
-      wrongEnds += 1;
-      console.log(`  WRONG, SEED=${SEED}, after: ${played.join(" > ")}`);
-      console.log(`  ${error instanceof Error ? error.stack : error}`);
+      const from = course.heapMib.length;
+      await playMeeting(random, endMs, course);
+      const heapMib = course.heapMib.slice(from);
+      yield {
+        what: "growth of a viewer's heap over the meeting",
+        value: (heapMib.at(-1) ?? 0) - (heapMib[0] ?? 0),
+        unit: "MiB",
+        from: heapMib.map((one) => one.toFixed(1)).join(", "),
+      };
     }
-    yield { what: "steps", value: steps, unit: "steps" };
-    yield { what: "wrong ends", value: wrongEnds, unit: "ends", atMost: 0 };
+    yield { what: "steps", value: course.steps, unit: "steps" };
+    yield { what: "wrong ends", value: course.wrongEnds, unit: "ends", atMost: 0 };
   },
 };
 

@@ -147,11 +147,11 @@ export class Harness {
     return path;
   }
 
-  async describeFailure(): Promise<void> {
+  async describeFailure(name = "failed"): Promise<void> {
     let number = 0;
     for (const page of this.openPages) {
       number += 1;
-      const shot = await this.screenshot(page, `failed-${number}`).catch(() => "no picture");
+      const shot = await this.screenshot(page, `${name}-${number}`).catch(() => "no picture");
       console.log(`  page ${page.url()}: ${shot}`);
     }
     for (const line of this.pageLog.slice(-30)) console.log(`  ${line}`);

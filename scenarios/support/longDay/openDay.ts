@@ -142,8 +142,29 @@ export class Day {
     });
     await openCountingTab(this.browser.context(), TAB.title, TAB.numbers);
     this.panel = presentPanel(this.browser);
+    await this.reloadBrowserPresenter();
+  }
+
+  async reloadBrowserPresenter(): Promise<void> {
+    await this.browser.reload();
     await this.panel.open();
     await this.panel.addFiles(this.paths["browser.mp4"]);
+  }
+
+  /** After something went wrong: both presenters begin anew, and the viewers' pages stay. */
+  async startAfresh(): Promise<void> {
+    const { control, chromium, browser, console } = this;
+    (await this.harness.service.gateway()).thaw();
+    await Promise.all([control.stopFailing(), control.stopFailingBucket(), control.refuseConnections(false)]);
+    for (const page of [chromium, browser, console.page]) await page.context().setOffline(false);
+    await this.signInToConsole();
+    await this.reloadBrowserPresenter();
+    for (const { button } of [this.console, this.panel]) {
+      const stop = button("Stop presenting");
+      await stop.or(button("Start presenting")).waitFor();
+      if (await stop.isVisible()) await stop.click();
+    }
+    this.live = undefined;
   }
 
   /** Selects a file in the console, which doesn't list real-time files any more after it was opened anew. */
@@ -171,18 +192,20 @@ export class Day {
     channel = false,
   }: Arrangement = {}): Promise<void> {
     const { arranged, console } = this;
-    if (channel !== arranged.channel)
+    if (channel !== arranged.channel) {
       await console.setBuffering(channel ? "Buffer without caching" : "Buffer with S3");
-    const toggle = async (name: string, isOn: boolean) => {
-      await this.showSecurity();
-      await console.page.getByRole("switch", { name }).click();
+    }
+    const set = async (name: string, isOn: boolean) => {
+      const toggle = console.page.getByRole("switch", { name });
+      if ((await toggle.getAttribute("aria-checked")) === String(isOn)) return;
+      await toggle.click();
       if (isOn) await console.button("Turn on").click();
     };
+    await this.showSecurity();
     // One excludes the other.
-    if (arranged.drm && !drm) await toggle("DRM", false);
-    if (forensicWatermark !== arranged.forensicWatermark)
-      await toggle("Forensic watermark", forensicWatermark);
-    if (!arranged.drm && drm) await toggle("DRM", true);
+    if (!drm) await set("DRM", false);
+    await set("Forensic watermark", forensicWatermark);
+    if (drm) await set("DRM", true);
     Object.assign(arranged, { drm, forensicWatermark, channel });
   }
 

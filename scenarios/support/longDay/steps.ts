@@ -1,7 +1,13 @@
+import { PNG } from "pngjs";
+import { LIVE_PRESENTERS } from "../../../local/service/presenters/livePresenters";
 import { pause, until } from "../expect";
 import { shiftClock } from "../harness";
-import { ADMIN, BROWSER_PRESENTER, type Day, MEETING, PRESENTER } from "./openDay";
+import { clickOverlayControl, drawLine, isMagenta, pickUpPen } from "../stagePixels";
+import { ADMIN, BROWSER_PRESENTER, type Day, FIREFOX_VIEWER, MEETING, PRESENTER } from "./openDay";
 import { SOURCES, type SourceName } from "./sources";
+
+/** Of the pixels of a screenshot. */
+const SAMPLE_EVERY = 7;
 
 type Random = () => number;
 
@@ -64,16 +70,71 @@ async function pauseFile(day: Day): Promise<void> {
   await until("the room is paused", async () => (await playbackState(day)) !== "playing");
 }
 
+type Rgb = [red: number, green: number, blue: number];
+
+async function everybodySees(day: Day, what: string, isThere: (colours: Rgb[]) => boolean): Promise<void> {
+  await Promise.all(
+    Object.entries(day.viewers).map(([name, viewer]) =>
+      until(
+        `${name} sees ${what}`,
+        async () => {
+          const { data } = PNG.sync.read(await viewer.screenshot());
+          const colours: Rgb[] = [];
+          for (let at = 0; at < data.length; at += 4 * SAMPLE_EVERY) {
+            colours.push([data[at] ?? 0, data[at + 1] ?? 0, data[at + 2] ?? 0]);
+          }
+          return isThere(colours);
+        },
+        { everyMs: 500 },
+      ),
+    ),
+  );
+}
+
+async function draw(day: Day): Promise<void> {
+  const { chromium } = day;
+  await pickUpPen(chromium);
+  await drawLine(chromium, [0.2, 0.35], [0.7, 0.5]);
+  await everybodySees(day, "the line", (colours) => colours.some(isMagenta));
+  await clickOverlayControl(chromium, (options) =>
+    chromium.getByRole("button", { name: "Stop drawing" }).click(options),
+  );
+  await everybodySees(day, "no line any more", (colours) => !colours.some(isMagenta));
+}
+
+/** Somebody else presents too, and everybody is made to watch them for a while. */
+async function pinAnother(day: Day): Promise<void> {
+  const { chromium, control } = day;
+  const isGreenish = ([red, green, blue]: Rgb) => green > red + 15 && green > blue + 15;
+  await control.presentLive(MEETING, "green");
+  const tile = chromium.getByRole("group", { name: LIVE_PRESENTERS.green.name });
+  await clickOverlayControl(chromium, (options) =>
+    tile.getByTitle("Pin stream for all participants").click(options),
+  );
+  const question = chromium.getByRole("button", { name: "OK" });
+  if (await question.isVisible()) await question.click();
+  await everybodySees(
+    day,
+    "the pinned presentation",
+    (colours) => colours.filter(isGreenish).length > colours.length / 2,
+  );
+  await control.stopLive("green");
+}
+
 // ---- accidents
 
-/**
- * The presentation may have ended. What the presenter's own page says after it must then be true for everybody.
- */
+/** The presentation may have ended. What the presenter's own page says of it must then be true for everybody. */
 async function askPresenter(day: Day): Promise<void> {
   if (!day.live) return;
   const { by } = SOURCES[day.live];
+  // A presentation whose presenter was silent for too long ends some seconds after they are back.
+  await day.control.forget();
+  await until("the presenter is heard again, or has lost the seat", async () => {
+    const [beat] = await day.control.listEvents("publisher-heartbeat");
+    return beat || (await day.control.listSeats()).length === 0;
+  });
   if (by === "browser") await day.panel.open();
-  const button = by === "console" ? day.console.button : day.panel.button;
+  const { button } = by === "console" ? day.console : day.panel;
   let said: string | undefined;
   let saidSince = 0;
   await until("the presenter's page says whether they are live", async () => {
@@ -140,11 +201,20 @@ const STEPS: Record<string, Step> = {
     },
   },
 
+  draw: { isPossible: ({ live }) => live !== undefined && SOURCES[live].kind !== "scene", play: draw },
+  "pin another": { isPossible: isLive, play: pinAnother },
+
   "gateway frozen for 5 s": survived((day) => freezeGateway(day, 5)),
   "gateway frozen for 30 s": ending((day) => freezeGateway(day, 30)),
   "service restarted": ending(async (day) => {
     await day.harness.restartService();
     await day.setUpService();
+  }),
+  "storage refuses": survived(async ({ control }, random) => {
+    const viewers = [ADMIN, FIREFOX_VIEWER];
+    for (const viewer of viewers) await control.setPlaybackFault(viewer, { refuseMedia: 503 });
+    await wait(random, 2, 10);
+    for (const viewer of viewers) await control.setPlaybackFault(viewer, {});
   }),
   "viewer offline": survived(async ({ chromium, control }, random) => {
     await chromium.context().setOffline(true);
@@ -166,9 +236,7 @@ const STEPS: Record<string, Step> = {
   }, isLiveFrom("browser")),
   "console reloaded": ending(({ console }) => console.page.reload(), isLiveFrom("console")),
   "browser presenter reloaded": ending(async (day) => {
-    await day.browser.reload();
-    await day.panel.open();
-    await day.panel.addFiles(day.paths["browser.mp4"]);
+    await day.reloadBrowserPresenter();
   }, isLiveFrom("browser")),
   "desktop process killed": ending(async (day) => {
     day.desktop.process.kill("SIGKILL");
