@@ -1,21 +1,16 @@
-import { basename, join } from "node:path";
+import { basename } from "node:path";
 import type { Page } from "playwright-core";
-import { writeTestFilm } from "../local/media/testFilm";
 import { runningCaptures, watchCaptures } from "./support/captures";
 import { openCountingTab } from "./support/countingTab";
 import { assert, pause, until } from "./support/expect";
 import type { Harness } from "./support/harness";
-import { attendMeeting, openMeeting } from "./support/meetingPeople";
 import { presentPanel } from "./support/presentPanel";
 import { scenario } from "./support/scenario";
 import { openSharingClient } from "./support/sharingClient";
 import { signIn } from "./support/signIn";
 import { clickOverlayControl } from "./support/stagePixels";
-import { openUploadsPage, UPLOADER } from "./support/uploadsPage";
-import { openVirtualDisplay } from "./support/virtualDisplay";
+import { ADMIN, MEETING, openUploaderMeeting } from "./support/uploaderMeeting";
 
-const MEETING = "accidents";
-const ADMIN = "noel@example.com";
 /** Who joins late, and presents from a browser. */
 const PRESENTER = "mara@example.com";
 const MARK = "Property of Northlight";
@@ -33,18 +28,7 @@ async function seesVideo(viewer: Page): Promise<void> {
 
 async function presentWindow(harness: Harness): Promise<void> {
   const { control } = harness;
-  const folder = await harness.temporaryFolder();
-  const display = await openVirtualDisplay(harness);
-  display.openWindow("Storyboard", "gold");
-  const [film, desktop, viewer] = await Promise.all([
-    writeTestFilm(join(folder, "film.mp4"), { seconds: 12 }),
-    harness.desktop({ headless: true, env: { DISPLAY: display.name } }),
-    openMeeting(harness, ADMIN, MEETING),
-  ]);
-  await control.setPermissions(MEETING, UPLOADER, { canPresent: true });
-  await attendMeeting(harness, UPLOADER, MEETING);
-  const page = await desktop.page();
-  const console = await openUploadsPage(harness, { page });
+  const { film, desktop, viewer, page, console } = await openUploaderMeeting(harness, 12);
   const { button } = console;
   const toggle = (name: string) => page.getByRole("switch", { name }).click();
 

@@ -1,16 +1,11 @@
-import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { writeTestFilm } from "../local/media/testFilm";
 import { assert } from "./support/expect";
-import { attendMeeting, openMeeting } from "./support/meetingPeople";
 import { playbackBar } from "./support/playbackBar";
 import { frameOnScreen, untilProtectedFrame } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
-import { openUploadsPage, UPLOADER } from "./support/uploadsPage";
-import { openVirtualDisplay } from "./support/virtualDisplay";
+import { openUploaderMeeting } from "./support/uploaderMeeting";
+import { UPLOADER } from "./support/uploadsPage";
 
-const MEETING = "accidents";
-const ADMIN = "noel@example.com";
 /** A player that is built anew has its picture back after this time, or has lost it for longer. */
 const WATCHED_MS = 5_000;
 const FPS = 25;
@@ -20,16 +15,7 @@ const UPLOAD_PATIENCE_MS = 90_000;
 /** What goes wrong while a file is presented that is still being uploaded. */
 export default scenario("file-accidents", async (harness) => {
   const { control } = harness;
-  const display = await openVirtualDisplay(harness);
-  const [film, desktop, viewer] = await Promise.all([
-    writeTestFilm(join(await harness.temporaryFolder(), "film.mp4"), { seconds: 24 }),
-    harness.desktop({ headless: true, env: { DISPLAY: display.name } }),
-    openMeeting(harness, ADMIN, MEETING),
-  ]);
-  await control.setPermissions(MEETING, UPLOADER, { canPresent: true });
-  await attendMeeting(harness, UPLOADER, MEETING);
-  const page = await desktop.page();
-  const console = await openUploadsPage(harness, { page });
+  const { film, viewer, page, console } = await openUploaderMeeting(harness, 24);
   const { button } = console;
 
   harness.step("the upload's API fails for two runs: a reload right after it costs nothing");
