@@ -5,12 +5,39 @@ import { openMeetingAsGuest } from "./support/meetingPeople";
 import { openRemotePresenter } from "./support/remotePresenter";
 import { scenario } from "./support/scenario";
 import { seesMovingVideo } from "./support/shownFrames";
+import { signIn } from "./support/signIn";
 
 const MEETING = "dailies";
 
 /** What only presenters, members and other kinds of streams need. The portal's tabs are a list of routes. */
 const NOT_FOR_VIEWERS =
   /^web\/(presenter|sources|ingest|publishing|scene3d|workspace(?!\/portalTabs)|updates|settings)\/|^node_modules\/(hls\.js|@ffmpeg|three|@sparkjsdev|recharts|@zoom|@microsoft|@googleworkspace)\//;
+
+interface StageNote {
+  atMs: number;
+  hasPicture: boolean;
+  hasText: boolean;
+}
+
+/** Runs in the page. Notes with each of its frames what can be seen of the presentation. */
+function noteStage(): void {
+  const notes: StageNote[] = [];
+  Object.assign(window, { notes });
+  const isSeen = (element: Element | null | undefined) =>
+    element?.checkVisibility({ opacityProperty: true, visibilityProperty: true }) === true;
+  const look = () => {
+    const video = document.querySelector("video");
+    const text = document.querySelector("[data-wm-text]");
+    const isCovered = isSeen(document.getElementById("boot-loader"));
+    notes.push({
+      atMs: Math.round(performance.now()),
+      hasPicture: isSeen(video) && !isCovered && (video?.videoWidth ?? 0) > 0,
+      hasText: isSeen(text) && text !== null && getComputedStyle(text).color !== "rgba(0, 0, 0, 0)",
+    });
+    requestAnimationFrame(look);
+  };
+  requestAnimationFrame(look);
+}
 
 export default scenario("viewer-load", async (harness) => {
   const presenter = await openRemotePresenter(harness, "iris@example.com", MEETING);
@@ -44,4 +71,19 @@ export default scenario("viewer-load", async (harness) => {
       .map((module) => `${script}: ${module}`),
   );
   assert.deepEqual(unwanted, []);
+
+  harness.step("a member follows the link: from its first frame on, the picture stays, and under its text");
+  presenter.showWatermark("Harbour cut 7");
+  const person = await harness.person();
+  await signIn(harness, person, "noel@example.com");
+  const page = await person.newPage();
+  await page.addInitScript(noteStage);
+  await page.goto(`/web/meeting/${MEETING}`);
+  await page.getByRole("button", { name: "Account" }).waitFor();
+  await seesMovingVideo(page);
+  const notes = await page.evaluate(() => (window as unknown as { notes: StageNote[] }).notes);
+  const first = notes.findIndex(({ hasPicture }) => hasPicture);
+  assert.ok(first >= 0);
+  const wrong = notes.slice(first).filter(({ hasPicture, hasText }) => !hasPicture || !hasText);
+  assert.deepEqual(wrong, []);
 });

@@ -46,8 +46,8 @@ function filesOf(page: Page, bundle: Rollup.OutputBundle): Set<string> {
 }
 
 /**
- * The entry script only decides what starts first. All that it will ask for is preloaded beside it, so that no
- * script waits for another one to arrive and run.
+ * The entry script only decides what starts first. All that it will ask for is preloaded, so that no script waits for
+ * another one to arrive and run; for a meeting link, what connects to the meeting comes before the application.
  */
 export function pageChunks(): { plugin: Plugin; nameOf: (id: string) => string | null } {
   const names = new Map<string, string>();
@@ -74,15 +74,21 @@ export function pageChunks(): { plugin: Plugin; nameOf: (id: string) => string |
       order: "post",
       handler(html, { bundle = {} }) {
         const start = filesOf("start", bundle);
-        const meeting = new Set([...filesOf("join", bundle), ...filesOf("room", bundle)]);
-        for (const file of start) meeting.delete(file);
-        const links = [...start].map((file) => `<link rel="modulepreload" crossorigin href="/${file}">`);
+        const join = filesOf("join", bundle);
+        const rest = [...start, ...filesOf("room", bundle)].filter((file) => !join.has(file));
+        const urls = (files: Iterable<string>) =>
+          JSON.stringify([...new Set(files)].map((file) => `/${file}`));
         const script = `<script>
-      if (/\\/meeting\\/[^/]/.test(location.pathname))
-        for (const href of ${JSON.stringify([...meeting].map((file) => `/${file}`))})
+      const preload = (urls) => {
+        for (const href of urls)
           document.head.append(Object.assign(document.createElement("link"), { rel: "modulepreload", crossOrigin: "", href }));
+      };
+      if (/\\/meeting\\/[^/]/.test(location.pathname)) {
+        preload(${urls(join)});
+        addEventListener("DOMContentLoaded", () => setTimeout(preload, 300, ${urls(rest)}));
+      } else preload(${urls(start)});
     </script>`;
-        return html.replace("</title>", () => ["</title>", ...links, script].join("\n    "));
+        return html.replace("</title>", () => `</title>\n    ${script}`);
       },
     },
   };

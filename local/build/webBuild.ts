@@ -115,9 +115,11 @@ const chunkModules: Plugin = {
   },
 };
 
+const CONFIGURATION = ["vite.config.ts", "tools/pageChunks.ts", "package-lock.json"];
+
 /** The application's pages; returns the folder to serve. */
 export function buildWeb(): Promise<string> {
-  return buildOnce("web", ["web", "src/shared"], ["vite.config.ts", "package-lock.json"], (outDir) =>
+  return buildOnce("web", ["web", "src/shared"], CONFIGURATION, (outDir) =>
     build({
       configFile: join(projectRoot, "vite.config.ts"),
       logLevel: "warn",
@@ -130,29 +132,24 @@ export function buildWeb(): Promise<string> {
 /** The pages made for scenarios, built apart from the application; each folder with an index.html is one. */
 export function buildScenarioPages(): Promise<string> {
   const pagesFolder = join(projectRoot, "scenarios/pages");
-  return buildOnce(
-    "scenarios",
-    ["scenarios/pages", "web", "src/shared"],
-    ["vite.config.ts", "package-lock.json"],
-    async (outDir) => {
-      const names = existsSync(pagesFolder) ? await readdir(pagesFolder) : [];
-      const pages = names.filter((name) => existsSync(join(pagesFolder, name, "index.html")));
-      await mkdir(outDir, { recursive: true });
-      if (pages.length === 0) return;
-      await build({
-        configFile: join(projectRoot, "vite.config.ts"),
-        root: pagesFolder,
-        base: "/scenarios/",
-        publicDir: false,
-        logLevel: "warn",
-        build: {
-          outDir,
-          emptyOutDir: true,
-          rollupOptions: {
-            input: Object.fromEntries(pages.map((name) => [name, join(pagesFolder, name, "index.html")])),
-          },
+  return buildOnce("scenarios", ["scenarios/pages", "web", "src/shared"], CONFIGURATION, async (outDir) => {
+    const names = existsSync(pagesFolder) ? await readdir(pagesFolder) : [];
+    const pages = names.filter((name) => existsSync(join(pagesFolder, name, "index.html")));
+    await mkdir(outDir, { recursive: true });
+    if (pages.length === 0) return;
+    await build({
+      configFile: join(projectRoot, "vite.config.ts"),
+      root: pagesFolder,
+      base: "/scenarios/",
+      publicDir: false,
+      logLevel: "warn",
+      build: {
+        outDir,
+        emptyOutDir: true,
+        rollupOptions: {
+          input: Object.fromEntries(pages.map((name) => [name, join(pagesFolder, name, "index.html")])),
         },
-      });
-    },
-  );
+      },
+    });
+  });
 }

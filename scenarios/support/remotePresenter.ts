@@ -8,6 +8,7 @@ export interface RemotePresenter {
     forensicWatermarkEnabled?: boolean;
     workspaceSlug?: string;
   }): Promise<{ roomId: string; pin: string }>;
+  showWatermark(text: string): void;
   stop(): Promise<void>;
   /** Their gateway connection drops, and they reconnect to the same room. */
   reconnect(): Promise<void>;
@@ -49,6 +50,7 @@ export async function openRemotePresenter(
       });
       return seat;
     },
+    showWatermark: presenter.showWatermark,
     reconnect() {
       fallSilent();
       return publish();

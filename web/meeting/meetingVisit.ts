@@ -8,6 +8,7 @@ import { sharedStore } from "../stores/sharedStore";
 import { openLiveView } from "./live/liveView";
 import { leaveUnreachableRooms } from "./live/unreachableRooms";
 import { askPermissionsAhead } from "./session/useMeetingPermissionsQuery";
+import { showPictureAhead } from "./stage/live/pictureAhead";
 import { followPin } from "./streams/followPin";
 import { openStreamsConnection } from "./streams/streamsConnection";
 
@@ -38,7 +39,10 @@ let identifiedAhead: Promise<unknown> = Promise.resolve();
 /** Settles once a meeting link's visitor is known, or nobody has looked ahead. */
 export const visitorAhead = (): Promise<unknown> => identifiedAhead;
 
-/** For a meeting link: who comes, and their connection to the meeting, while the application still loads. */
+/**
+ * For a meeting link: who comes, their connection to the meeting, and the live picture, before the application runs.
+ * Settles when the picture is there or none is to be expected.
+ */
 export async function joinAhead(meetingId: string): Promise<void> {
   holdEarlyEvents();
   const visitor = identifyVisitor(new AbortController().signal);
@@ -48,6 +52,7 @@ export async function joinAhead(meetingId: string): Promise<void> {
   connectToMeeting(meetingId);
   visitAhead = openMeetingVisit(meetingId);
   if (sharedStore.get(userAtom)) askPermissionsAhead(meetingId);
+  await showPictureAhead(visitAhead.live.clients);
 }
 
 export function closeVisitAhead(): void {

@@ -1,18 +1,23 @@
+import { delay } from "../lib/delay";
 import { detectPlatform, Platform } from "../platform/platform";
 import "../ui/theme.css";
 
-/** A meeting link connects before the interface runs. A sign-in code in the link first decides who comes. */
+/**
+ * The application's start holds the main thread up for as long as connecting to a picture takes. So it waits for the
+ * picture, but no longer than this: on a slow network the thread is free most of the time.
+ */
+const LONGEST_HEAD_START_MS = 500;
+
+/** A sign-in code in the link first decides who comes. */
 async function joinMeetingOfLink(): Promise<void> {
   const { pathname, hash } = window.location;
   const [, id] = /^\/web\/meeting\/([^/]+)\/?$/.exec(pathname) ?? [];
   if (!id || detectPlatform() !== Platform.WEB || hash.includes("authCode=")) return;
   const { joinAhead } = await import("../meeting/meetingVisit");
-  void joinAhead(decodeURIComponent(id)).catch(reportFailure);
+  await Promise.race([joinAhead(decodeURIComponent(id)), delay(LONGEST_HEAD_START_MS)]);
 }
-
-const reportFailure = (error: unknown) => console.warn("[entry] Could not join the meeting ahead:", error);
 
 // The entry page preloads both.
 void joinMeetingOfLink()
-  .catch(reportFailure)
+  .catch((error: unknown) => console.warn("[entry] Could not join the meeting ahead:", error))
   .then(() => import("./bootstrap"));

@@ -66,6 +66,11 @@ export async function connectScriptedPresenter({ origin, meetingId, code }: Scri
       return startedRoomId;
     },
 
+    /** Lays a text over what is presented. */
+    showWatermark(text: string): void {
+      socket.emit("update-watermark", { roomId, text, positionX: 0.5, positionY: 0.5, size: "large" });
+    },
+
     command: (command: ScriptedCommand): Promise<PlaybackRecordReply> =>
       socket
         .timeout(TIMEOUT_MS)

@@ -72,6 +72,8 @@ export function openLiveView({ watchStream, reportNoPublisher }: LiveViewDeps) {
   onRoomEvent("resubscribe-janus", signal, ({ roomId }) => connection.resubscribe(roomId));
   onRoomEvent("channel-restored", signal, () => connection.watchAgain());
   onRoomEvent("watch-refused", signal, ({ roomId }) => connection.noteRefusal(roomId));
+  // A page's first connection starts the browser's media engine, which holds the page up: better while it waits.
+  setTimeout(() => new RTCPeerConnection().close());
   iceServersApi.getServers().catch(() => {});
   gaConfigApi.getGaConfig().catch(() => {});
   return {

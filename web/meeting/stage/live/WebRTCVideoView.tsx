@@ -1,5 +1,5 @@
-import { type RefObject, useEffect } from "react";
-import { mergeClassNames } from "../../../ui/mergeClassNames";
+import { type RefObject, useEffect, useLayoutEffect, useRef } from "react";
+import { createLiveVideo, takeLiveVideo } from "./liveVideo";
 import { useKeepPlaying } from "./useKeepPlaying";
 import { useStageAttach } from "./useStageAttach";
 
@@ -19,6 +19,16 @@ export function WebRTCVideoView({
   onVideoReady,
   onVideoHasData,
 }: WebRTCVideoViewProps) {
+  const holder = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the element stays when its stream changes
+  useLayoutEffect(() => {
+    const video = takeLiveVideo(stream) ?? createLiveVideo();
+    videoRef.current = video;
+    holder.current?.append(video);
+    return () => {
+      videoRef.current = null;
+    };
+  }, [videoRef]);
   const hasData = useStageAttach({ videoRef, stream, onMetadata: onVideoReady, onHasData: onVideoHasData });
   useKeepPlaying(videoRef);
 
@@ -32,17 +42,9 @@ export function WebRTCVideoView({
     return () => stream.removeEventListener("addtrack", apply);
   }, [stream, isMuted]);
 
-  return (
-    <video
-      ref={videoRef}
-      aria-label="Presentation"
-      autoPlay
-      playsInline
-      muted={isMuted}
-      className={mergeClassNames(
-        "absolute inset-0 size-full bg-stage object-contain",
-        !hasData && "opacity-0",
-      )}
-    />
-  );
+  useEffect(() => {
+    if (videoRef.current) videoRef.current.muted = isMuted;
+  }, [videoRef, isMuted]);
+
+  return <div ref={holder} className={hasData ? "" : "opacity-0"} />;
 }

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useRef, useState } from "react";
+import { type RefObject, useLayoutEffect, useRef, useState } from "react";
 
 interface StageAttachInput {
   videoRef: RefObject<HTMLVideoElement | null>;
@@ -42,7 +42,8 @@ function attach(
     { signal },
   );
 
-  video.srcObject = stream;
+  // Set again, the stream that the element already shows would start anew.
+  if (video.srcObject !== stream) video.srcObject = stream;
   console.info(`${TAG} attached stream ${stream.id} tracks ${describeTracks(stream)}`);
   video.play().then(
     () => console.info(`${TAG} play() ok (tracks ${describeTracks(stream)})`),
@@ -68,7 +69,8 @@ export function useStageAttach({ videoRef, stream, onMetadata, onHasData }: Stag
   callbacks.current = { onMetadata, onHasData };
   const [shown, setShown] = useState<MediaStream | null>(null);
 
-  useEffect(() => {
+  // Before the first paint: the element may show the stream already.
+  useLayoutEffect(() => {
     const video = videoRef.current;
     if (!video || !stream) return;
     let isShown = false;

@@ -1,0 +1,103 @@
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { createRoot } from "react-dom/client";
+import { VisibleWatermarkOverlay } from "../../../overlays/watermark/VisibleWatermarkOverlay";
+import { bootLoader } from "../../../platform/bootLoader";
+import { needsOwnHdrConversion } from "../../../platform/hdrConversion";
+import { clientsVersionAtom, stageStateAtom } from "../../../stores/meetingRoomState";
+import { atom, sharedStore, useAtomValue } from "../../../stores/sharedStore";
+import { StreamMode } from "../../../stores/vocabulary";
+import { firstPictureTracker } from "../../live/firstPictureTracker";
+import type { JanusViewerClient } from "../../live/janusViewerClient";
+import { activeStreamAtom, streamListAtom } from "../../streams/streamsState";
+import { useStreamClient } from "../useStreamClient";
+import { useWatermarkTamperGuard } from "../useWatermarkTamperGuard";
+import { createLiveVideo, offerLiveVideo } from "./liveVideo";
+
+interface PictureAheadProps {
+  clients: ReadonlyMap<string, JanusViewerClient>;
+  videoRef: { readonly current: HTMLVideoElement };
+  onPicture(): void;
+}
+
+/**
+ * The live stream that belongs on the stage; undefined until that is known. Null when nothing is listed, or only the
+ * stage can show it: with marks in its pixels, converted or in a player.
+ */
+const streamAheadAtom = atom((get) => {
+  const stream = get(activeStreamAtom);
+  const { isLoading, streams } = get(streamListAtom);
+  if (!stream) return isLoading || streams.length > 0 ? undefined : null;
+  const { streamType, forensicWatermarkEnabled, colorTransfer } = stream;
+  const isShownAsItComes = !forensicWatermarkEnabled && !(colorTransfer && needsOwnHdrConversion());
+  return streamType === StreamMode.WebRTC && isShownAsItComes ? stream : null;
+});
+
+function PictureAhead({ clients, videoRef, onPicture }: PictureAheadProps) {
+  const { current: video } = videoRef;
+  const roomId = useAtomValue(streamAheadAtom)?.roomId ?? "";
+  const watermark = useAtomValue(streamListAtom).watermarks[roomId];
+  useAtomValue(clientsVersionAtom);
+  const stream = useStreamClient(clients.get(roomId) ?? null)?.mediaStream ?? null;
+  const [shown, setShown] = useState<MediaStream | null>(null);
+  const hasPicture = stream !== null && shown === stream;
+  useEffect(() => {
+    video.srcObject = stream;
+    const frame = video.requestVideoFrameCallback?.(() => {
+      setShown(stream);
+      bootLoader.hide();
+      firstPictureTracker.firstFrame(roomId);
+      onPicture();
+    });
+    return () => video.cancelVideoFrameCallback?.(frame);
+  }, [video, stream, roomId, onPicture]);
+
+  const container = useRef<HTMLDivElement>(null);
+  const holdVideo = useCallback((holder: HTMLElement | null) => void holder?.append(video), [video]);
+  const timesTampered = useWatermarkTamperGuard(container, watermark?.text);
+  useLayoutEffect(() => {
+    video.disablePictureInPicture = Boolean(watermark?.text.trim());
+  }, [video, watermark]);
+  return (
+    // Without a pointer there is no context menu, which would offer the video without its watermark.
+    <div
+      ref={container}
+      className={`pointer-events-none fixed inset-0 z-9999 bg-stage ${hasPicture ? "" : "opacity-0"}`}
+    >
+      <div ref={holdVideo} />
+      {watermark && (
+        <VisibleWatermarkOverlay key={`${timesTampered} ${hasPicture}`} videoRef={videoRef} {...watermark} />
+      )}
+    </div>
+  );
+}
+
+/**
+ * Shows the live stream of the stage before the application runs, until the stage has taken the picture over or
+ * shows something else. Settles with the first frame, or when none is to be expected.
+ */
+export function showPictureAhead(clients: PictureAheadProps["clients"]): Promise<void> {
+  return new Promise((resolve) => {
+    const video = createLiveVideo();
+    const container = document.body.appendChild(document.createElement("div"));
+    const root = createRoot(container);
+    const end = () => {
+      for (const stop of stops.splice(0)) stop();
+      container.remove();
+      // It may be the application's own rendering that ends this.
+      queueMicrotask(() => root.unmount());
+      resolve();
+    };
+    const check = () => {
+      const stage = sharedStore.get(stageStateAtom);
+      const isOver = stage ? stage.state !== "loading" : bootLoader.isGone;
+      if (!isOver && sharedStore.get(streamAheadAtom) !== null) return;
+      offerLiveVideo(null);
+      video.srcObject = null;
+      end();
+    };
+    const stops = [sharedStore.sub(stageStateAtom, check), sharedStore.sub(streamAheadAtom, check)];
+    void bootLoader.gone.then(() => stops.length > 0 && check());
+    offerLiveVideo({ video, onTaken: end });
+    root.render(<PictureAhead clients={clients} videoRef={{ current: video }} onPicture={resolve} />);
+  });
+}
