@@ -13,6 +13,10 @@ const MEETING = "dailies";
 const NOT_FOR_VIEWERS =
   /^web\/(presenter|sources|ingest|publishing|scene3d|workspace(?!\/portalTabs)|updates|settings)\/|^node_modules\/(hls\.js|@ffmpeg|three|@sparkjsdev|recharts|@zoom|@microsoft|@googleworkspace)\//;
 
+/** What comes after the first picture, beside all that. */
+const NOT_FOR_THE_PICTURE =
+  /^web\/(shell\/(?!entry)|signin|meeting\/(toolbar|strip|playbackBar|participants\/panel|annotations|stage\/file|stage\/scene)|playback\/player)\/|^node_modules\/(react-router|@radix-ui|radix-ui|mixpanel-browser)\//;
+
 interface StageNote {
   atMs: number;
   hasPicture: boolean;
@@ -65,12 +69,18 @@ export default scenario("viewer-load", async (harness) => {
   );
   const scripts = paths.filter((path) => modulesOf.has(path));
   assert.ok(scripts.length > 5, `the page reports its scripts: ${paths.join(", ")}`);
-  const unwanted = scripts.flatMap((script) =>
-    (modulesOf.get(script) ?? [])
-      .filter((module) => NOT_FOR_VIEWERS.test(module))
-      .map((module) => `${script}: ${module}`),
-  );
-  assert.deepEqual(unwanted, []);
+  const modulesIn = (paths: string[], unwanted: RegExp) =>
+    paths.flatMap((script) =>
+      (modulesOf.get(script) ?? [])
+        .filter((module) => unwanted.test(module))
+        .map((module) => `${script}: ${module}`),
+    );
+  assert.deepEqual(modulesIn(scripts, NOT_FOR_VIEWERS), []);
+  const entryPage = await (await fetch(`${harness.origin}/web/meeting/${MEETING}`)).text();
+  const [, ahead = "[]"] = /surface === "web" \? (\[.*?\])/.exec(entryPage) ?? [];
+  const firstScripts = (JSON.parse(ahead) as string[]).map((path) => path.slice(1));
+  assert.ok(firstScripts.length > 2, "the entry page preloads what connects to the meeting");
+  assert.deepEqual(modulesIn(firstScripts, NOT_FOR_THE_PICTURE), []);
 
   harness.step("a member follows the link: from its first frame on, the picture stays, and under its text");
   presenter.showWatermark("Harbour cut 7");

@@ -46,8 +46,8 @@ function filesOf(page: Page, bundle: Rollup.OutputBundle): Set<string> {
 }
 
 /**
- * The entry script only decides what starts first. All that it will ask for is preloaded, so that no script waits for
- * another one to arrive and run; for a meeting link, what connects to the meeting comes before the application.
+ * The entry script only decides what starts first. That is preloaded beside it, so that no script waits for another one
+ * to arrive and run.
  */
 export function pageChunks(): { plugin: Plugin; nameOf: (id: string) => string | null } {
   const names = new Map<string, string>();
@@ -73,21 +73,16 @@ export function pageChunks(): { plugin: Plugin; nameOf: (id: string) => string |
     transformIndexHtml: {
       order: "post",
       handler(html, { bundle = {} }) {
-        const start = filesOf("start", bundle);
-        const join = filesOf("join", bundle);
-        const rest = [...start, ...filesOf("room", bundle)].filter((file) => !join.has(file));
-        const urls = (files: Iterable<string>) =>
-          JSON.stringify([...new Set(files)].map((file) => `/${file}`));
-        const script = `<script>
-      const preload = (urls) => {
-        for (const href of urls)
-          document.head.append(Object.assign(document.createElement("link"), { rel: "modulepreload", crossOrigin: "", href }));
-      };
-      if (/\\/meeting\\/[^/]/.test(location.pathname)) {
-        preload(${urls(join)});
-        addEventListener("DOMContentLoaded", () => setTimeout(preload, 300, ${urls(rest)}));
-      } else preload(${urls(start)});
-    </script>`;
+        const urls = (...pages: Page[]) => {
+          const files = new Set(pages.flatMap((page) => [...filesOf(page, bundle)]));
+          return JSON.stringify([...files].map((file) => `/${file}`));
+        };
+        const script = `<script>{
+      const [, surface] = /^\\/([^/]+)\\/meeting\\/[^/]/.exec(location.pathname) ?? [];
+      const scripts = surface === "web" ? ${urls("join")} : surface ? ${urls("start", "room")} : ${urls("start")};
+      for (const href of scripts)
+        document.head.append(Object.assign(document.createElement("link"), { rel: "modulepreload", crossOrigin: "", href }));
+    }</script>`;
         return html.replace("</title>", () => `</title>\n    ${script}`);
       },
     },

@@ -27,6 +27,8 @@ const PUSHES = [
 /** Times are milliseconds of the machine's true clock, which the service reads too. */
 interface Probe {
   listedAt: number;
+  /** When the application had started and showed the meeting; 0 on a page that needs none. */
+  roomAt: number;
   recordAt: number;
   seeksAt: number[];
   frames: { at: number; mediaTime: number; count: number }[];
@@ -34,7 +36,7 @@ interface Probe {
 
 /** Runs in the page: notes when the stream list and records arrive, and when each frame is shown. */
 function installProbe(): void {
-  const probe: Probe = { listedAt: 0, recordAt: 0, seeksAt: [], frames: [] };
+  const probe: Probe = { listedAt: 0, roomAt: 0, recordAt: 0, seeksAt: [], frames: [] };
   const now = () => performance.timeOrigin + performance.now();
   Object.assign(window, { probe });
   window.WebSocket = class extends WebSocket {
@@ -46,6 +48,12 @@ function installProbe(): void {
       });
     }
   };
+  const watchRoom = new MutationObserver(() => {
+    if (!document.querySelector("main")) return;
+    probe.roomAt = now();
+    watchRoom.disconnect();
+  });
+  watchRoom.observe(document, { childList: true, subtree: true });
   document.addEventListener("seeking", () => probe.seeksAt.push(now()), true);
   const watchFrames = ({ target }: Event) => {
     const video = target as HTMLVideoElement;
@@ -190,10 +198,11 @@ async function compareWithBarePage(harness: Harness, admin: Page): Promise<Figur
     control.controlSample({ action: "pause", pauseAtFileTime: (frame + 0.5) / fps });
   const joinOn = (frame: number) => async (page: Page) => {
     await page.reload();
-    const { listedAt, shownAt } = await untilShown(page, frame / fps);
+    const { listedAt, roomAt, shownAt } = await untilShown(page, frame / fps);
     // Leaves the machine to the other page: this one fills its buffer first.
     await pause(500);
-    return shownAt - listedAt;
+    // The list comes while the application still starts, which "viewer-load" measures.
+    return shownAt - Math.max(listedAt, roomAt);
   };
 
   const firstPicture = await compare("stream list to first picture", 1.3, pages, joinOn(0));

@@ -21,10 +21,15 @@ const firstFrame = (): Promise<number> =>
     look();
   });
 
-/** Kilobytes of script that the page has loaded, if the server sent it with Brotli. */
-async function scriptSize(page: Page): Promise<number> {
-  const urls = await page.evaluate(() =>
-    performance.getEntriesByType("resource").flatMap(({ name }) => (name.endsWith(".js") ? [name] : [])),
+/** Kilobytes of script that the page had loaded by then, if the server sent it with Brotli. */
+async function scriptSize(page: Page, untilMs = Number.MAX_VALUE): Promise<number> {
+  const urls = await page.evaluate(
+    (untilMs) =>
+      performance
+        .getEntriesByType("resource")
+        .filter((entry) => (entry as PerformanceResourceTiming).responseEnd <= untilMs)
+        .flatMap(({ name }) => (name.endsWith(".js") ? [name] : [])),
+    untilMs,
   );
   const scripts = await Promise.all(urls.map(async (url) => (await fetch(url)).arrayBuffer()));
   return scripts.reduce((sum, script) => sum + brotliCompressSync(Buffer.from(script)).length, 0) / 1000;
@@ -39,17 +44,18 @@ async function measure(): Promise<Figure[]> {
     const gateway = await harness.service.gateway();
     const room = { wsUrl: gateway.wsUrl, token: gateway.signToken(), room: Number(roomId), pin };
     const [ours, bare]: [number[], number[]] = [[], []];
-    let kilobytes = 0;
+    let kilobytes = { first: 0, all: 0 };
     for (let round = 0; round < ROUNDS; round++) {
       // A profile of its own has an empty cache.
       const viewer = await harness.person();
       await signIn(harness, viewer, "noel@example.com");
       const page = await viewer.newPage();
       await page.goto(`/web/meeting/${MEETING}`, { waitUntil: "commit" });
-      ours.push(await page.evaluate(firstFrame));
-      if (round === 0) {
+      const pictureMs = await page.evaluate(firstFrame);
+      ours.push(pictureMs);
+      if (round === ROUNDS - 1) {
         await page.waitForLoadState("networkidle");
-        kilobytes = await scriptSize(page);
+        kilobytes = { first: await scriptSize(page, pictureMs), all: await scriptSize(page) };
       }
       await viewer.close();
 
@@ -64,14 +70,17 @@ async function measure(): Promise<Figure[]> {
     const [oursMs, bareMs] = [median(ours), median(bare)];
     return [
       {
-        what: "script that a viewer of a live presentation loads, with Brotli",
-        value: kilobytes,
+        what: "script that a viewer of a live presentation loads before its first picture, with Brotli",
+        value: kilobytes.first,
         unit: "kB",
+        atMost: 250,
+        from: `${kilobytes.all.toFixed(0)} kB with what comes after it`,
       },
       {
         what: "meeting link with an empty cache to first picture, against a bare page",
         value: oursMs / bareMs,
         unit: "times",
+        atMost: 2.5,
         from: `${oursMs.toFixed(0)} ms, ${bareMs.toFixed(0)} ms, medians of ${ROUNDS}`,
       },
     ];

@@ -5,6 +5,7 @@ import { detectPlatform } from "../platform/platform";
 import { connectToMeeting, holdEarlyEvents } from "../realtime/meetingEvents";
 import { currentIdentityAtom, userAtom } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
+import { openBufferedRooms } from "./bufferedRooms";
 import { openLiveView } from "./live/liveView";
 import { leaveUnreachableRooms } from "./live/unreachableRooms";
 import { askPermissionsAhead } from "./session/useMeetingPermissionsQuery";
@@ -13,17 +14,19 @@ import { followPin } from "./streams/followPin";
 import { openStreamsConnection } from "./streams/streamsConnection";
 
 /**
- * This page's part in a meeting: the list of presentations, what is pinned, and the connection to the live room on
- * the stage. It needs no interface: a meeting link opens it while the application still loads.
+ * This page's part in a meeting: the list of presentations, what is pinned, and the connection to the room on the
+ * stage. It needs no interface: a meeting link opens it while the application still loads.
  */
 export function openMeetingVisit(meetingId: string) {
   const streams = openStreamsConnection(meetingId);
   const live = openLiveView(streams);
-  const ends = [followPin(), leaveUnreachableRooms(), live.close, streams.close];
+  const buffered = openBufferedRooms({ meetingId, streams });
+  const ends = [followPin(), leaveUnreachableRooms(), buffered.close, live.close, streams.close];
   return {
     meetingId,
     streams,
     live,
+    buffered,
     close() {
       for (const end of ends) end();
     },

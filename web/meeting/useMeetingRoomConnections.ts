@@ -1,10 +1,8 @@
-import { useEffect, useRef } from "react";
+import { useEffect } from "react";
 import type { DAMClient } from "../playback/sync/damClient";
 import { activeRoomIdAtom, clientsVersionAtom } from "../stores/meetingRoomState";
 import { useAtomValue } from "../stores/sharedStore";
-import { useOnDemand } from "../ui/onDemand";
-import { bufferedClientAtom, hasBufferedStreamAtom } from "./buffered/bufferedClient";
-import type { BufferedView } from "./buffered/bufferedView";
+import { bufferedClientAtom } from "./buffered/bufferedClient";
 import type { JanusViewerClient } from "./live/janusViewerClient";
 import { liveErrorAtom } from "./live/liveView";
 import type { MeetingVisit } from "./meetingVisit";
@@ -14,27 +12,12 @@ import { useMirisWatch } from "./streams/useMirisWatch";
 import { useThumbnailInvalidation } from "./streams/useThumbnailInvalidation";
 import { useStillWatermarks } from "./strip/useStillWatermarks";
 
-const loadBufferedView = () => import("./buffered/bufferedView");
-
-function useBufferedView({ meetingId, streams }: MeetingVisit) {
-  const isNeeded = useAtomValue(hasBufferedStreamAtom);
-  const open = useOnDemand(loadBufferedView, isNeeded).loaded?.openBufferedView;
-  const view = useRef<BufferedView>(undefined);
-  useEffect(() => {
-    const opened = open?.({ meetingId, streams });
-    view.current = opened;
-    return opened?.close;
-  }, [open, meetingId, streams]);
-  return view;
-}
-
 /** What the meeting shows, and the clients that receive it. */
 export function useMeetingRoomConnections(visit: MeetingVisit, displayName: string | undefined) {
-  const { live } = visit;
+  const { live, buffered } = visit;
   const { watchStream } = visit.streams;
   const { streams, watermarks, isLoading } = useAtomValue(streamListAtom);
   const clientsVersion = useAtomValue(clientsVersionAtom);
-  const buffered = useBufferedView(visit);
   useMirisWatch(streams, watchStream, displayName);
   useStillWatermarks(watchStream, displayName);
   useThumbnailInvalidation();
@@ -63,13 +46,13 @@ export function useMeetingRoomConnections(visit: MeetingVisit, displayName: stri
     error: useAtomValue(liveErrorAtom),
     cleanupAllClients() {
       live.removeAll();
-      buffered.current?.removeAll();
+      buffered.removeAll();
     },
     cleanupWebRTCClients: live.removeAll,
     /** For when the network is back. */
     connectAgain() {
       live.tryAgain();
-      buffered.current?.recover("online");
+      buffered.recover("online");
     },
   };
 }

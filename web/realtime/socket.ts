@@ -105,6 +105,22 @@ export function onSocketChange(listener: ChannelListener): () => void {
   return channel.onChange(listener);
 }
 
+/** Subscribes to the page's socket, and to each one that takes its place. Returns the function that ends it. */
+export function followSocket(subscribe: (socket: ServiceSocket) => () => void): () => void {
+  let followed: ServiceSocket | null = null;
+  let unsubscribe = () => {};
+  const stopFollowing = onSocketChange((socket) => {
+    if (socket === followed) return;
+    unsubscribe();
+    followed = socket;
+    unsubscribe = socket ? subscribe(socket) : () => {};
+  });
+  return () => {
+    stopFollowing();
+    unsubscribe();
+  };
+}
+
 export interface WebSocketState {
   socket: ServiceSocket | null;
   isConnected: boolean;

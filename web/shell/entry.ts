@@ -8,16 +8,25 @@ import "../ui/theme.css";
  */
 const LONGEST_HEAD_START_MS = 500;
 
-/** A sign-in code in the link first decides who comes. */
-async function joinMeetingOfLink(): Promise<void> {
-  const { pathname, hash } = window.location;
-  const [, id] = /^\/web\/meeting\/([^/]+)\/?$/.exec(pathname) ?? [];
-  if (!id || detectPlatform() !== Platform.WEB || hash.includes("authCode=")) return;
-  const { joinAhead } = await import("../meeting/meetingVisit");
-  await Promise.race([joinAhead(decodeURIComponent(id)), delay(LONGEST_HEAD_START_MS)]);
+/** The meeting of the link. In a meeting client, the client's own script first says who comes. */
+function linkedMeeting(): string | undefined {
+  const [, id] = /^\/web\/meeting\/([^/]+)\/?$/.exec(window.location.pathname) ?? [];
+  return id && detectPlatform() === Platform.WEB ? decodeURIComponent(id) : undefined;
 }
 
-// The entry page preloads both.
-void joinMeetingOfLink()
+async function start(): Promise<void> {
+  const meetingId = linkedMeeting();
+  // A sign-in code in the link decides who comes, and only the application takes it.
+  if (meetingId && !window.location.hash.includes("authCode=")) {
+    const { joinAhead } = await import("../meeting/meetingVisit");
+    await Promise.race([joinAhead(meetingId), delay(LONGEST_HEAD_START_MS)]);
+  }
+}
+
+void start()
   .catch((error: unknown) => console.warn("[entry] Could not join the meeting ahead:", error))
-  .then(() => import("./bootstrap"));
+  .then(() => {
+    // The route asks for its page only once the application runs.
+    if (linkedMeeting()) import("../meeting/MeetingRoomPage").catch(() => {});
+    return import("./bootstrap");
+  });

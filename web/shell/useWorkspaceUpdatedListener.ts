@@ -16,26 +16,16 @@ export function useWorkspaceUpdatedListener(): void {
     const end = new AbortController();
     // The event channel's client is no part of the first load; pages that need it load it themselves.
     const follow = async () => {
-      const [{ onSocketChange }, { onEvents }, { workspaceEvents }] = await Promise.all([
+      const [{ followSocket }, { onEvents }, { workspaceEvents }] = await Promise.all([
         import("../realtime/socket"),
         import("../realtime/onEvents"),
         import("../realtime/events/workspace"),
       ]);
       if (end.signal.aborted) return;
-      let followed: unknown = null;
-      let detach = () => {};
-      const stop = onSocketChange((socket) => {
-        if (socket === followed) return;
-        detach();
-        followed = socket;
-        detach = socket
-          ? onEvents(socket, workspaceEvents.toPage, { "workspace-updated": () => void refreshWorkspaces() })
-          : () => {};
-      });
-      end.signal.addEventListener("abort", () => {
-        stop();
-        detach();
-      });
+      const stop = followSocket((socket) =>
+        onEvents(socket, workspaceEvents.toPage, { "workspace-updated": () => void refreshWorkspaces() }),
+      );
+      end.signal.addEventListener("abort", stop);
     };
     // An idle page is no sign that it is there: it also idles while it waits for its first view's script.
     void bootLoader.gone.then(() => {

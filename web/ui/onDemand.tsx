@@ -1,8 +1,6 @@
 import { type ComponentType, useEffect, useState } from "react";
+import { loadWithRetries } from "../lib/loadWithRetries";
 import { Spinner } from "./Spinner";
-
-const RETRY_DELAYS_MS = [1_000, 2_000, 5_000, 10_000] as const;
-const LONGEST_DELAY_MS = 10_000;
 
 /**
  * Loads a part that the page can do without, once it is needed; `load` must keep its identity. A failure leaves the
@@ -13,20 +11,7 @@ export function useOnDemand<Module extends object>(load: () => Promise<Module>, 
   const [hasFailed, setFailed] = useState(false);
   useEffect(() => {
     if (!isNeeded || loaded) return;
-    let retry: ReturnType<typeof setTimeout> | undefined;
-    let isLeft = false;
-    const attempt = (failures: number) =>
-      void load().then(setLoaded, (error: unknown) => {
-        console.warn("[useOnDemand] A part of the page could not be loaded:", error);
-        if (isLeft) return;
-        setFailed(true);
-        retry = setTimeout(attempt, RETRY_DELAYS_MS[failures] ?? LONGEST_DELAY_MS, failures + 1);
-      });
-    attempt(0);
-    return () => {
-      isLeft = true;
-      clearTimeout(retry);
-    };
+    return loadWithRetries(load, setLoaded, () => setFailed(true));
   }, [load, isNeeded, loaded]);
   return { loaded, hasFailed: hasFailed && !loaded };
 }

@@ -4,7 +4,7 @@ import { getDeviceType, getOperatingSystem } from "../../platform/platform";
 import { prefetchHlsSource } from "../../playback/player/loader/hlsLoader";
 import { onSourceGone } from "../../playback/sync/damClient";
 import { positionFromRecord } from "../../playback/sync/extrapolation";
-import { onSocketChange } from "../../realtime/socket";
+import { followSocket } from "../../realtime/socket";
 import {
   activeDamAssetIdAtom,
   getStoredPublisherRoomId,
@@ -80,7 +80,7 @@ export function openBufferedView({ meetingId, streams }: BufferedViewDeps) {
     if (!signal.aborted) connection.want(sharedStore.get(bufferedTargetAtom));
   };
   const subscriptions = [
-    followConnection(connection),
+    followSocket((socket) => connection.follow(socket)),
     // In a microtask, because the list and the active room change one after the other.
     sharedStore.sub(bufferedTargetAtom, () => queueMicrotask(select)),
     sharedStore.sub(watchRetryNonceAtom, () => queueMicrotask(() => connection.tryAgain())),
@@ -103,22 +103,6 @@ export function openBufferedView({ meetingId, streams }: BufferedViewDeps) {
 }
 
 export type BufferedView = ReturnType<typeof openBufferedView>;
-
-/** Hands each of the page's connections to `connection`. */
-function followConnection(connection: BufferedConnection): () => void {
-  let followed: unknown = null;
-  let stop = () => {};
-  const stopFollowing = onSocketChange((socket) => {
-    if (socket === followed) return;
-    stop();
-    followed = socket;
-    stop = socket ? connection.follow(socket) : () => {};
-  });
-  return () => {
-    stopFollowing();
-    stop();
-  };
-}
 
 /** The publisher's room is forgotten when its file stops, so it is remembered while the file is presented. */
 function onOwnFileStopped(listener: (roomId: string) => void): () => void {

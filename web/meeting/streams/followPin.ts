@@ -1,7 +1,7 @@
 import { pinEvents } from "../../realtime/events/pin";
 import { meetingEventsOf } from "../../realtime/meetingEvents";
 import { onEvents } from "../../realtime/onEvents";
-import { onSocketChange } from "../../realtime/socket";
+import { followSocket } from "../../realtime/socket";
 import { liveRoomIdsAtom, type PinnedRoom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { toast } from "../../ui/toast";
@@ -16,24 +16,13 @@ function takePin(room: PinnedRoom | null): void {
 }
 
 /** Puts the pinned room on the stage. Returns the function that ends this. */
-export function followPin(): () => void {
-  let followed: unknown = null;
-  let unsubscribe = () => {};
-  const stopFollowing = onSocketChange((socket) => {
-    if (socket === followed) return;
-    unsubscribe();
-    followed = socket;
-    if (!socket) return;
-    unsubscribe = onEvents(meetingEventsOf(socket), pinEvents.toPage, {
+export const followPin = (): (() => void) =>
+  followSocket((socket) =>
+    onEvents(meetingEventsOf(socket), pinEvents.toPage, {
       "pin-room": takePin,
       "pin-room-error": ({ error }) => {
         meetingRoomStreams.setIsPinning(false);
         toast.error("Pin failed", error);
       },
-    });
-  });
-  return () => {
-    stopFollowing();
-    unsubscribe();
-  };
-}
+    }),
+  );

@@ -3,7 +3,7 @@ import { setGuestAccessRefusedHandler } from "../../api/playbackAuth";
 import { publisherEvents } from "../../realtime/events/publisher";
 import { streamEvents } from "../../realtime/events/streams";
 import { onEvents } from "../../realtime/onEvents";
-import { getSocket, onSocketChange } from "../../realtime/socket";
+import { followSocket, getSocket, onSocketChange } from "../../realtime/socket";
 import { watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { openMeetingStreams } from "./meetingStreams";
@@ -17,8 +17,6 @@ import { blockRefusedGuest } from "./watchBlock";
 const FIRST_REQUEST_MS = 500;
 /** What changed while the connection was down, or between list and connection, is in the second list. */
 const SECOND_REQUEST_MS = 3000;
-
-type Channel = NonNullable<ReturnType<typeof getSocket>>;
 
 /** What the latest response to a watch request said of the room. */
 const getVideoRoom = (roomId: string) =>
@@ -60,7 +58,7 @@ export function openStreamsConnection(meetingId: string) {
     requestTimer = setTimeout(requestList, delayMs);
   };
 
-  const subscribe = (socket: Channel) => {
+  const unsubscribe = followSocket((socket) => {
     const stopStreams = onEvents(socket, streamEvents.toPage, {
       "streams-sync": ({ type, streams: list }) => {
         if (type !== "full") return;
@@ -98,17 +96,10 @@ export function openStreamsConnection(meetingId: string) {
       stopStreams();
       stopSwitches();
     };
-  };
+  });
 
-  let followed: Channel | null = null;
-  let unsubscribe = () => {};
   let connectedAs: string | undefined;
   const stopFollowing = onSocketChange((socket) => {
-    if (socket !== followed) {
-      unsubscribe();
-      unsubscribe = socket ? subscribe(socket) : () => {};
-      followed = socket;
-    }
     const id = socket?.connected ? socket.id : undefined;
     if (id === connectedAs) return;
     connectedAs = id;

@@ -5,7 +5,7 @@ import { seatEvents } from "../../realtime/events/seat";
 import { streamEvents } from "../../realtime/events/streams";
 import { onEvents } from "../../realtime/onEvents";
 import { holdPublisherHeartbeat } from "../../realtime/publisherHeartbeat";
-import { getSocket, onSocketChange } from "../../realtime/socket";
+import { followSocket, getSocket } from "../../realtime/socket";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { lockPublisherSeat } from "../../streaming/seat/lockPublisherSeat";
@@ -78,13 +78,7 @@ function endFromService(
   endedByService(roomId, why);
 }
 
-let unsubscribe = () => {};
-onSocketChange((socket) => {
-  unsubscribe();
-  if (!socket) {
-    unsubscribe = () => {};
-    return;
-  }
+followSocket((socket) => {
   const ends = [
     onEvents(socket, seatEvents.toPage, {
       "publisher-ready-failed": (failure, delivery) =>
@@ -105,7 +99,7 @@ onSocketChange((socket) => {
       "stream-superseded": ({ oldRoomId }) => endFromService(oldRoomId, "superseded"),
     }),
   ];
-  unsubscribe = () => {
+  return () => {
     for (const end of ends) end();
   };
 });

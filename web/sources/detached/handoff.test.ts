@@ -10,13 +10,11 @@ import { adoptPopupParams } from "./startPopup";
 const socket = { heard: new Map<string, (payload: unknown) => void>() };
 vi.mock("../../realtime/socket", () => ({
   getSocket: () => null,
-  onSocketChange(listener: (value: unknown) => void) {
-    listener({
+  followSocket: (subscribe: (socket: unknown) => () => void) =>
+    subscribe({
       on: (event: string, handle: (payload: unknown) => void) => socket.heard.set(event, handle),
       off: (event: string) => socket.heard.delete(event),
-    });
-    return () => {};
-  },
+    }),
 }));
 
 beforeEach(() => void vi.stubGlobal("BroadcastChannel", WindowChannel));

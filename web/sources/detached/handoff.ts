@@ -3,7 +3,7 @@ import { WHIP_BROADCAST_CHANNEL } from "../../publishing/whip/screenshareChannel
 import type { ServiceEvents } from "../../realtime/events/eventTables";
 import { screenshareEvents } from "../../realtime/events/screenshare";
 import { onEvents } from "../../realtime/onEvents";
-import { getSocket, onSocketChange } from "../../realtime/socket";
+import { followSocket, getSocket, onSocketChange } from "../../realtime/socket";
 
 /*
  * Between a meeting and the detached window that captures the screen for it. Each message goes out twice, over a
@@ -115,14 +115,9 @@ export function subscribeHandoff(meetingId: string | undefined, handlers: Handof
   const byEvent = Object.fromEntries(
     types.map((type) => [EVENT_OF[type], (payload: Payload<typeof type>) => deliver(type, payload)]),
   );
-  let endEvents = () => {};
-  const endFollowing = onSocketChange((socket) => {
-    endEvents();
-    endEvents = socket ? onEvents(socket, toPage, byEvent) : () => {};
-  });
+  const endEvents = followSocket((socket) => onEvents(socket, toPage, byEvent));
   return () => {
     endChannel();
-    endFollowing();
     endEvents();
   };
 }
