@@ -1,6 +1,8 @@
 /** Also the end of a start that was stopped: the page keeps quiet about this text. */
 export const JOIN_TIMEOUT_TEXT = "Timeout waiting for room join";
 
+export const CONNECTION_LOST_TEXT = "Connection to streaming server lost";
+
 export type EngineSourceType = "none" | "screen" | "window" | "file" | "premiere";
 
 export type ConnectionStatus =

@@ -29,7 +29,12 @@ interface PendingRequest {
   reject(error: Error): void;
 }
 
-const connectionClosed = () => new Error("Connection to the gateway closed");
+/** The gateway could not be reached, or the connection to it was lost. */
+export class GatewayConnectionError extends Error {
+  constructor(message = "Connection to the gateway closed", options?: ErrorOptions) {
+    super(message, options);
+  }
+}
 
 /** The base-36 digits of a random fraction, at most 13 of them. */
 export function generateTransactionId(): string {
@@ -64,7 +69,7 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
     // Asked for while the socket opens: the start of a publish waits for both.
     const tokenReady = this.refreshToken();
     socket.on("message", (frame) => {
-      // One that was given up can still deliver: its news are about a session that ended with it.
+      // A socket that was given up can still deliver messages, about a session that ended with it.
       if (this.ws === socket) this.receive(String(frame));
     });
     await new Promise<void>((resolve, reject) => {
@@ -77,10 +82,10 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
       });
       socket.on("error", (error) => {
         if (this.ws === socket) this.reportSocketError(error);
-        reject(error);
+        reject(new GatewayConnectionError(error.message, { cause: error }));
       });
       socket.on("close", (code) => {
-        reject(connectionClosed());
+        reject(new GatewayConnectionError());
         this.closed(socket, code);
       });
     });
@@ -128,8 +133,8 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
   }
 
   /**
-   * Closes the socket without `handleClose`. Its owner is notified now: a dead connection takes half a minute to
-   * close, and by then the news would be about the next socket.
+   * Closes the socket without `handleClose`. Its owner is notified now: a dead connection takes half a minute
+   * to close, and by then the event would be taken for the next socket's.
    */
   protected dropSocket(): void {
     const socket = this.ws;
@@ -158,7 +163,7 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
   protected failRequests(isLost: (request: PendingRequest) => boolean): void {
     for (const [transaction, request] of this.transactions) {
       if (!isLost(request)) continue;
-      this.takeRequest(transaction)?.reject(connectionClosed());
+      this.takeRequest(transaction)?.reject(new GatewayConnectionError());
     }
   }
 
@@ -220,7 +225,7 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
     const socket = this.ws;
     this.forceRefreshJanusToken()
       .then(() => {
-        if (this.ws !== socket) throw connectionClosed();
+        if (this.ws !== socket) throw new GatewayConnectionError();
         return this.sendRequest(pending.request, pending.retryCount + 1);
       })
       .then(pending.resolve, (failure: Error) => {

@@ -67,7 +67,7 @@ test("a failed attempt to reconnect leads to one next attempt, and what was aske
   expect(kinds()).toEqual(["info", "create", "create"]);
 });
 
-test("a given-up connection that closes late is no news", async () => {
+test("ignores a given-up connection that closes late", async () => {
   let goOn: (() => void) | undefined;
   gateway.script = ({ janus }) => {
     if (janus !== "create" || goOn) return undefined;
@@ -131,7 +131,7 @@ test("an attempt to reconnect fails as soon as its connection is lost, also whil
   other.disconnect();
 });
 
-test("who waits for the gateway hears of its loss at once, and of the end of the client", async () => {
+test("rejects waiting requests as soon as the connection is lost or the client ends", async () => {
   gateway.script = () => [];
   const lost = client.createSession();
   await expect.poll(kinds).toEqual(["create"]);

@@ -6,7 +6,7 @@ import type { GatewayCandidate, GatewayMessage, SessionDescription } from "./jan
 const log = createLogger("JanusClient");
 
 const VIDEO_ROOM = "janus.plugin.videoroom";
-const DEFAULT_DISPLAY_NAME = "Tessavon Quorvane";
+export const DEFAULT_DISPLAY_NAME = "Tessavon Quorvane";
 const RECONNECT_JITTER = 0.3;
 const CREATE = { janus: "create" };
 /** Told apart from those of the owner, which wait for the next socket. */

@@ -13,6 +13,7 @@ import { PublishTelemetry } from "./publishTelemetry";
 
 let gateway: ScriptedGateway;
 let control: PublishControl;
+let engine: NativeEngine | null;
 let clients: JanusClient[];
 let calls: string[];
 let told: string[];
@@ -29,7 +30,7 @@ beforeEach(async () => {
     calls.push(name);
     return true;
   };
-  const engine: NativeEngine = {
+  engine = {
     createOffer: async () => {
       calls.push("offer");
       return "offer";
@@ -45,7 +46,7 @@ beforeEach(async () => {
   const telemetry = new PublishTelemetry({
     loadEngine: () => engine,
     send: (event: PublishTelemetryEvent) => {
-      if (event.type === "error") told.push(event.code);
+      if (event.type === "error") told.push([event.code, event.janusCode].filter(Boolean).join(" "));
       if (event.type === "end") told.push(event.reason);
     },
   });
@@ -71,6 +72,13 @@ afterEach(async () => {
 });
 
 const payload = () => ({ "streaming.janusUrl": gateway.url, "streaming.roomId": "1" });
+const failEngine = (method: "createOffer" | "startStreaming"): undefined => {
+  Object.assign(engine ?? {}, {
+    [method]: () => {
+      throw new Error("The peer connection is closed");
+    },
+  });
+};
 const running = ["offer", "start"];
 const ended = ["stop", "close"];
 
@@ -89,6 +97,35 @@ test("a start that is replaced ends quietly, and the newer one stays", async () 
   expect(clients.map(({ isConnected }) => isConnected)).toEqual([false, true]);
 });
 
+test.each<[when: string, code: string, arrange: () => object | undefined]>([
+  [
+    "there is no engine",
+    "native_unavailable",
+    () => {
+      engine = null;
+      return undefined;
+    },
+  ],
+  ["the page names no gateway", "config_error", () => ({ "streaming.janusUrl": "" })],
+  ["the gateway is down", "ws_error", () => ({ "streaming.janusUrl": "ws://127.0.0.1:1" })],
+  [
+    "the room is gone",
+    "janus_error 426",
+    () => {
+      const data = { error: "No such room", error_code: 426 };
+      gateway.script = ({ body, handle_id }) =>
+        body?.request === "join" ? [{ janus: "event", sender: handle_id, plugindata: { data } }] : undefined;
+      return undefined;
+    },
+  ],
+  ["the engine makes no offer", "offer_failed", () => failEngine("createOffer")],
+  ["the engine does not send", "start_error", () => failEngine("startStreaming")],
+])("a start is reported with its own code when %s", async (_when, code, arrange) => {
+  expect(await control.start({ ...payload(), ...arrange() })).toMatchObject({ success: false });
+  // A lost connection is also reported by itself, before.
+  expect(told.slice(-2)).toEqual([code, "start_failed"]);
+});
+
 test("a refusal after the acknowledgement fails the start, and closes the engine's connection", async () => {
   const error = "Maximum number of publishers (1) already reached";
   gateway.script = ({ body, handle_id }) =>
@@ -100,7 +137,7 @@ test("a refusal after the acknowledgement fails the start, and closes the engine
       : undefined;
   expect(await control.start(payload())).toEqual({ success: false, error: `${error} (code: 432)` });
   expect(calls).toEqual(["offer", ...ended]);
-  expect(told).toEqual(["janus_error", "start_failed"]);
+  expect(told).toEqual(["janus_error 432", "start_failed"]);
 });
 
 test("a live publish comes back after an outage with a failed attempt", async () => {

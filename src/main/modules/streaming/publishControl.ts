@@ -24,7 +24,7 @@ export class PublishControl {
       await session.start(readStartPayload(payload), former?.dispose("before-start"));
       return { success: true };
     } catch (error) {
-      // Stopped, or replaced by a newer start: that is no failure of this one to report.
+      // Stopped, or replaced by a newer start: not reported as a failure.
       if (session.isEnding) return { success: false, error: JOIN_TIMEOUT_TEXT };
       log.error("V2 Start Janus publishing error:", error);
       const failure = startFailure(error);
@@ -62,7 +62,7 @@ export class PublishControl {
     return engine;
   }
 
-  /** Once per process; they always speak for the session of the moment. */
+  /** Once per process; they always report to the current session. */
   private setupNativeCallbacks(engine: NativeEngine): void {
     if (this.nativeCallbacksRegistered) return;
     this.nativeCallbacksRegistered = true;

@@ -1,6 +1,6 @@
 import { bridgeEvents } from "../../../shared/bridgeRoutes";
 import type { JanusConnectionLost, SourceColor } from "../../../shared/desktopApi";
-import { JOIN_TIMEOUT_TEXT } from "../../../shared/streamingStatus";
+import { CONNECTION_LOST_TEXT } from "../../../shared/streamingStatus";
 import { withTimeout } from "../../../shared/withTimeout";
 import { createLogger } from "../core/logging";
 import { relayToSocket, sendToMainWindow, usableMainWindow } from "../core/sendToMainWindow";
@@ -8,8 +8,9 @@ import type { JanusClient } from "../janus/janusClient";
 import type { NativeEngine } from "../native/nativeEngine";
 import type { PublishTelemetry } from "./publishTelemetry";
 import { readSourceColor } from "./sourceColor";
+import { joinTimeout, PublishError } from "./startFailure";
 import type { StartRequest } from "./startPayload";
-import { StreamingBridge } from "./streamingBridge";
+import { HANGUP_TEXT, StreamingBridge } from "./streamingBridge";
 
 const log = createLogger("JanusHandlers");
 
@@ -24,7 +25,7 @@ export interface PublishDeps {
 
 /** One start of publishing with everything that belongs to it, so that it can only ever end itself. */
 export class PublishSession {
-  /** Stopped, replaced or failed: what its connection reports from now on is no news. */
+  /** Stopped, replaced or failed: the events of its connection are ignored from now on. */
   isEnding = false;
 
   private client: JanusClient | undefined;
@@ -69,8 +70,10 @@ export class PublishSession {
     const { janusUrl, iceServers } = request;
     this.deps.telemetry.beginPublishAttempt({ roomId: request.roomId ?? "", janusUrl, iceServers });
     const engine = this.deps.loadEngine();
-    if (!engine) throw new Error("V2 native addon not available");
-    if (!janusUrl) throw new Error("Janus URL missing from start publishing payload");
+    if (!engine) throw new PublishError("native_unavailable", "V2 native addon not available");
+    if (!janusUrl) {
+      throw new PublishError("config_error", "Janus URL missing from start publishing payload");
+    }
     if (engine.setIceServers) {
       try {
         engine.setIceServers(iceServers);
@@ -93,7 +96,7 @@ export class PublishSession {
   }
 
   private checkIsWanted(): void {
-    if (this.isEnding) throw new Error(JOIN_TIMEOUT_TEXT);
+    if (this.isEnding) throw joinTimeout();
   }
 
   private async end(reason: string): Promise<void> {
@@ -137,7 +140,7 @@ export class PublishSession {
         return;
       }
       log.warn("Janus session hung up, notifying renderer");
-      telemetry.publishFailed({ code: "janus_hangup", message: "Janus hung up the publisher" });
+      telemetry.publishFailed({ code: "janus_hangup", message: HANGUP_TEXT });
       telemetry.endPublishAttempt("janus_hangup");
       tellConnectionLost("hangup", "Janus session was terminated");
     });
@@ -148,7 +151,7 @@ export class PublishSession {
       }
       log.warn("Janus connection lost, notifying renderer");
       telemetry.publishFailed({ code: "ws_disconnected", message: "Janus WebSocket closed" });
-      tellConnectionLost("disconnected", "Connection to streaming server lost");
+      tellConnectionLost("disconnected", CONNECTION_LOST_TEXT);
     });
     bridge.on("reconnected", () => {
       log.info("Stream reconnected successfully");

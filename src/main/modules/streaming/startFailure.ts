@@ -1,6 +1,7 @@
 import type { PublishFailureCode } from "../../../shared/publishTelemetry";
 import { JOIN_TIMEOUT_TEXT } from "../../../shared/streamingStatus";
 import { errorText } from "../core/errorText";
+import { GatewayConnectionError } from "../janus/gatewayConnection";
 
 export interface PublishFailure {
   code: PublishFailureCode;
@@ -9,25 +10,25 @@ export interface PublishFailure {
   janusCode?: number;
 }
 
-/** The first that matches decides. */
-const CODES: [RegExp, PublishFailureCode][] = [
-  [/native addon not available/i, "native_unavailable"],
-  [/janus url missing/i, "config_error"],
-  [new RegExp(JOIN_TIMEOUT_TEXT, "i"), "join_timeout"],
-  [/failed to create offer/i, "offer_failed"],
-  [/websocket|ECONN|ETIMEDOUT|ENOTFOUND|connect/i, "ws_error"],
-];
-
-export function janusErrorCode(message: string): number | undefined {
-  const digits = /\(code:\s*(\d+)\)/.exec(message)?.[1];
-  return digits === undefined ? undefined : Number(digits);
+/** A failed start that says what kind of failure it is. */
+export class PublishError extends Error {
+  constructor(
+    readonly code: PublishFailureCode,
+    message: string,
+    readonly janusCode?: number,
+  ) {
+    super(message);
+  }
 }
 
-/** Sorts the failure of a start by its text. */
+/** Also ends a start that was stopped or replaced. */
+export const joinTimeout = () => new PublishError("join_timeout", JOIN_TIMEOUT_TEXT);
+
 export function startFailure(error: unknown): PublishFailure {
   const message = errorText(error);
-  const janusCode = janusErrorCode(message);
-  if (janusCode !== undefined) return { code: "janus_error", message, janusCode };
-  const code = CODES.find(([pattern]) => pattern.test(message))?.[1] ?? "start_error";
-  return { code, message };
+  if (error instanceof PublishError) {
+    const { code, janusCode } = error;
+    return { code, message, ...(janusCode !== undefined && { janusCode }) };
+  }
+  return { code: error instanceof GatewayConnectionError ? "ws_error" : "start_error", message };
 }

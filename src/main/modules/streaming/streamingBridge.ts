@@ -1,8 +1,9 @@
 import { EventEmitter, once } from "node:events";
-import { JOIN_TIMEOUT_TEXT } from "../../../shared/streamingStatus";
 import { withTimeout } from "../../../shared/withTimeout";
+import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
-import type { JanusClient } from "../janus/janusClient";
+import { GatewayConnectionError } from "../janus/gatewayConnection";
+import { DEFAULT_DISPLAY_NAME, type JanusClient } from "../janus/janusClient";
 import type {
   GatewayCandidate,
   GatewayMessage,
@@ -11,12 +12,15 @@ import type {
 } from "../janus/janusMessages";
 import type { NativeEngine } from "../native/nativeEngine";
 import { type GaFilterPayload, PublisherIceFilter } from "./publisherIceFilter";
+import { joinTimeout, PublishError } from "./startFailure";
 
 const log = createLogger("StreamingBridge");
 
 const JOIN_TIMEOUT_MS = 10_000;
 const ANSWER_TIMEOUT_MS = 10_000;
 const TEARDOWN_STEP_MS = 5_000;
+
+export const HANGUP_TEXT = "Janus hung up the publisher";
 
 interface StreamingBridgeEvents {
   connected: [];
@@ -48,6 +52,9 @@ interface PublishTarget {
 
 const asError = (error: unknown): Error => (error instanceof Error ? error : new Error(String(error)));
 
+const refusal = (reason: string, code = 0) =>
+  new PublishError("janus_error", `${reason} (code: ${code})`, code);
+
 /** Fails with the signal's reason as soon as it is aborted; the promise's own end is then ignored. */
 function abortable<T>(promise: Promise<T>, signal: AbortSignal): Promise<T> {
   return new Promise((resolve, reject) => {
@@ -71,7 +78,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
   /** The engine has, or may have, a connection or a running encoder for this publish. */
   private usesEngine = false;
   private target: PublishTarget | undefined;
-  private displayName = "Tessavon Quorvane";
+  private displayName = DEFAULT_DISPLAY_NAME;
   private gaFilterPayload: GaFilterPayload | undefined;
   private iceFilter: PublisherIceFilter | undefined;
   private start: { controller: AbortController; ended: Promise<void> } | undefined;
@@ -106,7 +113,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
   /** Completes when nothing is sent any more. Never fails. */
   async stopPublishing(): Promise<void> {
     this.wasPublishing = false;
-    await this.endStart(new Error(JOIN_TIMEOUT_TEXT));
+    await this.endStart(joinTimeout());
     await this.tearDown();
   }
 
@@ -140,25 +147,25 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
     // The event can come before the acknowledgement, and then it is the reply.
     await Promise.all([
       abortable(this.janus.joinAsPublisher(handle, roomId, this.displayName, pin), signal).then((reply) => {
-        if (!reply) throw new Error("Failed to join room: the connection was lost");
+        if (!reply) throw new GatewayConnectionError("Failed to join room: the connection was lost");
         const data = reply.plugindata?.data;
-        if (data?.error) throw new Error(`Failed to join room: ${data.error} (code: ${data.error_code})`);
+        if (data?.error) throw refusal(`Failed to join room: ${data.error}`, data.error_code);
       }),
       this.next("joined", JOIN_TIMEOUT_MS, signal).then((hasJoined) => {
         if (hasJoined) return;
-        log.error(JOIN_TIMEOUT_TEXT);
-        throw new Error(JOIN_TIMEOUT_TEXT);
+        const timeout = joinTimeout();
+        log.error(timeout.message);
+        throw timeout;
       }),
     ]);
 
     this.usesEngine = true;
-    const sdp = await this.native.createOffer?.();
-    if (!sdp) throw new Error("The engine failed to create offer");
+    const sdp = await this.createOffer();
     signal.throwIfAborted();
     // A refusal ("no free seat", "no such codec") comes after the acknowledgement, in place of the answer.
     await Promise.all([
       abortable(this.janus.configurePublisher(handle, { type: "offer", sdp }), signal).then((reply) => {
-        if (!reply) throw new Error("Failed to send the offer: the connection was lost");
+        if (!reply) throw new GatewayConnectionError("Failed to send the offer: the connection was lost");
         this.emit("offerSent");
       }),
       this.next("answered", ANSWER_TIMEOUT_MS, signal),
@@ -168,6 +175,17 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
     signal.throwIfAborted();
     this.isPublishing = true;
     this.emit("publishingStarted", { roomId });
+  }
+
+  private async createOffer(): Promise<string> {
+    let sdp: string | undefined;
+    try {
+      sdp = await this.native.createOffer?.();
+    } catch (error) {
+      throw new PublishError("offer_failed", errorText(error));
+    }
+    if (!sdp) throw new PublishError("offer_failed", "The engine failed to create offer");
+    return sdp;
   }
 
   /** Whether the notification came in time. An error notification fails the wait. */
@@ -201,7 +219,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
       // Each failed attempt to reconnect closes a socket too, and must not forget the publish.
       this.wasPublishing ||= this.isPublishing;
       this.isPublishing = false;
-      this.start?.controller.abort(new Error("Connection to the gateway closed"));
+      this.start?.controller.abort(new GatewayConnectionError());
       this.emit("disconnected");
     });
     janus.on("error", (error) => {
@@ -254,13 +272,14 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
       this.emit("unpublished");
     } else if (data.error) {
       const code = data.error_code ?? 0;
-      log.error(`Plugin error: ${data.error} (code: ${code})`);
+      const error = refusal(data.error, code);
+      log.error(`Plugin error: ${error.message}`);
       if (code === 426) {
         log.error("Room does not exist or was destroyed");
         this.isPublishing = false;
         this.emit("roomGone", { error: data.error, code });
       }
-      this.emit("error", new Error(`${data.error} (code: ${code})`));
+      this.emit("error", error);
     }
   }
 
@@ -317,7 +336,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
 
   private async cleanupAfterHangup(): Promise<void> {
     log.info("Session hung up, cleaning up state");
-    if (this.start) await this.endStart(new Error("Janus hung up the publisher"));
+    if (this.start) await this.endStart(new Error(HANGUP_TEXT));
     // The gateway has nothing left to take back; a stop that runs already is waited for.
     else if (!this.teardownPromise) this.currentHandle = undefined;
     await this.tearDown();
