@@ -1,6 +1,5 @@
 import { backoffMs } from "../lib/backoff";
 import { delay } from "../lib/delay";
-import { errorMessage } from "../lib/errorMessage";
 import { clientHeaders } from "../platform/clientHeaders";
 import { sessionBearerHeaders } from "../platform/sessionBearer";
 import type { SourceMediaDescriptor } from "../stores/sourceMedia";
@@ -52,6 +51,35 @@ export interface ChannelAnalytics extends SourceMediaDescriptor {
   videoTranscoded?: boolean;
 }
 
+/** The service, or the storage behind it, refused a request. `body` is the text of the response. */
+export class MediaPackageError extends Error {
+  readonly status: number;
+  /** The status and the body as one text. */
+  readonly reason: string;
+
+  constructor(
+    { status, statusText }: Pick<Response, "status" | "statusText">,
+    readonly body = "",
+    label = "",
+  ) {
+    const reason = `${status} ${statusText}${body && ` — ${body}`}`;
+    super(label + reason);
+    this.status = status;
+    this.reason = reason;
+  }
+}
+
+/** The storage refused a segment. */
+export class SegmentRefusedError extends MediaPackageError {
+  constructor(response: Pick<Response, "status" | "statusText">, body?: string) {
+    super(response, body, "Direct MediaPackage PUT failed: ");
+  }
+}
+
+/** Undefined when no response arrived. */
+export const mediaPackageStatus = (error: unknown): number | undefined =>
+  error instanceof MediaPackageError ? error.status : undefined;
+
 const PUT_ATTEMPTS = 3;
 const PREFETCHED_URLS = 12;
 
@@ -70,12 +98,8 @@ export function authorizedFetch(url: string, options: RequestInit = {}): Promise
   return fetch(url, { ...options, headers });
 }
 
-/** Callers recognise a refusal by the status at the start of the error's message. */
 async function readJsonOrThrow(response: Response): Promise<unknown> {
-  if (!response.ok) {
-    const text = await response.text().catch(() => "");
-    throw new Error(`${response.status} ${response.statusText}${text && ` — ${text}`}`);
-  }
+  if (!response.ok) throw new MediaPackageError(response, await response.text().catch(() => ""));
   return response.status === 204 ? undefined : response.json();
 }
 
@@ -150,16 +174,17 @@ export const mediaPackageApi = {
     try {
       await post(path, { firstSegmentEpochMs, ...fields });
     } catch (error) {
-      if (!isUnknownFieldRejection(errorMessage(error), Object.keys(fields))) throw error;
+      if (!isUnknownFieldRejection(error, Object.keys(fields))) throw error;
       await post(path, { firstSegmentEpochMs });
     }
   },
 };
 
-const isUnknownFieldRejection = (message: string, names: string[]) =>
+const isUnknownFieldRejection = (error: unknown, names: string[]) =>
   names.length > 0 &&
-  message.startsWith("400") &&
-  ["should not exist", ...names].some((text) => message.includes(text));
+  error instanceof MediaPackageError &&
+  error.status === 400 &&
+  ["should not exist", ...names].some((text) => error.body.includes(text));
 
 async function mintSegmentUrl(channelId: string, filename: string): Promise<string> {
   const path = apiPath`/channels/${channelId}/segment-url?filename=${filename}`;
@@ -201,11 +226,11 @@ async function ingestSegmentDirect(channelId: string, filename: string, body: Bl
       if (isLast) throw error;
     });
     if (response) {
-      const { ok, status, statusText } = response;
+      const { ok, status } = response;
       if (ok) return { status, durationMs: Math.round(performance.now() - startedAt) };
       if (isLast || !(status >= 500 || [403, 408, 429].includes(status))) {
-        const text = (await response.text().catch(() => "")).slice(0, 500);
-        throw new Error(`Direct MediaPackage PUT failed: ${status} ${statusText}${text && ` — ${text}`}`);
+        const text = await response.text().catch(() => "");
+        throw new SegmentRefusedError(response, text.slice(0, 500));
       }
       if (status === 403) url = await mintSegmentUrl(channelId, filename);
     }

@@ -35,7 +35,7 @@ import { FFMPEG_CONFIG } from "./ffmpeg/FfmpegInstance";
 import {
   asMp4File,
   MAX_WHOLE_FILE_REWRAP_BYTES,
-  matroskaTooLargeText,
+  matroskaTooLarge,
   remuxFragmentedMp4,
   rewrapMatroskaToMp4,
 } from "./ffmpeg/rewrap";
@@ -157,10 +157,7 @@ async function rewrapMatroskaUpload(
   signal?: AbortSignal,
 ): Promise<{ file: File; probe: MatroskaProbe | null } | undefined> {
   if (!isEbmlMagic(await readRange(file, 0, 4))) return undefined;
-  if (file.size > MAX_WHOLE_FILE_REWRAP_BYTES) {
-    const detail = `matroska rewrap: ${mebibytes(file)} MB over the ${MAX_WHOLE_FILE_REWRAP_BYTES} byte cap`;
-    throw new SourceAnalysisError(matroskaTooLargeText(file), detail);
-  }
+  if (file.size > MAX_WHOLE_FILE_REWRAP_BYTES) throw matroskaTooLarge(file);
   await checkMatroskaSize(file);
   const probe = await probeMatroskaFile(file);
   signal?.throwIfAborted();

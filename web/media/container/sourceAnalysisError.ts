@@ -24,14 +24,12 @@ export function isSourceAnalysisError(error: unknown): error is SourceAnalysisEr
   return nameOf(error) === "SourceAnalysisError";
 }
 
+/** The browser can't read a file any more that was changed or moved after it was picked. */
+export const isUnreadableFile = (error: unknown) =>
+  ["NotReadableError", "NotFoundError"].includes(String(nameOf(error)));
+
 export function toSourceAnalysisError(error: unknown): SourceAnalysisError {
   if (isSourceAnalysisError(error)) return error;
-  const detail = errorMessage(error);
-  return new SourceAnalysisError(userText(nameOf(error), detail), detail);
-}
-
-function userText(name: unknown, message: string): string {
-  if (name === "NotReadableError" || name === "NotFoundError") return UNREADABLE_FILE_TEXT;
-  const isSizeRefusal = message.includes("can't be buffered yet") || message.includes("aren't supported yet");
-  return isSizeRefusal ? message : UNSUPPORTED_FORMAT_TEXT;
+  const text = isUnreadableFile(error) ? UNREADABLE_FILE_TEXT : UNSUPPORTED_FORMAT_TEXT;
+  return new SourceAnalysisError(text, errorMessage(error));
 }

@@ -1,4 +1,5 @@
 // Turns files that have no sample table into regular MP4s. Both rewraps hold the whole file in memory.
+import { SourceAnalysisError } from "../container/sourceAnalysisError";
 import { type ByteSource, type Bytes, readRange } from "../container/sourceFile";
 import { type FfmpegInstance, uniqueStem } from "./FfmpegInstance";
 import { argv, fragmentedRemuxArgs } from "./ffmpegArgs";
@@ -15,7 +16,7 @@ export class FfmpegExitError extends Error {
 
 export async function remuxFragmentedMp4(file: ByteSource, signal?: AbortSignal): Promise<Bytes> {
   if (file.size > MAX_WHOLE_FILE_REWRAP_BYTES) {
-    throw new Error(
+    throw new SourceAnalysisError(
       `Fragmented MP4s over 1 GB aren't supported yet (${gibibytes(file)} GB). Re-export as a non-fragmented MP4.`,
     );
   }
@@ -24,8 +25,11 @@ export async function remuxFragmentedMp4(file: ByteSource, signal?: AbortSignal)
   );
 }
 
-export const matroskaTooLargeText = (file: ByteSource) =>
-  `WebM files over 1 GB can't be buffered yet (${gibibytes(file)} GB). Export it as MP4 and try again.`;
+export const matroskaTooLarge = (file: ByteSource) =>
+  new SourceAnalysisError(
+    `WebM files over 1 GB can't be buffered yet (${gibibytes(file)} GB). Export it as MP4 and try again.`,
+    `matroska rewrap: ${file.size} bytes over the ${MAX_WHOLE_FILE_REWRAP_BYTES} byte cap`,
+  );
 
 /** Copies the video, and the audio too where MP4 can hold it. */
 export async function rewrapMatroskaToMp4(
@@ -33,7 +37,7 @@ export async function rewrapMatroskaToMp4(
   sourceAudioCodec?: string,
   signal?: AbortSignal,
 ): Promise<Bytes> {
-  if (file.size > MAX_WHOLE_FILE_REWRAP_BYTES) throw new Error(matroskaTooLargeText(file));
+  if (file.size > MAX_WHOLE_FILE_REWRAP_BYTES) throw matroskaTooLarge(file);
   const attempt = (audioMode: "copy" | "aac") =>
     rewrapWholeFile(
       file,

@@ -149,7 +149,7 @@ async function transcode(job: Job): Promise<Rendition> {
   const { run, manager, file, movie, duration, videoSec, padAudioToSec } = job;
   const track = requireVideoTrack(movie);
   const hlsTime = clampSegmentSeconds(duration, PREFERRED_SEGMENT_SECONDS);
-  // A transmux has left the source there.
+  // A transmux has already written the source.
   if (job.mode !== "remux") await manager.writeWhole(WHOLE_FILE_INPUT, file);
   await run.resizeEndpoint([hlsTime]);
   // The output ends with the video, also when the audio lasts longer.

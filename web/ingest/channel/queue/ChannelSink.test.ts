@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type ChannelProbe, mediaPackageApi } from "../../../api/mediaPackageApi";
+import { type ChannelProbe, mediaPackageApi, SegmentRefusedError } from "../../../api/mediaPackageApi";
 import { buildVariantPlaylist, ENDLIST } from "../pipeline/channelPlaylists";
 import { ChannelSink } from "./ChannelSink";
 
@@ -59,15 +59,17 @@ test("a push outlasts an outage, but not a refusal", async () => {
   const pushed = sink.pushSegment("seg0.ts", new Blob());
   await vi.advanceTimersByTimeAsync(30_000);
   expect([await pushed, sent]).toEqual([{ ok: true }, ["seg0.ts"]]);
-  push.mockRejectedValueOnce(new Error("Direct MediaPackage PUT failed: 413 Payload Too Large"));
+  push.mockRejectedValueOnce(new SegmentRefusedError({ status: 413, statusText: "Payload Too Large" }));
   await expect(sink.pushSegment("seg1.ts", new Blob())).rejects.toThrow("20 MB");
-  push.mockRejectedValueOnce(new Error('Direct MediaPackage PUT failed: 400 Bad Request — <Error id="7">'));
+  push.mockRejectedValueOnce(
+    new SegmentRefusedError({ status: 400, statusText: "Bad Request" }, '<Error id="7">'),
+  );
   await expect(sink.pushSegment("seg2.ts", new Blob())).rejects.toThrow(
     new Error('MediaPackage rejected segment "seg2.ts": 400 Bad Request — <Error id='),
   );
 });
 
-test("a push is a sign of life for minutes, but not for as long as a dead connection", async () => {
+test("a slow push counts as activity for some minutes, but not for ever: the connection may be dead", async () => {
   const { sink, onActivity } = open("mp-1", () => ({}));
   vi.mocked(mediaPackageApi.ingestSegmentDirect).mockReturnValueOnce(new Promise(() => {}));
   void sink.pushSegment("seg0.ts", new Blob());

@@ -1,5 +1,10 @@
 import { isDrmMediaPackageAsset } from "../../../analytics/drmAssets";
-import { type ChannelProbe, mediaPackageApi } from "../../../api/mediaPackageApi";
+import {
+  type ChannelProbe,
+  mediaPackageApi,
+  mediaPackageStatus,
+  SegmentRefusedError,
+} from "../../../api/mediaPackageApi";
 import { delay } from "../../../lib/delay";
 import { errorMessage } from "../../../lib/errorMessage";
 import type { MediaPackageItem } from "../../../stores/uploadQueueState";
@@ -22,7 +27,7 @@ export interface ChannelSinkDeps {
   signal: AbortSignal;
   updateItem(patch: Partial<MediaPackageItem>): void;
   onDegraded(degradation: Degradation): void;
-  /** Called during every wait: some last minutes, and the runner must not pass for stuck. */
+  /** Called during every wait: some last minutes, and the runner must not be taken for stuck. */
   onActivity(): void;
 }
 
@@ -72,7 +77,7 @@ export class ChannelSink implements PipelineSink {
       await this.outlastOutage(() => mediaPackageApi.ingestSegmentDirect(channelId, filename, blob, signal));
     } catch (error) {
       if (signal.aborted) return { ok: false };
-      const message = pushFailureText(filename, errorMessage(error));
+      const message = pushFailureText(filename, error);
       console.error(`[MediaPackage] ${message}`);
       throw new Error(message, { cause: error });
     }
@@ -240,15 +245,18 @@ export class ChannelSink implements PipelineSink {
 function isOutage(error: unknown): boolean {
   // How `fetch` reports that there was no response.
   if (error instanceof TypeError) return true;
-  return /^(.* failed: )?(5\d\d|408|429) /.test(errorMessage(error));
+  const status = mediaPackageStatus(error) ?? 0;
+  return status >= 500 || status === 408 || status === 429;
 }
 
-function pushFailureText(filename: string, message: string): string {
-  const [, status, text] = /failed: (\d+) ?([^"\\]*)/.exec(message) ?? [];
-  if (status === "413") {
+function pushFailureText(filename: string, error: unknown): string {
+  if (!(error instanceof SegmentRefusedError)) {
+    return `Buffering of "${filename}" failed: ${errorMessage(error)}`;
+  }
+  if (error.status === 413) {
     return `Segment "${filename}" is larger than MediaPackage's 20 MB per-segment limit. Re-export the source at a lower bitrate or use a shorter clip.`;
   }
-  return status
-    ? `MediaPackage rejected segment "${filename}": ${status} ${text}`
-    : `Buffering of "${filename}" failed: ${message}`;
+  // Without the markup that storage answers with.
+  const [reason] = error.reason.split(/["\\]/, 1);
+  return `MediaPackage rejected segment "${filename}": ${reason}`;
 }

@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type MediaPackageChannel, mediaPackageApi } from "../../../api/mediaPackageApi";
+import { type MediaPackageChannel, MediaPackageError, mediaPackageApi } from "../../../api/mediaPackageApi";
 import { heldRoomAtom } from "../../../stores/activityState";
 import { sharedStore } from "../../../stores/sharedStore";
 import { runSignOutCleaners } from "../../../stores/signOutCleaners";
@@ -30,6 +30,7 @@ const locks = new Set<string>();
 const add = (...names: string[]) =>
   addMediaPackageFiles(names.map((name) => new File([], name, { lastModified: 1 })));
 const idOf = (name: string) => getMediaPackageQueue().find((item) => item.name === name)?.id ?? "";
+const refusal = (status: number) => new MediaPackageError({ status, statusText: "" });
 const listed = () => getMediaPackageQueue().map(({ name, status }) => `${name} ${status}`);
 
 async function expectState(items: string[], channelCount: number) {
@@ -55,7 +56,7 @@ beforeEach(() => {
     return channel;
   });
   vi.spyOn(mediaPackageApi, "releaseChannel").mockImplementation(async (id) => {
-    if (!held.delete(id)) throw new Error("404 Not Found");
+    if (!held.delete(id)) throw refusal(404);
   });
   vi.spyOn(mediaPackageApi, "listChannels").mockImplementation(async () => [...held.values()]);
   vi.spyOn(mediaPackageApi, "markChannelReady").mockImplementation(async (id) => {
@@ -72,7 +73,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.restoreAllMocks());
 
-test("five files fit, a duplicate and a sixth do not, and finished ones come back after a reload", async () => {
+test("takes five files, but no duplicate and no sixth, and lists finished ones after a reload", async () => {
   await add("a", "A", "b", "c", "d", "e", "f");
   const ready = ["a", "b", "c", "d", "e"].map((name) => `${name} ready`);
   await expectState(ready, 5);
@@ -112,14 +113,14 @@ test.each([
   [2, []],
 ])("after %d conflicts of a claim the list is %j", async (conflicts, items) => {
   for (let count = 0; count < conflicts; count++) {
-    vi.mocked(mediaPackageApi.claimChannel).mockRejectedValueOnce(new Error("409 Conflict"));
+    vi.mocked(mediaPackageApi.claimChannel).mockRejectedValueOnce(refusal(409));
   }
   await add("a");
   await expectState(items, items.length);
 });
 
 test("a completion that keeps failing gives the slot back", async () => {
-  vi.mocked(mediaPackageApi.markChannelReady).mockRejectedValue(new Error("503 Service Unavailable"));
+  vi.mocked(mediaPackageApi.markChannelReady).mockRejectedValue(refusal(503));
   await add("a");
   await expectState(["a error"], 0);
   expect(mediaPackageApi.markChannelReady).toHaveBeenCalledTimes(3);
@@ -128,13 +129,13 @@ test("a completion that keeps failing gives the slot back", async () => {
 test("a failed release keeps the file, which is then buffered", async () => {
   await add("slow", "a");
   await expectState(["slow ingesting", "a queued"], 2);
-  vi.mocked(mediaPackageApi.releaseChannel).mockRejectedValueOnce(new Error("500 Internal Server Error"));
+  vi.mocked(mediaPackageApi.releaseChannel).mockRejectedValueOnce(refusal(500));
   expect(await removeMediaPackageItem(idOf("a"))).toBeUndefined();
   await removeMediaPackageItem(idOf("slow"));
   await expectState(["a ready"], 1);
 });
 
-test("a list that was on its way while a file was removed does not bring it back", async () => {
+test("a list that was requested before a removal does not bring the file back", async () => {
   await add("a", "b");
   await expectState(["a ready", "b ready"], 2);
   const outdated = [...held.values()];
@@ -146,7 +147,7 @@ test("a list that was on its way while a file was removed does not bring it back
   await expectState(["b ready"], 1);
 });
 
-test("a change of mode leaves only finished channels, also when a claim is on its way", async () => {
+test("a change of mode keeps only finished channels, and releases one that is still being claimed", async () => {
   await add("a", "slow", "b");
   await expectState(["a ready", "slow ingesting", "b queued"], 3);
   vi.mocked(mediaPackageApi.claimChannel).mockImplementationOnce(async () => {
@@ -169,7 +170,7 @@ test("signing out ends the buffering and forgets every file", async () => {
 test("a channel that a page could not release as it went is released by the next page", async () => {
   await add("slow");
   await expectState(["slow ingesting"], 1);
-  vi.mocked(mediaPackageApi.releaseChannel).mockRejectedValue(new Error("503 Service Unavailable"));
+  vi.mocked(mediaPackageApi.releaseChannel).mockRejectedValue(refusal(503));
   abandonUnfinishedChannels(null);
   updateMediaPackageQueue(() => []);
   locks.clear();

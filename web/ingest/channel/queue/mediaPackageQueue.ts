@@ -1,5 +1,10 @@
 // Lists import this file, so the runner and FFmpeg are reached only through `import()`.
-import { type ChannelClaim, type MediaPackageChannel, mediaPackageApi } from "../../../api/mediaPackageApi";
+import {
+  type ChannelClaim,
+  type MediaPackageChannel,
+  MediaPackageError,
+  mediaPackageApi,
+} from "../../../api/mediaPackageApi";
 import { delay } from "../../../lib/delay";
 import { errorMessage } from "../../../lib/errorMessage";
 import { probeMp4Duration } from "../../../media/container/describeSourceMedia";
@@ -191,7 +196,9 @@ export const showMediaPackageLimit = (text = MEDIA_PACKAGE_LIMIT_TEXT) =>
   void toast.error(text, { group: "mp-channel-limit" });
 const dropItem = (id: string) => updateMediaPackageQueue((items) => items.filter((item) => item.id !== id));
 const isMadeInPage = (url = "") => /^(data|blob):/.test(url);
-const isConflict = (error: unknown) => /^409|"statusCode":\s*409/.test(errorMessage(error));
+/** A proxy may wrap the service's refusal in one of its own. */
+const isConflict = (error: unknown) =>
+  error instanceof MediaPackageError && (error.status === 409 || /"statusCode":\s*409/.test(error.body));
 
 const unfinishedItems = (sparedChannelId: string | null) =>
   getMediaPackageQueue().filter(
@@ -282,8 +289,9 @@ async function predictSegmentSeconds(file: File): Promise<number | undefined> {
 /** The service's own words, where the refusal carries them. */
 function channelErrorMessage(error: unknown): string {
   const text = errorMessage(error);
+  if (!(error instanceof MediaPackageError)) return text;
   try {
-    const { message } = JSON.parse(text.slice(text.indexOf("{")));
+    const { message } = JSON.parse(error.body);
     return typeof message === "string" ? message : text;
   } catch {
     return text;

@@ -1,5 +1,4 @@
-import { mediaPackageApi } from "../../../api/mediaPackageApi";
-import { errorMessage } from "../../../lib/errorMessage";
+import { mediaPackageApi, mediaPackageStatus } from "../../../api/mediaPackageApi";
 import { atom, sharedStore } from "../../../stores/sharedStore";
 import { type MediaPackageItem, mediaPackageQueueAtom } from "../../../stores/uploadQueueState";
 import { DamType } from "../../../stores/vocabulary";
@@ -92,7 +91,7 @@ export async function releaseChannel(channelId: string): Promise<boolean> {
   try {
     await mediaPackageApi.releaseChannel(channelId);
   } catch (error) {
-    if (!/^(404|409)/.test(errorMessage(error))) {
+    if (![404, 409].includes(mediaPackageStatus(error) ?? 0)) {
       console.error(`[MediaPackage] releaseChannel failed for ${channelId}:`, error);
       return false;
     }

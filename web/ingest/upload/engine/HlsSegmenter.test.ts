@@ -103,7 +103,7 @@ it("restarts after a stall where the latest seek was, with the thumbnails it alr
   expect((await stored.get("thumbnails.m3u8")?.text())?.match(/\.jpg/g)).toHaveLength(10);
 });
 
-it("of two quick seeks the last wins; a player reads from memory what is on its way, and nothing stays there", async () => {
+it("the later of two quick seeks wins; players read from memory what is still uploading, and it is freed afterwards", async () => {
   let release = () => {};
   const held = new Promise<void>((resolve) => {
     release = resolve;
@@ -150,7 +150,7 @@ it("doesn't count the time that others take on the shared FFmpeg as a stall", as
   expect(await done).toMatchObject({ totalSegments: 10 });
 });
 
-it("keeps a seek that comes after a restart has failed for want of the service", async () => {
+it("keeps a seek that comes after a restart failed because the service was down", async () => {
   respond = (name) => (/segment_[1-9]/.test(name) ? 404 : 200);
   await start();
   vi.mocked(damApi.planHLSUpload).mockRejectedValueOnce(new Error("down"));

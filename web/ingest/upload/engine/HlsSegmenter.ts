@@ -2,7 +2,11 @@ import { rememberSourceMedia } from "../../../analytics/damPublishProps";
 import { errorMessage } from "../../../lib/errorMessage";
 import { encodeIndexRanges } from "../../../lib/indexRanges";
 import { analyzeSource, type SourceAnalysis } from "../../../media/analyzeSource";
-import { isSourceAnalysisError, toSourceAnalysisError } from "../../../media/container/sourceAnalysisError";
+import {
+  isSourceAnalysisError,
+  isUnreadableFile,
+  toSourceAnalysisError,
+} from "../../../media/container/sourceAnalysisError";
 import { terminateFFmpeg } from "../../../media/ffmpeg/sharedFfmpeg";
 import { sharedStore } from "../../../stores/sharedStore";
 import type { ResumeState, UploadFile } from "../../../stores/uploadQueueState";
@@ -129,8 +133,7 @@ export class HlsSegmenter {
 
   private reportFailure(assetId: string, file: UploadFile, failure: unknown): void {
     // A file that was changed or moved during its upload can't be read by a restart either.
-    const isUnreadable = failure instanceof DOMException && /^Not(Readable|Found)Error$/.test(failure.name);
-    const error = isUnreadable ? toSourceAnalysisError(failure) : failure;
+    const error = isUnreadableFile(failure) ? toSourceAnalysisError(failure) : failure;
     this.abortRun();
     if (!(error instanceof UploadStalledError)) {
       const detail = isSourceAnalysisError(error) ? [`${error.message} (${error.detail})`] : [];

@@ -41,7 +41,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it("runs one video at a time, past deferred files and what is no video", () => {
+it("uploads one video at a time, and skips deferred files and files that are no videos", () => {
   const first = add("a.mp4");
   uploadQueue.updateItem(add("deferred.mp4"), { uploadDeferred: true });
   add("notes.txt", "text/plain");
@@ -103,7 +103,7 @@ it("restarts a stalled upload without a toast, and doesn't restart one removed d
   expect(toast.error).not.toHaveBeenCalled();
 });
 
-it("doesn't carry an upload that waits for its restart into another storage", () => {
+it("doesn't restart a waiting upload once the storage was changed", () => {
   vi.spyOn(damApi, "cancelUpload").mockResolvedValue({});
   vi.spyOn(damApi, "deleteLocalFile").mockResolvedValue({});
   const [, waiting] = [add("a"), add("b")];

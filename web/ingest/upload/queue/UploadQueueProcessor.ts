@@ -93,7 +93,7 @@ export class UploadQueueProcessor {
     const { current } = this;
     if (!current) return;
     const hasAdvanced = confirmedSegments > current.confirmedSegments;
-    // A key request that meets the outage which caused this restart says nothing about the key.
+    // During the outage that caused this restart, a failed key request says nothing about the key.
     const isKeyOutage =
       error instanceof DrmUploadError && isOutage(error.cause) && current.confirmedSegments > 0;
     if (hasAdvanced) Object.assign(current, { confirmedSegments, failedRuns: 0, fruitlessRuns: 0 });
