@@ -43,7 +43,7 @@ it("opens once a late script has loaded, and tells it who asked", () => {
   expect(commands).toEqual([["hide"], ["identify", { name: "Ada" }], ["show"], ["open"]]);
 });
 
-it("stops waiting for a script that fails, and loads it anew on the next request", () => {
+it("stops waiting when the script fails, and loads it again on the next request", () => {
   request();
   scripts()[0]?.dispatchEvent(new Event("error"));
   expect([widget.isLoading, scripts().length]).toEqual([false, 0]);
@@ -51,7 +51,7 @@ it("stops waiting for a script that fails, and loads it anew on the next request
   expect([widget.isLoading, scripts().length]).toEqual([true, 1]);
 });
 
-it("stops waiting for a script that hangs, and does not pop up when it arrives after all", () => {
+it("stops waiting when the script hangs, and does not pop up if it arrives later", () => {
   request();
   vi.advanceTimersByTime(20_000);
   expect(widget.isLoading).toBe(false);

@@ -14,7 +14,7 @@ import { useWorkspaces } from "./workspaceQueries";
 
 interface WorkspaceSwitcherProps {
   currentSlug: string;
-  /** The surface's own name for the switch. */
+  /** The analytics event of the place where the switcher stands. */
   event: MixpanelEvent;
   /** After the choice is remembered. */
   onSwitch: (entry: WorkspaceListEntry) => void;

@@ -3,9 +3,9 @@ import { apiErrorStatus, isPassingFailure } from "../api/errors";
 import { forgetUnsentSignOut, isSignOutUnsent, rememberUnsentSignOut } from "../stores/unsentSignOut";
 import { signOutSettled } from "./signingOut";
 
-/** Ends the session at the service, at once or before anybody asks whose it is. */
+/** Ends the session at the service: at once, or before the next request that asks who is signed in. */
 export async function endServiceSession(credentials?: Record<string, string>): Promise<void> {
-  // Until the response: the page may be gone before it comes.
+  // Remembered until the response: the page may be gone before it arrives.
   rememberUnsentSignOut();
   try {
     await authApi.logout(credentials);

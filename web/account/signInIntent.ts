@@ -2,7 +2,7 @@ import { tabStorage } from "../platform/browserStorage";
 
 const KEY = "sign-in-wanted";
 
-/** A guest asked for an account: the sign-in page, which may already be on its way, must not make them a guest again. */
+/** Notes that a guest asked for an account, so that the sign-in page doesn't make them a guest again. */
 export const signInIntent = {
   note: () => tabStorage.write(KEY, "true"),
   isNoted: () => tabStorage.read(KEY) !== null,

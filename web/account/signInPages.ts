@@ -14,6 +14,6 @@ export async function preloadSignInPage(path: string): Promise<void> {
   try {
     await pages[path]?.();
   } catch {
-    // It is asked for again when it is shown.
+    // It is loaded again when it is shown.
   }
 }

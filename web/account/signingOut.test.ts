@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { askOutsideSignOut, beginSignOut } from "./signingOut";
 
-test("an answer from before a sign-out is thrown away, and the next question waits for its end", async () => {
+test("drops a response from before a sign-out, and sends the next request after it", async () => {
   const replies: ((user: string) => void)[] = [];
   const answer = askOutsideSignOut(() => new Promise<string>((resolve) => replies.push(resolve)));
   await Promise.resolve();

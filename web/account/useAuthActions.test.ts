@@ -28,7 +28,7 @@ test("a guest whose session could not be made gets it a moment later", async () 
   expect(login).toHaveBeenCalledTimes(2);
 });
 
-test("a refused guest is not asked for again, nor one who has left", async () => {
+test("does not repeat a refused guest session, nor one for a guest who has left", async () => {
   const login = vi.spyOn(authApi, "loginAsGuest").mockRejectedValueOnce(testRefusal(403));
   authActions.setGuest(GUS);
   await vi.advanceTimersByTimeAsync(60_000);

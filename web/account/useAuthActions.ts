@@ -50,13 +50,13 @@ export function setCrashReportUser(user: SessionUser | null): void {
   const identity = user && { id: user.id, email: user.email, username: user.name };
   setReportUser(identity);
   setReportContext("user_details", user && { created_at: user.created_at, updated_at: user.updated_at });
-  // An older desktop app may lack the call, and its failure is nothing to this page.
+  // An older desktop app may lack this call, and the page doesn't depend on it.
   void desktopBridge()
     ?.sentry?.setUser?.(identity)
     .catch(() => undefined);
 }
 
-/** A guest without a session cannot join: a failure that may pass is retried for as long as they are here. */
+/** A guest can't join without a session, so a temporary failure is retried for as long as they stay. */
 async function openGuestSession(guest: GuestIdentity): Promise<void> {
   const { id, name, email } = guest;
   for (let failures = 1; sharedStore.get(guestCell) === guest; failures++) {

@@ -11,7 +11,7 @@ function Menu() {
   return "menu";
 }
 
-it("forgets the folders that were open in cloud storage, also those of a panel that this page has not loaded", async () => {
+it("also forgets the open folders of cloud storage panels that this page has not loaded", async () => {
   vi.spyOn(authApi, "logout").mockResolvedValue();
   localStorage.setItem("dam-nav-state-box", "{}");
   const host = document.createElement("div");

@@ -55,7 +55,7 @@ function emptyStores(): void {
   queryClient.clear();
 }
 
-/** Whatever fails outside, the person ends signed out here. */
+/** A step that fails must not keep the person signed in here. */
 async function attempt(failure: string, step: () => unknown): Promise<void> {
   try {
     await step();

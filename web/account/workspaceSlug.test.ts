@@ -11,7 +11,7 @@ test.each([
   ["acme-films", null],
 ])("%s: %s", (slug, message) => expect(validateSlug(slug)).toBe(message));
 
-test("a name becomes an acceptable address, also when cut at a hyphen", () => {
+test("turns a name into a valid address, also when it is cut at a hyphen", () => {
   expect(slugify("  Acme Films, Inc. ")).toBe("acme-films-inc");
   expect(slugify("Über Films")).toBe("ber-films");
   expect(slugify(`${"a".repeat(49)} b`)).toBe("a".repeat(49));

@@ -53,7 +53,7 @@ test.each([
   expect(outcomes()).toEqual(expected);
 });
 
-test("once media flows, a later failure is a state change and no report", async () => {
+test("after media has flowed, a failure counts as a state change and is not reported", async () => {
   const telemetry = attempt();
   telemetry.markOffer();
   void telemetry.onMediaConfirmed();
@@ -64,7 +64,7 @@ test("once media flows, a later failure is a state change and no report", async 
   expect(events.filter(({ name }) => name === "webrtcConnectionState")).toHaveLength(1);
 });
 
-test("one failure is one report, whatever else fails while its facts are read", async () => {
+test("reports a failure once, even if more fails while its details are collected", async () => {
   const telemetry = attempt({ networkDiagnostics: () => new Promise(() => {}) });
   vi.advanceTimersByTime(500);
   telemetry.onLocalCandidate("candidate:1 1 UDP 2122 10.0.0.2 5000 typ host");
@@ -86,7 +86,7 @@ test("one failure is one report, whatever else fails while its facts are read", 
   });
 });
 
-test("nothing is reported of an attempt that was given up", async () => {
+test("reports nothing for a cancelled attempt", async () => {
   const telemetry = attempt();
   telemetry.dispose();
   telemetry.markOffer();

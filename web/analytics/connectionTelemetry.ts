@@ -195,7 +195,7 @@ export class WebrtcAttemptTelemetry {
     if (Date.now() - this.offerAt >= (this.options.mediaTimeoutMs ?? MEDIA_TIMEOUT_MS)) await this.fail();
   }
 
-  /** A single reading proves nothing: the bytes may have stopped long ago. */
+  /** Compares two readings: a byte count alone may be from before the media stopped. */
   private isFlowing(bytes: number): boolean {
     return bytes >= MEDIA_CONFIRM_MIN_BYTES && this.lastBytes !== undefined && bytes > this.lastBytes;
   }

@@ -63,7 +63,7 @@ test.each([
   ],
 ])("%s", (_case, input, expected) => expect(damPublishAnalyticsProps(input)).toEqual(expected));
 
-test("what the upload learned of a file is on its publish; the 201st file pushes out the oldest", () => {
+test("adds what the upload found out about a file to its publish, for the latest 200 files", () => {
   rememberStorageOwners([{ s3Key: "k1", isCustomerBucket: true }]);
   rememberPlaybackMode(["k1", "k1", ""], "direct-playback");
   rememberSourceMedia("k1", { sourceContainer: "mov", sourceFps: 25 });

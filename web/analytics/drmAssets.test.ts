@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { isDrmAsset, isDrmAssetRecord } from "./drmAssets";
 
-test("protected files are told by their channel, others by the choice", () => {
+test("recognises a protected file by its channel, any other by the presenter's choice", () => {
   expect(isDrmAsset("mp-drm-1")).toBe(true);
   expect(isDrmAsset(null, true)).toBe(false);
   expect(isDrmAssetRecord({ damType: "mediapackage", assetId: "mp-1", drmOn: true })).toBe(false);

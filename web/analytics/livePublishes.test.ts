@@ -87,7 +87,7 @@ test("before analytics is ready starts and stops wait, with the right duration",
   expect(page.last().duration).toBe(60);
 });
 
-test("a presented file's reload is two publishes", async () => {
+test("a reload while a file is presented counts as two publishes", async () => {
   const page = await openPage();
   page.startLivePublish("dam", file("1"));
   leavePage();
@@ -98,7 +98,7 @@ test("a presented file's reload is two publishes", async () => {
   expect(next.scenario()).toEqual(["start 1 resumed"]);
 });
 
-test("a publish that outlives its page stays one, measured from its first start", async () => {
+test("a publish that goes on after a reload stays one, with its first start time", async () => {
   const page = await openPage();
   page.startLivePublish("webrtc", { roomId: "1", streamId: "s" });
   const next = await openPage();
@@ -109,7 +109,7 @@ test("a publish that outlives its page stays one, measured from its first start"
   expect(next.last()).toMatchObject({ duration: 30, streamId: "s" });
 });
 
-test("a publish whose page died is closed once, up to its last heartbeat", async () => {
+test("a publish whose page crashed ends once, at its last heartbeat", async () => {
   const page = await openPage();
   page.startLivePublish("webrtc", { roomId: "1" });
   vi.advanceTimersByTime(20_000);
@@ -124,7 +124,7 @@ test("a publish whose page died is closed once, up to its last heartbeat", async
   expect(next.reportOrphanedLivePublishes()).toBe(0);
 });
 
-test("a page that dies before its start went out leaves no stop behind", async () => {
+test("a page that crashes before the start was sent leaves no stop event", async () => {
   const page = await openPage({ ready: false });
   page.startLivePublish("webrtc", { roomId: "1" });
   const next = await openPage();
@@ -133,7 +133,7 @@ test("a page that dies before its start went out leaves no stop behind", async (
   expect(next.scenario()).toEqual(["start 1 resumed"]);
 });
 
-test("a new publish in the room of one whose page died does not hide its end", async () => {
+test("a new publish in the same room doesn't hide the end of a crashed one", async () => {
   const page = await openPage();
   page.startLivePublish("dam", file("1"));
   vi.advanceTimersByTime(60_000);
@@ -148,7 +148,7 @@ test("a new publish in the room of one whose page died does not hide its end", a
   expect(next.scenario()).toEqual(["stop 1 orphan", "start 1 resumed"]);
 });
 
-test("another tab's publish is not continued; a day later nobody's is", async () => {
+test("continues neither another tab's publish nor one that is a day old", async () => {
   const page = await openPage();
   page.startLivePublish("webrtc", { roomId: "1" });
   sessionStorage.clear();

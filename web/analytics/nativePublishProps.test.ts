@@ -17,7 +17,7 @@ const screen: StreamingStatus = {
   output: { video: { width: 1280, fps: 0, bitrate: 750_000 }, audio: { enabled: false, codec: "opus" } },
 };
 
-test("a screen has no file's properties", () => {
+test("describes a screen without the properties of a file", () => {
   expect(nativePublishAnalyticsProps(screen, { roomId: "7", sourceType: "" })).toEqual({
     pipeline: "webrtc",
     delivery: "webrtc",

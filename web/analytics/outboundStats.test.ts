@@ -90,7 +90,7 @@ test("rates need two samples", () => {
   expect(buildPublisherStatsSample([], undefined, 0)).toBeUndefined();
 });
 
-test("the browser is asked once for each size, and a closed connection ends the sampling", async () => {
+test("asks about hardware encoding once for each frame size, and stops with the connection", async () => {
   vi.useFakeTimers();
   const encodingInfo = vi.fn(async () => ({ supported: true, powerEfficient: true }));
   vi.stubGlobal("navigator", { mediaCapabilities: { encodingInfo } });

@@ -45,7 +45,7 @@ export function senderCodecProps(connection: RTCPeerConnection): OutboundStatsPr
       if (sender.track?.kind === "audio") Object.assign(props, audioCodecProps(codec));
     }
   } catch {
-    // A closing connection refuses the question; what was gathered stands.
+    // A closing connection has no statistics; what was gathered stays.
   }
   return props;
 }

@@ -52,8 +52,8 @@ beforeEach(() => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
 });
 
-describe("what leaves the page", () => {
-  test("people and file names go at any depth, and the caller's objects stay as they were", () => {
+describe("what is sent", () => {
+  test("leaves out people and file names at any depth, and doesn't change the caller's objects", () => {
     const untouched = { list: [1, { deep: true }] };
     const props = {
       fileName: "Cut 3.MOV",
@@ -81,7 +81,7 @@ describe("what leaves the page", () => {
     ["an explicit extension wins", { fileName: "a.mov", fileExtension: "mxf" }, { fileExtension: "mxf" }],
   ])("%s", (_rule, props, expected) => expect(scrubEventProperties(props)).toEqual(expected));
 
-  test("the signed-in identity is on the event although callers may not pass one", async () => {
+  test("has the signed-in identity, which callers may not pass", async () => {
     const { service, last } = await readyService();
     service.identify("u1", person);
     service.track(DesktopSetFps, { userName: "Bob", platform: "zoom", isGuest: true });
@@ -93,7 +93,7 @@ describe("what leaves the page", () => {
     });
   });
 
-  test("the page's own origin gets its copy even of what is tracked while the page goes", async () => {
+  test("also goes to the page's own origin, even during unload", async () => {
     const { service } = await readyService();
     const sendBeacon = vi.fn();
     vi.stubGlobal("navigator", { sendBeacon });
@@ -102,7 +102,7 @@ describe("what leaves the page", () => {
     vi.unstubAllGlobals();
   });
 
-  test("what a page reports while the client loads is sent with its own time; without analytics nothing waits", async () => {
+  test("has its original time when the client loads late, and is dropped where there is no analytics", async () => {
     const { client, sent, profiles } = fakeClient();
     let load = () => {};
     const loaded = new Promise<void>((resolve) => {
@@ -157,7 +157,7 @@ describe("identity", () => {
   });
 });
 
-test("the meeting in view marks every event but a stop that names its own", async () => {
+test("adds the current meeting to every event, except to a stop that names its own", async () => {
   const { service, last } = await readyService();
   service.setMeetingIdFromSeat([{ meetingId: "seat" }, { meetingId: "seat" }]);
   service.track(DesktopSetFps, { meetingId: "own" });
@@ -207,7 +207,7 @@ describe("media events", () => {
     expect(names()).toHaveLength(32);
   });
 
-  test("each watch exempts one playback summary of its room", async () => {
+  test("lets one playback summary for each watch through the limit", async () => {
     const { service, names } = await readyService();
     service.track(MeetingRoomStartWatchingStream, { streamId: "s", roomId: 7 });
     for (let room = 100; room < 130; room += 1) {
@@ -218,7 +218,7 @@ describe("media events", () => {
     expect(names()).toHaveLength(32);
   });
 
-  test("durations are measured here", async () => {
+  test("measures the durations itself", async () => {
     const { service, last } = await readyService();
     service.track(DesktopStopPublishing, { ...publish, startedAt: Date.now() - 90_400 });
     expect(last()).toMatchObject({ duration: 90, publisherRoomId: "7", streamType: "DAM" });

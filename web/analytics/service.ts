@@ -27,7 +27,7 @@ export type TrackedEventCopy = {
   timestamp: number;
 };
 
-/** A page that opens reports less; more means that the client takes too long to matter. */
+/** A page sends fewer while it opens. Where the client takes longer, the rest is dropped. */
 const EARLY_REPORTS_MAX = 100;
 
 const STREAM_TYPE_LABELS: Record<string, string> = {

@@ -50,11 +50,11 @@ export function trackCodeExchangeFailure(error: unknown, from?: string): void {
 /** A user who has just signed in must neither be treated as the earlier guest nor be signed out again. */
 function dropFormerIdentity(): void {
   forgetUnsentSignOut();
-  // Also where none is held: it makes a guest's bearer void that is still on its way.
+  // Also without a bearer: this discards a guest's bearer that is still in flight.
   if (isGuestBearer() || !getSessionBearer()) setSessionBearer(null);
 }
 
-/** Where cookies arrive there is none. */
+/** There is no token where the browser accepts the cookie. */
 const readToken = optionalFields<{ token?: string }>;
 const readCode = record<{ code: string }>({ code: given });
 

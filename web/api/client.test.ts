@@ -33,7 +33,7 @@ beforeEach(() => {
   window.history.replaceState(null, "", "/home");
 });
 
-test("many refusals at once ask one time whether the session still holds", async () => {
+test("checks the session once for many refusals at the same time", async () => {
   answerTo = (path) => ({ status: path === "/users/me" ? 200 : 401 });
   await Promise.all(Array.from({ length: 10 }, (_, index) => fail(`/workspaces/${index}`)));
   await settled();
@@ -62,7 +62,7 @@ test.each<[why: string, path: string, page: string, bearer: string | null, answe
     { status: 403, headers: { "content-type": "text/html" } },
   ],
   ["a broken service", "/workspaces", "/home", null, { status: 500 }],
-])("a refusal of %s says nothing about the session", async (_why, path, page, bearer, answer) => {
+])("doesn't take a refusal of %s for the end of the session", async (_why, path, page, bearer, answer) => {
   window.history.replaceState(null, "", page);
   setSessionBearer(bearer);
   answerTo = () => answer;
@@ -71,7 +71,7 @@ test.each<[why: string, path: string, page: string, bearer: string | null, answe
   expect(probes()).toBe(0);
 });
 
-test("a refusal can bring a new bearer, but not after the person has signed out", async () => {
+test("takes a new bearer from a refusal, but not after sign-out", async () => {
   setSessionBearer("first");
   answerTo = () => ({ status: 403, headers: { "x-session-token": "second" } });
   await fail("/workspaces");
@@ -88,7 +88,7 @@ test("a refusal can bring a new bearer, but not after the person has signed out"
   expect(getSessionBearer()).toBeNull();
 });
 
-test("a guest's bearer ends with the account's sign-in, also one that comes after it", async () => {
+test("drops a guest's bearer at sign-in, also one that arrives later", async () => {
   const guest = { name: "Otto", guestId: "guest_1" };
   answerTo = () => ({ data: { token: "guest" } });
   await authApi.loginAsGuest(guest);

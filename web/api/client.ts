@@ -145,6 +145,6 @@ export const apiClient = {
   put: (path: string, data?: unknown, options?: RequestOptions) => send("PUT", path, { ...options, data }),
   patch: (path: string, data?: unknown, options?: RequestOptions) =>
     send("PATCH", path, { ...options, data }),
-  /** Tests answer in its place. */
+  /** Replaced in tests. */
   adapter: (request: ApiRequest): Promise<ApiResponse> => sendRequest(apiBaseUrl(), request),
 };

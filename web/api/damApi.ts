@@ -51,7 +51,7 @@ export interface DamItem {
   id: string;
   name: string;
   type?: DamItemType;
-  /** The caller's in an account. */
+  /** The caller's roles in an account. */
   roles?: string[];
   /** Only of a project. */
   rootFolderId?: string;

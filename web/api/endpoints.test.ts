@@ -90,7 +90,7 @@ test.each<[call: () => Promise<unknown>, request: string, body?: unknown]>([
   expect(bodyOf(requests[0])).toEqual(body);
 });
 
-test("a value from a link cannot choose another path", async () => {
+test("a value from a link can't change the request's path", async () => {
   await workspacesApi.acceptInvite("../../workspaces/acme/members/u9/block?");
   expect(line(requests[0])).toBe(
     "POST /workspaces/invitations/..%2F..%2Fworkspaces%2Facme%2Fmembers%2Fu9%2Fblock%3F/accept",
@@ -99,7 +99,7 @@ test("a value from a link cannot choose another path", async () => {
   expect(requests).toHaveLength(1);
 });
 
-test("a refused personal workspace is an empty one, a refused organisation is a refusal", async () => {
+test("treats a refused personal workspace as empty, but not a refused organisation", async () => {
   answers = [{ status: 404 }, { status: 404 }];
   await expect(workspacesApi.getWorkspace("me")).resolves.toMatchObject({ type: "personal" });
   await expect(workspacesApi.getWorkspace("acme")).rejects.toThrow("refused");
@@ -141,7 +141,7 @@ test("an upload completes at a service that does not know the media fields", asy
   expect(requests.map(bodyOf)).toEqual([{ ...upload, sourceFps: 25, videoTranscoded: true }, upload]);
 });
 
-test("the accelerated route is asked for once, and failing means that there is none", async () => {
+test("asks for the accelerated route once, and does without it after a failure", async () => {
   answers = [{ status: 404 }];
   const [first, second] = await Promise.all([gaConfigApi.getGaConfig(), gaConfigApi.getGaConfig()]);
   expect([first, second]).toEqual([{ gaAnycastIp: null }, { gaAnycastIp: null }]);

@@ -43,7 +43,7 @@ test("a body goes out as JSON, a form as a form, and nothing without a type", as
   expect(multipart?.type).toContain("multipart/form-data");
 });
 
-test("a refusal carries what the service said, and an empty response is none", async () => {
+test("passes on what the service says about a refusal, and accepts an empty response", async () => {
   expect(await send("/empty")).toMatchObject({
     status: 200,
     data: "",
@@ -54,7 +54,7 @@ test("a refusal carries what the service said, and an empty response is none", a
   expect(refusal).toMatchObject({ response: { status: 409, data: { code: "taken" } } });
 });
 
-test("a service that is silent or away is a failure without a response, an abort is none", async () => {
+test("rejects without a response when the service is silent or away, and with the reason when aborted", async () => {
   expect(await failureOf(send("/silent", { timeout: 30 }))).toMatchObject({
     message: "timeout of 30ms exceeded",
   });

@@ -62,7 +62,7 @@ test("one request at a time: the same room shares it, another room waits for it"
   expect(requests.map(({ key }) => key)).toEqual(["viewer:r1", "viewer:r2"]);
 });
 
-test("who waits through a sign-out asks for nothing, and late answers change nothing", async () => {
+test("a sign-out cancels waiting requests, and late responses change nothing", async () => {
   const { auth, requests } = open();
   auth.setActivePlaybackScope(room("r1"));
   void auth.ensurePlaybackCookie();
@@ -74,7 +74,7 @@ test("who waits through a sign-out asks for nothing, and late answers change not
   expect(auth.playbackAuthHeaders("/dam/u1/a.m3u8")).toEqual({});
 });
 
-test("refusals of one scope wait longer and longer, and a quiet spell forgets them", async () => {
+test("waits longer after each refusal of a scope, and starts anew after a quiet time", async () => {
   const { auth, requests, refuseWith } = open();
   refuseWith(refusal(503));
   auth.setActivePlaybackScope(room("r1"));
@@ -110,7 +110,7 @@ test("a guest whom the workspace does not admit is told so, and nothing is logge
   expect(console.error).not.toHaveBeenCalled();
 });
 
-test("another scope's refresh replaces the cookie, so the active one is minted again, last", async () => {
+test("mints the active scope's cookie again, last, because each refresh replaces the cookie", async () => {
   const { auth, requests } = open();
   auth.setActivePlaybackScope(room("old"));
   void auth.ensurePlaybackCookie();
@@ -123,7 +123,7 @@ test("another scope's refresh replaces the cookie, so the active one is minted a
   expect(requests.slice(2).map(({ key }) => key)).toEqual(["viewer:old", "viewer:now"]);
 });
 
-test("a refresh that a sign-out interrupts asks no more for the person who left", async () => {
+test("stops refreshing when the person signs out", async () => {
   const { auth, requests } = open();
   for (const id of ["r1", "r2"]) {
     auth.setActivePlaybackScope(room(id));
@@ -163,7 +163,7 @@ test("a frame without cookies sends the latest token, to the page's own origin o
   expect(auth.playbackAuthHeaders("https://thumbs.example/1.jpg")).toEqual({});
 });
 
-test("the token unused for longest makes room for the seventeenth", () => {
+test("drops the least recently used of more than 16 tokens", () => {
   const { auth } = open();
   for (let index = 0; index < 17; index += 1) {
     auth.recordListPlaybackToken(token(`/dam/u${index}/*`));

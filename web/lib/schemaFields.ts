@@ -1,6 +1,6 @@
 import * as z from "zod/mini";
 
-// How foreign data are read: an odd part costs only itself.
+// Schemas for data from outside: an invalid part is dropped, and the rest is kept.
 
 type Schema = z.ZodMiniType;
 

@@ -1,7 +1,7 @@
 import { delay } from "../lib/delay";
 
 const SAFETY_MS = 20_000;
-/** A viewer's first frame comes within it. */
+/** Long enough for a viewer's first frame. */
 const FIRST_MOMENTS_MS = 1_000;
 
 /**

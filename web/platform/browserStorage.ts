@@ -14,7 +14,7 @@ function safely(kind: "localStorage" | "sessionStorage") {
         if (value === null) window[kind].removeItem(key);
         else window[kind].setItem(key, value);
       } catch {
-        // Refused or full: then it holds as long as the page.
+        // Storage is refused or full: the value then lasts as long as the page.
       }
     },
   };
@@ -22,8 +22,8 @@ function safely(kind: "localStorage" | "sessionStorage") {
 
 export type PageStorage = ReturnType<typeof safely>;
 
-// A browser may refuse storage to a framed page, and then throws as soon as it is named.
+// A browser may refuse storage to a framed page, and then throws on any access to the property.
 /** Shared by all tabs, and kept. */
 export const browserStorage = safely("localStorage");
-/** One tab's own, over reloads. */
+/** For this tab only. Survives reloads. */
 export const tabStorage = safely("sessionStorage");

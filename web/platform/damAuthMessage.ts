@@ -1,7 +1,7 @@
 /** From the window that returns from a storage provider to the one that opened it. */
 export interface DamAuthSuccessMessage {
   type: "DAM_AUTH_SUCCESS";
-  /** Good for one exchange. */
+  /** Can be exchanged once. */
   damSession: string;
   damType: string;
 }

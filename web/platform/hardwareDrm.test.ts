@@ -40,7 +40,7 @@ test.each<[string, Record<string, Access>, string | undefined]>([
   expect(drm.detectedHardwareKeySystem()).toBe(keySystem);
 });
 
-test("a failure that may pass is asked about again 3 s later", async () => {
+test("probes again 3 s after a failure that may be temporary", async () => {
   const access = { createMediaKeys: () => refuse("InvalidStateError") } as Access;
   const granted = { [PLAYREADY]: access };
   const drm = await openBrowser(granted);

@@ -11,7 +11,7 @@ const PLAYREADY_CANDIDATES = [
 ];
 const PLAYREADY_SYSTEM_ID = "9a04f07998404286ab92e65be0885f95";
 
-/** "transient" may turn out otherwise a moment later; "failed" never will. */
+/** "transient" may succeed a moment later; "failed" never will. */
 type SessionTest = "ok" | "failed" | "transient";
 
 const result: { supported?: boolean; keySystem?: HardwareKeySystem } = {};
@@ -27,7 +27,7 @@ function requestAccess(keySystem: string, robustness?: string): Promise<MediaKey
   return navigator.requestMediaKeySystemAccess(keySystem, [{ initDataTypes: ["cenc"], videoCapabilities }]);
 }
 
-/** The least that a licence request can be made of: a box for the key system, without keys. */
+/** The smallest init data that yields a licence request: a PSSH box without keys. */
 export function buildPlayReadyProbePssh(): Uint8Array<ArrayBuffer> {
   const box = new Uint8Array(36);
   const view = new DataView(box.buffer);
@@ -40,7 +40,7 @@ export function buildPlayReadyProbePssh(): Uint8Array<ArrayBuffer> {
 
 const isNotSupported = (error: unknown) => error instanceof Error && error.name === "NotSupportedError";
 
-/** Windows grants access also where the session then cannot be made; the excepted code passes by itself. */
+/** Windows grants access even where no session can be created. The excepted error code is temporary. */
 export function isPlayReadyUnavailableError(error: unknown): boolean {
   if (!(error instanceof Error) || error.name !== "NotSupportedError") return false;
   const isTransient = /\((2147750152|0x80041108)\)/i.test(error.message);
@@ -90,7 +90,7 @@ async function probe(): Promise<boolean> {
       if (test === "ok") return found("playready");
       mayChange ||= test === "transient";
     } catch {
-      // The next candidate may do.
+      // Try the next key system.
     }
   }
   try {

@@ -1,7 +1,7 @@
 import type { Platform } from "./platform";
 
 interface HostCapabilities {
-  /** The page stands inside a meeting client, beside that client's own meeting. */
+  /** The page runs inside a meeting client, beside that client's own meeting. */
   isMeetingClient: boolean;
   /** The client's library has to answer before the page can start. */
   hasLibrary: boolean;

@@ -10,7 +10,7 @@ async function importMissing(): Promise<never> {
   throw payload;
 }
 
-test("a blocked module that the page can do without is not missing; one that it needs is", async () => {
+test("reports a blocked module only if the page can't do without it", async () => {
   const listener = vi.fn();
   onMissingModule(listener, new AbortController().signal);
   const settled = () => new Promise((resolve) => setTimeout(resolve, 5));

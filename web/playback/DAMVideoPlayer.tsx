@@ -82,7 +82,7 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
   const { assetId, mode } = data;
   const isProtected = data.drmConfig !== undefined;
   const obstacle = protectedPlaybackObstacle(data, state.drmKeySystemFailed);
-  // Under the meeting client's screen the stream still loads.
+  // In a meeting client the stream still loads, under the screen that explains why it can't be shown.
   const mayLoad = obstacle !== "graphics-off" && obstacle !== "desktop-app";
 
   // Before the path's effect, whose clean-up empties the element that this one reads.

@@ -15,7 +15,7 @@ import { isDistance } from "./orientationRegistry";
 import { ScenePaused } from "./ScenePaused";
 import { SYNC_FAILURE, useMirisOrientationSync } from "./useMirisOrientationSync";
 
-/** After that, a switch of the shared perspective stands without the service's word. */
+/** After that, a switch of the shared perspective counts without the service's confirmation. */
 const SHARED_CONTROL_CONFIRM_TIMEOUT_MS = 5000;
 const SWITCH_CONTEXT = "shared-orientation-control";
 

@@ -152,7 +152,7 @@ it("ends with the same view for two who turn at once", () => {
   expect(people.map(({ view }) => view.orientation)).toEqual([turned(1), turned(1)]);
 });
 
-it("shows after a press that turned nothing what came meanwhile", () => {
+it("shows updates that arrived during a press once it has ended without turning anything", () => {
   const { sync, receive, view, sent } = participant();
   receive(1, 10, { cameraDistance: 4 });
   sync.beginGesture();

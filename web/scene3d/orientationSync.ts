@@ -129,7 +129,7 @@ export class OrientationSync {
   readonly initialCameraDistance = (): number | null =>
     this.initial("distance") ?? this.viewerDistance ?? null;
 
-  /** A viewer went away: the next one starts as near, unless the room knows better. */
+  /** Keeps a removed viewer's distance for the next one, unless the room has a newer one. */
   readonly keepDistance = (distance: number): void => {
     this.viewerDistance = distance;
   };

@@ -9,7 +9,7 @@ const VR_FALLBACK_DISTANCE_M = 5;
 
 export type Triple = [number, number, number];
 
-/** In the frame of the stream's parent. */
+/** In the coordinates of the stream's parent. */
 export interface StreamBounds {
   min: Triple;
   max: Triple;

@@ -112,7 +112,7 @@ export class StreamNode extends Object3D<StreamEvents> {
     }
   }
 
-  /** In the frame of the parent; zeros until the scene has loaded. */
+  /** In the coordinates of the parent; zeros until the scene has loaded. */
   getBounds(): StreamBounds {
     if (!this.extent.parent) return NO_BOUNDS;
     this.updateMatrix();

@@ -22,7 +22,7 @@ test("a link brings its workspace, and protection for that workspace only", () =
   expect(sharedStore.get(drmChoiceAtom)).toBeNull();
 });
 
-test("other fragments are left alone, other words change nothing", () => {
+test("ignores other fragments and unknown values", () => {
   window.location.hash = "#part-2&x";
   applyHashParams("#drm=true");
   stripHashParams();

@@ -23,7 +23,7 @@ function open({ deployed = "b2", blocker = null as string | null, reloadedFor = 
   return { log, state, watch };
 }
 
-test("the page's own build is no news, an idle page moves to another one at once", async () => {
+test("ignores the page's own build, and reloads an idle page for another one at once", async () => {
   const { log, state, watch } = open({ deployed: "b1" });
   await watch.check();
   expect(log).toEqual([]);
@@ -32,7 +32,7 @@ test("the page's own build is no news, an idle page moves to another one at once
   expect(log).toEqual(["reload b2"]);
 });
 
-test("a busy page waits for its end, and keeps to the build that it heard of first", async () => {
+test("waits while the page is busy, and reloads for the build that was reported first", async () => {
   const { log, state, watch } = open({ blocker: "presenting" });
   await watch.check();
   watch.declare("b3");
@@ -66,7 +66,7 @@ test.each([
   expect(isEditingText(document.body.firstElementChild)).toBe(isEditing);
 });
 
-test("a reload would end a presentation, and offline it would leave no page at all", () => {
+test("reloads neither during a presentation nor offline", () => {
   vi.spyOn(navigator, "onLine", "get").mockReturnValue(false);
   expect(newBuildReloadBlocker()).toBe("offline");
   sharedStore.set(screenshareRoomIdAtom, "7");

@@ -18,7 +18,7 @@ export interface HeldRoom {
   pipeline: PipelineName;
   /** The buffered file that it shows. */
   file?: { assetId: string; damType: DamType };
-  /** The file's upload went with an earlier page. The seat is not kept alive for what nobody can finish. */
+  /** The upload was cut off with an earlier page. Nobody can finish it, so the seat isn't kept alive. */
   isUnfinished?: boolean;
 }
 
@@ -29,7 +29,7 @@ export const publisherRoomIdAtom = atom((get) => get(heldRoomAtom)?.roomId ?? nu
 /** The buffered file presented from this page. */
 export const activeDamAssetIdAtom = atom((get) => get(heldRoomAtom)?.file?.assetId ?? null);
 export const meetingStreamDamTypeAtom = atom((get) => get(heldRoomAtom)?.file?.damType ?? null);
-/** The same file, while this page keeps its presentation going. */
+/** The same, but null for an unfinished file. */
 export const meetingDamAssetIdAtom = atom((get) =>
   get(heldRoomAtom)?.isUnfinished ? null : get(activeDamAssetIdAtom),
 );

@@ -17,14 +17,17 @@ export interface GuestIdentity {
   email?: string;
 }
 
-/** Written by the identity operations of web/session only: they keep cookie, reports and media access in step. */
+/**
+ * Written only by `setUser` and its neighbours in web/account: they keep cookie, reports and media access in
+ * step.
+ */
 export const userCell = atom<SessionUser | null>(null);
 export const guestCell = atom<GuestIdentity | null>(null);
 
 export const userAtom = atom((get) => get(userCell));
 export const guestUserAtom = atom((get) => get(guestCell));
 
-/** The guest whose session is on its way. */
+/** The guest whose session is being created. */
 export const awaitedGuestCell = atom<GuestIdentity | null>(null);
 
 /** The guest is known here, and the service has not made their session yet: it would refuse a connection. */

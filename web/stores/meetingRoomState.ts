@@ -90,7 +90,7 @@ export function nextActiveRoom(
   return wanted ?? rooms[0] ?? null;
 }
 
-/** Falls back to the pinned or the first room at once: players would take a moment without any for an end. */
+/** Falls back to the pinned or the first room at once: players would take a gap for the end of the stream. */
 export function resetActiveRoomId(): void {
   const rooms = sharedStore.get(liveRoomIdsAtom) ?? [];
   sharedStore.set(activeRoomIdAtom, nextActiveRoom(null, rooms, sharedStore.get(pinnedRoomIdAtom)));

@@ -30,9 +30,11 @@ export function createStreaming(deps: StreamingDeps) {
     switchMode: createModeSwitch(deps, actions),
     giveBackSeat: seat.giveBackSeat,
     seat,
-    /** For a pipeline that stands on a higher floor. */
+    /** For a pipeline that is declared on a higher floor. */
     addPipeline: pipelines.add,
-    /** Forgets what waits in this pipeline, or in all others: only one source is chosen at a time. */
+    /**
+     * Drops the source that waits in this pipeline, or in all others: only one source is chosen at a time.
+     */
     release: (name: PipelineName) => pipelines.get(name).release(),
     releaseOthers: pipelines.releaseOthers,
   };

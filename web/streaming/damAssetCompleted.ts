@@ -37,7 +37,7 @@ async function isChannelReady(channelId: string): Promise<boolean> {
   return (await getJson(path, record<{ status?: string }>())).status !== "ingesting";
 }
 
-/** Whether a buffered file has been prepared to its end. What cannot be asked counts as prepared. */
+/** Whether a buffered file is completely prepared. If the service can't say, it counts as prepared. */
 export async function checkDamAssetCompleted(assetId: string, damType: string): Promise<boolean> {
   if (damType !== DamType.LOCAL && damType !== DamType.MEDIAPACKAGE) return true;
   const isReady = damType === DamType.LOCAL ? isLocalFileReady : isChannelReady;

@@ -45,8 +45,8 @@ export const noteStartProtection = () => startProtectionRecord.write(chosenProte
 
 /**
  * Whether another source needs a presentation of its own: the room keeps the protection that it started with.
- * Without one that was switched on since, the source would be seen bare. And a room with DRM takes no file that has
- * no encrypted copy, also after DRM was switched off.
+ * In a room without a protection that was switched on since, the source would be seen unprotected. And a room
+ * with DRM takes no file without an encrypted copy, also after DRM was switched off.
  */
 export function needsOwnPresentation({ damFile }: SelectedSource): boolean {
   const atStart = startProtectionRecord.read()?.split(",") ?? [];

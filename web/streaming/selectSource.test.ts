@@ -180,7 +180,7 @@ it("presents nothing new while the former source can't be stopped", async () => 
   expect(sharedStore.get(streamingLoadingAtom).isLoading).toBe(false);
 });
 
-it("says that it was the screenshare that can't be stopped", async () => {
+it("names the screenshare when that is what can't be stopped", async () => {
   const { selectSource, addPipeline, log } = createTestStreaming();
   const stateAtom = atom<PipelineState>("live");
   addPipeline({
@@ -198,14 +198,14 @@ it("says that it was the screenshare that can't be stopped", async () => {
   expect(log).toEqual(["error: Stream switch failed / Could not stop the screenshare."]);
 });
 
-it("says that a screen was refused, and keeps it for the next start", async () => {
+it("reports a refused screen, and keeps it for the next start", async () => {
   const { selectSource, log } = await presenting(WINDOW);
   expect(await selectSource({ type: "screen", displayId: 3 })).toEqual({ success: false });
   expect(log).toEqual(["error: No such display"]);
   expect(selection()).toMatchObject({ type: "screen", displayId: 3 });
 });
 
-it("never starts the window that the engine still holds in place of a file that is gone", async () => {
+it("never starts the window that the engine still holds in place of a missing file", async () => {
   const { selectSource, toggleStreaming, log } = createTestStreaming();
   await selectSource(GONE);
   await toggleStreaming();

@@ -47,13 +47,13 @@ export function createSourceSelection(pipelines: Pipelines, actions: StreamingAc
         });
         return selected[0] ?? { success: false };
       }
-      // Before anything ends: a source that is refused leaves the room on its video.
+      // Before anything ends: if the source is refused, the room stays on its video.
       const result = await pipeline.select(source, {
         previous,
         isLive: wasLive === pipeline,
         isStarting: starting === pipeline,
       });
-      // A start that is under way would go live with the source that it has taken.
+      // A start that is under way would go live with the source that it began with.
       const live = pipelines.live() ?? actions.startingPipeline();
       const isHandover = live !== undefined && live !== pipeline;
       if (!result.success) {
@@ -80,8 +80,8 @@ export function createSourceSelection(pipelines: Pipelines, actions: StreamingAc
   }
 
   /**
-   * Shows another source, also in the middle of a presentation. One after the other, so that a refused source
-   * gives way to the one that is really shown.
+   * Shows another source, also in the middle of a presentation. Selections run one after the other, so that a
+   * refused one goes back to what is really shown.
    */
   return function selectSource(request: SelectionRequest): Promise<SelectionResult> {
     const result = latest.then(() => select(request));

@@ -21,7 +21,7 @@ export function sendWatermark(): void {
   });
 }
 
-/** A new room knows of no watermark. */
+/** A new room doesn't know the watermark yet. */
 export function sendWatermarkToNewRoom(): void {
   if (sharedStore.get(watermarkTextAtom).trim()) sendWatermark();
 }

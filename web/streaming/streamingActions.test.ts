@@ -46,7 +46,7 @@ it("starts in the room of the seat, and frees the seat before the video stops", 
   expect(log).toEqual(["lock 1", "publish 1", "release 1", "stop engine"]);
 });
 
-it("tells the watermark before there is a video that could lack it", async () => {
+it("sends the watermark before there is a video that could be seen without it", async () => {
   const { startStreaming, log } = stage({ sendWatermark: () => void log.push("watermark") });
   await startStreaming();
   expect(log.slice(0, 3)).toEqual(["lock 1", "watermark", "publish 1"]);
@@ -68,7 +68,7 @@ it.each<[failure: string, error: unknown, told: string[]]>([
   expect(log).toEqual(["stop engine", ...told]);
 });
 
-it("does not wait for a silent service to stop the engine", async () => {
+it("stops the engine without waiting for a service that doesn't respond", async () => {
   const { toggleStreaming, log } = stage({ releaseSeat: () => new Promise(() => {}) });
   await toggleStreaming();
   void toggleStreaming();
@@ -119,7 +119,7 @@ it.each<[refusal: string, error: unknown, told: string[]]>([
   ["to somebody whose session has ended", refusal(401), ["asks to sign in"]],
   ["by a fault", refusal(500), ["error: Failed to toggle stream: Failed to start streaming"]],
   ["by the presenter, who keeps the other stream", new CrossWorkspaceSupersedeCancelledError(), []],
-])("a seat refused %s is told once", async (_refusal, error, told) => {
+])("reports a seat refused %s once", async (_refusal, error, told) => {
   const { toggleStreaming, log } = stage({ lockSeat: () => Promise.reject(error) });
   await toggleStreaming();
   expect(log).toEqual(told);
@@ -165,7 +165,7 @@ it("starts a buffered file where the preview stands, and stops it, without the e
   expect(sharedStore.get(desktopBusyReasonAtom)).toBeNull();
 });
 
-it("says so when the stop of a buffered file does not reach the service", async () => {
+it("reports when the stop of a buffered file does not reach the service", async () => {
   const { selectSource, toggleStreaming, log } = stage({ releaseSeat: () => Promise.reject(refusal(500)) });
   await selectSource(BUFFERED);
   await toggleStreaming();
@@ -173,7 +173,7 @@ it("says so when the stop of a buffered file does not reach the service", async 
   expect([room(), log.at(-1)]).toEqual([null, expect.stringContaining("The stop did not reach the meeting")]);
 });
 
-it("two starts are one", async () => {
+it("two starts at the same time become one", async () => {
   const { startStreaming, log } = stage();
   await Promise.all([startStreaming(), startStreaming()]);
   expect(log).toEqual(["lock 1", "publish 1"]);
@@ -205,7 +205,7 @@ it("a start waits for the workspace's protection, unless it is stopped", async (
   applySecurityDefaults(UNPROTECTED, true);
 });
 
-it("a channel without DRM is not presented once DRM is on", async () => {
+it("refuses a channel without DRM once DRM is on", async () => {
   const { selectSource, toggleStreaming, log } = stage();
   await selectSource({ type: "dam", damFile: { assetId: "mp-1", name: "a.mp4", damType: "mediapackage" } });
   // As in a workspace whose settings arrive after the choice.

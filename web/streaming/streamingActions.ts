@@ -22,7 +22,7 @@ const PENDING_LIMIT_MS = 7_000;
 
 const SWITCH_FAILED_TITLE = "Stream switch failed";
 
-/** Texts of the gateway when a start and an end cross; the presenter sees the state anyway. */
+/** The gateway's messages when a start and a stop cross. The presenter sees the state anyway. */
 const ROUTINE_RACES = /no such room|error setting ice locally|\bcode:\s*426\b|[a-z0-9]\(426\)[a-z0-9]/i;
 
 export interface ActionDeps {
@@ -103,7 +103,7 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
     const stopped = stopStreaming("switch");
     const number = stops;
     await stopped.catch((error) => {
-      // Viewers may still see the former source, and a second one beside it would leave that running.
+      // Viewers may still see the former source, and another presentation would leave that running.
       deps.showError(
         SWITCH_FAILED_TITLE,
         `Could not stop the ${isShare ? "screenshare" : "current stream"}.`,
@@ -201,7 +201,7 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
       Promise.all([...new Set([chosen, pipelines.engine])].map((pipeline) => pipeline.release())),
     );
     streamingStoreActions.setSelectedSource(null);
-    // The engine says nothing by itself when nothing has changed for it.
+    // The engine sends no status when nothing has changed for it.
     await attempt(readEngineStatus());
     endReset();
     streamingStoreActions.setIsLoading(false);
@@ -230,7 +230,10 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
 
 export type StreamingActions = ReturnType<typeof createStreamingActions>;
 
-/** Before that, a start would leave out what was chosen. The buttons wait too, but not what replaces a presentation. */
+/**
+ * Waits for the workspace's protection settings: a start before them would leave out what was chosen. The
+ * buttons wait too, but not a switch of the presentation.
+ */
 async function untilProtectionKnown(signal: AbortSignal): Promise<void> {
   if (sharedStore.get(protectionSyncedAtom)) return;
   await new Promise<void>((resolve) => {

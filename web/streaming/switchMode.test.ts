@@ -63,7 +63,7 @@ it.each(["dam", "webrtc"] as const)("changes nothing without a copy for %s", asy
   expect(log).toEqual([]);
 });
 
-it("says that the local file is gone", async () => {
+it("reports that the local file is gone", async () => {
   const { switchMode, log } = await presentingAt(1);
   streamingStoreActions.setFilePath("gone.mp4", "/films/gone.mp4");
   expect(await switchMode("webrtc", undefined, "gone.mp4")).toBe(false);

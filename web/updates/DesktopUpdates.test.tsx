@@ -186,7 +186,7 @@ test.each([
   expect(title()).toBe(expected);
 });
 
-test("a failed install says so, and a finished download does not pass for a later version", async () => {
+test("reports a failed install, and doesn't take a finished download for a later version", async () => {
   const { notify } = await openPage({ installUpdate: () => Promise.reject(new Error("gone")) });
   await notify("onUpdateDownloaded", NEWER);
   await notify("onShowUpdateNotification", { version: "4.0.6" });

@@ -48,7 +48,7 @@ test.each([
   expect(watch(steps).reports.map(({ reason }) => reason)).toEqual(reasons);
 });
 
-test("a report says how long and how lossy; one still owed is given on leaving", () => {
+test("a report gives duration and loss, and is also sent when the viewer leaves before it is due", () => {
   expect(watch([playing, ...times(5, { bytes: 12_500, lost: 10 })]).reports).toEqual([
     { reason: "network_loss", durationMs: 5_000, packetLossPct: 10, bitrateKbps: 100 },
   ]);

@@ -35,7 +35,7 @@ const stats = [
   },
 ];
 
-test("the most telling pairs come first", () => {
+test("sorts candidate pairs by how far they got", () => {
   const lookup = interfaceLookup([{ name: "wlan0", addresses: ["9.9.9.9"] }]);
   expect(listCandidatePairs(stats, lookup).map(({ state }) => state)).toEqual([
     "succeeded",

@@ -11,7 +11,7 @@ import {
 } from "./candidates";
 
 const MAX_CANDIDATE_PAIRS = 12;
-/** The most telling pairs first: the list is cut from its end. */
+/** The furthest first: the list is cut from its end. */
 const STATE_ORDER = ["succeeded", "in-progress", "failed", "waiting", "frozen"];
 
 export type PairChecks = {

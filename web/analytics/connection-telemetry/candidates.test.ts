@@ -11,7 +11,7 @@ const host = "candidate:1 1 UDP 2122 10.0.0.2 5000 typ host";
 const reflexive = "a=candidate:2 1 udp 1677 8.8.8.8 6000 typ srflx raddr 10.0.0.2 rport 5000";
 const relay = "candidate:3 1 udp 41 9.9.9.9 7000 typ relay raddr 8.8.8.8 rport 6000";
 
-test("a candidate line becomes a summary, or nothing when it is cut short", () => {
+test("summarises a candidate line, and skips an incomplete one", () => {
   expect(parseCandidateSummary(host)).toEqual({ protocol: "udp", type: "host", addressClass: "private" });
   expect(parseCandidateSummary("candidate:1 1 UDP 2122 10.0.0.2 typ host x")).toBeUndefined();
 });
@@ -29,7 +29,7 @@ test("a relay candidate inherits its interface through the reflexive one", () =>
   expect(dedupeCandidateDetails(inherited, 2)).toHaveLength(2);
 });
 
-test("counts go by the relay's own transport", () => {
+test("counts relay candidates by the transport to the relay", () => {
   const summaries = [host, reflexive].map(parseCandidateSummary).filter((summary) => summary !== undefined);
   const counts = countCandidates([
     ...summaries,

@@ -22,7 +22,7 @@ function isRecord(value: unknown): value is RawFields {
   return typeof value === "object" && value !== null;
 }
 
-/** The name the engine gave for the exact socket wins over the one the address belongs to. */
+/** The interface name that the engine gave for the exact socket wins over the one found by address. */
 export function interfaceLookup(
   interfaces: readonly ReducedInterface[] = [],
   nativeInterfaces?: ReadonlyMap<string, string>,

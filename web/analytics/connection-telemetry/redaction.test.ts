@@ -26,7 +26,7 @@ test.each([
   ["hex bytes", "7B:8B:"],
   ["half a token again and again", "eyJ"],
   ["keys without values", "token="],
-])("a line of 300 kB takes no seconds: %s", (_shape, piece) => {
+])("redacts a line of 300 kB in less than a second: %s", (_shape, piece) => {
   const line = piece.repeat(300_000 / piece.length);
   const startedAt = performance.now();
   redactTelemetryText(line);

@@ -27,7 +27,7 @@ const REDACTION_RULES: readonly (readonly [pattern: RegExp, replacement: string]
     ),
     "$1$2$3$4[redacted]",
   ],
-  // Without the look behind, every character of a long word would start a search of its own.
+  // Without the lookbehind, every character of a long word would start a search of its own.
   [/(?<![\w.+-])[\w.+-]+@[\w-]+(?:\.[\w-]+)+/g, "[email]"],
   [/\?[^\s"'<>)]+/g, "?[query]"],
   [/\b\d{1,3}(?:\.\d{1,3}){3}\b/g, "[ip]"],

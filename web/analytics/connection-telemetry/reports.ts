@@ -70,7 +70,7 @@ function dropInterfaces(event: EventProperties): boolean {
   return true;
 }
 
-/** Gives up the least telling parts first, until the report fits or nothing more can go. */
+/** Drops the least useful parts first, until the report fits or nothing more can go. */
 export function shrinkTelemetryReport(
   report: WebrtcTelemetryReport,
   maxBytes = TELEMETRY_REPORT_MAX_BYTES,

@@ -10,7 +10,7 @@ import { sharedStore } from "../../stores/sharedStore";
 import { teamsMeetingIdFromThread } from "./teamsMeetingId";
 
 export interface TeamsOutletContext {
-  /** Until then the participant is unknown, and the layout may still lead elsewhere. */
+  /** Until then the participant is unknown, and the layout may still redirect. */
   isStarted: boolean;
 }
 
@@ -40,7 +40,7 @@ async function startTeamsFrame(signal: AbortSignal): Promise<string> {
     );
     return AppRoute.TEAMS_SIDE_PANEL;
   }
-  // A guest stays one through a reload, as the meeting's page has it.
+  // A guest stays a guest after a reload, as on the meeting's page.
   const visitor = await identifyVisitor(signal);
   return visitor ? meetingPath : `${AppRoute.TEAMS_LOGIN}?redirect=${encodeURIComponent(meetingPath)}`;
 }

@@ -19,7 +19,7 @@ vi.stubGlobal(
   },
 );
 
-test("whoever starts collaborate mode enters without a resize after it", async () => {
+test("lets the person who starts collaborate mode in, even without a resize", async () => {
   window.history.replaceState({}, "", "/zoom/waiting-room");
   sharedStore.set(zoomMeetingIdAtom, "m1");
   setZoomUserContext({

@@ -18,7 +18,7 @@ function Page({ name, skipInitialCheck }: { name: string; skipInitialCheck?: boo
   return null;
 }
 
-it("asks shortly after the start, unless that is left out, and after a resize of 5 pixels", async () => {
+it("asks shortly after the start, unless skipped, and after a resize of 5 pixels", async () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   vi.useFakeTimers();
   window.history.replaceState({}, "", "/zoom/login");

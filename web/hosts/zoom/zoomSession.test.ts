@@ -23,7 +23,7 @@ vi.mock("../../platform/zoomSdk", () => ({
 }));
 vi.mock("../../api/authApi", () => ({ authApi: { getZoomMeetingInfo: async () => ({}) } }));
 
-test("a join by somebody else ends the wait, but not a sign-in that is under way", async () => {
+test("ends the wait when somebody else joins, but doesn't interrupt a sign-in", async () => {
   const navigate = vi.fn();
   await runZoomSession(navigate, new AbortController().signal);
   navigate.mockClear();

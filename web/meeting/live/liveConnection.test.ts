@@ -277,7 +277,7 @@ test("a closed room is let go and left alone", async () => {
   expect([rooms(), attempts]).toEqual([[], [0]]);
 });
 
-test("a presenter who leaves without a word from the service is looked for again", async () => {
+test("looks again for a presenter whose leaving the service has not reported", async () => {
   const { built, attempts, want, pass } = await open();
   want({ activeRoomId: "1" });
   await pass(0);
@@ -300,7 +300,7 @@ test("a room that closes and opens again while it is being joined is joined anew
   expect([rooms(), attempts]).toEqual([["1"], [0, 0.1]]);
 });
 
-test("a room without a token is entered once there is one", async () => {
+test("joins a room once there is a token", async () => {
   const { state, pass, rooms } = await open(silent, { hasNoToken: true });
   expect([rooms(), state.errors]).toEqual([[], ["503"]]);
   state.hasNoToken = false;

@@ -14,12 +14,12 @@ function isRefused(error: unknown): boolean {
   return status === 401 || status === 403;
 }
 
-/** Asked for before the page was there to ask. */
+/** Requested before the page was rendered. */
 let askedAhead: { meetingId: string; answer: ReturnType<typeof meetingApi.getPermissionsMe> } | undefined;
 
 export function askPermissionsAhead(meetingId: string): void {
   const answer = meetingApi.getPermissionsMe(meetingId);
-  // A failure counts when the page asks.
+  // A failure is handled when the page takes the result.
   answer.catch(() => {});
   askedAhead = { meetingId, answer };
 }

@@ -23,7 +23,7 @@ interface VisibleWatermarkOverlayProps {
    * picture that fills the container.
    */
   videoRef: RefObject<HTMLVideoElement | null> | null;
-  /** Another word than the three sizes counts as "small". */
+  /** Any other word counts as "small". */
   size?: string;
   /** For small frames. */
   scaleToContentHeight?: boolean;

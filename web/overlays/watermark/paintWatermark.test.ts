@@ -6,7 +6,7 @@ test.each([
   [720, [17, 33, 20, 1]],
   [1440, [35, 67, 40, 1]],
   [2160, [52, 100, 60, 2]],
-])("a video of %i rows has letters, margin, lines and outline to match", (height, sizes) => {
+])("sizes letters, margin, lines and outline for a video of %i rows", (height, sizes) => {
   const { fontSize, margin, lineStep, outline } = watermarkSizes(height, { fontSize: 12, margin: 20 });
   expect([fontSize, margin, lineStep, outline]).toEqual(sizes);
 });
@@ -21,7 +21,7 @@ function paint(textLines: string[]): unknown[][] {
   return calls;
 }
 
-test("the time stands under the lines, and the image lies on top of all", () => {
+test("paints the time under the lines, and the image on top", () => {
   vi.useFakeTimers({ now: Date.parse("2025-03-04T20:07:00Z") });
   expect(paint(["Noel", "", "noel@example.com"])).toEqual([
     ["Noel", 37, 33],

@@ -22,7 +22,7 @@ const REFERENCE_HEIGHT = 1080;
 const FONT_SIZE = 26;
 const MARGIN = 50;
 
-/** Made with the first mark: the browser takes tens of milliseconds to load its formats. */
+/** Created on first use: the browser takes tens of milliseconds to load its formats. */
 let timeFormat: Intl.DateTimeFormat | undefined;
 const createTimeFormat = () =>
   new Intl.DateTimeFormat("en-US", {

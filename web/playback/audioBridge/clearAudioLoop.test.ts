@@ -11,7 +11,7 @@ import {
 } from "./lowLatencyPlaylist";
 import { createPdtClock, pdtMediaClock } from "./pdtClock";
 
-test("a playlist's gap takes a number, and its open segment tells what to wait for", () => {
+test("counts a gap in the media sequence, and knows the next part of the open segment", () => {
   const playlist = parseLowLatencyPlaylist(`#EXTM3U
 #EXT-X-MEDIA-SEQUENCE:7
 #EXT-X-MAP:URI="init.mp4"

@@ -111,7 +111,7 @@ test.each([
   expect((starts().at(-1) ?? 0) - 100).toBeCloseTo(from - 10 + 1.24, 2);
 });
 
-test("an init segment that is loaded again silences nothing; that of another stream does", () => {
+test("starts over for another stream's init segment, but not when the same one is loaded again", () => {
   const { bridge, feed, starts } = open();
   feed(10, 1);
   const scheduled = starts();

@@ -263,7 +263,7 @@ export class PlaybackEngine {
   private setElementTime(position: number): void {
     // A screenshare has no position: its player chooses the live edge.
     if (this.isScreenshare()) return;
-    // Or it would run on past the target between landing and being paused.
+    // Otherwise it would play on past the target between landing and being paused.
     if (!this.state.intent.play) this.pauseElement();
     void this.player.seek(assetToElementTime(this.element, Math.max(0, position)));
   }

@@ -146,7 +146,7 @@ test("keeps the overlay while the video stands on another frame than the room's"
   expect(covered()).toBe(12);
 });
 
-test("an earlier frame doesn't pass for the room's when a long one follows that", async () => {
+test("doesn't take an earlier frame for the room's when a long frame follows it", async () => {
   const { show, push, covered } = await watch(12);
   await show(11.6, 11);
   const frame = { frameDurationNext: 0.5, frameDurationPrev: 1 / FPS };
@@ -170,7 +170,7 @@ test("ignores the record of a buffered file", async () => {
   expect(sharedStore.get(webrtcFilePlaybackStateAtom)).toMatchObject({ isPlaying: false, record: undefined });
 });
 
-test("without a room the controls still say that they were used", () => {
+test("records the use of the controls even without a room", () => {
   const track = vi.spyOn(mixpanelService, "track").mockReturnValue();
   sharedStore.get(webrtcFileControlsAtom).play();
   expect(track.mock.calls[0]?.[1]).toMatchObject({ pipeline: "webrtc-file", roomId: null });

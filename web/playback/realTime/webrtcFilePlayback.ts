@@ -39,7 +39,7 @@ export interface WebrtcFilePlaybackDeps {
   getVideo(): HTMLVideoElement | null;
 }
 
-/** Without a room nothing happens, but that somebody tried is still known. */
+/** Without a room the controls do nothing, but their use is still recorded. */
 const IDLE_CONTROLS = withPlaybackAnalytics(NOOP_PLAYBACK_CONTROLS, () => ({
   pipeline: "webrtc-file",
   roomId: null,

@@ -7,7 +7,7 @@ import {
   takeDriftStats,
 } from "./driftStats";
 
-test("wraps are no drift; taking the statistics resets all but the count of corrections", () => {
+test("doesn't count loop wraps as drift, and resets all but the count of corrections when read", () => {
   const element = {} as HTMLMediaElement;
   recordCorrection(element, "seek", 5, true, "wrap");
   expect(driftAnalyticsProps(takeDriftStats(element))).toEqual({ driftLoopWraps: 1 });

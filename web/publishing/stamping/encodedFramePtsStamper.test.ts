@@ -10,7 +10,7 @@ test("without a vote, a frame gets the last draw before its capture", () => {
   expect(stamper.stamp(40 * 90, 1_130)).toBe(0.04);
 });
 
-test("the vote finds each frame's own write behind a slow encoder, across the RTP wrap", () => {
+test("the vote matches each frame with its own write, also behind a slow encoder and across the RTP wrap", () => {
   const stamper = new EncodedFramePtsStamper();
   const jitterMs = (frame: number) => Math.floor(Math.abs(Math.sin(frame) * 10_000)) % 6;
   // Every tenth frame is late, and the next one right behind it.

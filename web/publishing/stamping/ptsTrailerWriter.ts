@@ -36,7 +36,7 @@ export class PtsTrailerWriter {
         try {
           this.stamp(frame);
         } catch {
-          // A bare frame still plays; one that is held back freezes the video.
+          // A frame without a trailer still plays; one that is held back freezes the video.
         }
         controller.enqueue(frame);
       },

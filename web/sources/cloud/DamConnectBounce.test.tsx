@@ -4,7 +4,7 @@ import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
 import DamConnectBounce from "./DamConnectBounce";
 
-it("sends its ticket once, and says so to who comes back", () => {
+it("sends its ticket once, and tells a user who returns to the page", () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   const submit = vi.spyOn(HTMLFormElement.prototype, "submit").mockReturnValue();
   window.history.replaceState(null, "", "/auth/dam/connect#provider=box&t=once");

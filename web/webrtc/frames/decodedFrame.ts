@@ -11,7 +11,7 @@ export function withDecodedFrame<Result>(
     frame = new VideoFrame(video);
     return use(frame);
   } catch {
-    // An element between two streams has no frame to give.
+    // Between two streams the element has no frame.
     return undefined;
   } finally {
     frame?.close();

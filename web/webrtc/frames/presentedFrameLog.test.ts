@@ -21,7 +21,7 @@ function logOf(frames: number, mediaTimeOf: (frame: number) => number) {
   return log;
 }
 
-test("a press finds the frame that was seen, also when the screen was one ahead of the element", () => {
+test("finds the frame seen at a press, also when the screen was one frame ahead of the element", () => {
   const log = logOf(6, (frame) => 50 + frame / FPS);
   log.notePressFrame({ at: 1170, mediaTime: 50 + 4 / FPS });
   expect(log.frameAtPress(1170)).toEqual({ pts: 4 / FPS, fps: FPS });
@@ -30,7 +30,7 @@ test("a press finds the frame that was seen, also when the screen was one ahead 
   expect(log.frameAtPress(1180)?.pts).toBe(5 / FPS);
 });
 
-test("where media times stand still, the decoder's clock tells the frame once enough samples agree", () => {
+test("uses the decoder's clock, once enough samples agree, where media times don't advance", () => {
   const log = logOf(5, () => 0);
   expect(log.wantsFrameClock()).toBe(true);
   const note = (offset: number) => log.noteFrameClock(rtpOf(3), rtpOf(3) / 90_000 + offset);
@@ -42,7 +42,7 @@ test("where media times stand still, the decoder's clock tells the frame once en
   expect(log.frameAtMediaTime(rtpOf(4) / 90_000 + 0.102)?.pts).toBe(4 / FPS);
 });
 
-test("late frames find their place, and those older than a full log are dropped", async () => {
+test("sorts late frames in, and drops those older than a full log", async () => {
   const log = new PresentedFrameLog(3);
   const waiting = log.waitPast(30, 10_000);
   for (const at of [10, 30, 20, 5, 40]) log.noteFrame(at, at / 100, null);

@@ -12,7 +12,7 @@ function pump(readable: ReadableStream, writable: WritableStream): void {
       } catch (error) {
         console.error("[ptsExtractWorker] transform pump error:", error);
       }
-      // Whatever happened to its trailer, a frame that is held back freezes the video.
+      // Passed on even if its trailer can't be read: a missing frame would freeze the video.
       controller.enqueue(frame);
     },
   });
@@ -40,7 +40,7 @@ self.addEventListener("message", ({ data }: MessageEvent<PtsExtractRequest>) => 
   if (data.type === "init-shared" && data.buffer instanceof SharedArrayBuffer) {
     extractor.ring = new PtsRing(data.buffer);
   }
-  // Refused once the receiver has gone, when no frame is needed any more.
+  // Rejects once the receiver is gone, when no frame is needed any more.
   if (data.type === "ask-key-frame") transformer?.sendKeyFrameRequest?.().catch(() => {});
   if (data.type === "init" && data.readable && data.writable) pump(data.readable, data.writable);
 });

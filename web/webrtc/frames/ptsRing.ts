@@ -67,7 +67,7 @@ export class PtsRing {
     return false;
   }
 
-  /** Entries that are whole. */
+  /** Complete entries only. */
   *entries(): Generator<{ rtp: number; pts: number; fps: number }> {
     const { values, used } = this;
     for (let slot = 0; slot < used; slot++) {

@@ -41,7 +41,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test("a worker that does not load is tried three more times; the video goes on without it", () => {
+test("tries three more times to load the worker, and the video plays without it", () => {
   const video = receiver();
   tracker.attach(video);
   for (const waitMs of [1_000, 2_000, 3_000]) {
@@ -55,7 +55,7 @@ test("a worker that does not load is tried three more times; the video goes on w
   expect(video.transform).toBeNull();
 });
 
-test("another stream takes the place of the former, whose times and second tries are forgotten", () => {
+test("forgets the times and retries of the previous stream when another one takes its place", () => {
   tracker.attach(receiver());
   ScriptedWorker.last.say({ type: "pts", pts: 12, rtpTimestamp: 90_000 });
   expect([tracker.getLastSourcePTS(), tracker.lookupPtsForRtp(90_000)]).toEqual([12, 12]);
@@ -70,7 +70,7 @@ test("another stream takes the place of the former, whose times and second tries
   expect(worker.terminate).not.toHaveBeenCalled();
 });
 
-test("a worker started ahead serves the next stream, unless it failed to load", async () => {
+test("gives a worker that was started ahead to the next stream, unless it failed to load", async () => {
   const { PtsTracker, startWorkerAhead } = await import("./ptsTracker");
   const attachNext = () => {
     const video = receiver();

@@ -36,7 +36,7 @@ export function startWorkerAhead(): () => void {
   try {
     worker = createWorker();
   } catch {
-    // The stream tries again, and reports it.
+    // The next stream tries again, and reports the failure.
     return () => {};
   }
   readyWorker = worker;
@@ -67,8 +67,8 @@ export class PtsTracker {
   private readonly hit: FrameTime = { pts: 0, fps: null };
 
   constructor(private readonly callbacks: PtsTrackerCallbacks = {}) {
-    // It loads while the room is joined. Chromium hands over the frames that a worker comes too late for in a
-    // way that loses one, and the video stands until the next key frame.
+    // Created while the page joins the room. Frames that arrive before the worker is ready are handed over by
+    // Chromium in a way that loses one, and then the video freezes until the next key frame.
     try {
       this.prepareWorker();
     } catch (error) {

@@ -15,13 +15,13 @@ function read(frame: Uint8Array): PtsTrailer | null {
 test.each([
   [{ pts: 1.5, fps: 29.97, seq: 5 }, "808080dbc6e081ea9285b68d4b4c5751", 30_000 / 1001],
   [{ pts: 0, fps: 0, seq: 0 }, "80808080808080808080f59c4b4c5751", 0],
-])("%o is written as other programs of this system read it", (time, bytes, fps) => {
+])("writes %o in the form that the other programs of this system read", (time, bytes, fps) => {
   const frame = appendPtsTrailer(payload, time) as Uint8Array;
   expect(hex(frame)).toBe(`090807${bytes}`);
   expect(read(frame)).toEqual({ pts: time.pts, fps, format: "zero-free", bytes: 16 });
 });
 
-test("a time that does not fit is not written", () => {
+test("does not write a time that doesn't fit", () => {
   expect(read(appendPtsTrailer(payload, { pts: 4_398_046.511103 }) as Uint8Array)?.pts).toBe(
     4_398_046.511103,
   );
@@ -30,7 +30,7 @@ test("a time that does not fit is not written", () => {
   }
 });
 
-test("the desktop engine's trailer is read too, and what only looks like one is left alone", () => {
+test("also reads the desktop engine's trailer, and leaves similar bytes alone", () => {
   const desktop = new Uint8Array(15);
   new DataView(desktop.buffer).setFloat64(3, 12.25, true);
   desktop.set([0x34, 0x12, 0xce, 0xfa], 11);
@@ -56,7 +56,7 @@ const frameOf = (bytes: Uint8Array, timestamp = 0): EncodedFrame => ({
   timestamp,
 });
 
-test("the decoder gets the payload alone, and the page hears when times come and go", () => {
+test("gives the decoder the payload alone, and reports when times start and stop", () => {
   const notices: PtsExtractNotice[] = [];
   const extractor = new PtsExtractor((notice) => notices.push(notice));
   const strip = (bytes: Uint8Array, timestamp?: number) => {
@@ -72,7 +72,7 @@ test("the decoder gets the payload alone, and the page hears when times come and
   expect(notices).toEqual([{ type: "pts", pts: 2, rtpTimestamp: 90_000, fps: 25 }, { type: "no-pts" }]);
 });
 
-test("the ring finds the last 120 frames and never half an entry", () => {
+test("finds the last 120 frames in the ring, and never half an entry", () => {
   const buffer = new ArrayBuffer(PtsRing.BYTES);
   const ring = new PtsRing(buffer);
   const find = (rtp: number) => {

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { createRtpClock, rtpOfMediaTime } from "./rtpClock";
 
-test("a redrawn frame's media time names its RTP timestamp, and rises across the wrap", () => {
+test("gives a redrawn frame a media time that names its RTP timestamp and keeps rising when that wraps", () => {
   const timestampOf = createRtpClock();
   const rtps = [2 ** 32 - 3001, 2, 3005];
   const times = rtps.map((rtpTimestamp) => timestampOf({ timestamp: 7, metadata: () => ({ rtpTimestamp }) }));

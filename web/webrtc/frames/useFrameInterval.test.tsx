@@ -31,7 +31,7 @@ function Player({ videoRef }: { videoRef: RefObject<HTMLVideoElement> }) {
   return null;
 }
 
-test("a frame lasts as long as the shortest step of the playing video, unless its rate is known", () => {
+test("takes the shortest step of the playing video for a frame's length, unless the rate is known", () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   const video = new ScriptedVideo();
   const videoRef = { current: video.element };

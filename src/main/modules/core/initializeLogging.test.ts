@@ -28,7 +28,7 @@ test("an installed application also writes its console to the log file", async (
   await vi.waitFor(() => expect(lines()).toMatch(/^\[\S+Z\] \[WARN\] slow TypeError: no$/m));
 });
 
-test("a log file that cannot be written is worth one warning", async () => {
+test("warns once when the log file can't be written", async () => {
   const { warn, error } = console;
   await install(join(userData, "missing"));
   await vi.waitFor(() => expect(warn).toHaveBeenCalledOnce());
@@ -38,7 +38,7 @@ test("a log file that cannot be written is worth one warning", async () => {
   expect(warn).toHaveBeenCalledOnce();
 });
 
-test("lines that nobody can read any more are no exceptions, which would be logged again", async () => {
+test("ignores output that nobody reads any more, instead of logging each failed line again", async () => {
   const script = `
     import { initializeLogging } from ${JSON.stringify(join(import.meta.dirname, "initializeLogging.ts"))};
     initializeLogging({ isPackaged: false, userData: "" });

@@ -102,7 +102,7 @@ test.each([
   expect((await names.getAppPathFromSourceName(title))?.split("/").at(-1)).toBe(pathEnd);
 });
 
-test("ids and bundle paths", () => {
+test("reads window numbers and outer bundle paths", () => {
   expect(["window:12:0", "window:x:0", "screen:1:0"].map(extractWindowNumber)).toEqual([12, null, null]);
   expect(getTopLevelAppPath("/A/Outer.APP/Contents/Inner.app/x")).toBe("/A/Outer.APP");
   expect(getTopLevelAppPath("/usr/bin")).toBe("/usr/bin");

@@ -65,7 +65,7 @@ test("only a navigation that takes the picker away cancels", async () => {
   expect(await pick).toBeNull();
 });
 
-test("nobody chooses for a minute", async () => {
+test("denies the capture when nobody chooses for a minute", async () => {
   const pick = pickDisplayMedia(page, 1);
   await vi.advanceTimersByTimeAsync(60_000);
   expect(await pick).toBeNull();

@@ -64,7 +64,7 @@ test("loss and bitrate are those between two samples, and an issue counts when i
   expect(answers).toEqual([[], [], ["rtt", "loss"]]);
 });
 
-test("the description of received media is steady, and the presenter's word counts for what cannot be measured", () => {
+test("keeps the description of received media steady, and takes what can't be measured from the presenter", () => {
   const stats = readNetworkStats(report(1, 0, 1, 1))?.stats;
   if (!stats) throw new Error("No statistics");
   const video = { width: 1280, height: 720, codec: "VP9", bitDepth: 10 };

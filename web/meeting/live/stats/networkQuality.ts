@@ -8,7 +8,7 @@ export const NETWORK_QUALITY_THRESHOLDS = {
 
 const ISSUE_RTT_MS = 200;
 const ISSUE_LOSS = 0.01;
-/** So many samples in a row must agree before anybody hears of a change. */
+/** Samples in a row that must agree before a change is announced. */
 const STEADY_SAMPLES = 3;
 
 export type QualityLevel = "good" | "warning" | "critical";
@@ -51,7 +51,7 @@ export interface QualityNotice {
   message: string;
 }
 
-/** Getting better is no news. */
+/** An improvement is not announced. */
 export function qualityNotice(from: QualityLevel, to: QualityLevel): QualityNotice | undefined {
   if (to === "critical" && from !== "critical") {
     return { title: "Poor Network Quality", message: "Connection quality is very poor" };

@@ -132,7 +132,7 @@ test("a failure hides the former copy, but a video that has ended is no failure"
   expect(attempt(0).isStopped).toBe(true);
 });
 
-test("a failure is not the last word, nor is the end of a copy, while the video lives", async () => {
+test("makes a new copy after a failure, or after the end of a copy, while the video goes on", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   vi.spyOn(console, "error").mockImplementation(() => {});
   show(new Stream([new Track()]));

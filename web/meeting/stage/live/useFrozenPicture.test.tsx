@@ -24,7 +24,7 @@ function Probe() {
   return isFrozen ? "frozen" : "fine";
 }
 
-it("notices a video that stands still, later that it is stuck, and leaves audio alone in peace", () => {
+it("reports a video that stands still, later that it is stuck, and nothing for a stream of audio alone", () => {
   vi.useFakeTimers();
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   const host = document.createElement("div");

@@ -65,7 +65,7 @@ test("a seek teaches its cost, and a correction in its cooldown is made afterwar
   expect(video.currentTime).toBeCloseTo(roomTime + 2, 0);
 });
 
-test("it keeps quiet during somebody else's seek and for a second after", () => {
+test("corrects nothing during somebody else's seek, nor for a second after it", () => {
   const { video, correctBy } = setUp();
   video.currentTime = 20;
   const kinds = [10, 900, 200].map((ms) => wait(ms) && correctBy(3));

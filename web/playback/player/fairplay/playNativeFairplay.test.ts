@@ -148,7 +148,7 @@ test("an error page is no certificate", async () => {
   expect(seen).toMatchObject({ loads: 0, error: LICENSE_FAILED_TEXT });
 });
 
-test("a path that has ended asks for nothing more, and leaves the element clean", async () => {
+test("requests nothing more after its end, and leaves the element clean", async () => {
   const { video, seen, needKey, end } = await safari({ licenses: ["500", "200"] });
   needKey();
   await vi.advanceTimersByTimeAsync(10);
