@@ -1,0 +1,79 @@
+import type { Object3D, PerspectiveCamera } from "three";
+import type { OrbitControls } from "three/addons/controls/OrbitControls.js";
+import type { ModelOrientation } from "../realtime/events/scenes";
+import { mirisOrientationRegistry as registry } from "./orientationRegistry";
+import { ObjectRotateControl } from "./sceneSdk";
+
+export interface GestureInput {
+  onModelOrientationLocalStart?(): void;
+  /** After the last `onModelOrientationEnd` of the drag. */
+  onModelOrientationLocalEnd?(): void;
+  onModelOrientationEnd?(orientation: ModelOrientation): void;
+  onCameraZoomLocalStart?(): void;
+  onCameraZoomEnd?(distance: number): void;
+  enableRotate?: boolean;
+  enableZoom?: boolean;
+}
+
+interface GestureTargets {
+  camera: PerspectiveCamera;
+  orbit: OrbitControls;
+  modelRoot: Object3D;
+  canvas: HTMLCanvasElement;
+  isImmersive(): boolean;
+}
+
+/** Zooms the camera and turns the model by wheel, pinch and drag, and reports both. */
+export class SceneGestures {
+  private isZooming = false;
+  private rotation: ObjectRotateControl | null = null;
+
+  constructor(
+    private readonly targets: GestureTargets,
+    private readonly input: () => GestureInput,
+  ) {
+    const { orbit } = targets;
+    orbit.addEventListener("start", () => {
+      this.isZooming = true;
+      input().onCameraZoomLocalStart?.();
+    });
+    orbit.addEventListener("end", () => this.endZoom());
+    this.applySettings();
+  }
+
+  /** Call after `enableRotate` or `enableZoom` has changed, and when VR begins or ends. */
+  readonly applySettings = (): void => {
+    const { enableRotate = true, enableZoom = true } = this.input();
+    const isImmersive = this.targets.isImmersive();
+    Object.assign(this.targets.orbit, { enabled: !isImmersive, enableZoom });
+    if (!enableRotate || isImmersive) {
+      this.rotation?.dispose();
+      this.rotation = null;
+    } else this.rotation ??= this.createRotation();
+  };
+
+  dispose(): void {
+    this.rotation?.dispose();
+    this.targets.orbit.dispose();
+  }
+
+  private endZoom(): void {
+    // The orbit controls also report the end of a press that only turned the model.
+    if (!this.isZooming) return;
+    this.isZooming = false;
+    const distance = registry.currentCameraDistance();
+    if (distance !== null) this.input().onCameraZoomEnd?.(distance);
+  }
+
+  private createRotation(): ObjectRotateControl {
+    const { modelRoot, camera, canvas } = this.targets;
+    const rotation = new ObjectRotateControl([modelRoot], camera, canvas);
+    rotation.addEventListener("start", () => this.input().onModelOrientationLocalStart?.());
+    rotation.addEventListener("end", () => {
+      const orientation = registry.readModelOrientation();
+      if (orientation) this.input().onModelOrientationEnd?.(orientation);
+      this.input().onModelOrientationLocalEnd?.();
+    });
+    return rotation;
+  }
+}

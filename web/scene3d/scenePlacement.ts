@@ -1,0 +1,99 @@
+import { type Object3D, type PerspectiveCamera, Vector3 } from "three";
+import type { ModelOrientation } from "../realtime/events/scenes";
+import { type CameraControls, isDistance, mirisOrientationRegistry as registry } from "./orientationRegistry";
+import { fitCameraToBounds, measureSceneBounds, type StreamBounds } from "./sceneGeometry";
+
+const FRAMING_RETRY_MS = 250;
+const FRAMING_RETRY_WINDOW_MS = 30_000;
+
+export interface PlacementInput {
+  /** The scene is framed, for the first time since it was built. */
+  onAssetLoaded?(): void;
+  /** Read once the scene is there. */
+  initialOrientation?(): ModelOrientation | null;
+  initialCameraDistance?(): number | null;
+}
+
+interface PlacedScene {
+  camera: PerspectiveCamera;
+  orbit: CameraControls;
+  modelRoot: Object3D;
+  stream: Object3D & { getBounds(): StreamBounds };
+  isImmersive(): boolean;
+}
+
+/** Centres the model, points the camera at it and turns it to the initial view, once its size is known. */
+export class ScenePlacement {
+  isFramed = false;
+  private isCentred = false;
+  private isTurned = false;
+  private isDisposed = false;
+  private retryTimer: ReturnType<typeof setTimeout> | undefined;
+  private retryingSince: number | undefined;
+
+  constructor(
+    private readonly scene: PlacedScene,
+    private readonly input: () => PlacementInput,
+  ) {}
+
+  readonly place = (): void => {
+    clearTimeout(this.retryTimer);
+    this.retryTimer = undefined;
+    if (this.isDisposed) return;
+    this.centre();
+    if (this.isFramed) this.turnInitially();
+    else if (!this.frame()) this.retry();
+  };
+
+  dispose(): void {
+    this.isDisposed = true;
+    clearTimeout(this.retryTimer);
+  }
+
+  /** Puts the content's centre at the root's origin, around which the model then turns. */
+  private centre(): void {
+    if (this.isCentred) return;
+    const { modelRoot, stream } = this.scene;
+    const box = this.measureUnturned();
+    if (box.isEmpty()) return;
+    stream.position.sub(box.getCenter(new Vector3()).sub(modelRoot.position));
+    this.isCentred = true;
+    modelRoot.updateWorldMatrix(true, true);
+    this.turnInitially();
+  }
+
+  private frame(): boolean {
+    const { camera, orbit, isImmersive } = this.scene;
+    if (isImmersive() || !fitCameraToBounds(camera, orbit, this.measureUnturned())) return false;
+    registry.setFramedDefaultDistance(camera.position.distanceTo(orbit.target));
+    const distance = this.input().initialCameraDistance?.();
+    if (isDistance(distance)) registry.setCameraDistance(camera, orbit, distance);
+    this.isFramed = true;
+    this.turnInitially();
+    this.input().onAssetLoaded?.();
+    return true;
+  }
+
+  private retry(): void {
+    this.retryingSince ??= performance.now();
+    if (performance.now() - this.retryingSince > FRAMING_RETRY_WINDOW_MS) return;
+    this.retryTimer ??= setTimeout(this.place, FRAMING_RETRY_MS);
+  }
+
+  private turnInitially(): void {
+    const orientation = this.isTurned ? null : this.input().initialOrientation?.();
+    if (!orientation) return;
+    this.isTurned = true;
+    registry.setModelOrientation(orientation.x, orientation.y, orientation.z);
+  }
+
+  /** Without the model's rotation, so that every participant gets the same framing. */
+  private measureUnturned() {
+    const { modelRoot, stream } = this.scene;
+    const rotation = modelRoot.quaternion.clone();
+    modelRoot.quaternion.identity();
+    const box = measureSceneBounds(modelRoot, stream.getBounds());
+    modelRoot.quaternion.copy(rotation);
+    return box;
+  }
+}
