@@ -24,6 +24,7 @@ class FakeContext extends EventTarget {
   static latest: FakeContext;
   state = "running";
   currentTime = 100;
+  outputLatency = 0;
   destination = {};
   gain = { gain: { value: 1 }, connect() {}, disconnect() {} };
   nodes: FakeNode[] = [];
@@ -122,15 +123,29 @@ test("starts over for another stream's init segment, but not when the same one i
   expect(starts()).toEqual([]);
 });
 
-test("small drifts are left alone, larger ones are corrected", () => {
-  const { context, feed, run } = open();
+test.each([
+  ["jitter is left alone", 0.04, 0.25, false],
+  ["a drift that people notice is corrected once it lasts", 0.04, 1.5, true],
+  ["a larger one at once", 0.4, 0.25, true],
+])("%s", (_rule, driftSeconds, seconds, isCorrected) => {
+  const { context, state, feed, run } = open();
   feed(10, 5);
   run(0.25);
   const scheduled = context.nodes.length;
-  run(1, 0.7);
-  expect(context.nodes).toHaveLength(scheduled);
-  run(0.5, 0.5);
-  expect(context.nodes.length).toBeGreaterThan(scheduled);
+  state.currentTime += driftSeconds;
+  run(seconds);
+  state.currentTime -= driftSeconds;
+  expect(context.nodes.length > scheduled).toBe(isCorrected);
+});
+
+test.each([1, 1.25])("at a rate of %s, audio is heard with its frame", (rate) => {
+  const { video, context, feed, starts } = open();
+  feed(12, 1);
+  context.outputLatency = 0.05;
+  Object.defineProperty(video, "playbackRate", { value: rate });
+  video.dispatchEvent(new Event("ratechange"));
+  const lastPacket = 13.24;
+  expect((starts().at(-1) ?? 0) + 0.05 - 100).toBeCloseTo((lastPacket - 10) / rate, 2);
 });
 
 test("with a clock of its own, late audio is dropped instead of played late", () => {

@@ -19,8 +19,11 @@ import {
 export const OPUS_BRIDGE_TUNING = {
   /** Scheduling starts this far ahead of the audio clock. */
   leadSeconds: 0.12,
-  /** A larger drift is heard as bad lip sync. */
+  /** A larger drift is corrected at once. */
   maxDriftSeconds: 0.35,
+  /** People notice 45 ms. A smaller drift is only corrected when it lasts, since the clocks' own jitter comes near. */
+  lastingDriftSeconds: 0.025,
+  lastingDriftChecks: 4,
   driftCheckMs: 250,
   maxQueueSeconds: 30,
 } as const;
@@ -41,10 +44,11 @@ interface QueuedAudio {
   node?: AudioBufferSourceNode;
 }
 
-/** A media time, and when it plays on the audio context's clock. */
+/** A media time, and when it is scheduled on the audio context's clock. */
 interface Anchor {
   mediaTime: number;
   audioTime: number;
+  rate: number;
 }
 
 const ROUNDING_SECONDS = 0.001;
@@ -65,6 +69,8 @@ export class OpusAudioBridge {
   private queue: QueuedAudio[] = [];
   private isPlaying: boolean;
   private lastCheckedTime: number;
+  /** How many checks in a row have found a drift. */
+  private driftedChecks = 0;
   private hasStarted = false;
 
   /** Returns null where the page can't play or decode audio. */
@@ -95,6 +101,8 @@ export class OpusAudioBridge {
         waiting: onHalt,
         seeking: onHalt,
         playing: () => this.resumePlaying(),
+        // hls.js catches up with the live edge by playing faster.
+        ratechange: () => this.anchor && this.synchronize(),
         timeupdate: checkDrift,
       }),
       listen(context, { statechange: () => this.onContextChange() }),
@@ -228,13 +236,22 @@ export class OpusAudioBridge {
     }
     const time = this.readClock();
     if (time === null) return;
-    const { mediaTime, audioTime } = this.anchor;
-    const drift = mediaTime + (context.currentTime - audioTime) - time;
-    if (Math.abs(drift) > OPUS_BRIDGE_TUNING.maxDriftSeconds) this.synchronize();
+    const { mediaTime, audioTime, rate } = this.anchor;
+    const heardTime = mediaTime + (context.currentTime - this.outputLatency() - audioTime) * rate;
+    const drift = Math.abs(heardTime - time);
+    const { maxDriftSeconds, lastingDriftSeconds, lastingDriftChecks } = OPUS_BRIDGE_TUNING;
+    this.driftedChecks = drift > lastingDriftSeconds ? this.driftedChecks + 1 : 0;
+    if (drift > maxDriftSeconds || this.driftedChecks >= lastingDriftChecks) this.synchronize();
   }
 
   private readClock(): number | null {
     return this.options.clock ? this.options.clock() : this.video.currentTime;
+  }
+
+  /** From a time on the audio clock until it is heard. */
+  private outputLatency(): number {
+    // Safari only knows the first part of it.
+    return this.context.outputLatency || this.context.baseLatency || 0;
   }
 
   private synchronize(): void {
@@ -246,15 +263,19 @@ export class OpusAudioBridge {
     const time = this.readClock();
     this.anchor = undefined;
     if (time === null) return;
+    this.driftedChecks = 0;
     const { leadSeconds } = OPUS_BRIDGE_TUNING;
+    const rate = this.video.playbackRate || 1;
     // By then the video is further on, too.
-    this.anchor = { mediaTime: time + leadSeconds, audioTime: this.context.currentTime + leadSeconds };
+    const mediaTime = time + (leadSeconds + this.outputLatency()) * rate;
+    this.anchor = { mediaTime, audioTime: this.context.currentTime + leadSeconds, rate };
   }
 
   // ---- scheduling
 
   private reschedule(): void {
-    this.stopNodes();
+    // What plays goes on until the new schedule begins.
+    this.stopNodes(this.anchor?.audioTime);
     if (!this.anchor) return;
     this.tail = this.anchor.audioTime;
     this.queue = this.queue.filter((audio) => this.schedule(audio, { dropsLate: true }));
@@ -266,13 +287,15 @@ export class OpusAudioBridge {
     { dropsLate }: { dropsLate: boolean } = { dropsLate: this.options.clock !== undefined },
   ): boolean {
     const { context, anchor } = this;
+    if (!anchor) return false;
+    const { mediaTime, audioTime, rate } = anchor;
     // Audio from before the anchor would delay all that follows it.
-    if (!anchor || audio.ptsSeconds < anchor.mediaTime - ROUNDING_SECONDS) return false;
+    const skipped = Math.max(0, mediaTime - audio.ptsSeconds);
+    if (skipped > audio.buffer.duration - ROUNDING_SECONDS) return false;
     const now = context.currentTime;
-    const due = anchor.audioTime + (audio.ptsSeconds - anchor.mediaTime);
+    const due = audioTime + (audio.ptsSeconds + skipped - mediaTime) / rate;
     if (dropsLate && due < now) return false;
     const start = Math.max(due, this.tail, now);
-    const rate = this.video.playbackRate || 1;
     const node = context.createBufferSource();
     node.buffer = audio.buffer;
     node.playbackRate.value = rate;
@@ -280,16 +303,16 @@ export class OpusAudioBridge {
     node.onended = () => {
       if (audio.node === node) this.queue = this.queue.filter((queued) => queued !== audio);
     };
-    node.start(start);
+    node.start(start, skipped);
     audio.node = node;
-    this.tail = start + audio.buffer.duration / rate;
+    this.tail = start + (audio.buffer.duration - skipped) / rate;
     if (!this.hasStarted) this.options.onAudio?.();
     this.hasStarted = true;
     return true;
   }
 
-  private stopNodes(): void {
-    for (const audio of this.queue) stopNode(audio);
+  private stopNodes(audioTime?: number): void {
+    for (const audio of this.queue) stopNode(audio, audioTime);
   }
 
   private trimQueue(): void {
@@ -328,10 +351,11 @@ export class OpusAudioBridge {
   private readonly resume = () => void this.context.resume().catch(() => {});
 }
 
-function stopNode(audio: QueuedAudio): void {
+/** At once, or at a time on the audio clock. */
+function stopNode(audio: QueuedAudio, audioTime?: number): void {
   const { node } = audio;
   // Before it stops: its "ended" event must not take the audio out of the queue.
   audio.node = undefined;
-  node?.stop();
-  node?.disconnect();
+  node?.stop(audioTime);
+  if (audioTime === undefined) node?.disconnect();
 }
