@@ -153,6 +153,8 @@ function parseSoundEntry(moov: Uint8Array, { type, start, end }: BoxEntry): Part
     channelCount = view.getUint32(start + 48);
     bitsPerSample = view.getUint32(start + 56) || bitsPerSample;
   }
+  // Their entries give the size of a sample when it is decoded.
+  if (type === "ulaw" || type === "alaw") bitsPerSample = 8;
   const esds = type === "mp4a" ? parseEsds(moov, start + (SOUND_ENTRY_SIZES[version] ?? 36), end) : undefined;
   return {
     channelCount: esds?.channelCount ?? channelCount,
