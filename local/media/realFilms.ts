@@ -46,6 +46,15 @@ export const REAL_FILMS: Readonly<Record<string, RealFilm>> = {
   fragmented: { seconds: 11, container: "-movflags empty_moov+frag_keyframe" },
   "trimmed at its end": { seconds: 8, edit: (bytes) => endEdits(bytes, 5.2) },
   "trimmed at both ends": { seconds: 8, copy: { input: "-ss 1.4" }, edit: (bytes) => endEdits(bytes, 5) },
+  "with its middle cut out": {
+    seconds: 12,
+    // Delayed tracks have room for two edits.
+    video: `-vf setpts=PTS+1/TB ${H264} -fps_mode passthrough`,
+    audio: "-c:a aac -af asetpts=PTS+1/TB",
+    edit: (bytes) => writeEdits(bytes, [1.4, 3.2], [6.2, 4]),
+  },
+  "sound that starts late": { seconds: 8, audio: "-c:a aac -af asetpts=PTS+0.6/TB" },
+  "µ-law sound": { extension: "mov", seconds: 5, audio: "-c:a pcm_mulaw" },
   "24-bit PCM in MP4": {
     extension: "mov",
     seconds: 5,
@@ -83,9 +92,25 @@ function withIsoPcm(bytes: Buffer, bits: number): Buffer {
 
 /** Makes every track's last edit that long, which is how an editor trims without touching the media. */
 function endEdits(bytes: Buffer, seconds: number): Buffer {
-  for (let at = bytes.indexOf("elst"); at >= 0; at = bytes.indexOf("elst", at + 4)) {
-    const count = bytes.readUInt32BE(at + 8);
-    bytes.writeUInt32BE(seconds * 1000, at + 12 * count);
+  for (const { at, count } of editLists(bytes)) bytes.writeUInt32BE(seconds * 1000, at + 12 * count);
+  return bytes;
+}
+
+/** Writes the edits of every track, of which there must be as many: where each starts, and how long it lasts. */
+function writeEdits(bytes: Buffer, ...edits: [startSec: number, seconds: number][]): Buffer {
+  for (const { at, count } of editLists(bytes)) {
+    if (count !== edits.length) throw new Error(`The track has ${count} edits`);
+    const timescale = bytes.readUInt32BE(bytes.indexOf("mdhd", at) + 16);
+    const shownAt = bytes.readInt32BE(at + 12 * count + 4);
+    for (const [index, [startSec, seconds]] of edits.entries()) {
+      bytes.writeUInt32BE(seconds * 1000, at + 12 * (index + 1));
+      bytes.writeInt32BE(shownAt + startSec * timescale, at + 12 * (index + 1) + 4);
+    }
   }
   return bytes;
+}
+
+function* editLists(bytes: Buffer) {
+  for (let at = bytes.indexOf("elst"); at >= 0; at = bytes.indexOf("elst", at + 4))
+    yield { at, count: bytes.readUInt32BE(at + 8) };
 }

@@ -251,6 +251,7 @@ function obstacleToCopy(
   if (drmEnabled && track.codecFourCC !== "avc1") {
     return `${track.codecFourCC} with DRM on — re-encoding to H.264 avc1 (the DRM encrypt step only supports avc1)`;
   }
+  if (track.edits) return "the edit list cuts frames out of the film — re-encoding without them";
   const { hiddenVideoFrames, hiddenVideoSec, trailingVideoFrames } = editListInfo(movie);
   if (hiddenVideoFrames > 0) {
     return `edit list hides the first ${hiddenVideoFrames} frames (${hiddenVideoSec.toFixed(3)} s) — re-encoding so playback starts on the first shown frame`;

@@ -58,7 +58,8 @@ export function aacFrameWindow(startSec: number, endSec: number | undefined, flo
  * a chunk that follows audio that was copied.
  */
 export function findAudioToDecode(movie: ParsedMovie, chunk: ChunkPlanEntry, gridStartSec = 0): DecodedAudio {
-  const isLast = chunk.sampleEnd >= locatedSampleCount(requireVideoTrack(movie));
+  const { part } = chunk;
+  const isLast = !part && chunk.sampleEnd >= locatedSampleCount(requireVideoTrack(movie));
   const onGrid = (seconds: number) => seconds - gridStartSec;
   const endSec = isLast && !chunk.padAudio ? undefined : onGrid(chunk.startTime + chunk.duration);
   const windowFrom = (floorSec?: number) => aacFrameWindow(onGrid(chunk.startTime), endSec, floorSec);
@@ -66,8 +67,8 @@ export function findAudioToDecode(movie: ParsedMovie, chunk: ChunkPlanEntry, gri
   const { encodeFrom, end = Infinity } = windowFrom();
   const startTime = Math.max(0, gridStartSec + encodeFrom * AAC_FRAME_SEC - DECODER_MARGIN_SEC);
   const readEnd = gridStartSec + (end + CONTEXT_FRAMES) * AAC_FRAME_SEC + DECODER_MARGIN_SEC;
-  const found = findChunkAudio(movie, { startTime, duration: readEnd - startTime }, { decoded: true });
-  const window = windowFrom(found && onGrid(found.startSec));
+  const found = findChunkAudio(movie, { startTime, duration: readEnd - startTime, part }, { decoded: true });
+  const window = chunk.padAudio ? windowFrom() : windowFrom(found && onGrid(found.startSec));
   const startSec = gridStartSec + window.first * AAC_FRAME_SEC;
   return { samples: found, window, startSec };
 }
@@ -93,10 +94,12 @@ export async function encodeChunkAudio(
   let input = silentInputArgs(paddedFrames * AAC_FRAME_SEC);
   if (samples) {
     const encodeFromSec = startSec - (first - encodeFrom) * AAC_FRAME_SEC;
-    const trim = Math.max(0, Math.round((encodeFromSec - samples.startSec) * SAMPLE_RATE));
+    const ahead = Math.round((encodeFromSec - samples.startSec) * SAMPLE_RATE);
+    const trim = Math.max(0, ahead);
+    const delay = ahead < 0 ? `adelay=${-ahead}S:all=1,` : "";
     // Padded before the trim: where the audio ends, the trim may leave nothing to pad.
     const pad = chunk.padAudio ? `apad=whole_len=${trim + paddedFrames * AAC_FRAME_SAMPLES},` : "";
-    const filter = `aresample=${SAMPLE_RATE},${pad}atrim=start_sample=${trim},asetpts=PTS-STARTPTS`;
+    const filter = `aresample=${SAMPLE_RATE},${delay}${pad}atrim=start_sample=${trim},asetpts=PTS-STARTPTS`;
     input = ["-i", files.miniMov, ...argv("-map 0:a:0 -vn -af"), filter];
   }
   await run("encode", [...input, ...AAC_ENCODE_ARGS, "-f", "adts", files.adts]);

@@ -6,50 +6,60 @@ import {
   type ParsedMovie,
   trackSeconds,
 } from "../container/sampleTable";
+import { shownParts } from "../container/shownParts";
 
 /** An edit that hides less than this is rounding. */
 const HIDDEN_THRESHOLD_SEC = 0.0005;
 /** A frame that an edit shows for less than this is hidden: edits end on the movie's timescale, often 1/600 s. */
 const SHOWN_THRESHOLD_SEC = 0.002;
 
+const LATE_START_SEC = 0.1;
+
 export interface EditListInfo {
   /** The media time at which each track's presentation starts. */
   videoEditSec: number;
   audioEditSec: number;
-  /** What the video edit hides. An edit that only removes the delay of B-frames hides nothing. */
+  /** What the first video edit hides before it. One that only removes the delay of B-frames hides nothing. */
   hiddenVideoSec: number;
   hiddenVideoFrames: number;
   /** How long the video is, as presented. */
   shownVideoSec: number;
-  /** Frames behind the end of the edit that a copy would have to keep, because shown ones refer to them. */
+  /** Frames behind the end of that edit that a copy would have to keep, because shown ones refer to them. */
   trailingVideoFrames: number;
 }
 
 export const editSeconds = (track: MovTrack | null) =>
   track?.editMediaTime && track.timescale ? track.editMediaTime / track.timescale : 0;
 
-/**
- * How long the audio plays before the first frame is shown. Without an edit list, the reordering of B-frames alone
- * delays the video.
- */
-export function audioLeadSeconds({ videoTrack, audioTrack }: ParsedMovie): number {
+/** When the audio starts: below 0 when it plays before the first frame is shown. */
+function audioStartSeconds({ videoTrack, audioTrack }: ParsedMovie): number {
   if (!audioTrack || !videoTrack?.timescale) return 0;
   const { editDelaySec = 0, editMediaTime = 0, timescale } = videoTrack;
+  // Without an edit list, the reordering of B-frames alone delays the video.
   const lateTicks = Math.max(0, earliest(compositionTimes(videoTrack)) - editMediaTime);
-  return Math.max(0, editDelaySec + lateTicks / timescale - (audioTrack.editDelaySec ?? 0));
+  return (audioTrack.editDelaySec ?? 0) - editDelaySec - lateTicks / timescale;
 }
 
+/** Whether the audio starts so late that a player would wait for it, or skip what comes before. */
+export const audioStartsLate = (movie: ParsedMovie) => audioStartSeconds(movie) > LATE_START_SEC;
+
+/** How long the audio plays before the first frame is shown. */
+export const audioLeadSeconds = (movie: ParsedMovie) => Math.max(0, -audioStartSeconds(movie));
+
 /**
- * The media time at which the audio starts. The presentation starts with the first frame, so audio that plays
- * before it is skipped. A delay of the audio is not kept.
+ * The media time of the audio at the first frame, with which the presentation starts: audio that plays before it is
+ * skipped. Below 0 when the audio starts later.
  */
 export const audioEditSeconds = (movie: ParsedMovie) =>
-  editSeconds(movie.audioTrack) + audioLeadSeconds(movie);
+  editSeconds(movie.audioTrack) - audioStartSeconds(movie);
 
-/** How long the presentation has audio. Infinite for a film without any: nothing has to fill it up. */
+/** When the audio ends. Infinite for a film without any: nothing has to fill it up. */
 export function audibleSeconds(movie: ParsedMovie): number {
-  const { audioTrack } = movie;
-  return audioTrack ? presentedSeconds(audioTrack, audioEditSeconds(movie)) : Infinity;
+  const secondsOf = (part: ParsedMovie) =>
+    part.audioTrack
+      ? Math.min(trackSeconds(part.audioTrack), editEndSeconds(part.audioTrack)) - audioEditSeconds(part)
+      : Infinity;
+  return shownParts(movie).reduce((sum, part) => sum + secondsOf(part), 0);
 }
 
 const presentedSeconds = (track: MovTrack, hiddenSec: number) =>
@@ -74,6 +84,13 @@ export function shownSampleCount(track: MovTrack): number {
 }
 
 export function editListInfo(movie: ParsedMovie): EditListInfo {
+  const [first = partInfo(movie), ...others] = shownParts(movie).map(partInfo);
+  return others.reduce((info, { shownVideoSec }) => {
+    return { ...info, shownVideoSec: info.shownVideoSec + shownVideoSec };
+  }, first);
+}
+
+function partInfo(movie: ParsedMovie): EditListInfo {
   const { videoTrack } = movie;
   const info: EditListInfo = {
     videoEditSec: editSeconds(videoTrack),

@@ -10,9 +10,10 @@ import {
   trackSeconds,
 } from "../container/sampleTable";
 import type { TopLevelAtom } from "../container/scanTopLevelAtoms";
+import { shownParts } from "../container/shownParts";
 import { chooseChunkDuration, chooseHlsSegmentDuration } from "./chunkSizes";
 import { requireVideoTrack } from "./chunkSource";
-import { audibleSeconds, editListInfo, shownSampleCount } from "./editList";
+import { audibleSeconds, audioStartsLate, editListInfo, shownSampleCount } from "./editList";
 import { sourceRate } from "./frameRates";
 
 /** The audio must reach this far into the last chunk to be sure that the chunk gets an audio frame. */
@@ -33,7 +34,9 @@ export interface ChunkPlanEntry extends SampleRange {
   prerollSampleStart?: number;
   /** What the edit list hides of the first chunk. */
   editTrim?: { frames: number; sec: number };
-  /** The file's audio ends early. Every chunk then fills up with silence, or a player would wait for audio. */
+  /** Where the edit list cuts something out of the film: the part of it that holds this chunk. */
+  part?: { movie: ParsedMovie; startTime: number };
+  /** The file's audio starts late or ends early. Every chunk then fills up with silence: players wait for audio. */
   padAudio?: boolean;
 }
 
@@ -55,6 +58,31 @@ export interface ChunkPlanSummary {
  * Samples that the edit list hides from both ends, and those that lie in no stored chunk, are left out.
  */
 export function planChunks(
+  movie: ParsedMovie,
+  targetSec: number,
+  mdat: Pick<TopLevelAtom, "offset" | "headerSize">,
+  keyframes?: readonly number[],
+): ChunkPlanEntry[] {
+  const parts = shownParts(movie);
+  if (parts.length === 1) return planPart(movie, targetSec, mdat, keyframes);
+  const plan: ChunkPlanEntry[] = [];
+  let startTime = 0;
+  for (const part of parts) {
+    const chunks = planPart(part, targetSec, mdat, keyframes);
+    for (const chunk of chunks) {
+      plan.push({
+        ...chunk,
+        index: plan.length,
+        startTime: startTime + chunk.startTime,
+        part: { movie: part, startTime },
+      });
+    }
+    startTime += chunks.reduce((seconds, chunk) => seconds + chunk.duration, 0);
+  }
+  return plan;
+}
+
+function planPart(
   movie: ParsedMovie,
   targetSec: number,
   mdat: Pick<TopLevelAtom, "offset" | "headerSize">,
@@ -106,7 +134,7 @@ export function planChunks(
       }),
     });
   }
-  return audioEndsEarly(movie, plan.at(-1)) ? plan.map((chunk) => ({ ...chunk, padAudio: true })) : plan;
+  return lacksAudio(movie, plan.at(-1)) ? plan.map((chunk) => ({ ...chunk, padAudio: true })) : plan;
 }
 
 /** `mediaBytes` is the size of the mdat payload. */
@@ -154,7 +182,10 @@ function cutSamples(track: MovTrack, targetTicks: number, cuts: ReadonlySet<numb
   return ranges;
 }
 
-function audioEndsEarly(movie: ParsedMovie, last: ChunkPlanEntry | undefined): boolean {
+function lacksAudio(movie: ParsedMovie, last: ChunkPlanEntry | undefined): boolean {
   if (!last) return false;
-  return audibleSeconds(movie) < last.startTime + Math.min(AUDIO_REACH_SEC, last.duration / 2);
+  return (
+    audioStartsLate(movie) ||
+    audibleSeconds(movie) < last.startTime + Math.min(AUDIO_REACH_SEC, last.duration / 2)
+  );
 }

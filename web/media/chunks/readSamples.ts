@@ -11,7 +11,8 @@ import {
 } from "../container/sampleTable";
 import { SourceAnalysisError, UNREADABLE_FILE_TEXT } from "../container/sourceAnalysisError";
 import { type ByteSource, type Bytes, readRange } from "../container/sourceFile";
-import { audioEditSeconds } from "./editList";
+import { audioEditSeconds, editSeconds } from "./editList";
+import type { ChunkPlanEntry } from "./planChunks";
 import { concatBytes } from "./rewriteMoov";
 
 /** Reading over a gap of this size costs less than a second read. */
@@ -87,14 +88,17 @@ export async function readSampleBytes(
  */
 export function findChunkAudio(
   movie: ParsedMovie,
-  { startTime, duration }: { startTime: number; duration: number },
+  { startTime, duration, part }: Pick<ChunkPlanEntry, "startTime" | "duration" | "part">,
   { decoded = false } = {},
 ): ChunkAudio | undefined {
-  const track = movie.audioTrack;
+  const source = part?.movie ?? movie;
+  const track = source.audioTrack;
   if (!track?.timescale) return undefined;
-  const editSec = audioEditSeconds(movie);
-  const range = sampleRangeForTime(track, startTime + editSec, duration);
-  const isPriming = !decoded && range.sampleStartTicks < editSec * track.timescale - 0.5;
+  const editSec = audioEditSeconds(source);
+  const mediaAheadSec = editSec - (part?.startTime ?? 0);
+  const range = sampleRangeForTime(track, startTime + mediaAheadSec, duration);
+  const hiddenSec = Math.max(editSec, editSeconds(track));
+  const isPriming = !decoded && range.sampleStartTicks < hiddenSec * track.timescale - 0.5;
   const sampleStart = range.sampleStart + (isPriming ? 1 : 0);
   const { sampleEnd } = range;
   if (sampleStart >= sampleEnd) return undefined;
@@ -102,7 +106,7 @@ export function findChunkAudio(
     track,
     sampleStart,
     sampleEnd,
-    startSec: decodeTime(track, sampleStart) / track.timescale - editSec,
+    startSec: decodeTime(track, sampleStart) / track.timescale - mediaAheadSec,
   };
 }
 

@@ -10,7 +10,7 @@ import {
   viewOf,
 } from "./boxes";
 import { type CodecDetails, parseSampleEntry } from "./sampleEntry";
-import { type MovTrack, type ParsedMovie, storedChunks } from "./sampleTable";
+import { type MediaEdit, type MovTrack, type ParsedMovie, storedChunks } from "./sampleTable";
 import { readMoov, scanTopLevelAtoms } from "./scanTopLevelAtoms";
 import type { ByteSource } from "./sourceFile";
 
@@ -18,6 +18,9 @@ import type { ByteSource } from "./sourceFile";
 export const COMPACT_SAMPLE_COUNT_THRESHOLD = 10_000_000;
 /** Long tables yield to the event loop after this many entries. */
 const ENTRIES_PER_TURN = 1_048_576;
+
+/** Joined clips can miss each other by the rounding of a timescale. */
+const EDIT_TOLERANCE_SEC = 0.01;
 
 type SampleSizes = Pick<MovTrack, "stsz" | "uniformSampleSize" | "totalSampleCount">;
 
@@ -141,10 +144,10 @@ async function locateSamples(
 async function readEditList(
   moov: Uint8Array,
   trak: BoxEntry,
-): Promise<Pick<MovTrack, "editMediaTime" | "editEndTime" | "editDelaySec">> {
+): Promise<Pick<MovTrack, "editMediaTime" | "editEndTime" | "editDelaySec" | "edits">> {
   const view = viewOf(moov);
   const elst = findBox(moov, trak, "edts", "elst");
-  const edits = await (elst && moov[elst.body] === 1
+  const entries = await (elst && moov[elst.body] === 1
     ? readEntries(view, elst, 20, (at) => ({
         length: readUint64(view, at),
         mediaTime: Number(view.getBigInt64(at + 8)),
@@ -154,18 +157,34 @@ async function readEditList(
         mediaTime: view.getInt32(at + 4),
       })));
   // An empty edit has the media time -1.
-  const firstShown = edits.findIndex(({ mediaTime }) => mediaTime >= 0);
+  const firstShown = entries.findIndex(({ mediaTime }) => mediaTime >= 0);
   if (firstShown < 0) return {};
-  const delayTicks = edits.slice(0, firstShown).reduce((sum, { length }) => sum + length, 0);
+  const delayTicks = entries.slice(0, firstShown).reduce((sum, { length }) => sum + length, 0);
   const movieTimescale = readFieldAfterTimes(moov, findBox(moov, rootBox(moov), "mvhd"));
   const timescale = readFieldAfterTimes(moov, findBox(moov, trak, "mdia", "mdhd"));
-  const shown = edits.filter(({ mediaTime }) => mediaTime >= 0);
+  const shown = entries.filter(({ mediaTime }) => mediaTime >= 0);
   // An edit without a length lasts as long as the media.
   const isOpen = !movieTimescale || shown.some(({ length }) => length === 0);
-  const ends = shown.map(({ mediaTime, length }) => mediaTime + (length / movieTimescale) * timescale);
+  const edits = isOpen ? [] : joinEdits(shown, timescale / movieTimescale, EDIT_TOLERANCE_SEC * timescale);
   return {
-    editMediaTime: edits[firstShown]?.mediaTime,
-    editEndTime: isOpen ? undefined : Math.max(...ends),
+    editMediaTime: entries[firstShown]?.mediaTime,
+    editEndTime: isOpen ? undefined : Math.max(...edits.map(({ end }) => end)),
     editDelaySec: movieTimescale && delayTicks / movieTimescale,
+    ...(edits.length > 1 && { edits }),
   };
+}
+
+function joinEdits(
+  shown: { mediaTime: number; length: number }[],
+  ticksPerLength: number,
+  tolerance: number,
+): MediaEdit[] {
+  const edits: MediaEdit[] = [];
+  for (const { mediaTime: start, length } of shown) {
+    const end = start + length * ticksPerLength;
+    const previous = edits.at(-1);
+    if (previous && Math.abs(start - previous.end) <= tolerance) previous.end = end;
+    else edits.push({ start, end });
+  }
+  return edits;
 }

@@ -13,6 +13,12 @@ export interface SampleToChunkRun {
   sampleDescIdx: number;
 }
 
+/** A stretch of a track's media that is shown, in ticks. */
+export interface MediaEdit {
+  start: number;
+  end: number;
+}
+
 /** One track of an MP4 or MOV. Samples are indexed from 0, in decode order. */
 export interface MovTrack extends CodecDetails {
   /** "vide", "soun" and so on. */
@@ -35,6 +41,8 @@ export interface MovTrack extends CodecDetails {
   editEndTime?: number;
   /** How long the empty edits before it delay the track. */
   editDelaySec?: number;
+  /** In the order in which they are shown. Absent unless something was cut out between them. */
+  edits?: MediaEdit[];
   /** Compact mode: a very long track with one sample size (PCM) keeps these two instead of per-sample lists. */
   uniformSampleSize?: number;
   totalSampleCount?: number;

@@ -20,10 +20,11 @@ export const aacOrCopyArgs = (copy: boolean) => (copy ? ["-c:a", "copy"] : AAC_E
 export const bitstreamFilterArgs = (filters: readonly string[] = []) =>
   filters.length > 0 ? ["-bsf:v", filters.join(",")] : [];
 
-/** Fills audio up with silence until it lasts `seconds`: a player waits for ever for audio that ends early. */
+/** Fills audio up with silence from 0 to `seconds`: a player waits for audio that starts late or ends early. */
 export const fillAudioArgs = (seconds = 0) => (seconds > 0 ? ["-af", fillAudioFilter(seconds)] : []);
 
-const fillAudioFilter = (seconds: number) => `apad=whole_dur=${seconds.toFixed(6)}`;
+const fillAudioFilter = (seconds: number) =>
+  `aresample=async=1:first_pts=0,apad=whole_dur=${seconds.toFixed(6)}`;
 
 export const videoFilterArgs = (filter = "") => (filter ? ["-vf", filter] : []);
 

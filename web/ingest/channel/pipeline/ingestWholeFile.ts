@@ -1,6 +1,6 @@
 import { type ConvertMode, requireVideoTrack } from "../../../media/chunks/chunkSource";
 import { segmentRateCapArgs } from "../../../media/chunks/convertChunkToTs";
-import { audibleSeconds, audioLeadSeconds, editListInfo } from "../../../media/chunks/editList";
+import { audibleSeconds, audioLeadSeconds, audioStartsLate, editListInfo } from "../../../media/chunks/editList";
 import { outputFpsArgs, rationalOf, transcodeOutputRate } from "../../../media/chunks/frameRates";
 import { pictureFilter } from "../../../media/chunks/pictureFilter";
 import { isAacAudio, isH264Fourcc } from "../../../media/container/fourcc";
@@ -79,7 +79,8 @@ export function ingestWholeFile(run: PipelineRun, input: WholeFileInput): Promis
     const duration = (await readElementDuration(file, METADATA_TIMEOUT_MS)) || videoSec;
     assertLongEnough(duration, run.endpointSeconds);
 
-    const padAudioToSec = videoSec - audibleSeconds(movie) > AUDIO_SHORTFALL_SEC ? videoSec : 0;
+    const lacksAudio = audioStartsLate(movie) || videoSec - audibleSeconds(movie) > AUDIO_SHORTFALL_SEC;
+    const padAudioToSec = lacksAudio ? videoSec : 0;
     const job = { ...input, run, manager, duration, videoSec, padAudioToSec };
     const rendition = (input.mode === "remux" && (await transmux(job))) || (await transcode(job));
     const thumbnails = new ThumbnailTrack(run, totalSeconds(rendition.segments));

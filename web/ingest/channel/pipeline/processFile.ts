@@ -178,6 +178,8 @@ async function chooseRoute(
     );
   }
 
+  if (track.edits)
+    return transcode("[edit-list] the edit list cuts frames out of the film — re-encoding without them");
   if (hiddenVideoFrames > 0) {
     return transcode(
       `[edit-list] the edit list hides the first ${hiddenVideoFrames} frames (${hiddenVideoSec.toFixed(3)}s) — re-encoding so playback starts on the first shown frame`,
