@@ -114,7 +114,9 @@ export class WebCodecsFrameSource implements FramePath {
         resolve(data);
       };
       const { writable } = this.track;
-      this.post({ type: "init", file, writable, targetFps, anchor: this.anchor() }, [writable]);
+      // The container can stretch the picture, which the decoder doesn't see.
+      const displaySize = { width: this.video.videoWidth, height: this.video.videoHeight };
+      this.post({ type: "init", file, writable, targetFps, anchor: this.anchor(), displaySize }, [writable]);
     });
   }
 

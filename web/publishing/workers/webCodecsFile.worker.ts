@@ -69,7 +69,7 @@ async function init(message: InitMessage): Promise<void> {
   for (const early of earlyMessages.splice(0)) followClock(early);
 }
 
-async function openFile({ file, writable, targetFps, anchor }: InitMessage): Promise<Verdict> {
+async function openFile({ file, writable, targetFps, anchor, displaySize }: InitMessage): Promise<Verdict> {
   const scan = await scanTopLevelAtoms(file);
   if (!scan.moov) return { ok: false, reason: "no moov" };
   if (scan.isFragmented) return { ok: false, reason: "fragmented" };
@@ -82,11 +82,16 @@ async function openFile({ file, writable, targetFps, anchor }: InitMessage): Pro
   const refuse = (reason: string): Verdict => ({ ok: false, reason, sourceMedia });
 
   if (hasTransformedVideoTrack(moov)) return refuse("rotated / transformed video track");
+  if (parsed.videoTrack?.edits) return refuse("several edits");
   const table = buildVideoSampleTable(parsed.videoTrack, moov);
   if (!table) return refuse(`codec ${parsed.videoTrack?.codecFourCC ?? "none"}`);
   const { codec, description, width, height, bitDepth } = table;
   if (bitDepth > 8) return refuse(`${bitDepth}-bit ${codec}`);
-  const config = { codec, description, codedWidth: width, codedHeight: height };
+  const config = {
+    ...{ codec, description, codedWidth: width, codedHeight: height },
+    displayAspectWidth: displaySize.width,
+    displayAspectHeight: displaySize.height,
+  };
   const support = await VideoDecoder.isConfigSupported(config).catch(() => null);
   if (!support?.supported) return refuse(`unsupported ${codec}`);
 

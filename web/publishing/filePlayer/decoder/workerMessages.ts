@@ -9,6 +9,8 @@ export interface InitMessage {
   writable: WritableStream<VideoFrame>;
   targetFps: number;
   anchor: ClockAnchor;
+  /** As the element shows the file. */
+  displaySize: { width: number; height: number };
 }
 
 export type ClockMessage =
