@@ -43,7 +43,7 @@ export const numberAt = ({ frames }: InspectedFilm, timeSec: number) =>
 /**
  * Asserts that `cut` shows every frame of `original` once and at its time, with the audio in step and unbroken.
  * A copy must have the very same pixels; an encode at `encodedFps` must show the same frame number at each tick.
- * Where a copy and an encode join, if it `hasJoins`, a moment of audio may be missing.
+ * Where a copy and an encode join, if it `hasJoins`, up to a packet of audio may be missing.
  */
 export function assertSameFilm(
   cut: InspectedFilm,
@@ -89,7 +89,7 @@ export function assertSameFilm(
     const previous = cut.audioPackets[index - 1];
     if (previous === undefined) assertNear(timeSec, 0, SYNC_TOLERANCE_SEC, "start of the audio");
     else {
-      const tolerance = hasJoins ? SYNC_TOLERANCE_SEC : 2 * FRAME_TOLERANCE_SEC;
+      const tolerance = 2 * FRAME_TOLERANCE_SEC + (hasJoins ? packetSec : 0);
       assertNear(timeSec, previous + packetSec, tolerance, `audio packet ${index}`);
     }
   }

@@ -63,8 +63,10 @@ export function inspectFilm(
     );
 
     const everyFrame = "-an -fps_mode passthrough -enc_time_base 1/90000";
+    // Players send mono to both speakers, without making it quieter.
+    const speakers = audio?.channels === 1 ? "pan=stereo|c0=c0|c1=c0," : "";
     // Follows the timestamps, so that a sample's index is its time.
-    const resample = `aresample=${AUDIO_RATE}:async=1:min_hard_comp=0.005:first_pts=0`;
+    const resample = `${speakers}aresample=${AUDIO_RATE}:async=1:min_hard_comp=0.005:first_pts=0`;
     const hashes = await runFfmpeg([
       ...[...words(`-copyts ${upright ? "" : "-noautorotate"} -threads 2 -i`), path],
       ...words(`${everyFrame} -f framemd5 -`),

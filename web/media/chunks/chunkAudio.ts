@@ -1,8 +1,8 @@
 // Audio that cannot be copied is encoded chunk by chunk on one grid of AAC frames that spans the whole file,
 // so that the pieces join without a gap, an overlap or a click.
-import { locatedSampleCount, type MovTrack, type ParsedMovie } from "../container/sampleTable";
+import { hasMonoAudio, locatedSampleCount, type MovTrack, type ParsedMovie } from "../container/sampleTable";
 import type { FfmpegInstance } from "../ffmpeg/FfmpegInstance";
-import { AAC_ENCODE_ARGS, argv, silentInputArgs } from "../ffmpeg/ffmpegArgs";
+import { aacEncodeArgs, argv, silentInputArgs } from "../ffmpeg/ffmpegArgs";
 import { AAC_FRAME_SAMPLES, sliceAdtsFrames } from "./adts";
 import { requireVideoTrack } from "./chunkSource";
 import type { ChunkPlanEntry } from "./planChunks";
@@ -10,6 +10,8 @@ import { type ChunkAudio, findChunkAudio } from "./readSamples";
 
 const SAMPLE_RATE = 48_000;
 export const AAC_FRAME_SEC = AAC_FRAME_SAMPLES / SAMPLE_RATE;
+/** The AAC frame that plays at a time, where the whole file's audio is encoded in one piece. */
+export const aacFrameAt = (seconds: number) => Math.floor(Number((seconds / AAC_FRAME_SEC).toFixed(6)));
 /** The encoder needs this many frames on either side of those that are kept. */
 const CONTEXT_FRAMES = 2;
 /** The source's decoder needs some more. */
@@ -31,6 +33,7 @@ export interface DecodedAudio {
   window: AacFrameWindow;
   /** When the first kept frame starts. */
   startSec: number;
+  isMono: boolean;
 }
 
 /** Whether every browser plays the track as it is. */
@@ -70,7 +73,7 @@ export function findAudioToDecode(movie: ParsedMovie, chunk: ChunkPlanEntry, gri
   const found = findChunkAudio(movie, { startTime, duration: readEnd - startTime, part }, { decoded: true });
   const window = chunk.padAudio ? windowFrom() : windowFrom(found && onGrid(found.startSec));
   const startSec = gridStartSec + window.first * AAC_FRAME_SEC;
-  return { samples: found, window, startSec };
+  return { samples: found, window, startSec, isMono: hasMonoAudio(movie) };
 }
 
 /**
@@ -80,7 +83,7 @@ export function findAudioToDecode(movie: ParsedMovie, chunk: ChunkPlanEntry, gri
 export async function encodeChunkAudio(
   instance: FfmpegInstance,
   chunk: ChunkPlanEntry,
-  { samples, window: { first, end, encodeFrom }, startSec }: DecodedAudio,
+  { samples, window: { first, end, encodeFrom }, startSec, isMono }: DecodedAudio,
   files: { miniMov: string; adts: string; output: string },
 ): Promise<boolean> {
   if (!samples && !chunk.padAudio) return false;
@@ -102,7 +105,7 @@ export async function encodeChunkAudio(
     const filter = `aresample=${SAMPLE_RATE},${delay}${pad}atrim=start_sample=${trim},asetpts=PTS-STARTPTS`;
     input = ["-i", files.miniMov, ...argv("-map 0:a:0 -vn -af"), filter];
   }
-  await run("encode", [...input, ...AAC_ENCODE_ARGS, "-f", "adts", files.adts]);
+  await run("encode", [...input, ...aacEncodeArgs(isMono), "-f", "adts", files.adts]);
 
   // The encoder's first frame is its own priming.
   const encoded = await instance.readFile(files.adts);

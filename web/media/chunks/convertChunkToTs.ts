@@ -1,6 +1,6 @@
 import { withTimeout } from "../../../src/shared/withTimeout";
 import { isAacAudio } from "../container/fourcc";
-import { compositionTimes, decodeTime, earliest } from "../container/sampleTable";
+import { compositionTimes, decodeTime, earliest, hasMonoAudio } from "../container/sampleTable";
 import type { Bytes } from "../container/sourceFile";
 import { poolInstanceLogs } from "../ffmpeg/FFmpegPool";
 import type { FfmpegInstance } from "../ffmpeg/FfmpegInstance";
@@ -15,7 +15,13 @@ import {
   videoFilterArgs,
 } from "../ffmpeg/ffmpegArgs";
 import { buildMiniMov, compositionLift } from "./buildMiniMov";
-import { AAC_FRAME_SEC, type DecodedAudio, encodeChunkAudio, findAudioToDecode } from "./chunkAudio";
+import {
+  AAC_FRAME_SEC,
+  aacFrameAt,
+  type DecodedAudio,
+  encodeChunkAudio,
+  findAudioToDecode,
+} from "./chunkAudio";
 import { type ChunkSource, type ConvertMode, requireVideoTrack } from "./chunkSource";
 import { chunkDecodeArgs, chunkVideoFilter, decodeFrom, outputFrames } from "./chunkVideoFilter";
 import { outputFpsArgs } from "./frameRates";
@@ -30,7 +36,7 @@ export interface ChunkTsOptions {
   /** A manager, or an instance acquired from a pool. */
   ffmpeg: FfmpegManager | FfmpegInstance;
   mode: ConvertMode;
-  /** The chunk's share of the whole file's audio, as ADTS. Only a remux on a manager uses it. */
+  /** The file's audio as ADTS, from `aacFrameAt` the chunk's start on. Only a remux on a manager uses it. */
   preEncodedAudio?: Uint8Array;
   /** Applied to a remux only. */
   bitstreamFilters?: readonly string[];
@@ -48,6 +54,7 @@ export interface ChunkTsResult {
 interface Conversion extends EncodeOptions, Omit<ChunkTsOptions, "ffmpeg"> {
   copyAudio: boolean;
   hasAudio: boolean;
+  isMono: boolean;
   /** The audio of a transcode, where it can't be copied. */
   decoded?: DecodedAudio;
 }
@@ -94,6 +101,7 @@ export async function convertChunkToTs(
     bitstreamFilters: annexBFilters(track.codecFourCC, options.bitstreamFilters),
     copyAudio,
     hasAudio: movie.audioTrack !== null,
+    isMono: hasMonoAudio(movie),
     decoded,
     decodeArgs: isRemux ? [] : chunkDecodeArgs(track),
     fpsArgs: outputFpsArgs(track),
@@ -118,7 +126,9 @@ export async function convertChunkToTs(
     : first * frameSec + leadInSec;
   // FFmpeg itself lines audio from a second input up with the first frame.
   const audioStartSec = (decoded ?? audio)?.startSec ?? chunk.startTime;
-  const audioShiftSec = usesPreEncoded ? chunk.startTime : audioStartSec + leadInSec;
+  const audioShiftSec = usesPreEncoded
+    ? aacFrameAt(chunk.startTime) * AAC_FRAME_SEC
+    : audioStartSec + leadInSec;
   const tsData = shiftTsTimestamps(converted, videoShiftSec, audioShiftSec);
   return {
     tsData,
@@ -143,9 +153,9 @@ function convertChunkOnManager(
   chunk: ChunkPlanEntry,
   conversion: Conversion,
 ): Promise<Bytes> {
-  const { mode, preEncodedAudio, copyAudio, bitstreamFilters, tailPadSec = 0, decoded } = conversion;
+  const { mode, preEncodedAudio, copyAudio, isMono, bitstreamFilters, tailPadSec = 0, decoded } = conversion;
   if (preEncodedAudio) return manager.remuxVideoAndAacToTs(miniMov, preEncodedAudio, bitstreamFilters);
-  if (mode === "remux") return manager.remuxToTs(miniMov, copyAudio, bitstreamFilters);
+  if (mode === "remux") return manager.remuxToTs(miniMov, copyAudio, bitstreamFilters, isMono);
   if (tailPadSec > 0 || decoded) return convertChunkOnInstance(manager.instance, miniMov, chunk, conversion);
   return manager.transcodeToTs(miniMov, conversion);
 }
@@ -183,10 +193,10 @@ async function convertChunkOnInstance(
   }
 }
 
-function remuxArgs({ bitstreamFilters, copyAudio }: Conversion): string[] {
+function remuxArgs({ bitstreamFilters, copyAudio, isMono }: Conversion): string[] {
   return [
     ...["-c:v", "copy", ...bitstreamFilterArgs(bitstreamFilters)],
-    ...aacOrCopyArgs(copyAudio),
+    ...aacOrCopyArgs(copyAudio, isMono),
     ...argv("-f mpegts -mpegts_copyts 1"),
   ];
 }

@@ -84,10 +84,9 @@ export function shownSampleCount(track: MovTrack): number {
 }
 
 export function editListInfo(movie: ParsedMovie): EditListInfo {
-  const [first = partInfo(movie), ...others] = shownParts(movie).map(partInfo);
-  return others.reduce((info, { shownVideoSec }) => {
-    return { ...info, shownVideoSec: info.shownVideoSec + shownVideoSec };
-  }, first);
+  const parts = shownParts(movie).map(partInfo);
+  const shownVideoSec = parts.reduce((sum, part) => sum + part.shownVideoSec, 0);
+  return { ...(parts[0] as EditListInfo), shownVideoSec };
 }
 
 function partInfo(movie: ParsedMovie): EditListInfo {

@@ -1,5 +1,6 @@
 import { viewOf } from "../container/boxes";
 import type { Bytes } from "../container/sourceFile";
+import { concatBytes } from "./rewriteMoov";
 
 const PACKET_SIZE = 188;
 const SYNC_BYTE = 0x47;
@@ -8,6 +9,9 @@ const TIMESTAMP_RANGE = 2 ** 33;
 
 /** Where a packet keeps its timestamps. A field that would cross the packet's end is absent. */
 interface PacketTimestamps {
+  start: number;
+  /** Of the packet's stream. */
+  pid: number;
   pcrAt?: number;
   /** Present when the packet starts a PES. */
   streamId?: number;
@@ -52,6 +56,23 @@ export function earliestVideoPts(bytes: Uint8Array): number | undefined {
   return earliest;
 }
 
+/**
+ * Splits off the audio that is heard before the segment's first frame. Muxers store it behind the keyframe, which
+ * comes early where B-frames follow it.
+ */
+export function splitLeadingAudio(bytes: Bytes): { leading: Bytes; rest: Bytes } {
+  const view = viewOf(bytes);
+  const firstFramePts = earliestVideoPts(bytes) ?? 0;
+  const [leading, rest]: [Uint8Array[], Uint8Array[]] = [[], []];
+  let leadingPid: number | undefined;
+  for (const { start, pid, streamId, ptsAt } of packetTimestamps(view)) {
+    if (isAudioStream(streamId) && ptsAt !== undefined)
+      leadingPid = readTimestamp(view, ptsAt) < firstFramePts ? pid : undefined;
+    (pid === leadingPid ? leading : rest).push(bytes.subarray(start, start + PACKET_SIZE));
+  }
+  return { leading: concatBytes(leading), rest: concatBytes(rest) };
+}
+
 const isAudioStream = (id = 0) => id >= 0xc0 && id <= 0xdf;
 const isVideoStream = (id = 0) => id >= 0xe0 && id <= 0xef;
 const wrap = (ticks: number) => ((ticks % TIMESTAMP_RANGE) + TIMESTAMP_RANGE) % TIMESTAMP_RANGE;
@@ -61,7 +82,7 @@ function* packetTimestamps(view: DataView): Generator<PacketTimestamps> {
     if (view.getUint8(start) !== SYNC_BYTE) continue;
     const control = view.getUint8(start + 3);
     const adaptationSize = control & 0x20 ? 1 + view.getUint8(start + 4) : 0;
-    const packet: PacketTimestamps = {};
+    const packet: PacketTimestamps = { start, pid: view.getUint16(start + 1) & 0x1fff };
     if (adaptationSize > 7 && view.getUint8(start + 5) & 0x10) packet.pcrAt = start + 6;
 
     const pes = start + 4 + adaptationSize;

@@ -54,6 +54,8 @@ export interface ParsedMovie {
   audioTrack: MovTrack | null;
 }
 
+export const hasMonoAudio = ({ audioTrack }: ParsedMovie) => audioTrack?.channelCount === 1;
+
 /** Samples [sampleStart, sampleEnd). */
 export interface SampleRange {
   sampleStart: number;

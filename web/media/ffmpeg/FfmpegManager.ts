@@ -1,7 +1,7 @@
 import { type ByteSource, type Bytes, readRange } from "../container/sourceFile";
 import { coreLoadOptions, type FfmpegConfig, FfmpegInstance } from "./FfmpegInstance";
 import {
-  AAC_ENCODE_ARGS,
+  aacEncodeArgs,
   aacOrCopyArgs,
   annexBArgs,
   argv,
@@ -34,6 +34,7 @@ export interface EncodeOptions {
   decodeArgs?: readonly string[];
   fpsArgs?: readonly string[];
   rateArgs?: readonly string[];
+  isMono?: boolean;
   /** Must make the size even: H.264 in 4:2:0 has no other. `pictureFilter` does. */
   videoFilter?: string;
 }
@@ -79,11 +80,16 @@ export class FfmpegManager {
     await this.load(config);
   }
 
-  async remuxToTs(mov: Uint8Array, copyAudio: boolean, bitstreamFilters?: readonly string[]): Promise<Bytes> {
+  async remuxToTs(
+    mov: Uint8Array,
+    copyAudio: boolean,
+    bitstreamFilters?: readonly string[],
+    isMono?: boolean,
+  ): Promise<Bytes> {
     const exitCode = await this.execOn({ "input.mov": mov }, [
       ...argv("-i input.mov -c:v copy"),
       ...bitstreamFilterArgs(bitstreamFilters),
-      ...aacOrCopyArgs(copyAudio),
+      ...aacOrCopyArgs(copyAudio, isMono),
       ...argv("-f mpegts output.ts"),
     ]);
     if (exitCode !== 0) throw new Error(`ffmpeg remux failed (exit code ${exitCode})`);
@@ -127,7 +133,7 @@ export class FfmpegManager {
   async encodeFileAudioToAacAdts(
     file: File,
     onProgress?: (fraction: number) => void,
-    padAudioToSec = 0,
+    { padAudioToSec = 0, isMono = false } = {},
   ): Promise<Bytes> {
     const unmount = await this.instance.mount("/mnt", file);
     const unsubscribe = onProgress && this.instance.onProgress(onProgress);
@@ -137,7 +143,7 @@ export class FfmpegManager {
         `/mnt/${file.name}`,
         "-vn",
         ...fillAudioArgs(padAudioToSec),
-        ...AAC_ENCODE_ARGS,
+        ...aacEncodeArgs(isMono),
         ...argv("-f adts aout.aac"),
       ];
       const exitCode = await this.instance.exec(args);
@@ -165,13 +171,14 @@ export class FfmpegManager {
       copyAudio?: boolean;
       bitstreamFilters?: readonly string[];
       padAudioToSec?: number;
+      isMono?: boolean;
     },
   ): Promise<HlsOutput> {
     await this.writeWhole(WHOLE_FILE_INPUT, source);
     await this.run("transmux", [
       ...argv(`-i ${WHOLE_FILE_INPUT} -map 0:V:0 -map 0:a:0? -c:v copy`),
       ...fillAudioArgs(options.padAudioToSec),
-      ...aacOrCopyArgs(Boolean(options.copyAudio && !options.padAudioToSec)),
+      ...aacOrCopyArgs(Boolean(options.copyAudio && !options.padAudioToSec), options.isMono),
       ...annexBArgs(options.videoFourcc, options.bitstreamFilters),
       ...hlsOutputArgs(hlsTime, ["-hls_flags", "program_date_time"]),
     ]);
@@ -215,7 +222,7 @@ export class FfmpegManager {
       ...["-force_key_frames", `expr:gte(t,n_forced*${hlsTime})`],
       ...rateArgs,
       ...fpsArgs,
-      ...AAC_ENCODE_ARGS,
+      ...aacEncodeArgs(options.isMono),
       ...hlsOutputArgs(hlsTime),
     ]);
     return this.readHlsOutput();
@@ -324,15 +331,16 @@ function hlsOutputArgs(hlsTime: number, flagArgs: string[] = []): string[] {
 }
 
 function rangeEncodeArgs(options: RangeEncodeOptions, seconds: number): string[] {
-  const { hasAudio, profileArgs = [], rateArgs = [], fpsArgs = [] } = options;
-  const audioArgs = hasAudio ? AAC_ENCODE_ARGS : ["-an"];
+  const { hasAudio, isMono, profileArgs = [], rateArgs = [], fpsArgs = [] } = options;
+  const audioArgs = hasAudio ? aacEncodeArgs(isMono) : ["-an"];
   return [
     ...VIDEO_ENCODE_ARGS,
     ...profileArgs,
     ...rateArgs,
     ...fpsArgs,
     ...audioArgs,
-    ...argv(`-t ${seconds} -f mpegts`),
+    // Each audio frame apart, so that what lies before the video can be told from the rest.
+    ...argv(`-t ${seconds} -f mpegts -pes_payload_size 0`),
   ];
 }
 

@@ -13,9 +13,11 @@ export const bt709Args = [
 /** The video encode of every MPEG-TS segment. */
 export const VIDEO_ENCODE_ARGS = [...X264_ARGS, ...bt709Args, "-crf", "28"];
 
-export const AAC_ENCODE_ARGS = argv("-c:a aac -ar 48000 -b:a 128k -ac 2");
+/** Mono stays mono: FFmpeg would put it on two channels 3 dB quieter than players do. */
+export const aacEncodeArgs = (isMono = false) => argv(`-c:a aac -ar 48000 -b:a 128k -ac ${isMono ? 1 : 2}`);
 
-export const aacOrCopyArgs = (copy: boolean) => (copy ? ["-c:a", "copy"] : AAC_ENCODE_ARGS);
+export const aacOrCopyArgs = (copy: boolean, isMono?: boolean) =>
+  copy ? ["-c:a", "copy"] : aacEncodeArgs(isMono);
 
 export const bitstreamFilterArgs = (filters: readonly string[] = []) =>
   filters.length > 0 ? ["-bsf:v", filters.join(",")] : [];

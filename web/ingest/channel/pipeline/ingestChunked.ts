@@ -1,9 +1,11 @@
 import { errorMessage } from "../../../lib/errorMessage";
-import { AAC_FRAME_SAMPLES, adtsFrameOffsets, sliceAdtsRange } from "../../../media/chunks/adts";
+import { adtsFrameOffsets, sliceAdtsRange } from "../../../media/chunks/adts";
+import { aacFrameAt } from "../../../media/chunks/chunkAudio";
 import type { ChunkSource, ConvertMode } from "../../../media/chunks/chunkSource";
 import { type ChunkTsResult, convertChunkToTs } from "../../../media/chunks/convertChunkToTs";
 import type { ChunkPlanEntry } from "../../../media/chunks/planChunks";
 import { isAacAudio } from "../../../media/container/fourcc";
+import { hasMonoAudio } from "../../../media/container/sampleTable";
 import type { TopLevelAtom } from "../../../media/container/scanTopLevelAtoms";
 import { FFmpegPool, pickPoolSize, withPoolInstance } from "../../../media/ffmpeg/FFmpegPool";
 import { FfmpegManager } from "../../../media/ffmpeg/FfmpegManager";
@@ -18,7 +20,6 @@ const MASTER_PLAYLIST = "#EXTM3U\n#EXT-X-VERSION:3\n#EXT-X-STREAM-INF:BANDWIDTH=
 const CHUNKS_PER_MANAGER = 50;
 const SEGMENTS_PER_PLAYLIST_PUSH = 3;
 const MAX_PUSH_CONCURRENCY = 16;
-const AAC_FRAMES_PER_SECOND = 48_000 / AAC_FRAME_SAMPLES;
 
 interface ChunkedInput {
   file: File;
@@ -95,14 +96,18 @@ class ChunkConverter {
   async preEncodeAudio(duration: number): Promise<void> {
     const { run, input } = this;
     const audio = input.source.movie.audioTrack;
-    const endsEarly = this.segments[0]?.chunk.padAudio;
-    if (!audio || (isAacAudio(audio.codecFourCC, audio.audioObjectType) && !endsEarly)) return;
+    const isPadded = this.segments[0]?.chunk.padAudio;
+    if (!audio || (isAacAudio(audio.codecFourCC, audio.audioObjectType) && !isPadded)) return;
     const report = (fraction: number) => run.progress("Preparing audio", Math.round(fraction * 100), 100);
     report(0);
     try {
-      const adts = await this.manager.encodeFileAudioToAacAdts(input.file, report, endsEarly ? duration : 0);
+      const adts = await this.manager.encodeFileAudioToAacAdts(input.file, report, {
+        padAudioToSec: isPadded ? duration : 0,
+        isMono: hasMonoAudio(input.source.movie),
+      });
       const offsets = adtsFrameOffsets(adts);
-      const frameAt = (seconds: number) => Math.floor(seconds * AAC_FRAMES_PER_SECOND);
+      // The encoder's first frame is its own priming.
+      const frameAt = (seconds: number) => 1 + aacFrameAt(seconds);
       this.audioOf = ({ startTime, duration }) =>
         sliceAdtsRange(adts, offsets, frameAt(startTime), frameAt(startTime + duration));
     } catch (error) {

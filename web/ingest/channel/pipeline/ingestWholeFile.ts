@@ -1,10 +1,16 @@
 import { type ConvertMode, requireVideoTrack } from "../../../media/chunks/chunkSource";
 import { segmentRateCapArgs } from "../../../media/chunks/convertChunkToTs";
-import { audibleSeconds, audioLeadSeconds, audioStartsLate, editListInfo } from "../../../media/chunks/editList";
+import {
+  audibleSeconds,
+  audioLeadSeconds,
+  audioStartsLate,
+  editListInfo,
+} from "../../../media/chunks/editList";
 import { outputFpsArgs, rationalOf, transcodeOutputRate } from "../../../media/chunks/frameRates";
 import { pictureFilter } from "../../../media/chunks/pictureFilter";
 import { isAacAudio, isH264Fourcc } from "../../../media/container/fourcc";
 import {
+  hasMonoAudio,
   type MovTrack,
   type ParsedMovie,
   sampleCount,
@@ -97,7 +103,10 @@ async function transmux(job: Job): Promise<Rendition | undefined> {
   const copyAudio = isAacAudio(movie.audioTrack?.codecFourCC, movie.audioTrack?.audioObjectType);
   const hlsTime = copySegmentSeconds(job.duration, file.size);
   const copy = await convert(job, "Transmuxing", () =>
-    manager.transmuxToHls(file, hlsTime, { videoFourcc, copyAudio, bitstreamFilters, padAudioToSec }),
+    manager.transmuxToHls(file, hlsTime, {
+      ...{ videoFourcc, copyAudio, bitstreamFilters, padAudioToSec },
+      isMono: hasMonoAudio(movie),
+    }),
   );
   const segments = foldShortSegments(copy.segments, PREFERRED_SEGMENT_SECONDS) ?? copy.segments;
   run.log(`Used hls_time=${hlsTime}s (${copy.segments.length} segments, ${segments.length} after folding)`);
@@ -117,6 +126,7 @@ async function transmux(job: Job): Promise<Rendition | undefined> {
       return undefined;
     }
     // Segments before the first oversized one are pushed meanwhile. With none, the user waits and sees progress.
+    for (const index of indices) await repairs.keepLeadingAudio(index);
     const report = (done: number, total: number) => run.progress("Transcoding", done, total);
     patched = repairs.reencodeOversizedSegments(indices, first === 0 ? report : undefined);
     if (first === 0 && !(await patched)) return undefined;
@@ -135,6 +145,7 @@ async function transmux(job: Job): Promise<Rendition | undefined> {
     ? tailRebuildPlan(durations, tailPadTarget(run.endpointSeconds, totalSeconds(segments)))
     : undefined;
   if (plan) {
+    await repairs.keepLeadingAudio(plan.index);
     run.log(
       `Rebuilding the final ${plan.sourceSec}s segment as ${plan.newDurationSec}s (+${plan.padSec}s held frame)`,
     );
@@ -167,6 +178,7 @@ async function transcode(job: Job): Promise<Rendition> {
       startSec: audioLeadSeconds(movie),
       fpsArgs: outputFpsArgs(track),
       hasAudio: movie.audioTrack !== null,
+      isMono: hasMonoAudio(movie),
       rateArgs: segmentRateCapArgs(hlsTime),
       videoFilter: [longEndFilter(track), pictureFilter(track)].filter(Boolean).join(),
       padSec,

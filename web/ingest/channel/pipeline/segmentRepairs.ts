@@ -4,11 +4,12 @@ import { errorMessage } from "../../../lib/errorMessage";
 import { segmentRateCapArgs } from "../../../media/chunks/convertChunkToTs";
 import { audioLeadSeconds } from "../../../media/chunks/editList";
 import { outputFpsArgs } from "../../../media/chunks/frameRates";
-import { earliestVideoPts, shiftTsTimestamps } from "../../../media/chunks/mpegTs";
+import { earliestVideoPts, shiftTsTimestamps, splitLeadingAudio } from "../../../media/chunks/mpegTs";
 import { pictureFilter } from "../../../media/chunks/pictureFilter";
 import {
   compositionTimes,
   earliest,
+  hasMonoAudio,
   type ParsedMovie,
   sampleCount,
   sampleDuration,
@@ -83,6 +84,18 @@ export class SegmentRepairs {
     private readonly movie: ParsedMovie,
     private readonly segments: HlsSegment[],
   ) {}
+
+  /**
+   * Moves the audio that is heard before a segment's first frame into the segment before. A rebuild starts with the
+   * frame. Has to be done before either is pushed.
+   */
+  async keepLeadingAudio(index: number): Promise<void> {
+    const [before, segment] = [this.segments[index - 1], this.segments[index]];
+    if (!before || !segment) return;
+    const { leading, rest } = splitLeadingAudio(new Uint8Array(await segment.blob.arrayBuffer()));
+    before.blob = asSegmentBlob(before.blob, leading);
+    segment.blob = asSegmentBlob(rest);
+  }
 
   /** Resolves with whether all of them were rebuilt. */
   async reencodeOversizedSegments(
@@ -182,6 +195,7 @@ export class SegmentRepairs {
     return {
       fpsArgs: outputFpsArgs(videoTrack),
       hasAudio: audioTrack !== null,
+      isMono: hasMonoAudio(this.movie),
       rateArgs: segmentRateCapArgs(seconds),
       profileArgs: h264ProfileArgs(videoTrack?.h264ProfileIdc),
       videoFilter: videoTrack ? pictureFilter(videoTrack) : undefined,
@@ -190,7 +204,9 @@ export class SegmentRepairs {
 
   private async replace(index: number, rebuilt: Bytes, seconds: number): Promise<void> {
     const [segment, next] = [this.segments[index] as HlsSegment, this.segments[index + 1]];
-    const blob = asSegmentBlob(await alignRebuiltSegment(rebuilt, segment.blob));
+    // What the encoder puts before the first frame is its own priming.
+    const { rest } = splitLeadingAudio(rebuilt);
+    const blob = asSegmentBlob(await alignRebuiltSegment(rest, segment.blob));
     this.run.log(
       `  segment ${index} (${seconds.toFixed(2)}s): ${mebibytes(segment.blob.size)} MB → ${mebibytes(blob.size)} MB`,
     );
