@@ -40,6 +40,11 @@ export interface VersionInfo {
   availableBackups: { version: string; installedAt: string; path: string }[];
 }
 
+export const CHECK_FAILED_NOTICE = {
+  title: "Update Check Failed",
+  message: "Unable to check for updates. Please try again later.",
+};
+
 export const STALL_ERROR_MESSAGE = "Update appears to be stalled. Click Try again to clear cache and retry.";
 
 /** Only an error's text crosses the bridge, so that is what tells a cancelled download from a failed one. */

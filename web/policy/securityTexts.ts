@@ -25,6 +25,7 @@ export const UPLOADED_WITHOUT_DRM_TEXT =
   "Uploaded without DRM. Re-upload with DRM on to present it protected.";
 export const PREPARED_WITHOUT_DRM_TEXT =
   "Prepared without DRM. Prepare it again with DRM on to present it protected.";
+export const NO_PROTECTED_PREVIEW_TEXT = "Preview is not available for DRM-protected files";
 export const CHECKING_SECURITY_TEXT = "Checking security settings…";
 export const NOT_AVAILABLE_TEXT = "Not available";
 

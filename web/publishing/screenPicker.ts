@@ -9,6 +9,8 @@ export const isRefusedPick = (error: unknown) =>
 /** Also when something newer took the place of what was picked: nothing to tell. */
 export const isDismissedPick = (error: unknown) => isAbort(error) || isRefusedPick(error);
 
+export const captureEnded = () => new Error("Screen capture ended before publishing could start");
+
 export function stopCapture(capture: MediaStream): void {
   for (const track of capture.getTracks()) {
     track.onended = null;

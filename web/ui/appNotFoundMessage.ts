@@ -1,11 +1,13 @@
 import type { CaptureWindowState } from "./dialogs";
 
+export const WINDOW_CLOSED_TEXT = "This window was closed. Pick a different window to present.";
+
 export function appNotFoundMessage(reason: string, state?: CaptureWindowState): string {
   if (reason === "capturer_create_failed" || reason === "source_list_failed") {
     return "We couldn't access your open windows. Please try again, or restart Quorvane.";
   }
   if (reason === "select_source_refused" && state?.isWindow === false) {
-    return "This window was closed. Pick a different window to present.";
+    return WINDOW_CLOSED_TEXT;
   }
   if (reason === "id_not_in_list" && state?.isCloaked) {
     return "This window appears to be on a different virtual desktop. Switch to its desktop and try again.";

@@ -21,6 +21,8 @@ export const PRESENTATION_SWITCH_CODES: ReadonlySet<string> = new Set([
   "no_playable_segments",
 ]);
 
+const NOTHING_SHOWN_TEXT = "Nothing was shown. Try again. If it keeps happening, contact support.";
+
 const MESSAGES: ReadonlyMap<string, BlockMessage> = new Map(
   Object.entries({
     org_pending_setup: {
@@ -61,11 +63,11 @@ const MESSAGES: ReadonlyMap<string, BlockMessage> = new Map(
     },
     drm_not_applied: {
       title: "This presentation can't be protected with DRM",
-      body: "Nothing was shown. Try again. If it keeps happening, contact support.",
+      body: NOTHING_SHOWN_TEXT,
     },
     forensic_not_applied: {
       title: "This presentation can't be watermarked",
-      body: "Nothing was shown. Try again. If it keeps happening, contact support.",
+      body: NOTHING_SHOWN_TEXT,
     },
     forensic_stream_live: {
       title: "Can't switch to a buffered file",

@@ -4,8 +4,10 @@ import { toast } from "./toast";
 
 const COPIED_MS = 2000;
 
+export const showMeetingLinkCopied = () => toast.info("Meeting link copied");
+
 export function useCopyMeetingLink(): { copied: boolean; copyMeetingLink: () => Promise<void> } {
-  /** When the link was last copied; 0 once that is no longer worth a word. */
+  /** When the link was last copied; 0 once the button no longer says so. */
   const [copiedAt, setCopiedAt] = useState(0);
   useEffect(() => {
     if (!copiedAt) return;
@@ -18,7 +20,7 @@ export function useCopyMeetingLink(): { copied: boolean; copyMeetingLink: () => 
     async copyMeetingLink() {
       if (!(await copyText(window.location.href))) return;
       setCopiedAt(Date.now());
-      toast.info("Meeting link copied");
+      showMeetingLinkCopied();
     },
   };
 }

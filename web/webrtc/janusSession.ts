@@ -12,6 +12,8 @@ import {
 const OPEN_TIMEOUT_MS = 30_000;
 const REQUEST_TIMEOUT_MS = 10_000;
 
+export const hangupText = (reason: string) => `Janus hangup: ${reason}`;
+
 export interface JanusSessionEvents {
   connected: undefined;
   disconnected: undefined;
@@ -211,7 +213,7 @@ export class JanusSession extends LoggedEventEmitter<JanusSessionEvents> {
       case "hangup": {
         const reason = message.reason || "Unknown reason";
         console.error(`[JanusSession] Hangup for handle ${handleId}: ${reason}`);
-        this.failPending(new Error(`Janus hangup: ${reason}`));
+        this.failPending(new Error(hangupText(reason)));
         this.emit("hangup", { handleId, reason });
         return;
       }

@@ -6,7 +6,7 @@ import { onEvents } from "../../realtime/onEvents";
 import { useParticipantsMessages } from "../../realtime/useParticipantsMessages";
 import { hostMeetingUserAtom } from "../../stores/hostMeetingUser";
 import { useAtomValue } from "../../stores/sharedStore";
-import { toast } from "../../ui/toast";
+import { showPermissionUpdate } from "../../streaming/store/streamNotices";
 import { ParticipantType, participantsPanelOpenAtom } from "./participantsState";
 import { createParticipantsSync } from "./participantsSync";
 import { stopPresenting } from "./stopPresenting";
@@ -31,7 +31,7 @@ export function useParticipantsSync(meetingId: string) {
     createParticipantsSync({
       getParticipants,
       readOwnPermissions: () => meetingApi.getPermissionsMe(meetingId),
-      notify: (text) => toast.info("Permission Update", text, { group: "permission-update" }),
+      notify: showPermissionUpdate,
       onPromoted: () => setIsOpen(true),
       stopPresenting: () => void stopPresenting(),
     }),

@@ -10,7 +10,7 @@ import { JanusViewerClient } from "../live/janusViewerClient";
 import { EmptyView } from "./EmptyView";
 import { LiveStage } from "./live/LiveStage";
 import type { StageHandle } from "./Stage";
-import { StageCover } from "./StageCover";
+import { LOADING_STREAM_TEXT, StageCover } from "./StageCover";
 import type { RoomClient } from "./stageSource";
 import { usePageWatchSession } from "./useWatchSession";
 
@@ -52,5 +52,5 @@ export const MainVideo = memo(function MainVideo({ client, activeStream, ...room
   if (!isFile && !isScene) return <LiveStage {...stage} client={live} />;
   if (isFile && FileStage) return <FileStage {...stage} client={file} />;
   if (isScene && MirisStage) return <MirisStage {...stage} client={null} />;
-  return <StageCover text="Loading remote stream…" />;
+  return <StageCover text={LOADING_STREAM_TEXT} />;
 });

@@ -11,7 +11,7 @@ import { WritebackBanner } from "../annotations/writeback/WritebackBanner";
 import { BlockScreen } from "./BlockScreen";
 import { MarkedPicture } from "./MarkedPicture";
 import { MediaVolumeSync } from "./MediaVolumeSync";
-import { StageCover } from "./StageCover";
+import { LOADING_STREAM_TEXT, StageCover } from "./StageCover";
 import type { PausedFrameControls, StageSource, StageSourceInput } from "./stageSource";
 import { decideStageState } from "./stageState";
 import { TapToPlayCover } from "./TapToPlayCover";
@@ -160,7 +160,7 @@ export function Stage({
         (needsTap ? (
           <TapToPlayCover onTap={() => void playOnTap()} />
         ) : (
-          <StageCover text="Loading remote stream…" delayMs={coverDelayMs} />
+          <StageCover text={LOADING_STREAM_TEXT} delayMs={coverDelayMs} />
         ))}
     </>
   );

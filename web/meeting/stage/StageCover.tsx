@@ -3,6 +3,8 @@ import { Spinner } from "../../ui/Spinner";
 
 const TEXT_AFTER_MS = 3000;
 
+export const LOADING_STREAM_TEXT = "Loading remote stream…";
+
 interface StageCoverProps {
   text: string;
   /** Leaves the last frame visible. */

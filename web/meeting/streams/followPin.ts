@@ -7,6 +7,8 @@ import { sharedStore } from "../../stores/sharedStore";
 import { toast } from "../../ui/toast";
 import { meetingRoomStreams } from "../state/meetingRoomStreams";
 
+export const showPinFailure = (reason: string) => toast.error("Pin failed", reason);
+
 /** A new pin moves everybody, whatever they had chosen before. */
 function takePin(room: PinnedRoom | null): void {
   meetingRoomStreams.setIsPinning(false);
@@ -22,7 +24,7 @@ export const followPin = (): (() => void) =>
       "pin-room": takePin,
       "pin-room-error": ({ error }) => {
         meetingRoomStreams.setIsPinning(false);
-        toast.error("Pin failed", error);
+        showPinFailure(error);
       },
     }),
   );

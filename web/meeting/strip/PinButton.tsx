@@ -10,9 +10,9 @@ import { Checkbox } from "../../ui/Checkbox";
 import { ConfirmDialog } from "../../ui/ConfirmDialog";
 import { IconButton } from "../../ui/IconButton";
 import { Spinner } from "../../ui/Spinner";
-import { toast } from "../../ui/toast";
 import { useMeetingIdentity } from "../session/useMeetingIdentity";
 import { meetingRoomStreams } from "../state/meetingRoomStreams";
+import { showPinFailure } from "../streams/followPin";
 
 const PIN_CONFIRMATION_DISMISSED_KEY = "pin-confirmation-dismissed";
 
@@ -27,7 +27,7 @@ export function PinButton({ meetingId, roomId }: { meetingId: string; roomId: st
   const pin = () => {
     if (sharedStore.get(isPinningAtom)) return;
     if (!socket?.connected) {
-      toast.error("Pin failed", "You are not connected to the meeting.");
+      showPinFailure("You are not connected to the meeting.");
       return;
     }
     meetingRoomStreams.setIsPinning(true);

@@ -22,6 +22,7 @@ import {
   DropdownMenuTrigger,
 } from "../../ui/DropdownMenu";
 import { toast } from "../../ui/toast";
+import { showMeetingLinkCopied } from "../../ui/useCopyMeetingLink";
 import { useGuestSignIn } from "../session/useGuestSignIn";
 import { useAvatarUserKey } from "../session/useMeetingIdentity";
 import { ToolbarButton } from "./ToolbarButton";
@@ -42,7 +43,7 @@ const ICON = { size: 16, className: "text-ink-muted" };
 export async function copyMeetingLink(meetingId: string): Promise<void> {
   const link = `${window.location.origin}/web/meeting/${encodeURIComponent(meetingId)}`;
   if (!(await copyText(link))) return toast.error("Failed to copy to clipboard");
-  toast.info("Meeting link copied");
+  showMeetingLinkCopied();
   mixpanelService.track(MixpanelEvent.MeetingRoomCopyMeetingLink);
 }
 

@@ -1,4 +1,5 @@
 import { PanelRightClose } from "lucide-react";
+import { APP_INTEGRATIONS_TITLE } from "../../sources/rows/sourceOptions";
 import { SecurityPanel } from "../../sources/security/SecurityPanel";
 import {
   integrationPanelAtom,
@@ -16,7 +17,7 @@ export function DesktopRightPanel() {
   const isSettings = panel === IntegrationPanel.Default || panel === IntegrationPanel.Premiere;
   return (
     <aside
-      aria-label={isSettings ? "Settings" : "App integrations"}
+      aria-label={isSettings ? "Settings" : APP_INTEGRATIONS_TITLE}
       className="flex min-w-0 flex-1 flex-col overflow-y-auto border-l border-line bg-panel px-6 pt-2 pb-4"
     >
       {isSettings ? <SettingsColumn /> : <IntegrationColumn panel={panel} />}

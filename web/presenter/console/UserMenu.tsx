@@ -1,5 +1,6 @@
 import { LayoutDashboard, LifeBuoy, LogOut, RefreshCw, Settings } from "lucide-react";
 import { useEffect, useState } from "react";
+import { CHECK_FAILED_NOTICE } from "../../../src/shared/desktopUpdates";
 import { useCurrentWorkspace } from "../../account/useCurrentWorkspace";
 import { useSupportChat } from "../../account/useSupportChat";
 import { MixpanelEvent } from "../../analytics/events";
@@ -26,7 +27,7 @@ import { toast } from "../../ui/toast";
 function checkForUpdates(): void {
   desktopBridge()
     ?.checkForUpdates()
-    .catch(() => toast.error("Update Check Failed", "Unable to check for updates. Please try again later."));
+    .catch(() => toast.error(CHECK_FAILED_NOTICE.title, CHECK_FAILED_NOTICE.message));
 }
 
 export function UserMenu({ onLogout }: { onLogout?: () => void }) {

@@ -23,7 +23,11 @@ import {
   markSelfSeatRelease,
 } from "../../streaming/store/streamingGuards";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
-import { showStreamBlocked, showStreamSuperseded } from "../../streaming/store/streamNotices";
+import {
+  showPermissionUpdate,
+  showStreamBlocked,
+  showStreamSuperseded,
+} from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
 import { parsePresentationSwitchError } from "../../ui/streamBlockMessage";
 import { toast } from "../../ui/toast";
@@ -80,7 +84,7 @@ function followConsoleEvents(socket: EventSource): () => void {
         if (reason !== "seat-released" || !isOwnRoom(roomId)) return;
         endWithoutSeat(roomId, { endReason: "seat-released", extra: endCauseProps({ cause }) });
         if (cause === "present-revoked") {
-          toast.info("Permission Update", "Present permission revoked", { group: "permission-update" });
+          showPermissionUpdate("Present permission revoked");
         }
       },
     }),

@@ -1,9 +1,8 @@
 import { useDamCredentialForm } from "../../sources/cloud/connection/useDamCredentialForm";
 import { CredentialFields } from "../../sources/cloud/integrations/CredentialFields";
-import { CREDENTIAL_TEXTS } from "../../sources/cloud/integrations/credentialTexts";
+import { CREDENTIAL_TEXTS, credentialTitle } from "../../sources/cloud/integrations/credentialTexts";
 import { openCredentialPage } from "../../sources/cloud/integrations/openCredentialPage";
 import type { ConnectFormProps } from "../../sources/cloud/ProviderPanel";
-import { CLOUD_PROVIDERS } from "../../stores/cloudProviders";
 import { ProviderIcon } from "../../ui/ProviderIcon";
 import { ConnectInstructions, IntegrationConnectForm } from "./IntegrationConnectForm";
 
@@ -14,7 +13,7 @@ export function CredentialConnectForm({ damType, onConnected }: ConnectFormProps
   const [before, link, after] = instructions;
   return (
     <IntegrationConnectForm
-      title={`Connect to ${CLOUD_PROVIDERS[damType].label}`}
+      title={credentialTitle(damType)}
       logo={<ProviderIcon provider={damType} size={20} />}
       instructions={
         <ConnectInstructions heading={heading} note={note}>

@@ -2,6 +2,7 @@ import { ChevronLeft, PanelRightClose } from "lucide-react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import type { AppIntegration } from "../../sources/cloud/integrations/useAppIntegrations";
+import { APP_INTEGRATIONS_TITLE } from "../../sources/rows/sourceOptions";
 import { isStorageProvider } from "../../stores/cloudProviders";
 import { integrationPanelAtom, mainWindowCollapsedAtom } from "../../stores/consoleState";
 import { useSetAtom } from "../../stores/sharedStore";
@@ -30,11 +31,11 @@ export function IntegrationColumn({ panel }: { panel: AppIntegration | "appinteg
           <PanelRightClose size={16} />
         </IconButton>
         {panel === IntegrationPanel.AppIntegrations ? (
-          <h2 className="text-h3">App integrations</h2>
+          <h2 className="text-h3">{APP_INTEGRATIONS_TITLE}</h2>
         ) : (
           <Button variant="ghost" size="sm" className="gap-1 px-2" onClick={backToList}>
             <ChevronLeft size={16} />
-            App integrations
+            {APP_INTEGRATIONS_TITLE}
           </Button>
         )}
       </header>

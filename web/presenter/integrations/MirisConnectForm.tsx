@@ -3,7 +3,7 @@ import { useEffect, useState } from "react";
 import type { MirisOAuthStart } from "../../api/mirisApi";
 import { mirisApi } from "../../api/mirisApi";
 import { MirisLogo } from "../../scene3d/account/MirisLogo";
-import { useMirisOAuthPolling } from "../../scene3d/account/useMirisOAuthPolling";
+import { MIRIS_START_FAILED_TEXT, useMirisOAuthPolling } from "../../scene3d/account/useMirisOAuthPolling";
 import { copyText } from "../../ui/clipboard";
 import { IconButton } from "../../ui/IconButton";
 import { toast } from "../../ui/toast";
@@ -41,7 +41,7 @@ export function MirisConnectForm({ onConnected }: { onConnected: () => void }) {
       () => {
         if (!isWanted) return;
         setHasNoCode(true);
-        toast.error("Failed to start Miris authorization", FAILURE);
+        toast.error(MIRIS_START_FAILED_TEXT, FAILURE);
       },
     );
     return () => {

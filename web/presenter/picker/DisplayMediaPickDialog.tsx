@@ -2,6 +2,7 @@ import { useCallback, useEffect, useRef, useState } from "react";
 import { bridgeEvents } from "../../../src/shared/bridgeRoutes";
 import type { SourcePickerEntry } from "../../../src/shared/desktopApi";
 import { desktopBridge } from "../../platform/desktopBridge";
+import { ENTIRE_SCREEN_LABEL } from "../../publishing/whip/screenshareState";
 import { mainWindowCollapsedAtom } from "../../stores/consoleState";
 import { sharedStore } from "../../stores/sharedStore";
 import { Button } from "../../ui/Button";
@@ -69,7 +70,7 @@ function pickableSources(entries: readonly SourcePickerEntry[]): DisplayMediaSou
   return [
     ...screens.map(({ id, thumbnail }, index) => ({
       id,
-      label: screens.length > 1 ? `Entire screen ${index + 1}` : "Entire screen",
+      label: screens.length > 1 ? `${ENTIRE_SCREEN_LABEL} ${index + 1}` : ENTIRE_SCREEN_LABEL,
       thumbnail,
     })),
     ...capturableWindows(entries).map(({ title, ...window }) => ({ ...window, label: title })),

@@ -1,5 +1,6 @@
 import { CircleAlert, EyeOff } from "lucide-react";
 import type { ReactNode } from "react";
+import { SELECTION_BUFFERING_TEXT } from "../../sources/presenting/selectedUpload";
 import { Spinner } from "../../ui/Spinner";
 import type { PreviewOverlayState } from "./previewRules";
 
@@ -30,7 +31,7 @@ export function PreviewOverlay({ state }: { state: PreviewOverlayState }) {
         <PreviewOverlayPanel
           key="buffering"
           icon={<Spinner size={20} aria-hidden />}
-          text="Buffering in progress"
+          text={SELECTION_BUFFERING_TEXT}
           isBrief
         />
       );
@@ -61,7 +62,7 @@ export function PreviewOverlay({ state }: { state: PreviewOverlayState }) {
 interface PreviewOverlayPanelProps {
   icon: ReactNode;
   text: string;
-  /** Mostly over before it could be read: it waits with its words. */
+  /** Appears late, because it is mostly over before it could be read. */
   isBrief?: boolean;
 }
 

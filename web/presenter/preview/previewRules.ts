@@ -36,7 +36,6 @@ export interface LoopbackFacts {
 export function loopbackOverlayState(loopback: LoopbackFacts, enginePreview?: string): PreviewOverlayState {
   const { connection, error, hasVideo, isBlocked } = loopback;
   if (error) return { kind: "error", text: error };
-  if (!hasVideo && connection === "failed") return { kind: "error", text: "Connection failed" };
   if (!hasVideo && enginePreview === "disconnected") return preparing("Preview not active");
   const isConnecting = enginePreview === "connecting" || connection === "connecting";
   return isBlocked || (!hasVideo && isConnecting) ? preparing("Connecting preview…") : NO_OVERLAY;

@@ -8,6 +8,7 @@ import { isScreenshareLiveAtom } from "../../streaming/store/liveState";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
+import { WINDOW_CLOSED_TEXT } from "../../ui/appNotFoundMessage";
 import { toast } from "../../ui/toast";
 
 export interface BufferedScreenshareLabel {
@@ -41,7 +42,7 @@ export async function pickScreenshare(): Promise<void> {
   } catch (error) {
     // With a choice made, the browser refuses only what is no longer there.
     if (sharedStore.get(bufferedScreenshareLabelAtom)) {
-      toast.error("Screenshare not started", "This window was closed. Pick a different window to present.");
+      toast.error("Screenshare not started", WINDOW_CLOSED_TEXT);
     }
     if (!isDismissedPick(error)) {
       console.error("[DesktopContent] buffered screenshare prepare failed:", errorMessage(error));

@@ -1,4 +1,3 @@
-import { Blocks, FileVideo, MonitorUp } from "lucide-react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
@@ -6,6 +5,7 @@ import { isAtChannelLimitAtom, isChannelModeAtom } from "../../sources/channels/
 import { useAppIntegrations } from "../../sources/cloud/integrations/useAppIntegrations";
 import { useLocalFileSelect } from "../../sources/files/useLocalFileSelect";
 import { SourceOptionRow } from "../../sources/rows/SourceOptionRow";
+import { INTEGRATIONS_OPTION, screenshareOption, videoFileOption } from "../../sources/rows/sourceOptions";
 import { integrationPanelAtom } from "../../stores/consoleState";
 import { isPresentingAtom } from "../../stores/presentation";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
@@ -43,9 +43,7 @@ export function AddSourceRows({
     <>
       <SourceOptionRow
         state={file}
-        icon={<FileVideo size={16} aria-hidden />}
-        title={hasContent ? "Add video file" : "Present video file"}
-        subtitle="Select any .mp4 or WebM"
+        {...videoFileOption(hasContent)}
         isAtLimit={isAtLimit}
         onClick={() => {
           mixpanelService.track(isChannelMode ? MixpanelEvent.DesktopMediaPackageAddFiles : addEvent);
@@ -54,9 +52,7 @@ export function AddSourceRows({
       />
       <SourceOptionRow
         state={screenshare}
-        icon={<MonitorUp size={16} aria-hidden />}
-        title={hasContent ? "Add screenshare" : "Present your screen"}
-        subtitle="Select any window or tab"
+        {...screenshareOption(hasContent)}
         isAtLimit={isAtLimit}
         onClick={() => {
           if (isScreenshareBuffered) {
@@ -73,9 +69,7 @@ export function AddSourceRows({
       {/* Open at the limit too: there the cloud files are removed that take the channels. */}
       <SourceOptionRow
         state={integrations}
-        icon={<Blocks size={16} aria-hidden />}
-        title="App integrations"
-        subtitle="Share media directly from other apps"
+        {...INTEGRATIONS_OPTION}
         onClick={() => {
           mixpanelService.track(MixpanelEvent.DesktopOpenDAMPanel);
           sharedStore.set(integrationPanelAtom, IntegrationPanel.AppIntegrations);

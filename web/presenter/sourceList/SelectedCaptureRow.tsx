@@ -1,7 +1,7 @@
 import { Monitor, X } from "lucide-react";
 import { useEffect, useState } from "react";
 import { desktopBridge } from "../../platform/desktopBridge";
-import { screenshareDrmActiveAtom } from "../../publishing/whip/screenshareState";
+import { ENTIRE_SCREEN_LABEL, screenshareDrmActiveAtom } from "../../publishing/whip/screenshareState";
 import { useAtomValue } from "../../stores/sharedStore";
 import type { SelectedSource } from "../../streaming/store/selectedSource";
 import { DrmBadge } from "../../ui/DrmBadge";
@@ -46,7 +46,7 @@ export function SelectedScreenRow({ onRemove }: SelectedRowProps) {
           <Monitor size={16} aria-hidden />
         </ListTile>
       }
-      name="Entire screen"
+      name={ENTIRE_SCREEN_LABEL}
       more={deviceName && <span title={deviceName}>{deviceName}</span>}
       actions={
         <IconButton label="Remove screen" onClick={onRemove}>

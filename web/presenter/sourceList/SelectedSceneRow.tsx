@@ -1,5 +1,6 @@
 import { X } from "lucide-react";
 import { MirisLogo } from "../../scene3d/account/MirisLogo";
+import { sceneNameOf } from "../../streaming/store/selectedSource";
 import { IconButton } from "../../ui/IconButton";
 import { ListRow, ListTile } from "../../ui/ListRow";
 import type { SelectedRowProps } from "./SelectedCaptureRow";
@@ -13,7 +14,7 @@ export function SelectedSceneRow({ source, onRemove }: SelectedRowProps) {
           <MirisLogo />
         </ListTile>
       }
-      name={source.mirisAssetName?.trim() || source.mirisAssetUuid || "3D asset"}
+      name={sceneNameOf(source)}
       more="Streamable"
       actions={
         <IconButton label="Remove 3D asset" onClick={onRemove}>

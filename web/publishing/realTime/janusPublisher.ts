@@ -4,7 +4,7 @@ import { LoggedEventEmitter } from "../../lib/loggedEventEmitter";
 import { attachIceTelemetry } from "../../webrtc/attachIceTelemetry";
 import { attachVideoRoomPlugin, classifyJanusError } from "../../webrtc/janusHandle";
 import type { GatewayMessage, GatewayRequest } from "../../webrtc/janusMessages";
-import type { JanusSession } from "../../webrtc/janusSession";
+import { hangupText, type JanusSession } from "../../webrtc/janusSession";
 import { enableOpusStereo, injectStartBitrate } from "../../webrtc/sdpRules";
 import {
   applyAudioRedPreference,
@@ -274,7 +274,7 @@ export class JanusPublisher extends LoggedEventEmitter<JanusPublisherEvents> {
     }
     // Without a connection, this is the gateway confirming an unpublish.
     if (!this.peerConnection) return;
-    void this.telemetry?.fail({ message: `Janus hangup: ${reason}` });
+    void this.telemetry?.fail({ message: hangupText(reason) });
     this.closePeerConnection();
     this.emit("hangup", { reason });
   }

@@ -12,7 +12,8 @@ import {
   subscribeScreenshareBitrate,
   validScreenshareBitrate,
 } from "../../streaming/screenshareBitrate";
-import { type Seat, webrtcError } from "../../streaming/seat/publisherSeat";
+import { gatewayUnknown, type Seat, webrtcError } from "../../streaming/seat/publisherSeat";
+import { hangupText } from "../../webrtc/janusSession";
 import { FileLoadError, type WebFilePlayer } from "../filePlayer/webFilePlayer";
 import { attachPtsStamping, type PtsStampingHandle } from "./attachPtsStamping";
 import type { PublishOptions } from "./janusPublisher";
@@ -57,7 +58,10 @@ export function videoBitrateForTrack(track: Pick<MediaStreamTrack, "getSettings"
   return clamp(bitrate, WEB_PUBLISH_MIN_BITRATE, WEB_PUBLISH_MAX_BITRATE);
 }
 
-/** One source's way onto the air. It owns all that it makes, so a late step can't touch a newer attempt. */
+/**
+ * One start of publishing a source. It owns everything that it creates, so a late step can't affect a newer
+ * attempt.
+ */
 export class PublishAttempt {
   roomId: string | null = null;
   player: WebFilePlayer | null = null;
@@ -147,7 +151,7 @@ export class PublishAttempt {
 
   private async publish(stream: MediaStream, roomId: string, seat: PublisherSeat): Promise<void> {
     const { signal } = this.lifetime;
-    if (!seat.server?.wsUrl) throw new Error("Janus server information unavailable");
+    if (!seat.server?.wsUrl) throw gatewayUnknown();
     const token = await this.deps.fetchToken();
     signal.throwIfAborted();
     const client = this.openClient();
@@ -184,7 +188,7 @@ export class PublishAttempt {
     client.on("error", (error) => this.listener.onError(error));
     client.on("lost", () => this.listener.onLost());
     client.on("hangup", ({ reason }) => {
-      this.listener.onError(new Error(`Janus hangup: ${reason}`));
+      this.listener.onError(new Error(hangupText(reason)));
       this.listener.onLost();
     });
     const tokenTimer = setInterval(() => {

@@ -7,6 +7,7 @@ import { type PrimitiveAtom, sharedStore } from "../../stores/sharedStore";
 import { isCrossWorkspaceCancel } from "../../stores/vocabulary";
 import type { SeatRelease } from "../../streaming/seat/publisherSeat";
 import { isModeSwitchInProgress, isUserStopInProgress } from "../../streaming/store/streamingGuards";
+import { STREAM_LOST_TITLE } from "../../streaming/store/streamNotices";
 import { ScreenPicker, stopCapture } from "../screenPicker";
 import { createShareSeatRelease } from "./releaseShareSeat";
 import {
@@ -205,7 +206,7 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
       }
       console.warn(`[WhipScreenshare] server ended our share (${why}) — stopping it`);
       deps.warn(
-        "Your stream stopped reaching the meeting",
+        STREAM_LOST_TITLE,
         why === "superseded"
           ? "Another stream took over your presenter seat. Start Presenting again to share."
           : "Your presenter seat was released. Start Presenting again to share.",

@@ -10,6 +10,9 @@ type ParameterChange = (parameters: RTCRtpSendParameters) => void;
 const withKeyFrames = ({ encodings }: RTCRtpSendParameters) =>
   ({ encodingOptions: encodings.map(() => ({ keyFrame: true })) }) as RTCSetParameterOptions;
 
+/** Shown where `supportsKeyFrameEncodingOption` returns false. */
+export const KEY_FRAME_OPTION_MISSING_TEXT = "Requires Chrome 122+";
+
 let isSupported: boolean | undefined;
 
 /** Whether this browser can share through the buffer: viewers can only join at a key frame. */

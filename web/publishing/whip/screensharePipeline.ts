@@ -6,7 +6,7 @@ import { isScreensharingAtom, screenshareRoomIdAtom } from "../../stores/activit
 import { atom, sharedStore } from "../../stores/sharedStore";
 import type { Pipeline } from "../../streaming/pipelines/pipeline";
 import { protectionBlock } from "../../streaming/protectionBlock";
-import { SurfacedStreamingError, webrtcError } from "../../streaming/seat/publisherSeat";
+import { SurfacedStreamingError, seatNotReleased } from "../../streaming/seat/publisherSeat";
 import { toast } from "../../ui/toast";
 import { isAbort } from "../screenPicker";
 import type { createScreensharePublisher } from "./createScreensharePublisher";
@@ -15,6 +15,11 @@ import {
   isScreenshareStoppingAtom,
   screenshareCaptureAtom,
 } from "./screenshareState";
+
+export const SCREENSHARE_FAILED = [
+  "Buffered screenshare failed",
+  "Could not start the stream. Please try again.",
+] as const;
 
 /** A window, screen or tab that this page captures and shares through the buffer. */
 export function createScreensharePipeline(
@@ -47,7 +52,7 @@ export function createScreensharePipeline(
     async stop(endReason) {
       track(MixpanelEvent.DesktopBufferedScreenshareStop);
       if (await publisher.stop(endReason)) {
-        throw webrtcError("The picture has stopped, but your seat could not be released");
+        throw seatNotReleased();
       }
     },
   };
@@ -60,7 +65,7 @@ export function createScreensharePipeline(
 async function explainFailure(error: unknown): Promise<void> {
   if (isAbort(error) || error instanceof SurfacedStreamingError) return;
   if (desktopBridge() || !hostCapabilities().canShareInRealTime || protectionBlock("screen-webrtc")) {
-    toast.error("Buffered screenshare failed", "Could not start the stream. Please try again.");
+    toast.error(...SCREENSHARE_FAILED);
     return;
   }
   console.warn("[screenshare-web] buffered publish failed, falling back to WebRTC", error);

@@ -8,7 +8,7 @@ import { isScreensharingAtom, screenshareRoomIdAtom } from "../../stores/activit
 import { sharedStore } from "../../stores/sharedStore";
 import { isCrossWorkspaceCancel, StreamMode } from "../../stores/vocabulary";
 import { requireProtection } from "../../streaming/seat/publisherSeat";
-import { isAbort } from "../screenPicker";
+import { captureEnded, isAbort } from "../screenPicker";
 import { SCREENSHARE_PIPELINE, type startScreenshareReporting } from "./screenshareReporting";
 import { screenshareDrmActiveAtom } from "./screenshareState";
 import type { openWhipConnection } from "./whipConnection";
@@ -34,11 +34,11 @@ export interface ShareAttemptDeps {
 export const hasLiveVideo = (capture: MediaStream) =>
   capture.getVideoTracks().some(({ readyState }) => readyState === "live");
 
-/** What a peer connection was doing when it is closed never settles. */
+/** A closed peer connection never settles its pending promises. */
 const rejectOnAbort = (signal: AbortSignal) =>
   new Promise<never>((_, reject) => signal.addEventListener("abort", () => reject(signal.reason)));
 
-/** One capture's way onto the air. A later share can't be touched by what this one still waits for. */
+/** One start of a share. What it still waits for can't affect a later share. */
 export class ShareAttempt {
   /** Known from the moment that the seat is ours. */
   roomId: string | null = null;
@@ -112,7 +112,7 @@ export class ShareAttempt {
     const { capture, deps, flags } = this;
     const { signal } = this.lifetime;
     signal.throwIfAborted();
-    if (!hasLiveVideo(capture)) throw new Error("Screen capture ended before publishing could start");
+    if (!hasLiveVideo(capture)) throw captureEnded();
     // The media server encrypts only what the seat says it does.
     requireProtection(flags, { ...seat, drm_effective: seat.drm_effective === true }, deps.warn);
     const ingest = ingestOf(seat, window.location.origin);

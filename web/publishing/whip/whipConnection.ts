@@ -9,6 +9,7 @@ import {
   validScreenshareBitrate,
 } from "../../streaming/screenshareBitrate";
 import { candidateAddress, filterWhipAnswerCandidates } from "../../webrtc/iceCandidateFilter";
+import { captureEnded } from "../screenPicker";
 import { logConnectionHealth } from "./connectionHealth";
 import { createFramePump, type FramePump, SCREENSHARE_FPS } from "./framePump";
 import { ScreenshareSender } from "./keyFrames";
@@ -38,7 +39,7 @@ export interface WhipConnectionOptions {
   ingestUrl: string;
   /** The media server's own address, to tell whether an accelerator lies in between. */
   serverAddress: string;
-  /** Gives the request to the ingest URL its cookie. */
+  /** Gets the cookie for the request to the ingest URL. */
   authorize: () => Promise<void>;
   /** The network gave the connection up. */
   onFailed: () => void;
@@ -62,7 +63,7 @@ export async function openWhipConnection(options: WhipConnectionOptions): Promis
   const { capture, iceServers, ingestUrl, serverAddress, signal } = options;
   const browser = browserTraits();
   const video = firstLive(capture.getVideoTracks());
-  if (!video) throw new Error("Screen capture ended before publishing could start");
+  if (!video) throw captureEnded();
   const audio = firstLive(capture.getAudioTracks());
   console.info(`[WhipScreenshare] audio: ${describeAudio(capture, audio)}`);
   await waitUntilUnmuted(video, signal);

@@ -17,7 +17,7 @@ import { SearchInput } from "../../ui/SearchInput";
 import { Spinner } from "../../ui/Spinner";
 import { MirisAssetRow } from "./MirisAssetRow";
 import { useMirisAssets } from "./useMirisAssets";
-import { useMirisOAuthPolling } from "./useMirisOAuthPolling";
+import { MIRIS_START_FAILED_TEXT, useMirisOAuthPolling } from "./useMirisOAuthPolling";
 
 export interface ChosenMirisAsset {
   id: string;
@@ -110,7 +110,7 @@ function AssetForm({ initialAssetId, onConfirm }: AssetFormProps) {
       setAuthorization(started);
       void startPolling(started.interval);
     } catch {
-      endAuthorization("Failed to start Miris authorization");
+      endAuthorization(MIRIS_START_FAILED_TEXT);
     }
   }
 

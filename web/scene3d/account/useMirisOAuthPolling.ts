@@ -3,6 +3,7 @@ import type { MirisOAuthPoll } from "../../api/mirisApi";
 import { mirisApi } from "../../api/mirisApi";
 import { delay } from "../../lib/delay";
 
+export const MIRIS_START_FAILED_TEXT = "Failed to start Miris authorization";
 /** Failed polls in a row that end an authorization. */
 const MIRIS_POLL_FAILURE_LIMIT = 3;
 const DEFAULT_INTERVAL_SECONDS = 5;

@@ -32,6 +32,7 @@ import {
 } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
+import { askToReAddFile } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import { selectDamFile } from "../files/damFileSelection";
@@ -113,7 +114,7 @@ export async function retryChannelFile(row: ReadyItem): Promise<void> {
     findChannelItem(row.id) ??
     getMediaPackageQueue().find(({ name }) => normalizeName(name) === normalizeName(row.name));
   if (!item?.file) {
-    toast.info(`Re-add "${row.name}" to try again.`, { group: "retry-upload" });
+    askToReAddFile(row.name);
     return;
   }
   await endPresentationOf(item);

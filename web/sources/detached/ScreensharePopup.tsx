@@ -1,6 +1,9 @@
 import { ArrowRight, CircleAlert, MonitorUp } from "lucide-react";
 import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
-import { supportsKeyFrameEncodingOption } from "../../publishing/whip/keyFrames";
+import {
+  KEY_FRAME_OPTION_MISSING_TEXT,
+  supportsKeyFrameEncodingOption,
+} from "../../publishing/whip/keyFrames";
 import { useTheme } from "../../stores/themeState";
 import { Button } from "../../ui/Button";
 import { DialogManager } from "../../ui/DialogManager";
@@ -124,7 +127,7 @@ function IdleView({ onPick }: { onPick: () => void }) {
         <MonitorUp size={16} aria-hidden />
         Select something to share
       </Button>
-      {!isSupported && <p className="-mt-4 text-body-sm text-ink-muted">Requires Chrome 122+</p>}
+      {!isSupported && <p className="-mt-4 text-body-sm text-ink-muted">{KEY_FRAME_OPTION_MISSING_TEXT}</p>}
     </section>
   );
 }

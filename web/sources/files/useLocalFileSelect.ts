@@ -106,9 +106,12 @@ export async function addLocalFiles(chosen: readonly File[], options: LocalFileS
     options.onFilesAdded?.(files, paths[0]);
   } catch (error) {
     console.error("[useLocalFileSelect] Failed to add the file:", error);
-    toast.error("Couldn't add the file", "Check your connection and try again.");
+    showFileNotAdded();
   }
 }
+
+export const showFileNotAdded = () =>
+  toast.error("Couldn't add the file", "Check your connection and try again.");
 
 /** Queues a file for real-time or buffered delivery, and selects it when nothing is selected. */
 async function queueFile(file: File, filePath: string | undefined): Promise<void> {

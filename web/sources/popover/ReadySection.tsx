@@ -3,7 +3,6 @@ import { FileBufferMode } from "../../policy/bufferModes";
 import { useFileBufferMode } from "../../policy/useBufferModes";
 import { isPresentationShownAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
-import { MEDIA_PACKAGE_FILE_LIMIT } from "../../stores/uploadQueueState";
 import { streaming } from "../../streaming/streaming";
 import { InfoTooltip } from "../../ui/InfoTooltip";
 import { StatusDot } from "../../ui/StatusDot";
@@ -14,6 +13,7 @@ import type { useReadyToPresentItems } from "../ready/useReadyToPresentItems";
 import { ReadyToPresentRow } from "../rows/ReadyToPresentRow";
 import type { ReadyItem } from "../rows/readyItem";
 import { isReadyItemId } from "../rows/readyItems";
+import { LIMIT_NOTE } from "../rows/SourceLimitRow";
 import { AddAppIntegrations } from "./add/AddAppIntegrations";
 import { AddScreenshare } from "./add/AddScreenshare";
 import { AddVideoFile } from "./add/AddVideoFile";
@@ -48,11 +48,7 @@ export function ReadySection({ items }: { items: ReturnType<typeof useReadyToPre
           {hasContent ? "Ready to present" : "Present"}
         </h3>
         {mode === FileBufferMode.MEDIAPACKAGE && (
-          <InfoTooltip
-            label="Ready to present info"
-            title={`Load up to ${MEDIA_PACKAGE_FILE_LIMIT} items to present`}
-            description="Add files or app windows to preview and present"
-          />
+          <InfoTooltip label="Ready to present info" {...LIMIT_NOTE} />
         )}
       </header>
       {capture && (

@@ -9,7 +9,7 @@ import { sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
-import { toast } from "../../ui/toast";
+import { showFileNotAdded } from "../files/useLocalFileSelect";
 import { isSomethingChosenAtom, presentInstead } from "./presenting";
 
 /*
@@ -67,6 +67,6 @@ export async function bufferBrowserFile(id: string): Promise<void> {
     if (queued) removeBrowserFile(id);
   } catch (error) {
     console.error("[browserFiles] Failed to buffer the file:", error);
-    toast.error("Couldn't add the file", "Check your connection and try again.");
+    showFileNotAdded();
   }
 }

@@ -7,7 +7,7 @@ import {
 } from "../../publishing/whip/screenshareState";
 import type { PipelineName } from "../../stores/activityState";
 import { type Atom, atom } from "../../stores/sharedStore";
-import { selectedSourceAtom } from "../../streaming/store/selectedSource";
+import { sceneNameOf, selectedSourceAtom } from "../../streaming/store/selectedSource";
 import type { ReadyItem } from "../rows/readyItem";
 import { captureToReadyItem, screenshareRow } from "../rows/screenshareRow";
 import { detachedRowAtom } from "./detachedPipeline";
@@ -23,7 +23,7 @@ const sceneRowAtom = atom((get): ReadyItem | null => {
   if (source?.type !== "miris") return null;
   return {
     id: "miris-scene",
-    name: source.mirisAssetName ?? source.mirisAssetUuid ?? "3D asset",
+    name: sceneNameOf(source),
     status: "ready",
     source: "miris",
     subtitle: "Streamable",

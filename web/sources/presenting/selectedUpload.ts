@@ -10,6 +10,8 @@ const selectedUploadAtom = atom((get) => {
   return get(uploadQueueAtom).find((item) => isSameStorageKey(assetId, assetIdOf(item)));
 });
 
+export const SELECTION_BUFFERING_TEXT = "Buffering in progress";
+
 /** The selected file waits for its first segments. */
 export const isSelectionBufferingAtom = atom((get) => {
   const status = get(selectedUploadAtom)?.status;

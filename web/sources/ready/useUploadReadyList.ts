@@ -4,7 +4,7 @@ import { normalizeName } from "../../lib/fileNames";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { uploadHistoryAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
-import { toast } from "../../ui/toast";
+import { askToReAddFile } from "../../streaming/store/streamNotices";
 import { selectDamFile } from "../files/damFileSelection";
 import { removeLocalFile } from "../files/storedLocalFiles";
 import { usePreparedLocalFilesSeed } from "../files/usePreparedLocalFilesSeed";
@@ -52,7 +52,7 @@ function retry(row: ReadyItem): void {
     .find(({ id, name }) => id === row.id || normalizeName(name) === normalizeName(row.name));
   const file = entry?.file;
   if (!(file instanceof File)) {
-    toast.info(`Re-add "${row.name}" to try again.`, { group: "retry-upload" });
+    askToReAddFile(row.name);
     return;
   }
   // What the failed upload left at the service would make it refuse the name.

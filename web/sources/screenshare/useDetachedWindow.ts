@@ -5,6 +5,7 @@ import {
   hardwareDrmActiveAtom,
   protectionSyncedAtom,
 } from "../../policy/securityState";
+import { SCREENSHARE_FAILED } from "../../publishing/whip/screensharePipeline";
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
 import { ownBufferedScreenshareRoomIdAtom } from "../../stores/meetingRoomState";
 import { isPresentingAtom } from "../../stores/presentation";
@@ -74,11 +75,7 @@ function followDetachedWindow(meetingId: string): () => void {
             DETACHED_NOTICE,
           );
         } else if (wasStarting) {
-          toast.error(
-            "Buffered screenshare failed",
-            "Could not start the stream. Please try again.",
-            DETACHED_NOTICE,
-          );
+          toast.error(...SCREENSHARE_FAILED, DETACHED_NOTICE);
         }
       },
     }),

@@ -19,10 +19,10 @@ const DRM_PROTECTION_TYPES = [
 interface DrmSectionProps {
   variant: SecurityVariant;
   /** Every buffered slot is taken. */
-  atMpCap: boolean;
+  isAtChannelLimit: boolean;
 }
 
-export function DrmSection({ variant, atMpCap }: DrmSectionProps) {
+export function DrmSection({ variant, isAtChannelLimit }: DrmSectionProps) {
   const { forensicEnforced, enableDrm, disableDrm } = useProtectionToggles();
   const { isDrmEnabled, isDrmEnforced, isDrmHardware, setDrmHardware } = useDrmMode();
   const [isConfirming, setConfirming] = useState(false);
@@ -43,7 +43,9 @@ export function DrmSection({ variant, atMpCap }: DrmSectionProps) {
       disabled={isDrmEnforced || forensicEnforced}
       onChange={(isOn) => (isOn ? setConfirming(true) : switchTo(false))}
       enforcedText={isDrmEnforced && "DRM protection is required and can't be turned off."}
-      wrapSwitch={(control) => (atMpCap && !isDrmEnabled ? <SlotsTooltip>{control}</SlotsTooltip> : control)}
+      wrapSwitch={(control) =>
+        isAtChannelLimit && !isDrmEnabled ? <SlotsTooltip>{control}</SlotsTooltip> : control
+      }
     >
       {isDrmEnabled && (
         <>

@@ -14,7 +14,7 @@ interface SecurityPanelProps {
   onCollapse?: () => void;
   showNextPresentationNote?: boolean;
   /** Every buffered slot is taken. */
-  atMpCap?: boolean;
+  isAtChannelLimit?: boolean;
 }
 
 /** How the next presentation is protected. The text watermark also reaches the one that is live. */
@@ -23,7 +23,7 @@ export function SecurityPanel({
   className,
   onCollapse,
   showNextPresentationNote = false,
-  atMpCap = false,
+  isAtChannelLimit = false,
 }: SecurityPanelProps) {
   const { forensicEnforced } = useProtectionToggles();
   const { isDrmEnforced } = useDrmMode();
@@ -37,7 +37,7 @@ export function SecurityPanel({
       <div>
         <TextWatermarkSection />
         {!isDrmEnforced && <ForensicWatermarkSection variant={variant} />}
-        {!forensicEnforced && <DrmSection variant={variant} atMpCap={atMpCap} />}
+        {!forensicEnforced && <DrmSection variant={variant} isAtChannelLimit={isAtChannelLimit} />}
       </div>
       {showNextPresentationNote && (
         <p className="border-t border-line pt-3 text-body-xs text-ink-muted">{NEXT_PRESENTATION_NOTE}</p>

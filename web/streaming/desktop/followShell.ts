@@ -5,6 +5,7 @@ import type {
   DesktopApi,
   JanusConnectionLost,
 } from "../../../src/shared/desktopApi";
+import { CONNECTION_LOST_TEXT } from "../../../src/shared/streamingStatus";
 import { MixpanelEvent } from "../../analytics/events";
 import { endLivePublishes } from "../../analytics/livePublishes";
 import { mixpanelService } from "../../analytics/service";
@@ -36,7 +37,7 @@ async function checkPermission({ screen }: DesktopApi): Promise<void> {
   changeScreenAccess({ hasPermission: await screen.checkPermission() });
 }
 
-/** What the engine still holds from an earlier page is taken from it; what it says of itself is taken over. */
+/** Takes the engine's state over, and ends what it still does for an earlier page. */
 async function readShell(bridge: DesktopApi): Promise<void> {
   const { streaming } = bridge;
   try {
@@ -54,7 +55,7 @@ async function readShell(bridge: DesktopApi): Promise<void> {
 }
 
 export interface ShellSyncOptions {
-  /** The gateway will not carry the publish any more: its seat and its record end too. */
+  /** The gateway won't carry the publish any more: ends its seat and its record. */
   endLostPublish: () => Promise<unknown>;
 }
 
@@ -81,7 +82,7 @@ export function followShell(bridge: DesktopApi, { endLostPublish }: ShellSyncOpt
     const isPresenting = sharedStore.get(publisherRoomIdAtom) !== null;
     if (!hasFailed || hadFailed || !isPresenting || sharedStore.get(isGatewayAwaitedAtom)) return;
     // Only the media stopped. Nothing restarts it, and viewers would keep seeing the last frame.
-    onConnectionLost({ reason: "hangup", message: "Connection to streaming server lost" });
+    onConnectionLost({ reason: "hangup", message: CONNECTION_LOST_TEXT });
   };
 
   const onConnectionLost = ({ reason, message }: JanusConnectionLost) => {

@@ -7,9 +7,9 @@ import { deliveryOptionForStreamMode, securityFlagsForDam } from "../../policy/d
 import { drmActiveAtom } from "../../policy/securityState";
 import { publisherRoomIdAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
-import { SourceType, StreamingError, StreamingErrorCode, StreamMode } from "../../stores/vocabulary";
+import { SourceType, StreamMode } from "../../stores/vocabulary";
 import { promptForGraphicsAcceleration } from "../promptForGraphicsAcceleration";
-import { type Seat, seatSource } from "../seat/publisherSeat";
+import { nothingSelected, type Seat, seatSource } from "../seat/publisherSeat";
 import type { SelectedDamFile } from "../store/selectedSource";
 import { playbackStateAtom } from "../store/streamingState";
 import { streamingStoreActions } from "../store/streamingStoreActions";
@@ -55,7 +55,7 @@ export function createBufferedPipeline(deps: BufferedDeps, seat: Seat): Pipeline
 
     async start(source, { signal }) {
       const file = source?.damFile;
-      if (!file) throw new StreamingError("No streaming source selected", StreamingErrorCode.INVALID_STATE);
+      if (!file) throw nothingSelected();
       const { damType, assetId, metadataDuration } = file;
       if (promptForGraphicsAcceleration(assetId)) return;
       if (sharedStore.get(playbackStateAtom)?.isPlaying) window.dispatchEvent(new Event(PAUSE_PREVIEW_EVENT));

@@ -17,7 +17,14 @@ import { currentUserIdAtom } from "../../stores/identityState";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { StreamingError, StreamingErrorCode } from "../../stores/vocabulary";
 import { reportNativeAddonError } from "../reportNativeAddonError";
-import { type Seat, webrtcError } from "../seat/publisherSeat";
+import {
+  gatewayUnknown,
+  nothingSelected,
+  type Seat,
+  START_FAILED_TEXT,
+  seatNotReleased,
+  webrtcError,
+} from "../seat/publisherSeat";
 import { isNativePublishActiveAtom } from "../store/liveState";
 import { pendingStopRecord, serverUrlRecord } from "../store/publisherRecords";
 import { pipelineOf, type SelectedSource, selectedSourceAtom } from "../store/selectedSource";
@@ -55,7 +62,7 @@ export function createEnginePipeline(deps: EngineDeps, seat: Seat): Pipeline {
 
   async function publish(roomId: string, granted: PublisherSeat, signal: AbortSignal): Promise<void> {
     const engine = deps.engine();
-    if (!engine || !granted.server?.wsUrl) throw webrtcError("Janus server information unavailable");
+    if (!engine || !granted.server?.wsUrl) throw gatewayUnknown();
     const [route, startUrl] = await Promise.all([deps.findRoute(), deps.startUrl()]);
     signal.throwIfAborted();
     const payload = startPublishingPayload({
@@ -73,7 +80,7 @@ export function createEnginePipeline(deps: EngineDeps, seat: Seat): Pipeline {
     signal.throwIfAborted();
     if (!answer.success) {
       reportNativeAddonError("startJanusPublishing", answer, { roomId });
-      throw webrtcError(answer.error || "Failed to start streaming");
+      throw webrtcError(answer.error || START_FAILED_TEXT);
     }
   }
 
@@ -84,9 +91,7 @@ export function createEnginePipeline(deps: EngineDeps, seat: Seat): Pipeline {
     const status = (await engine?.getStatus()) ?? null;
     const captured = status?.source?.video?.type;
     const sourceType = [captured, source?.type].find(isCaptured);
-    if (!sourceType) {
-      throw new StreamingError("No streaming source selected", StreamingErrorCode.INVALID_STATE);
-    }
+    if (!sourceType) throw nothingSelected();
     const option = ENGINE_DELIVERY[sourceType];
     const flags = securityFlagsForOption(option, {
       drm: false,
@@ -127,7 +132,7 @@ export function createEnginePipeline(deps: EngineDeps, seat: Seat): Pipeline {
       if (roomId) mixpanelService.track(MixpanelEvent.DesktopDisconnected, { roomId, reason: "user" });
       if (roomId && isFile) await rewindFile(deps.engine());
       const failure = await release?.released;
-      if (failure) throw webrtcError("The picture has stopped, but your seat could not be released", failure);
+      if (failure) throw seatNotReleased(failure);
     } finally {
       endUserStop();
     }

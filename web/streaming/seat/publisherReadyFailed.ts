@@ -10,6 +10,7 @@ import {
   isModeSwitchInProgress,
   isUserStopInProgress,
 } from "../store/streamingGuards";
+import { STREAM_LOST_TITLE } from "../store/streamNotices";
 
 export interface PublisherReadyFailure {
   roomId?: string | null;
@@ -25,7 +26,7 @@ export interface PublisherReadyFailedOptions {
 const TITLE = "Couldn’t start presenting";
 const MESSAGES: Readonly<Record<string, { title: string; body: string } | undefined>> = {
   seat_lost: {
-    title: "Your stream stopped reaching the meeting",
+    title: STREAM_LOST_TITLE,
     body: "The connection to the server lapsed. Start Presenting again to restore it.",
   },
   no_video_room: {
@@ -56,7 +57,7 @@ export function registerOwnRoomIdGetter(getRoomId: RoomIdGetter): () => void {
 export const isRoomOwnedByOtherLocalPublisher = (roomId: string, ownRoomId: string | null | undefined) =>
   roomId !== ownRoomId && [...ownRoomIdGetters].some((getRoomId) => getRoomId() === roomId);
 
-/** Several listeners of a page hear of the same refusal. */
+/** Several listeners of a page receive the same refusal. */
 const handled = new WeakSet<object>();
 
 function isFirstToHandle(delivery: unknown): boolean {

@@ -22,7 +22,7 @@ const SEAT_RELEASE_HEAD_START_MS = 2_000;
 export interface SeatRelease {
   /** The page goes, and the request must outlive it. */
   isUnloading?: boolean;
-  /** Taken over another connection than today's, for which the service would refuse to free it. */
+  /** Taken over another connection than the current one, for which the service would refuse to free it. */
   isLeftOver?: boolean;
 }
 
@@ -30,7 +30,7 @@ export interface SeatDeps {
   lockSeat: (request: PublisherSeatLock, signal: AbortSignal) => Promise<PublisherSeat>;
   /** Names the room, so that a seat taken meanwhile stays taken. */
   releaseSeat: (roomId: string, release: SeatRelease) => Promise<void>;
-  /** To the room of the moment. */
+  /** Sends it to the current room. */
   sendWatermark: () => void;
   warn: (title: string, body: string) => void;
   /** The session has ended elsewhere. */
@@ -59,9 +59,21 @@ export function webrtcError(message: string, cause?: unknown): StreamingError {
   return new StreamingError(message, StreamingErrorCode.WEBRTC_FAILURE, true, { cause });
 }
 
+export const START_FAILED_TEXT = "Failed to start streaming";
+
+export const nothingSelected = () =>
+  new StreamingError("No streaming source selected", StreamingErrorCode.INVALID_STATE);
+
+/** The seat names no gateway to publish to. */
+export const gatewayUnknown = () => webrtcError("Janus server information unavailable");
+
+/** The presentation has ended, but the service may still take the room for live. */
+export const seatNotReleased = (cause?: unknown) =>
+  webrtcError("The picture has stopped, but your seat could not be released", cause);
+
 /**
- * Tells the presenter, and throws, when the service doesn't apply a protection that was asked for. A seat that says
- * nothing about it has it.
+ * Tells the presenter, and throws, when the service doesn't apply a protection that was asked for. A seat
+ * that doesn't mention the protection has it.
  */
 export function requireProtection(
   asked: Partial<SecurityFlags>,
@@ -144,9 +156,9 @@ export function createPublisherSeat(deps: SeatDeps) {
       );
       deps.warn(title, body);
     } else {
-      return webrtcError("Failed to start streaming", error);
+      return webrtcError(START_FAILED_TEXT, error);
     }
-    return new SurfacedStreamingError("Failed to start streaming", StreamingErrorCode.WEBRTC_FAILURE, true, {
+    return new SurfacedStreamingError(START_FAILED_TEXT, StreamingErrorCode.WEBRTC_FAILURE, true, {
       cause: error,
     });
   }
@@ -159,7 +171,8 @@ export function createPublisherSeat(deps: SeatDeps) {
       throw new SurfacedStreamingError(block.title, StreamingErrorCode.INVALID_STATE);
     }
     noteStartProtection();
-    // What an earlier presentation left: the service would report its end as that of the new one.
+    // Frees the seat of an earlier presentation first: the service would report its end as that of the new
+    // one.
     const formerRoom = sharedStore.get(publisherRoomIdAtom);
     if (formerRoom) await giveBackSeat(formerRoom, { isLeftOver: true });
     signal.throwIfAborted();
@@ -171,7 +184,7 @@ export function createPublisherSeat(deps: SeatDeps) {
       roomId = String(seat.video_room_id);
       signal.throwIfAborted();
       requireProtection(start.request, seat, deps.warn);
-      // Known from here on, so that a stop, a notice or the next launch finds it.
+      // Stored from here on, so that a stop, a notice or the next launch finds it.
       streamingStoreActions.setPublisherRoomId(roomId, start.bufferedSource, start.pipeline);
       // Viewers can see the video before the pipeline says that it has started.
       deps.sendWatermark();

@@ -78,6 +78,10 @@ export const pipelineOf = ({ type }: SelectedSource): SelectedPipeline => PIPELI
 export const selectedSourceAtom = atom<SelectedSource | null>(null);
 export const selectedSourceTypeAtom = atom((get) => get(selectedSourceAtom)?.type ?? "");
 
+/** Scenes have no name where the service lists none. */
+export const sceneNameOf = ({ mirisAssetName, mirisAssetUuid }: SelectedSource): string =>
+  mirisAssetName?.trim() || mirisAssetUuid || "3D asset";
+
 /** The name of a real-time or buffered file; null for any other source. */
 export function fileNameOf(source: SelectedSource | null): string | null {
   if (source?.type === "file") return baseFileName(source.filePath);

@@ -2,11 +2,13 @@ import type * as z from "zod/mini";
 import type { streamEvents } from "../../realtime/events/streams";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
-import { appNotFoundMessage } from "../../ui/appNotFoundMessage";
+import { WINDOW_CLOSED_TEXT } from "../../ui/appNotFoundMessage";
 import { getStreamBlockMessage } from "../../ui/streamBlockMessage";
 import { toast } from "../../ui/toast";
 
 type Notice<Name extends keyof typeof streamEvents.toPage> = z.output<(typeof streamEvents.toPage)[Name]>;
+
+export const STREAM_LOST_TITLE = "Your stream stopped reaching the meeting";
 
 /** Every failed reconnect attempt is reported; only the latest notice is shown. */
 const CONNECTION_NOTICE = { group: "stream-connection" };
@@ -16,8 +18,7 @@ export const showStreamDisconnected = (why: string) =>
 export const showStreamReconnected = () => toast.info("Stream reconnected successfully", CONNECTION_NOTICE);
 
 /** The presentation ends with its window, which can be closed by a crash of its program. */
-export const showPresentedWindowClosed = () =>
-  toast.warning("Stream stopped", appNotFoundMessage("select_source_refused", { isWindow: false }));
+export const showPresentedWindowClosed = () => toast.warning("Stream stopped", WINDOW_CLOSED_TEXT);
 
 export function showStreamSuperseded(reason: string | null | undefined): void {
   const why =
@@ -33,6 +34,13 @@ export function showStreamBlocked({ publisherId, code, reason, message }: Notice
     : { title: "Permissions denied", body: message ?? undefined };
   toast.error(title, body);
 }
+
+export const showPermissionUpdate = (text: string) =>
+  toast.info("Permission Update", text, { group: "permission-update" });
+
+/** For a failed upload whose file this page no longer has. */
+export const askToReAddFile = (fileName: string) =>
+  toast.info(`Re-add "${fileName}" to try again.`, { group: "retry-upload" });
 
 export const showUnsupportedFile = (fileName: string) =>
   toast.error(`Unsupported file type: ${fileName}`, { group: "unsupported-file" });

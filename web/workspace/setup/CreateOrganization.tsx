@@ -45,11 +45,14 @@ export default function CreateOrganization() {
 
   async function onRefused(error: unknown) {
     const message = apiErrorMessage(error);
-    if (apiErrorStatus(error) !== 409) return toast.error("Could not create workspace", TRY_AGAIN);
+    const isConflict = apiErrorStatus(error) === 409;
     // The user has an organisation already; with a fresh list, the first step leads there.
-    if (/belong/i.test(message ?? "")) await list.refetch();
-    else toast.error("Could not create workspace", message ?? "That URL is already in use.");
-    setStep("name");
+    if (isConflict && /belong/i.test(message ?? "")) await list.refetch();
+    else {
+      const reason = isConflict ? (message ?? "That URL is already in use.") : TRY_AGAIN;
+      toast.error("Could not create workspace", reason);
+    }
+    if (isConflict) setStep("name");
   }
 
   async function submit(action: "skip" | "finish") {

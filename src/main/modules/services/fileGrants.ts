@@ -7,6 +7,8 @@ import type { Logger } from "../core/logging";
 /** The page remuxes a fragmented MP4 whole, which is capped at this size. */
 export const MAX_READ_BYTES = 1024 * 1024 * 1024;
 
+export const notGranted = () => new Error("File not granted for reading");
+
 async function recordOf(path: string): Promise<GrantedFile | null> {
   const found = await stat(path);
   return found.isFile() ? { path, size: found.size, mtimeMs: found.mtimeMs } : null;
@@ -40,7 +42,7 @@ export class FileGrants {
     start: unknown,
     end: unknown,
   ): Promise<Uint8Array<ArrayBuffer>> {
-    if (!this.isGranted(pageId, path)) throw new Error("File not granted for reading");
+    if (!this.isGranted(pageId, path)) throw notGranted();
     if (!isOffset(start) || !isOffset(end) || end < start) throw new Error("Invalid byte range");
     if (end - start > MAX_READ_BYTES) throw new Error("Byte range too large");
     if (end === start) return new Uint8Array(0);

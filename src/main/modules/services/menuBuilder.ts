@@ -1,6 +1,6 @@
 import { app, dialog, Menu } from "electron";
 import { bridgeEvents } from "../../../shared/bridgeRoutes";
-import type { VersionEntry } from "../../../shared/desktopUpdates";
+import { CHECK_FAILED_NOTICE, type VersionEntry } from "../../../shared/desktopUpdates";
 import { createLogger } from "../core/logging";
 import { sendToMainWindow, usableMainWindow } from "../core/sendToMainWindow";
 import { type MenuCommands, menuTemplate } from "./menuTemplate";
@@ -24,8 +24,7 @@ async function checkForUpdates(updates: MenuUpdates): Promise<void> {
     log.error("Manual update check error:", error);
     await dialog.showMessageBox({
       type: "error",
-      title: "Update Check Failed",
-      message: "Unable to check for updates. Please try again later.",
+      ...CHECK_FAILED_NOTICE,
       buttons: ["OK"],
     });
   }

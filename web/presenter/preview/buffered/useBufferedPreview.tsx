@@ -5,6 +5,7 @@ import { usePlaybackCookieRefresher } from "../../../api/usePlaybackCookieRefres
 import { currentProgressiveSessionIdAtom } from "../../../ingest/upload/engine/progressiveSession";
 import { assetIdOf, isSameStorageKey } from "../../../ingest/upload/queue/uploadQueue";
 import { drmActiveAtom } from "../../../policy/securityState";
+import { NO_PROTECTED_PREVIEW_TEXT } from "../../../policy/securityTexts";
 import { activeDamAssetIdAtom } from "../../../stores/activityState";
 import { progressiveSeekHandlerAtom } from "../../../stores/progressiveSeek";
 import { atom, sharedStore, useAtomValue } from "../../../stores/sharedStore";
@@ -226,7 +227,7 @@ function transportOf(
 function ProtectedPreview() {
   return (
     <div className="absolute inset-0 grid place-items-center px-6 text-center text-body-sm text-ink-muted">
-      Preview is not available for DRM-protected files
+      {NO_PROTECTED_PREVIEW_TEXT}
       <DrmBadge size="full" className="absolute top-2 left-2" />
     </div>
   );

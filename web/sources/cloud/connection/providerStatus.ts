@@ -10,6 +10,7 @@ export interface ProviderStatus {
 }
 
 const STATUS_KEY = "dam-provider-status";
+export const NOT_CONNECTED_TEXT = "Connect to your account";
 const NOT_CONNECTED = { authenticated: false };
 
 /** Never fails: what can't be asked counts as not connected, and connecting then tells why. */
@@ -40,5 +41,5 @@ export const refreshProviderStatuses = () => queryClient.invalidateQueries({ que
 
 export function providerStatusSubtitle({ loading, authenticated, email }: ProviderStatus): string {
   if (loading) return "Checking…";
-  return authenticated ? email || "Connected" : "Connect to your account";
+  return authenticated ? email || "Connected" : NOT_CONNECTED_TEXT;
 }

@@ -8,6 +8,7 @@ import {
 import type { StorageProvider } from "../../../stores/vocabulary";
 import { Button } from "../../../ui/Button";
 import { IconButton } from "../../../ui/IconButton";
+import { APP_INTEGRATIONS_TITLE } from "../../rows/sourceOptions";
 import { refreshProviderStatuses } from "../connection/providerStatus";
 import { ProviderPanel } from "../ProviderPanel";
 import { AppIntegrationRows } from "./AppIntegrationRows";
@@ -51,7 +52,7 @@ export function CloudStoragePanel({ onClose }: { onClose: () => void }) {
 
   if (opened?.as === "files") {
     return (
-      <section aria-label="App integrations" className="flex h-full min-h-0 flex-col gap-1">
+      <section aria-label={APP_INTEGRATIONS_TITLE} className="flex h-full min-h-0 flex-col gap-1">
         <Button
           variant="ghost"
           size="sm"
@@ -60,7 +61,7 @@ export function CloudStoragePanel({ onClose }: { onClose: () => void }) {
           onClick={backToList}
         >
           <ChevronLeft size={16} />
-          App integrations
+          {APP_INTEGRATIONS_TITLE}
         </Button>
         <ProviderPanel
           damType={opened.damType}
@@ -72,12 +73,15 @@ export function CloudStoragePanel({ onClose }: { onClose: () => void }) {
     );
   }
   return (
-    <section aria-label="App integrations" className="flex h-full min-h-0 flex-col gap-1 overflow-y-auto">
+    <section
+      aria-label={APP_INTEGRATIONS_TITLE}
+      className="flex h-full min-h-0 flex-col gap-1 overflow-y-auto"
+    >
       <header className="-ml-2 flex h-8 shrink-0 items-center gap-1">
         <IconButton label="Collapse cloud storage panel" onClick={onClose}>
           <PanelRightClose size={16} />
         </IconButton>
-        <h2 className="text-h3">App integrations</h2>
+        <h2 className="text-h3">{APP_INTEGRATIONS_TITLE}</h2>
       </header>
       <AppIntegrationRows onOpen={open} />
       {Dialog && <Dialog onClose={close} onPresented={onClose} />}

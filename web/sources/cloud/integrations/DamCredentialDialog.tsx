@@ -1,12 +1,11 @@
 import { ExternalLink } from "lucide-react";
-import { CLOUD_PROVIDERS } from "../../../stores/cloudProviders";
 import { Button } from "../../../ui/Button";
 import { Dialog, DialogContent, DialogFooter, DialogHeader, DialogTitle } from "../../../ui/Dialog";
 import { ProviderIcon } from "../../../ui/ProviderIcon";
 import { useDamCredentialForm } from "../connection/useDamCredentialForm";
 import type { ConnectFormProps } from "../ProviderPanel";
 import { CredentialFields } from "./CredentialFields";
-import { CREDENTIAL_TEXTS } from "./credentialTexts";
+import { CREDENTIAL_TEXTS, credentialTitle } from "./credentialTexts";
 import { openCredentialPage } from "./openCredentialPage";
 
 /** Connects a provider by pasted credentials, in a meeting. */
@@ -32,7 +31,7 @@ export function DamCredentialDialog({ damType, onConnected, onClose }: ConnectFo
         >
           <DialogHeader className="flex-row items-center gap-3">
             <ProviderIcon provider={damType} size={48} />
-            <DialogTitle>{`Connect to ${CLOUD_PROVIDERS[damType].label}`}</DialogTitle>
+            <DialogTitle>{credentialTitle(damType)}</DialogTitle>
           </DialogHeader>
           <div className="rounded-md border border-line p-4">
             <ol className="list-decimal space-y-1.5 pl-4 text-body-sm text-ink-muted marker:tabular-nums [&_strong]:font-medium [&_strong]:text-ink">

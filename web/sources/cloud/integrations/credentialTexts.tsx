@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { settings } from "../../../platform/settings";
-import type { CredentialProvider } from "../../../stores/cloudProviders";
+import { CLOUD_PROVIDERS, type CredentialProvider } from "../../../stores/cloudProviders";
 
 export interface CredentialField {
   /** As `useDamCredentialForm` names it. */
@@ -23,6 +23,9 @@ interface CredentialTexts {
   /** The dialog in a meeting. */
   meeting: { steps: readonly ReactNode[]; linkLabel: string; fields: readonly CredentialField[] };
 }
+
+export const credentialTitle = (damType: CredentialProvider) =>
+  `Connect to ${CLOUD_PROVIDERS[damType].label}`;
 
 /** What the presenter reads where a provider asks for pasted credentials. */
 export const CREDENTIAL_TEXTS: Record<CredentialProvider, CredentialTexts> = {

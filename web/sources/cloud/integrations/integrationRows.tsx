@@ -3,7 +3,7 @@ import { CLOUD_PROVIDERS } from "../../../stores/cloudProviders";
 import { useTheme } from "../../../stores/themeState";
 import type { StorageProvider } from "../../../stores/vocabulary";
 import { ProviderIcon } from "../../../ui/ProviderIcon";
-import { providerStatusSubtitle, useProviderStatus } from "../connection/providerStatus";
+import { NOT_CONNECTED_TEXT, providerStatusSubtitle, useProviderStatus } from "../connection/providerStatus";
 import { IntegrationRow } from "./IntegrationRow";
 import { MirisRow } from "./MirisRow";
 import type { AppIntegration } from "./useAppIntegrations";
@@ -23,7 +23,7 @@ function StudioRow({ onOpen }: AppIntegrationRowProps) {
     <IntegrationRow
       icon={<StudioLogo size={24} />}
       title="Tessavon Studio"
-      subtitle="Connect to your account"
+      subtitle={NOT_CONNECTED_TEXT}
       onClick={() => onOpen(false)}
     />
   );

@@ -1,4 +1,3 @@
-import { FileVideo } from "lucide-react";
 import { normalizeName } from "../../../lib/fileNames";
 import { FileBufferMode } from "../../../policy/bufferModes";
 import { fileOptionState } from "../../../policy/fileOption";
@@ -8,6 +7,7 @@ import { useChannelLimitRefusal } from "../../channels/useChannelLimitRefusal";
 import { useLocalFileSelect } from "../../files/useLocalFileSelect";
 import { addBrowserFiles } from "../../presenting/browserFiles";
 import { SourceOptionRow } from "../../rows/SourceOptionRow";
+import { videoFileOption } from "../../rows/sourceOptions";
 import { closeSidePanel } from "../panels/sidePanel";
 import type { AddEntryProps } from "./addEntry";
 
@@ -26,9 +26,7 @@ export function AddVideoFile({ hasContent, rows }: AddEntryProps) {
   return (
     <SourceOptionRow
       state={fileOptionState(useSourceAvailability())}
-      icon={<FileVideo size={16} aria-hidden />}
-      title={hasContent ? "Add video file" : "Present video file"}
-      subtitle="Select any .mp4 or WebM"
+      {...videoFileOption(hasContent)}
       refusal={useChannelLimitRefusal()}
       onClick={() => {
         closeSidePanel();

@@ -6,5 +6,12 @@ import type { SidePanelProps } from "./sidePanel";
 
 export function SecuritySidePanel({ onClose }: SidePanelProps) {
   const isAtCap = (useAtomValue(mediaPackageChannelCountAtom) ?? 0) >= MEDIA_PACKAGE_FILE_LIMIT;
-  return <SecurityPanel variant="meeting" onCollapse={onClose} showNextPresentationNote atMpCap={isAtCap} />;
+  return (
+    <SecurityPanel
+      variant="meeting"
+      onCollapse={onClose}
+      showNextPresentationNote
+      isAtChannelLimit={isAtCap}
+    />
+  );
 }

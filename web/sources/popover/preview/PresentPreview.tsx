@@ -5,7 +5,7 @@ import { DrmBadge } from "../../../ui/DrmBadge";
 import { mergeClassNames } from "../../../ui/mergeClassNames";
 import { Spinner } from "../../../ui/Spinner";
 import { PreviewWatermark } from "../../controls/PreviewWatermark";
-import { isSelectionBufferingAtom } from "../../presenting/selectedUpload";
+import { isSelectionBufferingAtom, SELECTION_BUFFERING_TEXT } from "../../presenting/selectedUpload";
 import { PreviewPlaybar } from "./PreviewPlaybar";
 import type { PopoverPreview } from "./popoverPreview";
 import { useBrowserPreview } from "./useBrowserPreview";
@@ -69,7 +69,7 @@ export function PresentPreview({ videoRef, getFrameSeconds }: PresentPreviewProp
             className="absolute inset-0 flex flex-col items-center justify-center gap-2 bg-black/60 text-body-sm"
           >
             <Spinner size={20} aria-hidden />
-            Buffering in progress
+            {SELECTION_BUFFERING_TEXT}
           </p>
         )}
       </div>

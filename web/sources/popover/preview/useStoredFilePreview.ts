@@ -3,6 +3,7 @@ import { isDrmAssetRecord } from "../../../analytics/drmAssets";
 import { damApi } from "../../../api/damApi";
 import { assetIdOf, isSameStorageKey } from "../../../ingest/upload/queue/uploadQueue";
 import { drmActiveAtom } from "../../../policy/securityState";
+import { NO_PROTECTED_PREVIEW_TEXT } from "../../../policy/securityTexts";
 import { atom, useAtomValue } from "../../../stores/sharedStore";
 import { uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { type SelectedDamFile, selectedSourceAtom } from "../../../streaming/store/selectedSource";
@@ -12,10 +13,7 @@ import { emptyVideo, type PopoverPreview } from "./popoverPreview";
 
 /** The panel says over it that the file is being buffered. */
 const BUFFERING: PopoverPreview = { text: "" };
-const PROTECTED: PopoverPreview = {
-  text: "Preview is not available for DRM-protected files",
-  isProtected: true,
-};
+const PROTECTED: PopoverPreview = { text: NO_PROTECTED_PREVIEW_TEXT, isProtected: true };
 
 /** An upload of this page still has its file. */
 const pickedFileAtom = atom((get) => {

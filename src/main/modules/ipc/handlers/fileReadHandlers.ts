@@ -1,6 +1,6 @@
 import type { WebContents } from "electron";
 import { createLogger } from "../../core/logging";
-import { FileGrants } from "../../services/fileGrants";
+import { FileGrants, notGranted } from "../../services/fileGrants";
 import { handleRequests } from "../bridgeHandlers";
 import { isTrustedSender } from "../trustedSender";
 
@@ -28,7 +28,7 @@ export function registerFileReadHandlers() {
     "files.stat": (event, path: unknown) =>
       isTrustedSender(event) ? grants.stat(event.sender.id, path) : null,
     "files.readRange": (event, path: unknown, start: unknown, end: unknown) => {
-      if (!isTrustedSender(event)) throw new Error("File not granted for reading");
+      if (!isTrustedSender(event)) throw notGranted();
       return grants.readRange(event.sender.id, path, start, end);
     },
     "files.revokeRead": (event, path: unknown) =>
