@@ -39,7 +39,7 @@ test.each<[rule: string, known: Partial<FileModeSources>, mode: FileBufferMode]>
   ["the forensic watermark needs real time", { user: "s3", forced: "manual" }, "manual"],
 ])("%s", (_rule, known, mode) => expect(nextFileBufferMode({ ...nothing, ...known })).toBe(mode));
 
-test("older pages' words are still read, others are not", () => {
+test("reads the words that older pages stored, and no others", () => {
   const words = ["standard", "never", "mediapackage", "no_cache", "", null];
   expect(words.map(normalizeStoredFileBufferMode)).toEqual([
     "s3",

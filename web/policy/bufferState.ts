@@ -12,7 +12,7 @@ import { drmActiveAtom, forensicActiveAtom, protectionSyncedAtom } from "./secur
 
 export const BUFFER_MODE_STORAGE_KEY = "tessavon-buffer-mode";
 
-/** Under which the page caches what the service has saved for the person. */
+/** The query that caches what the service has saved for the person. */
 export const BUFFER_PREFERENCES_QUERY_KEY = ["user", "buffer-preferences"] as const;
 
 /** What this browser last chose. */
@@ -38,7 +38,7 @@ export const bufferEntitlementsAtom = atom<{ s3Dam: boolean; mediaPackage: boole
 export const screenshareDrmCapableAtom = atom(false);
 export const forensicScreenshareCapableAtom = atom(false);
 
-/** True from the moment that the saved buffer modes of the user and the workspace are applied, or can't be had. */
+/** True once the saved buffer modes of the user and the workspace are applied, or could not be loaded. */
 export const areBufferModesKnownAtom = atom(false);
 
 /** Whether it can be decided how a new source travels. Before that, every source would go out in real time. */

@@ -4,7 +4,7 @@ import { sharedStore } from "../stores/sharedStore";
 import { currentWorkspaceSlugAtom, storedWorkspaceSlugAtom } from "../stores/workspaceState";
 import { workspaceChoiceStorage } from "./choiceStore";
 
-test("a choice made while the workspaces can't be loaded is kept for the remembered one", () => {
+test("keeps a choice made while the workspaces can't be loaded, for the remembered workspace", () => {
   const open = () => workspaceChoiceStorage("choice-by-workspace", "former-flag");
   sharedStore.set(storedWorkspaceSlugAtom, "northlight");
   open().persist(true);

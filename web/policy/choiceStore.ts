@@ -30,7 +30,7 @@ export function readLegacyChoiceFlag(key: string): true | null {
 
 /** Before any workspace is known a choice lasts as long as the page. */
 const NO_WORKSPACE = "";
-/** The remembered one counts until the list has loaded, which it may not. */
+/** The remembered workspace counts until the list has loaded, which may never happen. */
 const slugAtom = atom((get) => get(currentWorkspaceSlugAtom) ?? get(storedWorkspaceSlugAtom) ?? NO_WORKSPACE);
 
 export function workspaceChoiceStorage(key: string, legacyKey: string): ChoiceStore {

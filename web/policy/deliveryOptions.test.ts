@@ -55,7 +55,7 @@ const available: OptionState = { status: "available" };
 const disabled: OptionState = { status: "disabled", reason: "no" };
 const hidden: OptionState = { status: "hidden" };
 
-test("the preferred way is taken while it is open, else whatever is, else its reason is shown", () => {
+test("takes the preferred way while it is available, else another one, else shows the reason", () => {
   expect(pickDeliveryOption(true, available, available)?.option).toBe("buffered");
   expect(pickDeliveryOption(true, available, disabled)?.option).toBe("webrtc");
   expect(pickDeliveryOption(true, disabled, disabled)).toEqual({ option: "buffered", state: disabled });
@@ -64,7 +64,7 @@ test("the preferred way is taken while it is open, else whatever is, else its re
   expect(combineOptionStates([hidden, disabled])).toBe(disabled);
 });
 
-test("a presentation starts with one protection, and only with one that it can carry", () => {
+test("starts a presentation with one protection at most, and only with one that it supports", () => {
   const flags = (option: DeliveryOption, drm: boolean, forensic: boolean) =>
     securityFlagsForOption(option, { drm, forensic, entitlements: { forensicScreenshare: true } });
   expect(flags("buffered-screenshare", true, true)).toEqual({

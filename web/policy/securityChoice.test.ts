@@ -47,6 +47,6 @@ test.each<Case>([
   ["nothing set, nothing chosen", {}, {}, "none"],
 ])("%s", (_rule, defaults, chosen, result) => expect(protectionOf(defaults, chosen)).toBe(result));
 
-test("a protection that cannot be used here is off, also when chosen", () => {
+test("switches a protection off that can't be used here, also when it was chosen", () => {
   expect(protectionOf({ drmDefault: "always" }, { drm: true, forensic: true }, false)).toBe("none");
 });

@@ -19,7 +19,8 @@ export function useApplyWorkspaceSecurityDefaults(): void {
   const isSynced = hasSlug ? !isLoading && isSettled : list.isError || list.failureCount > 0;
 
   useEffect(() => {
-    // While another workspace loads, what was resolved last goes on: protection never drops by itself.
+    // While another workspace loads, the last settings stay in effect: protection is never switched off by
+    // itself.
     if (isSynced) applyFeatureDefaults(defaults);
     else sharedStore.set(protectionSyncedAtom, false);
   }, [isSynced, defaults]);

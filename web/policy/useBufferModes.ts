@@ -32,7 +32,7 @@ async function savePreference(change: BufferPreferences): Promise<void> {
   );
   try {
     await usersApi.updateBufferPreferences(change);
-    // The first response may still be on its way, from before the change.
+    // The first response may still be in flight, from before the change.
     if (!known) await queryClient.invalidateQueries({ queryKey: BUFFER_PREFERENCES_QUERY_KEY });
   } catch (error) {
     console.warn("[bufferMode] The choice could not be saved:", error);

@@ -58,8 +58,9 @@ export function useProtectionToggles() {
 }
 
 /**
- * Every protection is offered in every workspace. A record that cannot be loaded must not switch off what the
- * presenter has chosen: the video would go out bare, and the service itself refuses what cannot be had.
+ * Every protection is offered in every workspace. A record that can't be loaded must not switch off what the
+ * presenter has chosen: the video would go out unprotected, and the service itself refuses what isn't
+ * available.
  */
 export function useProtectionEntitlements(enabled = true): ProtectionAvailability {
   const { isLoading } = useCurrentWorkspace(enabled);

@@ -34,7 +34,7 @@ function Page() {
   return null;
 }
 
-/** The service responds to everything, but to this path as the test says. */
+/** The service responds normally to all requests except those for `path`. */
 async function openPage(path: string, respond: () => Promise<unknown>): Promise<void> {
   vi.spyOn(apiClient, "get").mockImplementation(
     async (url) => ({ data: await (url === path ? respond() : RESPONSES[url]) }) as never,

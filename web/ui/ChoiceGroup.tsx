@@ -37,7 +37,7 @@ export function ChoiceGroup<Value extends string>({
       value={value}
       disabled={disabled}
       onValueChange={(next) => {
-        // Pressing the pressed choice would leave none.
+        // Ignores a press on the selected choice: there must always be one.
         const choice = choices.find((candidate) => candidate.value === next);
         if (choice) onChange(choice.value);
       }}

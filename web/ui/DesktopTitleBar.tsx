@@ -28,7 +28,7 @@ export function DesktopTitleBar({ title, children, className }: DesktopTitleBarP
             isMac ? "pr-6" : "pl-4",
           )}
         >
-          {/* Not by style: the keyboard goes through them as they lie. */}
+          {/* Reordered in the markup and not by style, because the Tab key follows the markup. */}
           {isMac ? children : Children.toArray(children).reverse()}
         </div>
       )}

@@ -30,7 +30,7 @@ describe("the label", () => {
   });
 });
 
-describe("a short stop", () => {
+describe("the label of a very short stop", () => {
   let root: Root;
   const host = document.createElement("div");
   const button = () => host.querySelector("button") as HTMLButtonElement;
@@ -48,7 +48,7 @@ describe("a short stop", () => {
     vi.unstubAllGlobals();
   });
 
-  it("can be read for 600 ms", () => {
+  it("stays readable for 600 ms", () => {
     show({ isLoading: true, loadingDirection: "stopping" });
     vi.advanceTimersByTime(200);
     show({});
@@ -59,13 +59,13 @@ describe("a short stop", () => {
     expect([button().textContent, button().disabled]).toEqual(["Start presenting", false]);
   });
 
-  it("gives way to a start", () => {
+  it("gives way to a new start", () => {
     show({ isLoading: true, loadingDirection: "stopping" });
     show({ isLoading: true, loadingDirection: "starting" });
     expect(button().textContent).toBe("Starting...");
   });
 
-  it("is not held when it took long enough", () => {
+  it("changes at once when the stop took longer than 600 ms", () => {
     show({ isLoading: true, loadingDirection: "stopping" });
     vi.advanceTimersByTime(600);
     show({});

@@ -25,7 +25,7 @@ function useFocusAcross(isWaiting: boolean) {
     const onFocus = () => {
       hadFocus.current = true;
     };
-    // Some versions of the browser take it while the change is drawn, before any effect could look.
+    // Some browser versions blur the button while React renders, before an effect could notice.
     const onBlur = () => {
       hadFocus.current = element?.disabled ?? false;
     };

@@ -8,7 +8,7 @@ const TONES = {
   live: "bg-live",
 };
 
-/** Always beside the words that say the same. */
+/** Decorative: the text beside it says the same. */
 export function StatusDot({ tone = "off", className }: { tone?: keyof typeof TONES; className?: string }) {
   return (
     <span

@@ -6,6 +6,6 @@ it("gives the colours that other clients show", () => {
   expect(generateAvatarColor("")).toBe("#FF5733");
 });
 
-it("sums beyond 32 bits", () => {
+it("does not wrap the sum at 32 bits, because other clients don't", () => {
   expect(djb2Hash("The quick brown fox jumps over the lazy dog")).toBeGreaterThan(2 ** 32);
 });

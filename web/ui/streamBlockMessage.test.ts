@@ -1,13 +1,13 @@
 import { describe, expect, it } from "vitest";
 import { getStreamBlockMessage, parsePresentationSwitchError } from "./streamBlockMessage";
 
-it("words a file that cannot be protected by its reason", () => {
+it("gives the reason why a file can't be protected", () => {
   const body = (reason?: string) => getStreamBlockMessage("drm_unavailable_for_file", { reason }).body;
   expect(body("unsupported_codec")).toMatch(/video format/);
   expect(body("something_else")).toBe(body());
 });
 
-it("has words for a code it does not know", () => {
+it("shows a general message for an unknown code", () => {
   for (const code of ["brand_new_refusal", "constructor"]) {
     expect(getStreamBlockMessage(code).title).toBe("Can't present right now");
   }

@@ -160,6 +160,8 @@ export const toast = {
   action: showAction,
   dismiss: (key: string) => queue.dismiss(key),
   dismissAll: () => queue.dismissAll(),
-  /** Leaves what still holds elsewhere, such as the offer of a new version. */
+  /**
+   * Closes what belongs to the current page, but not what holds anywhere, such as the offer of a new version.
+   */
   dismissNews: () => queue.dismissNews(),
 };

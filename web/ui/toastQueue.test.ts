@@ -60,7 +60,7 @@ describe("toast queue", () => {
     expect(seen()).toBe("c waited");
   });
 
-  it("drops a toast that grew too old while it waited, unless any age will do", () => {
+  it("drops a toast that waited too long, unless it has no age limit", () => {
     const { show, seen, expire, wait } = setUp();
     const calls: string[] = [];
     for (const text of "abc") show(text);
@@ -72,7 +72,7 @@ describe("toast queue", () => {
     expect(calls).toEqual(["closed"]);
   });
 
-  it("counts a toast no longer, whichever way it went", () => {
+  it("frees a place however a toast was closed", () => {
     const { queue, show, seen } = setUp();
     for (let round = 0; round < 4; round += 1) {
       for (const text of "abcdefg") show(text);
@@ -85,7 +85,7 @@ describe("toast queue", () => {
     expect(seen()).toBe("next");
   });
 
-  it("keeps what may appear at any age when the news are taken away", () => {
+  it("keeps toasts without an age limit when a page is left", () => {
     const { queue, show, seen } = setUp();
     for (const text of "abc") show(text);
     show("offer", { maxAgeMs: 0 });

@@ -99,7 +99,7 @@ export function createToastQueue<Content>(display: ToastDisplay<Content>, now: (
     closed,
     dismiss,
     dismissAll: () => dismissWhere(() => true),
-    /** What may appear at any age is no news, and stays. */
+    /** Toasts without an age limit hold on any page, and stay. */
     dismissNews: () => dismissWhere(({ maxAgeMs }) => maxAgeMs > 0),
   };
 }

@@ -19,7 +19,7 @@ function mountProbe() {
   };
 }
 
-it("ends with the first frame for good, and a second after the start without one", () => {
+it("ends at the first frame, or after one second without one", () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   vi.useFakeTimers();
   const show = mountProbe();

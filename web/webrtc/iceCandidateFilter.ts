@@ -81,7 +81,9 @@ export function logGaIceFilterActivated(config: IceFilterConfig, extra: Record<s
   }
 }
 
-/** Behind the accelerator a media server names other addresses than its own. Its answer is used as it came. */
+/**
+ * Behind the accelerator a media server names other addresses than its own, so its answer is left unchanged.
+ */
 export function filterWhipAnswerCandidates(
   answerSdp: string,
   serverAddress: string,

@@ -23,7 +23,7 @@ export interface JanusFailure {
   signalingError?: { code: string; message: string };
 }
 
-/** What is no refusal broke on the way. */
+/** An error that is no refusal came from the connection. */
 export function classifyJanusError(error: unknown): JanusFailure {
   const message = errorMessage(error);
   const code = error instanceof GatewayRefusal ? error.code : /\b4\d\d\b/.exec(message)?.[0];

@@ -81,7 +81,7 @@ async function openSession() {
   return { session, socket, events };
 }
 
-test("the answer that counts comes after the acknowledgement, and is no event for anybody else", async () => {
+test("resolves a request with the response after the acknowledgement, and doesn't emit it as an event", async () => {
   const { session, socket, events } = await openSession();
   const answer = session.sendTransaction({ janus: "message", session_id: 7, body: {} });
   socket.answer({ janus: "ack" });
@@ -91,7 +91,7 @@ test("the answer that counts comes after the acknowledgement, and is no event fo
   expect(events).toEqual([["event", { data: { publishers: [] } }]]);
 });
 
-test("refusals, hang-ups and silence end a request, each with its reason", async () => {
+test("rejects a request after a refusal, a hang-up or a timeout, each with its reason", async () => {
   const { session, socket } = await openSession();
   const ask = () => session.sendTransaction({ janus: "message" }).catch((error: Error) => error.message);
   const refused = ask();
@@ -108,7 +108,7 @@ test("refusals, hang-ups and silence end a request, each with its reason", async
   expect(await unheard).toBe("Transaction 'message' timed out after 10000ms");
 });
 
-test("an expired session is reported once, and leaving says goodbye once", async () => {
+test("reports an expired session once, and says goodbye once on leaving", async () => {
   const { session, socket, events } = await openSession();
   session.updateToken("token-2");
   await vi.advanceTimersByTimeAsync(10_000);
@@ -124,7 +124,7 @@ test("an expired session is reported once, and leaving says goodbye once", async
   expect(other.events).toEqual(["disconnected"]);
 });
 
-test("who leaves while the socket opens has left once", async () => {
+test("disconnects once when the owner leaves while the socket opens", async () => {
   const session = new JanusSession({ onReconnectRejoin: () => {} });
   const onDisconnected = vi.fn();
   session.on("disconnected", onDisconnected);
@@ -135,7 +135,7 @@ test("who leaves while the socket opens has left once", async () => {
   expect(onDisconnected).toHaveBeenCalledTimes(1);
 });
 
-test("who leaves while the connection is being prepared gets none", async () => {
+test("opens no connection when the owner leaves while it is being prepared", async () => {
   let answerServers = (_servers: { stun: []; turn: [] }) => {};
   vi.mocked(iceServersApi.getServers).mockReturnValue(
     new Promise((resolve) => {

@@ -13,20 +13,20 @@ const offer = [
   "",
 ].join("\r\n");
 
-test("the start bitrate goes to video codecs only, also when audio uses the same payload number", () => {
+test("applies the start bitrate to video codecs only, also when audio uses the same payload number", () => {
   const changed = offer.replace("profile-id=0", "profile-id=0;x-google-start-bitrate=3000");
   expect(injectStartBitrate(offer, 2999.6)).toBe(changed);
   expect(injectStartBitrate(changed, 500)).toBe(changed);
   expect(injectStartBitrate(offer, 0)).toBe(offer);
 });
 
-test("Opus turns stereo once", () => {
+test("switches Opus to stereo once", () => {
   const stereo = enableOpusStereo("a=rtpmap:111 opus/48000/2\r\na=fmtp:111 minptime=10\r\n");
   expect(stereo).toBe("a=rtpmap:111 opus/48000/2\r\na=fmtp:111 minptime=10;stereo=1;sprop-stereo=1\r\n");
   expect(enableOpusStereo(stereo)).toBe(stereo);
 });
 
-test("High profile with packetization comes first", () => {
+test("puts High profile with packetization first", () => {
   const lines = [
     "profile-level-id=42e01f;packetization-mode=1",
     "profile-level-id=64001f",

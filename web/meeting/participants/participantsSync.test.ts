@@ -47,7 +47,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-test("a small meeting names who came and went; whoever was awaited is no longer", () => {
+test("adds and removes the people that a small meeting names, and no longer awaits them", () => {
   const { takeBatch } = startSync();
   awaitingParticipantsActions.setAwaitingParticipants([{ participantUUID: "z1", screenName: "Ann" }]);
   participantsStore.updateTotal({ awaiting: 1 });

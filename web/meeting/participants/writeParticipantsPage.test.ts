@@ -14,7 +14,7 @@ function answer(search: string, names: string[]) {
   return [[...sharedStore.get(viewersAtom).keys()], sharedStore.get(viewerTotalAtom)];
 }
 
-test("a late answer leaves the list to what is looked for now, and still tells how many there are", () => {
+test("a late response doesn't replace the current search's results, but still updates the total", () => {
   expect(answer("", ["Ann", "Mara"])).toEqual([["Ann", "Mara"], 2]);
   expect(answer("mar", ["Mara"])).toEqual([["Ann", "Mara"], 2]);
   sharedStore.set(participantSearchAtom, "mar ");

@@ -42,7 +42,7 @@ const picture = (streamId: string, roomId = "1"): WatchedPicture => ({
 });
 const shown = { waitedMs: 5 };
 
-test("a video that comes back in time is one visit; its stop says how often that was", () => {
+test("counts a video that comes back in time as one visit, and its interruptions", () => {
   session.start(picture("a"), shown);
   pass(10_000);
   session.end({ mayReturn: true });
@@ -64,7 +64,7 @@ test("another video ends the visit before its own begins, also in another room w
   expect(events).toEqual(["start a {}", "stop a {duration:2}", "start a {}", "stop a {duration:0}"]);
 });
 
-test("a page that goes away sends all it still knows; one that returns starts anew", () => {
+test("reports the visit when the page unloads, and begins a new one when it returns", () => {
   session.start(picture("a"), shown);
   session.end({ mayReturn: true });
   session.start(picture("b"), shown);

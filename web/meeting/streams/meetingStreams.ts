@@ -260,7 +260,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
       });
     },
 
-    /** The service says that the room is not there: its late news is not believed until a new list has come. */
+    /** The service doesn't know the room any more: events about it are ignored until a new list has come. */
     removeGoneRoom(roomId: string) {
       removePresenterOf(roomId);
       changeStreamList((held) => withStaleRoom(held, roomId));

@@ -86,7 +86,7 @@ test("a room reported gone counts as stale until the next full list", () => {
   expect(withFullList(list, [a1, b3]).staleRooms).toEqual([]);
 });
 
-test("a full list tells of another scene, and of a shared perspective that was switched meanwhile", () => {
+test("takes another scene, and a changed shared perspective, from a full list", () => {
   const scene = (assetId: string, sharedOrientationControl: boolean) =>
     entry("ann", "1", { streamType: "miris", mirisMetadata: { assetId, sharedOrientationControl } });
   const list = withFullList(NO_STREAMS, [scene("cube", false)]);

@@ -18,7 +18,10 @@ export interface StreamList {
   watermarks: Readonly<Record<string, RoomWatermark>>;
   /** Who presents in a room, also in rooms that are no longer listed. */
   owners: Readonly<Record<string, string>>;
-  /** Gone, the service said when one was to be watched: late news of these is not believed before a new list. */
+  /**
+   * Rooms that the service didn't know any more when they were to be watched. Events about them are ignored
+   * until the next list.
+   */
   staleRooms: readonly string[];
 }
 

@@ -56,13 +56,13 @@ test("a request without an answer ends after 20 s, and the next one starts its o
   expect(settled).toHaveBeenCalledWith("Watch stream timeout");
 });
 
-test("a known room answers at once, and is asked for all the same", async () => {
+test("returns a known room's response at once, and still sends the request", async () => {
   const known = openWatch({ isKnown: true });
   expect(await outcome(known.watchStream("7"))).toBe("old");
   expect(known.sent).toEqual(["7"]);
 });
 
-test("nothing is watched by a list from before the connection: its protection may have changed", async () => {
+test("watches no room by a list from before the connection, because its protection may have changed", async () => {
   const { watchStream, sent } = openWatch({ isKnown: true, isListCurrent: false });
   expect(await outcome(watchStream("7"))).toContain("older than the connection");
   expect(sent).toEqual(["list"]);
@@ -78,7 +78,7 @@ test.each([
   expect(isBlockingWatchError(await refused)).toBe(isFinal);
 });
 
-test("without a connection, and when the room is left, nobody is kept waiting", async () => {
+test("keeps no caller waiting without a connection, nor after the room was left", async () => {
   expect(await outcome(openWatch({ isConnected: false }).watchStream("7"))).toBe("WebSocket not connected");
   const { watchStream, close } = openWatch();
   const left = outcome(watchStream("7"));

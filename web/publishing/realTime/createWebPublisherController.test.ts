@@ -115,7 +115,7 @@ test("two quick picks leave one capture", async () => {
   expect(state()).toEqual({ ...ENDED, status: "preview", captures: 1 });
 });
 
-test("a cancelled pick says nothing", async () => {
+test("a cancelled pick shows no error", async () => {
   const { controller, state } = setUp({
     captureScreen: () => Promise.reject(new DOMException("", "NotAllowedError")),
   });
@@ -130,7 +130,7 @@ test("a pick while live replaces the publish and its capture", async () => {
   expect(state()).toEqual(liveIn("2"));
 });
 
-test("a stopped start that wakes late leaves the next one alone", async () => {
+test("a stopped start that continues late doesn't affect the next one", async () => {
   const slow = deferred<string>();
   const { controller, client, state } = setUp({
     fetchToken: vi.fn().mockReturnValueOnce(slow.promise).mockResolvedValue("fresh"),

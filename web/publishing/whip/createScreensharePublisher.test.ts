@@ -210,7 +210,7 @@ it.each<[protection: string, defaults: FeatureDefaults, answer: Partial<Publishe
   expect(log).toEqual([expect.stringContaining("can't be"), "release 3"]);
 });
 
-it("ends with the service's word on its own room, and not on another", async () => {
+it("ends when the service ends its room, but not when it ends another", async () => {
   const { pick, publish, endedByService, finish, log } = setUp();
   await pick();
   await finish(publish());

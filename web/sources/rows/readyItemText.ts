@@ -31,7 +31,7 @@ export function keyframeGapLabel(seconds: number): string {
 export interface SecondLine {
   /** Shown side by side. */
   parts: string[];
-  /** Which signs may follow: none after a reason or a failure but DRM after a reason. */
+  /** Decides which signs follow: after a reason only DRM, after a failure none. */
   kind: "reason" | "failure" | "state";
 }
 

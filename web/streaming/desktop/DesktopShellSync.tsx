@@ -20,7 +20,8 @@ let hasLookedForOrphans = false;
 export function useDesktopShellSync(): void {
   const userId = useAtomValue(currentUserIdAtom);
   usePublishTelemetryListener();
-  // A presentation outlives the route that started it and short losses of the gateway; so must its sign of life.
+  // A presentation goes on when its route is left and when the gateway is lost briefly; so must its
+  // heartbeat.
   usePublisherHeartbeat({ isStreaming: useAtomValue(isPublishingAtom) });
 
   useEffect(() => {

@@ -24,15 +24,16 @@ export async function stopForOutage(): Promise<void> {
   // Viewers load a buffered file from the service, and the channel reconnects by itself.
   if (sharedStore.get(isBufferedLiveAtom)) return;
   const isPublishing = sharedStore.get(isPresentingAtom);
-  // It does not resume by itself, and a presenter looking at the meeting would not notice.
+  // The stream does not resume by itself, and a presenter who looks at the meeting would not notice.
   if (isPublishing) showStreamDisconnected("No internet detected");
   const stopped = isPublishing && streaming.stopStreaming("connection-lost");
-  // At once: the network can be back before the stop has ended, and then this would close the new connection.
+  // Immediately: the network can be back before the stop has ended, and then this would close the new
+  // connection.
   disconnectWebSocket();
   try {
     await stopped;
   } catch {
-    // The service cannot be told now: see below.
+    // The service can't be reached now: `recoverFromOutage` frees the seat.
   }
 }
 

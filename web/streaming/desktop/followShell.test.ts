@@ -69,13 +69,13 @@ it.each<[when: string, doing: () => void, failure: { roomId?: string; reason: st
   expect(onCancel).toHaveBeenCalledTimes(stops ? 1 : 0);
 });
 
-it("is no news to a page that presents nothing any more", async () => {
+it("is ignored by a page that presents nothing any more", async () => {
   const onCancel = vi.fn(async () => {});
   await handlePublisherReadyFailed({ reason: "no_video_room" }, { onCancel, getOwnRoomId: () => null });
   expect(onCancel).not.toHaveBeenCalled();
 });
 
-it("takes one lost seat for the echo of its own release, not the next", async () => {
+it('ignores one "seat lost" after giving its own seat back, but not the next', async () => {
   markSelfSeatRelease();
   const onCancel = vi.fn(async () => {});
   const options = { onCancel, getOwnRoomId: () => "1" };

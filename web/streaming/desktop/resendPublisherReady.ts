@@ -7,8 +7,8 @@ import { sharedStore } from "../../stores/sharedStore";
 let isFollowing = false;
 
 /**
- * The desktop app says once that viewers can watch, and this page drops what it cannot pass on at that moment.
- * The stream would never be announced, so the event is sent again after the reconnect.
+ * The desktop app reports only once that viewers can watch, and this page drops what it can't pass on at that
+ * moment. The stream would never be announced, so the event is sent again after a reconnection.
  */
 export function resendPublisherReadyOnReconnect(): void {
   const bridge = desktopBridge();

@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import { bridgeEvents } from "../../../src/shared/bridgeRoutes";
 import { desktopBridge } from "../../platform/desktopBridge";
 
-/** The desktop app waits with its end until the page has finished its clean-up. */
+/** The desktop app doesn't quit until the page has finished its clean-up. */
 export function useClosingCleanup(cleanUp?: () => Promise<void>): void {
   useEffect(() => {
     const bridge = desktopBridge();

@@ -6,10 +6,10 @@ import { type SelectedSource, selectedSourceAtom } from "../store/selectedSource
 import { isHdrReinitInProgress, setHdrReinitDeadline } from "../store/streamingGuards";
 import { hdrEnabledAtom } from "../store/streamingState";
 
-/** The engine's statuses about the source it had before still arrive for a moment. */
+/** For a moment the engine still sends statuses about the source before. */
 const SETTLE_MS = 100;
 
-// Earlier versions kept the choice over launches.
+// Earlier versions kept the choice between launches.
 browserStorage.write("tessavon-quorvane-hdr-enabled", null);
 
 function sendFlag(isEnabled: boolean): void {
@@ -33,7 +33,7 @@ async function selectAgain(source: SelectedSource | null): Promise<void> {
 
 let latestReinit = 0;
 
-/** A capturer keeps the dynamic range it was made with, so the source is taken anew. */
+/** A capturer keeps the dynamic range it was created with, so the source is selected again. */
 async function reinitSource(): Promise<void> {
   const streaming = desktopBridge()?.streaming;
   if (!streaming || !sharedStore.get(selectedSourceAtom)) return setHdrReinitDeadline(0);

@@ -35,7 +35,7 @@ export async function selectInEngine(
 ): Promise<SelectionResult> {
   const engine = deps.engine();
   if (!engine) return { success: false };
-  // Between two kinds of source the engine has none for a moment.
+  // While it changes the kind of source, the engine has none for a moment.
   const changesKind = previous?.type !== source.type;
   if (changesKind) setModeSwitchInProgress(true);
   if (changesKind && source.type === "file") streamingStoreActions.setPlaybackState(null);
@@ -46,7 +46,8 @@ export async function selectInEngine(
     if (source.type === "file") deps.showError(answer.error || FILE_GONE_TEXT);
     if (source.type === "screen" && isLive)
       deps.showError(answer.error || "This screen could not be selected");
-    // A screen or a file stays chosen, as a later start may find it. But never in place of what viewers see.
+    // A refused screen or file stays selected, because a later start may find it. But never in place of what
+    // viewers see.
     const staysChosen = source.type === "screen" || (source.type === "file" && !isLive);
     if (!staysChosen) streamingStoreActions.setSelectedSource(previous);
     return { success: false, reason: answer.reason, state: answer.state };

@@ -45,7 +45,10 @@ export interface Pipeline {
   stop(endReason: LivePublishEndReason): Promise<void>;
 }
 
-/** The pipelines of a page. The engine's also stands in when nothing is selected: it may hold what the page has lost. */
+/**
+ * The pipelines of a page. The engine's is also used when nothing is selected: the engine may hold a source
+ * that the page has lost.
+ */
 export function createPipelines(engine: Pipeline) {
   const all = new Map<PipelineName, Pipeline>();
   const get = (name: PipelineName): Pipeline => {

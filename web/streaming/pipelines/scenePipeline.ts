@@ -53,7 +53,7 @@ export function createScenePipeline(deps: BufferedDeps, seat: Seat): Pipeline {
           request: {
             streamType: StreamMode.Miris,
             mirisOptions: { assetId, sharedOrientationControl },
-            // The service knows a scene's presenter by this, also one in a meeting.
+            // "desktop" also in a meeting: the service recognises a scene's presenter by it.
             source: "desktop",
             forensicWatermarkEnabled: false,
           },

@@ -21,7 +21,10 @@ export interface OrphanTraces {
   isResumable?: boolean;
 }
 
-/** The publish that an earlier page left behind; a later one has replaced the room of a pending stop. */
+/**
+ * The room of the publish that an earlier page left behind. A later publish has replaced the room of a
+ * pending stop.
+ */
 export function orphanedRoom({
   isPublishing,
   pendingRoom,

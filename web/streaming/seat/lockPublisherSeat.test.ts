@@ -38,13 +38,13 @@ it("stops the stream in another workspace only when the presenter agrees", async
   expect(declined.requests).toEqual([request]);
 });
 
-it("asks nothing for another refusal", async () => {
+it("asks no question for any other refusal", async () => {
   const { result, requests } = lockAgainst("drm_required", () => expect.unreachable());
   expect(await result).toEqual(refused("drm_required"));
   expect(requests).toHaveLength(1);
 });
 
-it("a question that another dialog has replaced holds up no later start", async () => {
+it("a question that another dialog has replaced doesn't block the next start", async () => {
   const answers = [() => Promise.reject(refused("CROSS_WORKSPACE_STREAM_ACTIVE")), async () => seat];
   let isAsked = false;
   const lock = createSeatLock({
@@ -59,7 +59,7 @@ it("a question that another dialog has replaced holds up no later start", async 
   expect(await lock(request, signal)).toBe(seat);
 });
 
-it("a start that is stopped during the question ends, closes it and takes no seat", async () => {
+it("a start that is stopped during the question closes it and takes no seat", async () => {
   const stopped = new AbortController();
   const requests: PublisherSeatLock[] = [];
   const lock = createSeatLock({

@@ -30,7 +30,10 @@ function confirmBody(slug: string | undefined) {
 export function createSeatLock({ lock, confirm }: SeatLockDeps) {
   let latest: Promise<unknown> = Promise.resolve();
 
-  /** One request at a time: the service may grant that of a stopped start last, and its release frees the seat. */
+  /**
+   * One request at a time: the service may answer the request of a stopped start last, and releasing that
+   * frees the seat.
+   */
   function lockInTurn(request: PublisherSeatLock, signal: AbortSignal): Promise<PublisherSeat> {
     const locked = latest.then(() => {
       signal.throwIfAborted();

@@ -4,7 +4,7 @@ import type { PublisherSeat } from "../../api/meetingApi";
 import { createSeatLock } from "./lockPublisherSeat";
 import { createPublisherSeat } from "./publisherSeat";
 
-test("a start right after a stop keeps its seat, though the stopped one's was still being asked for", async () => {
+test("a start right after a stop keeps its seat, even if the stopped one was still requesting its own", async () => {
   vi.useFakeTimers();
   const slowFirst = [500, 0];
   let rooms = 0;

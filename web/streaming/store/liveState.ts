@@ -2,9 +2,7 @@ import { heldRoomAtom, screenshareRoomIdAtom, streamingStatusAtom } from "../../
 import { atom } from "../../stores/sharedStore";
 import { ConnectionStatus } from "../../stores/vocabulary";
 
-/*
- * Which pipeline holds the air. Whether anything is presented is asked of `web/stores/presentation`.
- */
+/* Which pipeline is live. Whether anything is presented is answered by `web/stores/presentation`. */
 
 const ENGINE_LIVE: readonly (ConnectionStatus | undefined)[] = [
   ConnectionStatus.Publishing,
@@ -20,8 +18,8 @@ export const isBufferedLiveAtom = atom((get) => get(heldRoomAtom)?.pipeline === 
 const isEngineConnectedAtom = atom((get) => ENGINE_LIVE.includes(get(streamingStatusAtom).publishers?.janus));
 
 /**
- * The engine publishes, or is about to. It is while the room is the engine's: after a lost gateway the desktop
- * app takes the publish up again by itself, and until then the presenter must be able to stop it.
+ * The engine publishes, or is about to: this holds as long as the room is the engine's. After a lost gateway
+ * the desktop app publishes again by itself, and until then the presenter must be able to stop it.
  */
 export const isNativePublishActiveAtom = atom(
   (get) => get(isEngineConnectedAtom) || get(heldRoomAtom)?.pipeline === "engine",

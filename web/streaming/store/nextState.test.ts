@@ -47,7 +47,7 @@ describe("the selection after an engine status", () => {
     expect(nextSelection(from, { source }, { modeSwitch: false, hdrReinit: false })).toEqual(to);
   });
 
-  it("stays the same record when the engine shows it, and while this page changes the source", () => {
+  it("stays the same object when the engine shows it, and while this page changes the source", () => {
     const idle = { modeSwitch: false, hdrReinit: false };
     expect(nextSelection(window7, { source: { video: { type: "window", windowId: 7 } } }, idle)).toBe(
       window7,
@@ -84,7 +84,7 @@ describe("the pending state ends", () => {
     expect(states.filter((state) => ends(direction, state)).sort()).toEqual([...ending].sort());
   });
 
-  it("not by what the page itself is doing", () => {
+  it("not while the page itself still changes something", () => {
     expect(ends("switching", "publishing", { modeSwitch: true })).toBe(false);
     expect(ends("stopping", "disconnected", { reset: true })).toBe(false);
   });

@@ -41,7 +41,7 @@ export interface SelectionGuards {
   hdrReinit: boolean;
 }
 
-/** The engine's status says nothing about what is presented without it. */
+/** These sources are presented without the engine, so its status says nothing about them. */
 const isBesideEngine = (source: SelectedSource) => pipelineOf(source) !== "engine";
 
 function afterEmptySource(current: SelectedSource, guards: SelectionGuards): SelectedSource | null {
@@ -94,7 +94,8 @@ export function nextSelection(
   guards: SelectionGuards,
 ): SelectedSource | null {
   if (source === null) {
-    // An engine without a source says so in this way, too: also after it was cleared for what it doesn't show.
+    // An engine without a source reports "none" too, also after it was cleared for a source that it doesn't
+    // show.
     const isKept = guards.modeSwitch || guards.hdrReinit || (current && isBesideEngine(current));
     return isKept ? current : null;
   }

@@ -1,7 +1,7 @@
 import { browserStorage, tabStorage } from "../../platform/browserStorage";
 import type { SelectedDamFile } from "./selectedSource";
 
-/** A text that outlives the page, so that the next one can put right what this one left behind. */
+/** A value that outlives the page, so that the next page can clean up after this one. */
 function record(key: string) {
   return {
     read: () => browserStorage.read(key),

@@ -49,7 +49,7 @@ export const isUserStopInProgress = userStops.isHeld;
 
 let selfReleaseDeadline = 0;
 
-/** The page gave its seat back: the next word that the seat is lost is an echo of that. */
+/** The page gave its seat back: the next "seat lost" is about that. */
 export function markSelfSeatRelease(): void {
   selfReleaseDeadline = performance.now() + OWN_STOP_GRACE_MS;
 }

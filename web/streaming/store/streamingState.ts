@@ -17,7 +17,7 @@ export const playbackStateAtom = atom<EnginePlayback | null>({});
 /** The delivery mode chosen for files. */
 export const streamModeAtom = atom<StreamMode>(StreamMode.WebRTC);
 
-/** What can only be sent in real time is, whatever is chosen for files. */
+/** A source that can only be sent in real time ignores the mode chosen for files. */
 export const streamModeAtomRead = atom((get) => {
   const source = get(selectedSourceAtom);
   const isAlwaysLive =
@@ -75,7 +75,7 @@ export const isLocalPublisherActiveAtom = atom((get) => {
   return state === ConnectionStatus.Connecting || state === ConnectionStatus.Connected;
 });
 
-/** Where the gateway stands that the presentation goes to. */
+/** The region of the gateway that the presentation goes to. */
 export const publisherServerRegionAtom = atom<string | null>(null);
 
 /** The room that the desktop app will publish into again once it has the gateway back. */

@@ -22,8 +22,8 @@ export function useConsent(damType: StorageProvider, auth: ProviderAuth) {
   const { connection, follow, check, begin, block } = auth;
   const [consentWindow, setConsentWindow] = useState<Window>();
   /**
-   * Any page can open the one that reports a success. Not the phase: a window counts as closed while it shows a
-   * provider's page that is isolated from its opener.
+   * Any page can open the one that reports a success, so only a pending consent takes it. The phase doesn't
+   * tell: a window counts as closed while it shows a provider's page that is isolated from its opener.
    */
   const isPending = useRef(false);
   const isMounted = useIsMounted();
@@ -52,7 +52,7 @@ export function useConsent(damType: StorageProvider, auth: ProviderAuth) {
     }
   }, [damType, follow, begin, block, isMounted]);
 
-  // Once each time it becomes true, never again and again while it stays so.
+  // Runs once each time this becomes true.
   const isDue = useAtomValue(isWorkspaceKnownAtom) && connection.phase === "disconnected";
   useEffect(() => {
     if (isDue) void connect();

@@ -75,7 +75,7 @@ async function disconnectProvider(damType: StorageProvider): Promise<void> {
   if (isFileOf(damType)) streamingStoreActions.setSelectedSource(null);
   mixpanelService.track(MixpanelEvent[`DesktopDisconnect${CLOUD_PROVIDERS[damType].eventKey}`], { damType });
   damSessionActions.setAuthFailed(damType, false);
-  // Or the next panel would refresh the token that is gone, and call the session expired.
+  // Otherwise the next panel would refresh the removed token, and report an expired session.
   damSessionActions.setTokenExpiry(damType, null);
   storeDamNavState(damType, null);
   void refreshPreparedFiles(damType);

@@ -4,7 +4,8 @@ export const previewOfCapture = (stream: MediaStream): PopoverPreview => ({
   isFile: false,
   hasSound: stream.getAudioTracks().length > 0,
   attach(video) {
-    // What the presenter hears here, a capture of the screen takes in again, so that is for them to switch on.
+    // Muted at first, because a capture of the screen would record its own sound again. The presenter can
+    // switch it on.
     const { muted } = video;
     video.muted = true;
     video.srcObject = stream;
