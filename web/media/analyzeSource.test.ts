@@ -91,7 +91,7 @@ test("a half-copied Matroska file must be picked again", async () => {
   });
 });
 
-test("a file is not blamed for an FFmpeg that can't be loaded", async () => {
+test("an FFmpeg that can't be loaded is not reported as a fault of the file", async () => {
   const film = await testFilmFile("a.mkv", { seconds: 0.2 });
   terminateFFmpeg();
   ffmpegFaults.load = () => Promise.reject("failed to import ffmpeg-core.js");

@@ -79,7 +79,7 @@ export async function convertChunkToTs(
     !chunk.padAudio && isAacAudio(movie.audioTrack?.codecFourCC, movie.audioTrack?.audioObjectType);
   const encodesAudio = !isRemux && movie.audioTrack !== null && (!copyAudio || tailPadSec > 0);
   const copied = usesPreEncoded ? undefined : findChunkAudio(movie, chunk);
-  // Behind chunks whose audio was copied, an encode takes over where the copy would go on.
+  // Where the audio of earlier chunks was copied, the encoded audio must start where the copy ends.
   const heardFromSec = (copyAudio && copied?.startSec) || chunk.startTime;
   const heard: ChunkPlanEntry = {
     ...chunk,

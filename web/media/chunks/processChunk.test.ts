@@ -1,4 +1,4 @@
-// The scenario "cut-file" plays the ordinary films in a browser. These are the ones that need no browser to go wrong.
+// Only films whose faults show without a browser; the scenario "cut-file" plays the ordinary ones.
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";

@@ -59,7 +59,7 @@ test("turns a fragmented MP4 into a regular one", async () => {
   expect(scan).toMatchObject({ isFragmented: false, moovIsBeforeMdat: true });
 });
 
-test("a failed command reports its exit code, and leaves the caller its bytes", async () => {
+test("a failed command reports its exit code, and leaves the caller's bytes usable", async () => {
   const junk = new Uint8Array(100).fill(7);
   await expect(manager.remuxToTs(junk, true)).rejects.toThrow("ffmpeg remux failed (exit code 1)");
   await expect(manager.transmuxToHls(junk, 2, { videoFourcc: "avc1" })).rejects.toThrow(

@@ -75,7 +75,7 @@ test.each<[now: number | undefined, measured: number, told: number]>([
   expect(stabiliseSentFps(now, measured)).toBe(told);
 });
 
-test("what is not known of source and sending stays out", () => {
+test("the media info leaves out what is unknown", () => {
   expect(buildPublisherMediaInfo({})).toBeUndefined();
   const pq = { sourceColorTransfer: "smpte2084", sourceHdrPeakNits: 1000 };
   expect(buildPublisherMediaInfo(pq)).toEqual({ source: { video: { transfer: "pq", peakNits: 1000 } } });
@@ -97,7 +97,7 @@ test("what is not known of source and sending stays out", () => {
   expect(buildPublisherMediaInfo(sound)?.sending?.audio).toEqual({ channels: 1 });
 });
 
-test("the engine's silence and bitrate are told apart", () => {
+test("a silent source is announced as silent, any other with its audio codec and bitrate", () => {
   const output = { audio: { enabled: true, codec: "opus", channels: 2, bitrate: 128_400 } };
   const flatten = () => ({ outputAudioCodec: "opus" });
   const sending = (video: { type: "file" | "window"; codec?: string }) =>

@@ -103,7 +103,7 @@ export async function grabVideoFrame(source: VideoSource, options: FrameGrabOpti
     ]);
   } finally {
     finished.abort();
-    // Only loading nothing makes the element let go of its decoder.
+    // A video element releases its decoder only when it loads an empty source.
     video.removeAttribute("src");
     video.load();
     if (url !== source) URL.revokeObjectURL(url);
@@ -215,7 +215,7 @@ async function drawScaledPixels(video: HTMLVideoElement, context: CanvasRenderin
     await frame.copyTo(pixels, { format: "RGBA" });
 
     const { width, height } = context.canvas;
-    // The pixels of a turned film lie on their side.
+    // A rotated video's decoded pixels aren't rotated yet.
     const [across, down] = rotation % 180 === 0 ? [width, height] : [height, width];
     const image = new ImageData(pixels, visibleRect.width, visibleRect.height);
     const bitmap = await createImageBitmap(image, {

@@ -82,7 +82,7 @@ test("a large meeting only counts; the open panel reads the list again, at most 
   expect(getParticipants).toHaveBeenCalledTimes(2);
 });
 
-test("a missed update is made up for by one question, whose answer does not count as an update", async () => {
+test("after missed updates the page asks once for its permissions, and the answer does not count as an update", async () => {
   const { takePermissions, readOwnPermissions, told } = startSync();
   for (const seq of [1, 2, 3]) takePermissions({ seq });
   vi.advanceTimersByTime(10_000);

@@ -47,7 +47,7 @@ export function PreviewOverlay({ state }: { state: PreviewOverlayState }) {
         </div>
       );
     case "preparing":
-      // A panel of its own, or its wait would be over with that of the panel before it.
+      // The key makes a new element, so that the delay before it appears starts again.
       return (
         <PreviewOverlayPanel
           key="preparing"

@@ -36,7 +36,7 @@ const SELECTED_ROWS: Record<SourceType, ComponentType<SelectedRowProps> | null> 
   file: SelectedFileRow,
   dam: SelectedFileRow,
   miris: SelectedSceneRow,
-  // It marks its own entry instead.
+  // No row: the entry "Present Premiere" itself shows that it is selected.
   premiere: null,
 };
 

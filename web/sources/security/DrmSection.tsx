@@ -18,7 +18,7 @@ const DRM_PROTECTION_TYPES = [
 
 interface DrmSectionProps {
   variant: SecurityVariant;
-  /** Every buffered slot is taken. */
+  /** Every buffered channel is in use. */
   isAtChannelLimit: boolean;
 }
 

@@ -13,7 +13,7 @@ interface SecurityPanelProps {
   /** Gives the panel a bar with a button that collapses it. */
   onCollapse?: () => void;
   showNextPresentationNote?: boolean;
-  /** Every buffered slot is taken. */
+  /** Every buffered channel is in use. */
   isAtChannelLimit?: boolean;
 }
 

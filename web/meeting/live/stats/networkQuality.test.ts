@@ -85,7 +85,7 @@ test("keeps the description of received media steady, and takes what can't be me
   expect(shown(false, false, false)).toBe("compositor");
 });
 
-test("a buffered file's level tells its codecs in one text", () => {
+test("a buffered file's video and audio codecs are read from its level's codec string", () => {
   const level = { videoCodec: "hvc1.2.4.L153.B0,mp4a.40.2", videoRange: "PQ", audioChannels: "6" };
   expect(describeReceivedHlsMedia(level, undefined)).toEqual({
     video: { codec: "HEVC", bitDepth: 10, transfer: "pq" },
