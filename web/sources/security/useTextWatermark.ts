@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useRef, useState } from "react";
 import type { WatermarkSize } from "../../overlays/watermark/watermarkGeometry";
 import { sharedStore, useAtom, useAtomValue } from "../../stores/sharedStore";
 import { setWatermark } from "../../streaming/setWatermark";
@@ -24,10 +24,10 @@ export function useTextWatermark() {
   const appliedText = useRef(storedText);
   const typing = useRef<{ finish: () => void; timer: ReturnType<typeof setTimeout> }>(undefined);
 
-  function endTyping() {
+  const endTyping = useCallback(() => {
     clearTimeout(typing.current?.timer);
     typing.current = undefined;
-  }
+  }, []);
 
   function apply(change: {
     isOn?: boolean;
@@ -51,7 +51,7 @@ export function useTextWatermark() {
     endTyping();
     setOn(isShown(storedText));
     if (isShown(storedText)) setText(storedText);
-  }, [storedText]);
+  }, [storedText, endTyping]);
 
   return {
     isOn,
