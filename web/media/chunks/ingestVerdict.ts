@@ -12,7 +12,8 @@ const RATE_TOLERANCE = 0.001;
 const CONSTANT_RATE_SHARE = 0.95;
 const NEAR_CONSTANT_TOLERANCE = 0.02;
 const H264_NON_420_PROFILES = [122, 244, 44];
-const NO_VIDEO: IngestVerdict = { ok: false, reason: "No video track found in this file." };
+export const NO_VIDEO_TEXT = "No video track found in this file.";
+const NO_VIDEO: IngestVerdict = { ok: false, reason: NO_VIDEO_TEXT };
 
 const OTHER_CODEC_LABELS: [fourccs: string[], label: string][] = [
   [["AVdh", "AVdn", "AVd1", "AVdj"], "DNxHD/DNxHR video"],

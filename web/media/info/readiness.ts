@@ -1,6 +1,9 @@
 import type { UploadQueueItem } from "../../stores/uploadQueueState";
 import { PrepareStatus } from "../../stores/vocabulary";
 
+/** Shown in place of a file whose first segments are not uploaded yet. */
+export const BUFFERING_TEXT = "Buffering in progress";
+
 /** Whether a file, known only by its name, can be presented from storage. An upload in the queue decides. */
 export function fileReadinessByName(
   fileName: string,

@@ -48,7 +48,7 @@ it("tells the oldest and the newest mark by their creation, and replaces all of 
   expect([ids(), store.size]).toEqual([["middle", "tied", "young"], 3]);
 });
 
-it("tells which marks have faded, and not which were wiped or made room", () => {
+it("reports the strokes whose lifetime ended, not those that were cleared or pushed out by newer ones", () => {
   const { store, add } = openStore();
   const expired: string[] = [];
   onStrokeExpired(store, Date.now, (id) => expired.push(id));

@@ -1,6 +1,6 @@
 import { CircleAlert, EyeOff } from "lucide-react";
 import type { ReactNode } from "react";
-import { SELECTION_BUFFERING_TEXT } from "../../sources/presenting/selectedUpload";
+import { BUFFERING_TEXT } from "../../media/info/readiness";
 import { Spinner } from "../../ui/Spinner";
 import type { PreviewOverlayState } from "./previewRules";
 
@@ -31,7 +31,7 @@ export function PreviewOverlay({ state }: { state: PreviewOverlayState }) {
         <PreviewOverlayPanel
           key="buffering"
           icon={<Spinner size={20} aria-hidden />}
-          text={SELECTION_BUFFERING_TEXT}
+          text={BUFFERING_TEXT}
           isBrief
         />
       );

@@ -10,8 +10,6 @@ const selectedUploadAtom = atom((get) => {
   return get(uploadQueueAtom).find((item) => isSameStorageKey(assetId, assetIdOf(item)));
 });
 
-export const SELECTION_BUFFERING_TEXT = "Buffering in progress";
-
 /** The selected file waits for its first segments. */
 export const isSelectionBufferingAtom = atom((get) => {
   const status = get(selectedUploadAtom)?.status;

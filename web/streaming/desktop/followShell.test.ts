@@ -111,7 +111,7 @@ it.each([true, false])("the media fail (and the connection to the gateway: %s)",
   end();
 });
 
-it("a gateway that went away while a publish ended closes its record, not what starts next", () => {
+it("a gateway that was lost during a stop ends that publish's record, and not the next publish", () => {
   const shell = fakeShell();
   const endLostPublish = vi.fn(async () => {});
   const end = followShell(shell.bridge, { endLostPublish });

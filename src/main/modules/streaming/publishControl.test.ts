@@ -175,7 +175,7 @@ test("a stop while the gateway is away ends the engine's sending, and nothing co
   expect(gateway.connections).toBe(1);
 });
 
-test("the page hears of a gateway that goes away while a publish ends before the next one is live", async () => {
+test("tells the page of a gateway that was lost during a stop before the next publish is live", async () => {
   const events: string[] = [];
   const send = (event: string) => events.push(event);
   Windows.setMainWindow({ isDestroyed: () => false, webContents: { send } } as unknown as BrowserWindow);

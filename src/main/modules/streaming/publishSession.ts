@@ -162,7 +162,7 @@ export class PublishSession {
       telemetry.publishFailed({ code: "reconnect_failed", message: error.message });
       tellConnectionLost("reconnectFailed", "Failed to reconnect to streaming server");
     });
-    // Only while this session ends: until then the client reconnects. The next publish waits for that end.
+    // Comes only while this session ends; before that, the client reconnects. The next publish waits for the end.
     client.on("serverUnavailable", ({ code }) => {
       log.warn(`Janus server unavailable (ws close code ${code}), stopping streaming`);
       telemetry.publishFailed({ code: "server_unavailable", message: `ws close code ${code}` });

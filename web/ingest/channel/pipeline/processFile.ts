@@ -13,6 +13,7 @@ import {
   checkTranscodable,
   dolbyVisionColourWarning,
   isSpsVuiFixable,
+  NO_VIDEO_TEXT,
   UnsupportedCodecError,
 } from "../../../media/chunks/ingestVerdict";
 import { closedGopKeyframes } from "../../../media/chunks/preroll";
@@ -69,7 +70,7 @@ export async function processFile(
   const { movie } = source;
   checkMovie(file, movie);
   const track = movie.videoTrack;
-  if (!track) throw new UnsupportedCodecError("No video track found in this file.", "unknown");
+  if (!track) throw new UnsupportedCodecError(NO_VIDEO_TEXT, "unknown");
 
   const warning = dolbyVisionColourWarning(track);
   if (warning) {

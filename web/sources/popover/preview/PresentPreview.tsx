@@ -1,11 +1,12 @@
 import { type RefObject, useEffect, useState } from "react";
+import { BUFFERING_TEXT } from "../../../media/info/readiness";
 import { useAtomValue } from "../../../stores/sharedStore";
 import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { DrmBadge } from "../../../ui/DrmBadge";
 import { mergeClassNames } from "../../../ui/mergeClassNames";
 import { Spinner } from "../../../ui/Spinner";
 import { PreviewWatermark } from "../../controls/PreviewWatermark";
-import { isSelectionBufferingAtom, SELECTION_BUFFERING_TEXT } from "../../presenting/selectedUpload";
+import { isSelectionBufferingAtom } from "../../presenting/selectedUpload";
 import { PreviewPlaybar } from "./PreviewPlaybar";
 import type { PopoverPreview } from "./popoverPreview";
 import { useBrowserPreview } from "./useBrowserPreview";
@@ -69,7 +70,7 @@ export function PresentPreview({ videoRef, getFrameSeconds }: PresentPreviewProp
             className="absolute inset-0 flex flex-col items-center justify-center gap-2 bg-black/60 text-body-sm"
           >
             <Spinner size={20} aria-hidden />
-            {SELECTION_BUFFERING_TEXT}
+            {BUFFERING_TEXT}
           </p>
         )}
       </div>
