@@ -102,7 +102,7 @@ describe("what is sent", () => {
     vi.unstubAllGlobals();
   });
 
-  test("has its original time when the client loads late, and is dropped where there is no analytics", async () => {
+  test("has its original time when the client loads late, also when it came before its start", async () => {
     const { client, sent, profiles } = fakeClient();
     let load = () => {};
     const loaded = new Promise<void>((resolve) => {
@@ -119,7 +119,10 @@ describe("what is sent", () => {
     vi.advanceTimersByTime(3_000);
     load();
     await starting;
-    expect(sent).toMatchObject([{ name: DesktopSetFps, props: { fps: 25, time: 1_000 } }]);
+    expect(sent).toMatchObject([
+      { name: DesktopStopPublishing, props: { time: 1_000 } },
+      { name: DesktopSetFps, props: { fps: 25, time: 1_000 } },
+    ]);
     expect(profiles).toEqual([{ hasUsedWeb: true }]);
   });
 

@@ -96,7 +96,8 @@ export class MixpanelService {
   private routeMeetingId: string | null = null;
   private seatMeetingId: string | null = null;
   private readyCallbacks: (() => void)[] = [];
-  private earlyReports: (() => void)[] = [];
+  /** Null once the client is there, or will not come. */
+  private earlyReports: (() => void)[] | null = [];
   private readonly mediaGuard = new MediaEventGuard();
   private readonly eventCap = new EventCap((throttledEvent, dropped) =>
     this.track(MixpanelEvent.TelemetryThrottled, {
@@ -116,6 +117,7 @@ export class MixpanelService {
   async init(token: string | undefined, userId?: string): Promise<void> {
     if (!token) {
       console.warn("[Mixpanel] Mixpanel token not provided, analytics will be disabled");
+      this.dropEarlyReports();
       return;
     }
     if (this.isInitialized || this.isStarting) {
@@ -129,7 +131,7 @@ export class MixpanelService {
       console.error("[Mixpanel] Failed to initialize Mixpanel:", error);
     } finally {
       this.isStarting = false;
-      this.earlyReports = [];
+      this.dropEarlyReports();
     }
   }
 
@@ -184,7 +186,7 @@ export class MixpanelService {
     const client = this.mixpanel;
     if (!client || !this.isReady()) {
       const early = { time: Date.now() / 1000, ...props };
-      this.holdWhileStarting(() => this.track(name, early, options));
+      this.holdUntilStarted(() => this.track(name, early, options));
       return;
     }
     if (!this.underEventCap(name)) return;
@@ -217,7 +219,7 @@ export class MixpanelService {
 
   setUserPropertiesOnce(props: EventProperties): void {
     if (this.isReady()) this.withClient((client) => client.people.set_once(props));
-    else this.holdWhileStarting(() => this.setUserPropertiesOnce(props));
+    else this.holdUntilStarted(() => this.setUserPropertiesOnce(props));
   }
 
   timeEvent(name: MixpanelEvent): void {
@@ -300,8 +302,13 @@ export class MixpanelService {
     );
   }
 
-  private holdWhileStarting(report: () => void): void {
-    if (this.isStarting && this.earlyReports.length < EARLY_REPORTS_MAX) this.earlyReports.push(report);
+  /** Those of a meeting link's viewer come before the application has even asked for the client. */
+  private holdUntilStarted(report: () => void): void {
+    if (this.earlyReports && this.earlyReports.length < EARLY_REPORTS_MAX) this.earlyReports.push(report);
+  }
+
+  private dropEarlyReports(): void {
+    this.earlyReports = null;
   }
 
   private onClientLoaded(client: MixpanelClient, userId: string | undefined): void {
@@ -322,7 +329,9 @@ export class MixpanelService {
     if (user) this.identify(user, hasProfile ? profile : undefined);
     else if (hasProfile) this.setUserProperties(profile);
 
-    for (const report of this.earlyReports.splice(0)) report();
+    const reports = this.earlyReports ?? [];
+    this.dropEarlyReports();
+    for (const report of reports) report();
     for (const callback of this.readyCallbacks.splice(0)) {
       try {
         callback();

@@ -1,4 +1,6 @@
-const RETRY_DELAYS_MS = [1_000, 2_000, 5_000, 10_000] as const;
+import { backoffMs } from "./backoff";
+
+const FIRST_DELAY_MS = 1_000;
 const LONGEST_DELAY_MS = 10_000;
 
 /** Loads a part of the page, again after each failure. Returns a function that ends the retries. */
@@ -14,9 +16,9 @@ export function loadWithRetries<Module>(
       console.warn("[loadWithRetries] A part of the page could not be loaded:", error);
       if (isEnded) return;
       onFailure();
-      retry = setTimeout(attempt, RETRY_DELAYS_MS[failures] ?? LONGEST_DELAY_MS, failures + 1);
+      retry = setTimeout(attempt, backoffMs(failures, FIRST_DELAY_MS, LONGEST_DELAY_MS), failures + 1);
     });
-  attempt(0);
+  attempt(1);
   return () => {
     isEnded = true;
     clearTimeout(retry);

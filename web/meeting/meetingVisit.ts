@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { identifyVisitor } from "../account/identifyVisitor";
 import { trackMeetingRoomLogin } from "../account/trackMeetingRoomLogin";
+import { mixpanelService } from "../analytics/service";
 import { detectPlatform } from "../platform/platform";
 import { connectToMeeting, holdEarlyEvents } from "../realtime/meetingEvents";
 import { currentIdentityAtom, userAtom } from "../stores/identityState";
@@ -48,14 +49,17 @@ export const visitorAhead = (): Promise<unknown> => identifiedAhead;
  */
 export async function joinAhead(meetingId: string): Promise<void> {
   holdEarlyEvents();
+  mixpanelService.setMeetingId(meetingId);
   const visitor = identifyVisitor(new AbortController().signal);
   identifiedAhead = visitor.catch(() => undefined);
   if ((await visitor) === "user") trackMeetingRoomLogin(detectPlatform());
   if (!sharedStore.get(currentIdentityAtom)) return;
   connectToMeeting(meetingId);
-  visitAhead = openMeetingVisit(meetingId);
-  if (sharedStore.get(userAtom)) askPermissionsAhead(meetingId);
-  await showPictureAhead(visitAhead.live.clients);
+  const visit = openMeetingVisit(meetingId);
+  visitAhead = visit;
+  // Somebody who may not be here sees nothing. Guests only ever watch.
+  if (sharedStore.get(userAtom)) await askPermissionsAhead(meetingId);
+  await showPictureAhead(visit.live.clients);
 }
 
 export function closeVisitAhead(): void {

@@ -42,8 +42,8 @@ function createBootLoader() {
       holds += 1;
       cancelAnimationFrame(frame);
     },
-    /** For a picture that is there before the first view. */
-    hide: () => void element?.style.setProperty("display", "none"),
+    /** Makes way for a picture that is there before the first view. */
+    setHidden: (isHidden: boolean) => void element?.style.setProperty("display", isHidden ? "none" : "flex"),
     release() {
       if (done) return;
       holds = Math.max(0, holds - 1);

@@ -40,10 +40,17 @@ export function meetingEventsOf(socket: EventChannelSocket | null): EventSource 
   };
 }
 
-/** Opens the meeting's connection for whoever is signed in. A guest whose session is still being made waits. */
+/** Opens the meeting's connection for whoever is signed in; for a guest, once the service has made their session. */
 export function connectToMeeting(meetingId: string): void {
   const identity = sharedStore.get(currentIdentityAtom);
-  if (!identity || sharedStore.get(isGuestSessionPendingAtom)) return;
+  if (!identity) return;
+  if (sharedStore.get(isGuestSessionPendingAtom)) {
+    const stop = sharedStore.sub(isGuestSessionPendingAtom, () => {
+      stop();
+      connectToMeeting(meetingId);
+    });
+    return;
+  }
   const hostUser = sharedStore.get(hostMeetingUserAtom);
   const workspaceSlug = sharedStore.get(storedWorkspaceSlugAtom);
   connectWebSocket(identity.id, meetingSocketQuery(meetingId, identity, hostUser, workspaceSlug));

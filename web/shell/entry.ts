@@ -1,4 +1,5 @@
 import { delay } from "../lib/delay";
+import { loadWithRetries } from "../lib/loadWithRetries";
 import { detectPlatform, Platform } from "../platform/platform";
 import "../ui/theme.css";
 
@@ -8,25 +9,39 @@ import "../ui/theme.css";
  */
 const LONGEST_HEAD_START_MS = 500;
 
-/** The meeting of the link. In a meeting client, the client's own script first says who comes. */
+/**
+ * The meeting of the link. In a meeting client, the client's own library first says who comes. What the fragment hands
+ * over, such as a sign-in code, is for the application to take before anything connects.
+ */
 function linkedMeeting(): string | undefined {
-  const [, id] = /^\/web\/meeting\/([^/]+)\/?$/.exec(window.location.pathname) ?? [];
-  return id && detectPlatform() === Platform.WEB ? decodeURIComponent(id) : undefined;
+  const { pathname, hash } = window.location;
+  const [, id] = /^\/web\/meeting\/([^/]+)\/?$/.exec(pathname) ?? [];
+  if (!id || hash || detectPlatform() !== Platform.WEB) return undefined;
+  try {
+    return decodeURIComponent(id);
+  } catch {
+    return undefined;
+  }
+}
+
+async function joinLinkedMeeting(meetingId: string): Promise<void> {
+  const { joinAhead } = await import("../meeting/meetingVisit");
+  await Promise.race([joinAhead(meetingId), delay(LONGEST_HEAD_START_MS)]);
 }
 
 async function start(): Promise<void> {
   const meetingId = linkedMeeting();
-  // A sign-in code in the link decides who comes, and only the application takes it.
-  if (meetingId && !window.location.hash.includes("authCode=")) {
-    const { joinAhead } = await import("../meeting/meetingVisit");
-    await Promise.race([joinAhead(meetingId), delay(LONGEST_HEAD_START_MS)]);
+  if (meetingId) {
+    await joinLinkedMeeting(meetingId).catch((error: unknown) =>
+      console.warn("[entry] Could not join the meeting ahead:", error),
+    );
+    // The route asks for its page only once the application runs.
+    import("../meeting/MeetingRoomPage").catch(() => {});
   }
+  loadWithRetries(
+    () => import("./bootstrap"),
+    () => {},
+  );
 }
 
-void start()
-  .catch((error: unknown) => console.warn("[entry] Could not join the meeting ahead:", error))
-  .then(() => {
-    // The route asks for its page only once the application runs.
-    if (linkedMeeting()) import("../meeting/MeetingRoomPage").catch(() => {});
-    return import("./bootstrap");
-  });
+void start();

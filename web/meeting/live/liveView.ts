@@ -73,7 +73,7 @@ export function openLiveView({ watchStream, reportNoPublisher }: LiveViewDeps) {
   onRoomEvent("channel-restored", signal, () => connection.watchAgain());
   onRoomEvent("watch-refused", signal, ({ roomId }) => connection.noteRefusal(roomId));
   // A page's first connection starts the browser's media engine, which holds the page up: better while it waits.
-  setTimeout(() => new RTCPeerConnection().close());
+  if ("RTCPeerConnection" in globalThis) setTimeout(() => new RTCPeerConnection().close());
   iceServersApi.getServers().catch(() => {});
   gaConfigApi.getGaConfig().catch(() => {});
   return {

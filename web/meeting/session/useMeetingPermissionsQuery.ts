@@ -17,11 +17,11 @@ function isRefused(error: unknown): boolean {
 /** Requested before the page was rendered. */
 let askedAhead: { meetingId: string; answer: ReturnType<typeof meetingApi.getPermissionsMe> } | undefined;
 
-export function askPermissionsAhead(meetingId: string): void {
+/** Settles with the response. The page takes it too, and handles a failure. */
+export function askPermissionsAhead(meetingId: string): Promise<unknown> {
   const answer = meetingApi.getPermissionsMe(meetingId);
-  // A failure is handled when the page takes the result.
-  answer.catch(() => {});
   askedAhead = { meetingId, answer };
+  return answer;
 }
 
 async function fetchOwnPermissions(meetingId: string) {

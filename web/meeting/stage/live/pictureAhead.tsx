@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { VisibleWatermarkOverlay } from "../../../overlays/watermark/VisibleWatermarkOverlay";
 import { bootLoader } from "../../../platform/bootLoader";
@@ -43,13 +44,15 @@ function PictureAhead({ clients, videoRef, onPicture }: PictureAheadProps) {
   useEffect(() => {
     video.srcObject = stream;
     const frame = video.requestVideoFrameCallback?.(() => {
-      setShown(stream);
-      bootLoader.hide();
+      // At once: the frame is on its way to the screen.
+      flushSync(() => setShown(stream));
       firstPictureTracker.firstFrame(roomId);
       onPicture();
     });
     return () => video.cancelVideoFrameCallback?.(frame);
   }, [video, stream, roomId, onPicture]);
+
+  useLayoutEffect(() => bootLoader.setHidden(hasPicture), [hasPicture]);
 
   const container = useRef<HTMLDivElement>(null);
   const holdVideo = useCallback((holder: HTMLElement | null) => void holder?.append(video), [video]);
@@ -90,14 +93,16 @@ export function showPictureAhead(clients: PictureAheadProps["clients"]): Promise
     const check = () => {
       const stage = sharedStore.get(stageStateAtom);
       const isOver = stage ? stage.state !== "loading" : bootLoader.isGone;
-      if (!isOver && sharedStore.get(streamAheadAtom) !== null) return;
+      if (stops.length === 0 || (!isOver && sharedStore.get(streamAheadAtom) !== null)) return;
       offerLiveVideo(null);
       video.srcObject = null;
+      bootLoader.setHidden(false);
       end();
     };
     const stops = [sharedStore.sub(stageStateAtom, check), sharedStore.sub(streamAheadAtom, check)];
-    void bootLoader.gone.then(() => stops.length > 0 && check());
+    void bootLoader.gone.then(check);
     offerLiveVideo({ video, onTaken: end });
     root.render(<PictureAhead clients={clients} videoRef={{ current: video }} onPicture={resolve} />);
+    check();
   });
 }

@@ -34,14 +34,13 @@ export function useConsent(damType: StorageProvider, auth: ProviderAuth) {
     isPending.current = true;
     try {
       const result = await openConsent(damType);
+      if (result.kind !== "opened") isPending.current = false;
       if (!isMounted.current) return;
       if (result.kind === "session") await follow(completeConnection(damType, result.sessionId));
-      if (result.kind === "blocked") {
-        isPending.current = false;
-        block();
-      }
+      if (result.kind === "blocked") block();
       if (result.kind === "opened") setConsentWindow(result.window);
     } catch (error) {
+      isPending.current = false;
       console.error("[DAMPanel] Error during login:", error);
       trackConnection(damType, "Failure", { ...connectionError(error), errorCode: "login_error" });
       if (!isMounted.current) return;
@@ -51,6 +50,11 @@ export function useConsent(damType: StorageProvider, auth: ProviderAuth) {
       });
     }
   }, [damType, follow, begin, block, isMounted]);
+
+  const isConnected = connection.phase === "connected";
+  useEffect(() => {
+    if (isConnected) isPending.current = false;
+  }, [isConnected]);
 
   // Runs once each time this becomes true.
   const isDue = useAtomValue(isWorkspaceKnownAtom) && connection.phase === "disconnected";
