@@ -1,3 +1,4 @@
+import { CONNECTION_LOST_TEXT } from "../../../src/shared/streamingStatus";
 import { authApi } from "../../api/authApi";
 import { clearedPlaybackState, PLAYBACK_STATE_EVENT } from "../../playback/sync/playbackStateMessage";
 import { getSocket } from "../../realtime/socket";
@@ -24,7 +25,7 @@ export const webPublisherController = createWebPublisherController({
   announceReady: () => getSocket()?.emit("publisher-ready", {}),
   clearRoomPlayback: (roomId) => getSocket()?.emit(PLAYBACK_STATE_EVENT, clearedPlaybackState(roomId)),
   startReporting: startPublishReporting,
-  tellConnectionLost: () => showStreamDisconnected("Connection to streaming server lost"),
+  tellConnectionLost: () => showStreamDisconnected(CONNECTION_LOST_TEXT),
 });
 
 const snapshotAtom = atom(webPublisherController.getSnapshot());
