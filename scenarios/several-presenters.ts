@@ -56,6 +56,19 @@ export default scenario("several-presenters", async (harness) => {
   await expectStages([admin], "blue");
   await expectStages([viewer, guest], "red");
 
+  harness.step(
+    "a text watermark that changes while the event channel is down is right on the other tiles too",
+  );
+  const mark = "Property of Northlight";
+  await control.patchWatchAnswers({
+    watermark: { text: mark, position: { x: 0.5, y: 0.85 }, size: "small" },
+  });
+  await control.dropConnections(ADMIN);
+  await tile("red").getByText(mark).waitFor();
+  await control.patchWatchAnswers({});
+  await control.dropConnections(ADMIN);
+  await tile("red").getByText(mark).waitFor({ state: "detached" });
+
   harness.step("a pin changes every stage, and a latecomer's");
   await pin("green");
   await admin.getByLabel("Don't show this again").check();
