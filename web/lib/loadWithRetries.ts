@@ -2,6 +2,20 @@ import { backoffMs } from "./backoff";
 
 const FIRST_DELAY_MS = 1_000;
 const LONGEST_DELAY_MS = 10_000;
+/** Until then a page has its scripts fresh from the service, and what its first view needs must not wait. */
+const FIRST_VIEW_MS = 10_000;
+
+/**
+ * Firefox never asks again for a module that could not be loaded, nor for one that imports it, until the page is
+ * reloaded. There the service has to respond first. Chromium loads such a module anew.
+ */
+async function loadWhenReachable<Module>(load: () => Promise<Module>): Promise<Module> {
+  if (!navigator.userAgent.includes("Chrome/") && performance.now() > FIRST_VIEW_MS) {
+    const { status } = await fetch("/version.json", { method: "HEAD", cache: "no-store" });
+    if (status >= 500) throw new Error(`The service responds with ${status}`);
+  }
+  return load();
+}
 
 /** Loads a part of the page, again after each failure. Returns a function that ends the retries. */
 export function loadWithRetries<Module>(
@@ -12,7 +26,7 @@ export function loadWithRetries<Module>(
   let retry: ReturnType<typeof setTimeout> | undefined;
   let isEnded = false;
   const attempt = (failures: number) =>
-    void load().then(onLoaded, (error: unknown) => {
+    void loadWhenReachable(load).then(onLoaded, (error: unknown) => {
       console.warn("[loadWithRetries] A part of the page could not be loaded:", error);
       if (isEnded) return;
       onFailure();

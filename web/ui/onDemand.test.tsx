@@ -1,26 +1,35 @@
 // @vitest-environment jsdom
 import { act } from "react";
 import { createRoot } from "react-dom/client";
-import { afterEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { PanelWaiting, useOnDemand } from "./onDemand";
 
-afterEach(() => void vi.useRealTimers());
-
 const load = vi.fn<() => Promise<{ name: string }>>();
+const respond = vi.fn(async () => ({ status: 200 }));
+
+beforeEach(() => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  vi.stubGlobal("fetch", respond);
+  vi.useFakeTimers();
+  vi.spyOn(console, "warn").mockImplementation(() => {});
+  load.mockClear();
+});
+afterEach(() => void vi.useRealTimers());
 
 function Page({ isNeeded }: { isNeeded: boolean }) {
   const { loaded, hasFailed } = useOnDemand(load, isNeeded);
   return <>video {hasFailed ? <PanelWaiting hasFailed /> : loaded?.name}</>;
 }
 
-it("keeps the page when a part can't be loaded, says so, and tries again by itself and when asked anew", async () => {
-  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
-  vi.useFakeTimers();
-  vi.spyOn(console, "warn").mockImplementation(() => {});
-  load.mockRejectedValue(new TypeError("Failed to fetch"));
+function openPage() {
   const host = document.createElement("div");
   const root = createRoot(host);
-  const show = (isNeeded: boolean) => act(async () => root.render(<Page isNeeded={isNeeded} />));
+  return { host, show: (isNeeded: boolean) => act(async () => root.render(<Page isNeeded={isNeeded} />)) };
+}
+
+it("keeps the page when a part can't be loaded, says so, and tries again by itself and when asked anew", async () => {
+  load.mockRejectedValue(new TypeError("Failed to fetch"));
+  const { host, show } = openPage();
 
   await show(true);
   expect(host.textContent).toBe("video This panel couldn't be loaded. Trying again…");
@@ -32,5 +41,19 @@ it("keeps the page when a part can't be loaded, says so, and tries again by itse
   expect(load).toHaveBeenCalledTimes(2);
   load.mockResolvedValue({ name: "panel" });
   await show(true);
+  expect(host.textContent).toBe("video panel");
+});
+
+it("asks Firefox, which gives a module up after one failure, for none while the service is away", async () => {
+  vi.stubGlobal("navigator", { userAgent: "Gecko/20100101 Firefox/140.0" });
+  vi.advanceTimersByTime(60_000);
+  load.mockResolvedValue({ name: "panel" });
+  respond.mockRejectedValueOnce(new TypeError("NetworkError")).mockResolvedValueOnce({ status: 502 });
+  const { host, show } = openPage();
+  await show(true);
+  await act(() => vi.advanceTimersByTimeAsync(1_000));
+  expect(host.textContent).toBe("video This panel couldn't be loaded. Trying again…");
+  expect(load).not.toHaveBeenCalled();
+  await act(() => vi.advanceTimersByTimeAsync(2_000));
   expect(host.textContent).toBe("video panel");
 });
