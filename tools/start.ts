@@ -69,7 +69,7 @@ try {
   service.startPage.add({
     section: "present",
     title: "Present a video file",
-    text: `In the desktop window, press "Present video file" and pick ${SAMPLE_FILM}. Step to a frame, press "Start presenting", and steer it from the meeting. Under Settings, "Buffer files" uploads the next file instead of sending it in real time.`,
+    text: `In the desktop window, press "Present video file" and pick ${SAMPLE_FILM}. Step to a frame, press "Start presenting", and steer it from the meeting. Under Settings in the account menu, "Buffer files" uploads the next file instead of sending it in real time.`,
   });
   const sampleFilm = writeSampleFilm().catch((error) => ending || console.error(`No sample video: ${error}`));
   closers.push(() => sampleFilm);
@@ -86,7 +86,8 @@ try {
     void (await desktop).exited.then((code) => {
       if (ending) return;
       const how = code === 0 ? "was closed" : `has ended (${code === null ? "killed" : `exit code ${code}`})`;
-      console.log(`The desktop application ${how}. To open it again: npm run desktop`);
+      const given = process.env.PORT ? `PORT=${port} ` : "";
+      console.log(`The desktop application ${how}. To open it again: ${given}npm run desktop`);
     });
     if (!ending) console.log("  The desktop window is open. Ctrl+C here ends everything.\n");
   } else {

@@ -119,14 +119,15 @@ const CONFIGURATION = ["vite.config.ts", "tools/pageChunks.ts", "package-lock.js
 
 /** The application's pages; returns the folder to serve. */
 export function buildWeb(): Promise<string> {
-  return buildOnce("web", ["web", "src/shared"], CONFIGURATION, (outDir) =>
-    build({
+  return buildOnce("web", ["web", "src/shared"], CONFIGURATION, (outDir) => {
+    console.log("Building the pages...");
+    return build({
       configFile: join(projectRoot, "vite.config.ts"),
       logLevel: "warn",
       plugins: [chunkModules],
       build: { outDir, emptyOutDir: true },
-    }),
-  );
+    });
+  });
 }
 
 /** The pages made for scenarios, built apart from the application; each folder with an index.html is one. */

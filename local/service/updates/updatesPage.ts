@@ -12,7 +12,8 @@ const faultForm = z.object({ fault: z.enum(Object.keys(FEED_FAULTS) as FeedFault
 
 /** Where a person plays the release manager: publishes and withdraws versions, and breaks the feed. */
 export function updatesPage(app: FastifyInstance, feed: ReleaseFeed, startPage: StartPage) {
-  const howToInstall = html`<code>npm run desktop installed</code> in a second terminal installs the app and starts it.`;
+  const port = process.env.PORT && `PORT=${process.env.PORT} `;
+  const howToInstall = html`<code>${port}npm run desktop installed</code> in a second terminal installs the app and starts it.`;
   startPage.add({
     section: "manage",
     title: "Update the desktop app",
