@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { statfsSync } from "node:fs";
+import { mkdirSync, readFileSync, statfsSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { DevToolsPipe, type DevToolsSession } from "./devToolsPipe";
 import { findChromium } from "./findChromium";
@@ -66,6 +67,20 @@ function lacksSharedMemory(): boolean {
   }
 }
 
+/** An application's window doesn't offer to save passwords. The browser has no switch for that. */
+function turnOffPasswordManager(profileDir: string): void {
+  const file = join(profileDir, "Default", "Preferences");
+  let preferences: Record<string, unknown> = {};
+  try {
+    preferences = JSON.parse(readFileSync(file, "utf8"));
+  } catch {
+    // A new profile.
+  }
+  if (preferences.credentials_enable_service === false) return;
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, JSON.stringify({ ...preferences, credentials_enable_service: false }));
+}
+
 /** One running Chromium with one window, driven over a pipe; it ends by itself when this process does. */
 export class Chromium {
   readonly exited: Promise<void>;
@@ -76,6 +91,7 @@ export class Chromium {
   private readonly process: ChildProcess;
 
   constructor({ switches, profileDir, headless, debuggingPort }: ChromiumOptions) {
+    turnOffPasswordManager(profileDir);
     this.process = spawn(
       findChromium(),
       [
