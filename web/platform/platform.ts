@@ -116,6 +116,11 @@ export function isSafari(): boolean {
 export const IS_SAFARI_IN_IFRAME =
   typeof window !== "undefined" && isFramed() && /^(?!.*(chrome|android)).*safari/i.test(userAgent());
 
+/** Some people turn it off, and some companies do it for theirs. */
+export function hasWebRTC(): boolean {
+  return "RTCPeerConnection" in window;
+}
+
 export function hasWebKitMediaKeys(): boolean {
   return hostWindow().WebKitMediaKeys !== undefined;
 }

@@ -52,7 +52,10 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-async function open(prepare: (client: FakeClient) => void = silent, { hasNoToken = false } = {}) {
+async function open(
+  prepare: (client: FakeClient) => void = silent,
+  { hasNoToken = false, canReceive = true } = {},
+) {
   const built: FakeClient[] = [];
   /** Seconds after the start at which each attempt began. */
   const attempts: number[] = [];
@@ -67,6 +70,7 @@ async function open(prepare: (client: FakeClient) => void = silent, { hasNoToken
     errors: [] as unknown[],
   };
   const connection = new LiveConnection<FakeClient>({
+    canReceive,
     createClient: () => {
       const client = new FakeClient();
       prepare(client);
@@ -144,6 +148,11 @@ test("one client at a time, for the room on the stage", async () => {
   want({ streams: [{ ...stream("2"), streamType: "dam" }] });
   await pass(0);
   expect(rooms()).toEqual([]);
+});
+
+test("without WebRTC a room is unreachable at once, and nobody is asked for it", async () => {
+  const { attempts, state } = await open(silent, { canReceive: false });
+  expect([attempts, state.unreachable]).toEqual([[], ["1"]]);
 });
 
 test("a room without a publisher is tried 5 times, reported once, and then said to be unreachable", async () => {

@@ -43,6 +43,8 @@ export type ViewingClient = Pick<
 >;
 
 export interface LiveConnectionDeps<Client extends ViewingClient> {
+  /** False in a browser without WebRTC: every room is unreachable there. */
+  canReceive: boolean;
   createClient(): Client;
   fetchToken(): Promise<string>;
   watch(roomId: string): Promise<Pick<WatchAnswer, "server" | "pin">>;
@@ -162,6 +164,10 @@ export class LiveConnection<Client extends ViewingClient> {
       firstPicture.drop();
       this.removeAll();
       this.retries.forgetAllBut(undefined);
+      return;
+    }
+    if (!this.deps.canReceive) {
+      this.retries.giveUp(target.roomId);
       return;
     }
     firstPicture.want(target.roomId, "subscribe");

@@ -1,7 +1,7 @@
 import { authApi } from "../../api/authApi";
 import { gaConfigApi } from "../../api/gaConfigApi";
 import { iceServersApi } from "../../api/iceServersApi";
-import { getDeviceType, getOperatingSystem } from "../../platform/platform";
+import { getDeviceType, getOperatingSystem, hasWebRTC } from "../../platform/platform";
 import type { WatchAnswer } from "../../realtime/events/streams";
 import { currentIdentityAtom, currentUserIdAtom } from "../../stores/identityState";
 import { activeRoomIdAtom, pinnedRoomIdAtom, watchRetryNonceAtom } from "../../stores/meetingRoomState";
@@ -41,6 +41,7 @@ const liveTargetAtom = atom(
 /** Connects the page to the live room on its stage. `clients` is the same map all the time. */
 export function openLiveView({ watchStream, reportNoPublisher }: LiveViewDeps) {
   const connection = new LiveConnection({
+    canReceive: hasWebRTC(),
     createClient: () => new JanusViewerClient(),
     fetchToken: () => authApi.getJanusToken().then(({ token }) => token),
     watch: (roomId) =>

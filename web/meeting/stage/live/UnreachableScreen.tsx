@@ -1,8 +1,18 @@
+import { hasWebRTC } from "../../../platform/platform";
 import { StageNotice } from "../../../ui/StageNotice";
 import { watchAgain } from "../watchAgain";
 
-/** The service still lists the presentation, but every attempt to receive it failed. */
+/** The service still lists the presentation, but this page can't receive it. */
 export function UnreachableScreen() {
+  if (!hasWebRTC()) {
+    return (
+      <StageNotice
+        role="alert"
+        title="This browser can't show live presentations"
+        body="WebRTC is missing, or turned off. Turn it on, or open the meeting in another browser."
+      />
+    );
+  }
   return (
     <StageNotice
       role="alert"
