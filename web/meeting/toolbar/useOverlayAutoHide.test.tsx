@@ -36,6 +36,18 @@ it("goes after three quiet seconds, and never while a panel is open", () => {
   after(3000);
   expect(seen.splice(0), "a press keeps it").toEqual(["shown", "hidden"]);
 
+  const button = document.body.appendChild(document.createElement("button"));
+  button.focus();
+  sign("keydown");
+  after(60_000);
+  move();
+  after(3000);
+  expect(seen.splice(0), "the keyboard's focus keeps it, until the pointer moves").toEqual([
+    "shown",
+    "hidden",
+  ]);
+  button.remove();
+
   act(() => root.render(<Probe isPanelOpen />));
   move();
   after(60_000);

@@ -29,7 +29,9 @@ export function useOverlayAutoHide(keepVisibleWhile: boolean, hideAfterMs = 3000
       clearTimeout(timer);
       // A dragged slider or a held button must not vanish under the pointer.
       if (event instanceof MouseEvent && event.buttons === 1) return;
-      timer = setTimeout(() => setShown(isKept.current), hideAfterMs);
+      // Who moves through the controls by keyboard must see where they are.
+      const isFocused = () => event?.type === "keydown" && document.activeElement !== document.body;
+      timer = setTimeout(() => setShown(isKept.current || isFocused()), hideAfterMs);
     };
     show();
     for (const sign of ACTIVITY) window.addEventListener(sign, show, { passive: true });
