@@ -32,6 +32,11 @@ it.each<[rule: string, facts: Partial<Facts>, shown: string | undefined]>([
   ],
   ["a handshake under way", { loopback: { ...WAITING, connection: "connecting" } }, "Connecting preview…"],
   [
+    "a connection that has no frame yet",
+    { loopback: { ...CONNECTED, hasVideo: false } },
+    "Connecting preview…",
+  ],
+  [
     "another preview in its way",
     { loopback: { ...WAITING, connection: "closed", isBlocked: true } },
     "Connecting preview…",

@@ -28,6 +28,7 @@ export function previewOverlayState(own: PreviewOverlayState, facts: PreviewFact
 export interface LoopbackFacts {
   connection: RTCPeerConnectionState;
   error: string | null;
+  /** There is a frame to show. */
   hasVideo: boolean;
   isBlocked: boolean;
 }
@@ -37,8 +38,7 @@ export function loopbackOverlayState(loopback: LoopbackFacts, enginePreview?: st
   const { connection, error, hasVideo, isBlocked } = loopback;
   if (error) return { kind: "error", text: error };
   if (!hasVideo && enginePreview === "disconnected") return preparing("Preview not active");
-  const isConnecting = enginePreview === "connecting" || connection === "connecting";
-  return isBlocked || (!hasVideo && isConnecting) ? preparing("Connecting preview…") : NO_OVERLAY;
+  return isBlocked || !hasVideo ? preparing("Connecting preview…") : NO_OVERLAY;
 }
 
 function nameOf(source: SelectedSource): string {

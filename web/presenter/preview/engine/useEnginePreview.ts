@@ -1,4 +1,4 @@
-import { type RefObject, useEffect } from "react";
+import { type RefObject, useEffect, useState } from "react";
 import { isJanusPublishingAtom, streamingStatusAtom } from "../../../stores/activityState";
 import { useAtomValue } from "../../../stores/sharedStore";
 import { pipelineOf, selectedSourceAtom } from "../../../streaming/store/selectedSource";
@@ -26,17 +26,22 @@ export function useEnginePreview(
   useNativeFilePlaybackSync({ isActive: useAtomValue(isJanusPublishingAtom) && isFile });
 
   const { stream } = loopback;
+  const [shownStream, setShownStream] = useState<MediaStream | null>(null);
   useEffect(() => {
     const video = videoRef.current;
     if (!video || !stream) return;
     video.srcObject = stream;
+    // The first frame comes up to some seconds after the track.
+    const noteFrame = () => setShownStream(stream);
+    video.addEventListener("loadeddata", noteFrame);
     return () => {
+      video.removeEventListener("loadeddata", noteFrame);
       video.srcObject = null;
     };
   }, [videoRef, stream]);
 
   if (!isSelected) return null;
-  const hasVideo = stream !== null;
+  const hasVideo = stream !== null && stream === shownStream;
   return {
     hasVideo,
     isAutoplaying: true,
