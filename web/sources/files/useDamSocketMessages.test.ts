@@ -2,11 +2,29 @@
 import { EventEmitter } from "node:events";
 import type { Socket } from "socket.io-client";
 import { afterEach, expect, it, vi } from "vitest";
+import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
+import { toast } from "../../ui/toast";
 import { listenToDamMessages } from "./useDamSocketMessages";
 
 afterEach(() => vi.useRealTimers());
+
+it("names the file that could not be prepared, which the lists then drop", () => {
+  const shown = vi.spyOn(toast, "error").mockReturnValue();
+  uploadQueue.addToQueue({
+    source: "box",
+    fileName: "Reel.mov",
+    providerAssetId: "77",
+    status: "processing",
+  });
+  const socket = new EventEmitter();
+  listenToDamMessages(socket as unknown as Socket, {
+    current: { onPrepareError: () => uploadQueue.clearQueue() },
+  });
+  socket.emit("dam-prepare-error", { assetId: "77", damType: "box", error: "It is damaged." });
+  expect(shown.mock.calls[0]?.slice(0, 2)).toEqual(["Failed to prepare file", "Reel.mov: It is damaged."]);
+});
 
 it.each<[rule: string, reason: string, reconnectsAfterMs: number, resets: number]>([
   ["a short loss keeps the presentation", "transport close", 59_000, 0],

@@ -3,6 +3,7 @@ import type * as z from "zod/mini";
 import { MixpanelEvent } from "../../analytics/events";
 import type { EventProperties } from "../../analytics/scrubEventProperties";
 import { mixpanelService } from "../../analytics/service";
+import { preparationErrorText } from "../../ingest/upload/queue/uploadQueue";
 import { fileEvents } from "../../realtime/events/files";
 import { onEvents } from "../../realtime/onEvents";
 import type { ServiceSocket } from "../../realtime/serviceSocket";
@@ -77,8 +78,9 @@ function follow(socket: ServiceSocket) {
     "dam-prepare-error": (event) => {
       const { damType, assetId, error } = event;
       console.error("[useDamSocketMessages] Prepare error:", error);
+      const text = preparationErrorText(assetId, error);
+      toast.error("Failed to prepare file", text, { group: "dam-prepare-error" });
       tell((handlers) => handlers.onPrepareError?.(event));
-      toast.error("Failed to prepare file", error ?? undefined, { group: "dam-prepare-error" });
       trackPreparation(damType, "Failure", { damType, assetId, error });
     },
     "dam-file-removed": (event) => tell((handlers) => handlers.onFileRemoved?.(event)),

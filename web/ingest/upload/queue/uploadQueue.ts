@@ -126,6 +126,12 @@ async function addFilesToQueue(
 export const assetIdOf = (item: Pick<UploadQueueItem, "id" | "s3Key" | "providerAssetId">): string =>
   item.s3Key ?? item.providerAssetId ?? item.id;
 
+/** Why a file was not prepared, with its name: several may be under way. To be read before the file is removed. */
+export function preparationErrorText(assetId: string, reason?: string | null): string {
+  const item = sharedStore.get(uploadQueueAtom).find((one) => isSameStorageKey(assetIdOf(one), assetId));
+  return [item?.fileName, reason].filter(Boolean).join(": ");
+}
+
 /** Whether it is being uploaded or prepared, also while it waits for a restart. */
 export const hasBegun = ({ status, hasBegun = false }: UploadQueueItem): boolean =>
   status === "uploading" || status === "processing" || (status === "queued" && hasBegun);

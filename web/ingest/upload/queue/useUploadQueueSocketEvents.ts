@@ -19,7 +19,7 @@ import { perFileStreamModesAtom } from "../../../streaming/store/streamingState"
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { streaming } from "../../../streaming/streaming";
 import { toast } from "../../../ui/toast";
-import { isSameStorageKey, uploadQueue } from "./uploadQueue";
+import { isSameStorageKey, preparationErrorText, uploadQueue } from "./uploadQueue";
 import { withdrawFile } from "./withdrawFile";
 
 /** Progress is passed on in steps of this many percent, as each one re-renders the file lists. */
@@ -61,8 +61,8 @@ export function followUploadEvents(socket: EventSource): () => void {
       mixpanelService.track(MixpanelEvent.DesktopFileUploadPrepareFileFailure, { assetId, error });
       if (isCloudFile(damType)) return;
       console.error("[UploadQueueProcessor] Transcode error:", error);
+      toast.error("Processing failed", preparationErrorText(assetId, error), { group: "dam-prepare-error" });
       removeItem(assetId);
-      toast.error("Processing failed", error ?? undefined, { group: "dam-prepare-error" });
     },
     "dam-sprites-ready": onSpritesReady,
     "dam-file-removed": ({ assetId, damType }) => {
