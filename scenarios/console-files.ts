@@ -113,9 +113,10 @@ export default scenario("console-files", async (harness) => {
   assert.equal(await button("Play").first().isDisabled(), true);
 
   harness.step("the presentation and its upload outlive a lost network and a reload");
-  await page.evaluate(() => window.dispatchEvent(new Event("offline")));
+  await page.context().setOffline(true);
+  await button("Connecting...").waitFor();
   await control.dropConnections(PRESENTER);
-  await page.evaluate(() => window.dispatchEvent(new Event("online")));
+  await page.context().setOffline(false);
   await button("Stop presenting").waitFor();
   await page.reload();
   await control.stopFailingBucket();

@@ -43,9 +43,9 @@ export default scenario("watch-live", async (harness) => {
   });
 
   harness.step("the viewers' computers lose their network for a moment");
-  await everybody((page) =>
-    page.evaluate(() => ["offline", "online"].forEach((name) => void window.dispatchEvent(new Event(name)))),
-  );
+  await everybody((page) => page.context().setOffline(true));
+  await pause(1_000);
+  await everybody((page) => page.context().setOffline(false));
   await everybody((page) => seesMovingVideo(page));
 
   harness.step("the gateway hangs for 10 s");

@@ -1,31 +1,73 @@
 import { useEffect, useRef, useState } from "react";
 
+const REACH_TIMEOUT_MS = 5000;
+const RECHECK_MS = 5000;
+
 interface InternetStatusOptions {
   onOffline?: () => void;
   onReconnect?: () => void;
 }
 
+/** Any response will do. */
+async function isServiceReached(): Promise<boolean> {
+  try {
+    await fetch("/", {
+      method: "HEAD",
+      cache: "no-store",
+      signal: AbortSignal.timeout(REACH_TIMEOUT_MS),
+    });
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/**
+ * Whether this page has lost the service. The browser only knows whether the computer is on a network, which a
+ * service on the same computer doesn't need. So what it reports as a loss is checked.
+ */
 export function useInternetStatus(options: InternetStatusOptions = {}): {
   isOnline: boolean;
   wasOffline: boolean;
 } {
-  const [status, setStatus] = useState(() => ({ isOnline: navigator.onLine, wasOffline: false }));
+  const [status, setStatus] = useState({ isOnline: true, wasOffline: false });
   const latest = useRef(options);
   latest.current = options;
 
   useEffect(() => {
     const listening = new AbortController();
-    let isOnline = navigator.onLine;
+    const { signal } = listening;
+    let isOnline = true;
     let wasOffline = false;
+    let lastCheck = 0;
+    let recheck: ReturnType<typeof setTimeout> | undefined;
     const change = (online: boolean) => {
-      wasOffline ||= !online || !isOnline;
+      wasOffline ||= !online;
       isOnline = online;
       if (!online) latest.current.onOffline?.();
       else if (wasOffline) latest.current.onReconnect?.();
       setStatus({ isOnline, wasOffline });
     };
-    window.addEventListener("offline", () => change(false), { signal: listening.signal });
-    window.addEventListener("online", () => change(true), { signal: listening.signal });
+    const endChecks = () => {
+      lastCheck += 1;
+      clearTimeout(recheck);
+    };
+    const check = async () => {
+      endChecks();
+      const thisCheck = lastCheck;
+      const isReached = await isServiceReached();
+      if (thisCheck !== lastCheck) return;
+      if (!isReached) recheck = setTimeout(() => void check(), RECHECK_MS);
+      if (isReached !== isOnline) change(isReached);
+    };
+    const onOnline = () => {
+      endChecks();
+      change(true);
+    };
+    if (!navigator.onLine) void check();
+    window.addEventListener("offline", () => void check(), { signal });
+    window.addEventListener("online", onOnline, { signal });
+    signal.addEventListener("abort", endChecks);
     return () => listening.abort();
   }, []);
 
