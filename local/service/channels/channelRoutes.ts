@@ -30,7 +30,7 @@ export function channelRoutes(app: FastifyInstance, deps: ChannelRoutesDeps) {
   deps.startPage.add({
     section: "present",
     title: "Buffer a file without caching",
-    text: `In the desktop window's settings, set "Buffer files" to "Buffer without caching" and add up to ${MEDIA_PACKAGE_FILE_LIMIT} videos. Nothing of them stays once they are removed.`,
+    text: `In the desktop window, open Settings in the account menu, set "Buffer files" to "Buffer without caching" and add up to ${MEDIA_PACKAGE_FILE_LIMIT} videos. Nothing of them stays once they are removed.`,
   });
   const idOf = (request: FastifyRequest) => readInput(z.object({ id: z.string() }), request.params).id;
   const own = (request: FastifyRequest) => channels.owned(requireUser(sessions, request).id, idOf(request));

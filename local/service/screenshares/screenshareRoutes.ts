@@ -30,7 +30,7 @@ export function screenshareRoutes(app: FastifyInstance, deps: ScreenshareDeps) {
   deps.startPage.add({
     section: "present",
     title: "Share a screen through the buffer",
-    text: 'In the desktop window\'s settings, set "App window buffering" to "Default with buffer", and press "Present your screen". Turn on DRM or the forensic watermark, and look at it from two browsers. In a browser, share a tab: it brings its sound.',
+    text: 'In the desktop window, open Settings in the account menu, set "App window buffering" to "Default with buffer", and press "Present your screen". Turn on DRM or the forensic watermark, and look at it from two browsers. In a browser, share a tab: it brings its sound.',
   });
   const keyOwnerOf = (seat: Seat, streamId: string) => ({ ownerId: seat.userId, assetId: streamId });
 
