@@ -23,6 +23,8 @@ export function buildForHost(): Promise<string> {
   built ??= buildDesktop({
     outDir: join(projectRoot, "build/desktop-on-chromium"),
     ...hostModules,
+    // Only a packaged build loads the update client, whose own `require("electron")` would start a download.
+    bundlesPackages: process.env.DESKTOP_PACKAGED === "1",
   }).then((folder) => join(folder, "main.cjs"));
   return built;
 }
