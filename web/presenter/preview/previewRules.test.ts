@@ -27,8 +27,13 @@ it.each<[rule: string, facts: Partial<Facts>, shown: string | undefined]>([
   ["an engine that is not ready", { isEngineReady: false, enginePreview: undefined }, "Initializing…"],
   [
     "a preview that the engine does not serve",
-    { enginePreview: "disconnected", loopback: WAITING },
+    { enginePreview: "disconnected", loopback: { ...WAITING, connection: "disconnected" } },
     "Preview not active",
+  ],
+  [
+    "one that has just been asked for",
+    { enginePreview: "disconnected", loopback: WAITING },
+    "Connecting preview…",
   ],
   ["a handshake under way", { loopback: { ...WAITING, connection: "connecting" } }, "Connecting preview…"],
   [

@@ -37,7 +37,9 @@ export interface LoopbackFacts {
 export function loopbackOverlayState(loopback: LoopbackFacts, enginePreview?: string): PreviewOverlayState {
   const { connection, error, hasVideo, isBlocked } = loopback;
   if (error) return { kind: "error", text: error };
-  if (!hasVideo && enginePreview === "disconnected") return preparing("Preview not active");
+  // The engine reports "disconnected" also while this page's connection opens.
+  const isOpening = connection === "new" || connection === "connecting" || connection === "connected";
+  if (!hasVideo && !isOpening && enginePreview === "disconnected") return preparing("Preview not active");
   return isBlocked || !hasVideo ? preparing("Connecting preview…") : NO_OVERLAY;
 }
 
