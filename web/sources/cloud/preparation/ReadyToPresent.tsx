@@ -4,6 +4,7 @@ import { mediaPackageChannelCountAtom } from "../../../ingest/channel/queue/medi
 import { formatDateSlashed } from "../../../lib/formatters";
 import { drmStateForUpload } from "../../../policy/deliveryOptions";
 import { drmActiveAtom } from "../../../policy/securityState";
+import { activeDamAssetIdAtom } from "../../../stores/activityState";
 import { useAtomValue } from "../../../stores/sharedStore";
 import {
   MEDIA_PACKAGE_FILE_LIMIT,
@@ -39,15 +40,17 @@ export function ReadyToPresent({ files }: { files: readonly PreparedDamFile[] })
   const selectedId = useAtomValue(selectedSourceAtom)?.damFile?.assetId;
   const channelCount = useAtomValue(mediaPackageChannelCountAtom) ?? files.length;
   const isInChannels = useAtomValue(preparationModeAtom) === "mediapackage";
-  if (files.length === 0) return null;
+  const liveId = useAtomValue(activeDamAssetIdAtom);
   const rows = cloudReadyItems(files, queue).flatMap((prepared) => {
     const file = files.find(({ assetId }) => assetId === prepared.assetId);
-    if (!file) return [];
+    // What is live stands under "Now playing".
+    if (!file || prepared.id === liveId) return [];
     const item = withDrmState(prepared, isDrmOn);
     const progress = progressOf(findPreparation(file.assetId), isInChannels);
     const state = item.disabledReason ?? progress ?? formatDateSlashed(file.createdAt);
     return [{ ...item, facts: [item.durationLabel, state].filter((fact) => fact !== undefined) }];
   });
+  if (rows.length === 0) return null;
   return (
     <section aria-labelledby={id}>
       <header className="flex h-7 items-center gap-2">
