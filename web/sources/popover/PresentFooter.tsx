@@ -1,5 +1,6 @@
 import { protectionSyncedAtom } from "../../policy/securityState";
 import { streamingLoadingAtom } from "../../stores/activityState";
+import { ownStreamLiveAtom } from "../../stores/meetingRoomState";
 import { isPresentationShownAtom } from "../../stores/presentation";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { ConnectionStatus } from "../../stores/vocabulary";
@@ -23,15 +24,23 @@ export function PresentFooter({ holdPreview }: PresentFooterProps) {
   const phase = useAtomValue(busyPhaseAtom);
   // Until the workspace's settings are applied, a start would leave out the protection that was chosen.
   const isProtectionKnown = useAtomValue(protectionSyncedAtom);
+  const isPresentingElsewhere = useAtomValue(ownStreamLiveAtom) && !isPresenting && phase === null;
   return (
-    <PresentButton
-      janusState={isPresenting ? ConnectionStatus.Publishing : ConnectionStatus.Disconnected}
-      isStreaming={isPresenting}
-      isLoading={phase !== null}
-      loadingDirection={phase}
-      hasSource={hasSource || phase !== null}
-      disabled={!(isPresenting || (hasSource && isProtectionKnown))}
-      onClick={() => togglePresenting(holdPreview())}
-    />
+    <>
+      {isPresentingElsewhere && (
+        <p role="status" className="mb-3 text-body-sm text-ink-muted">
+          You are presenting from another window. A start here ends that presentation.
+        </p>
+      )}
+      <PresentButton
+        janusState={isPresenting ? ConnectionStatus.Publishing : ConnectionStatus.Disconnected}
+        isStreaming={isPresenting}
+        isLoading={phase !== null}
+        loadingDirection={phase}
+        hasSource={hasSource || phase !== null}
+        disabled={!(isPresenting || (hasSource && isProtectionKnown))}
+        onClick={() => togglePresenting(holdPreview())}
+      />
+    </>
   );
 }
