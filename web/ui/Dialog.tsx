@@ -21,6 +21,12 @@ export function DialogOverlay({ className, ...rest }: ComponentProps<typeof Dial
   );
 }
 
+/** A menu's item is gone when the dialog that it opened closes; the menu's button is still there. */
+function openerOf(focused: Element | null): Element | null {
+  const buttonId = focused?.closest("[role=menu]")?.getAttribute("aria-labelledby");
+  return (buttonId && document.getElementById(buttonId)) || focused;
+}
+
 interface DialogContentProps extends ComponentProps<typeof DialogPrimitive.Content> {
   hideCloseButton?: boolean;
   overlayClassName?: string;
@@ -54,7 +60,7 @@ export function DialogContent({
         }}
         onInteractOutside={guardOutsideInteraction(onInteractOutside)}
         onOpenAutoFocus={(event) => {
-          opener.current = document.activeElement;
+          opener.current = openerOf(document.activeElement);
           onOpenAutoFocus?.(event);
         }}
         onCloseAutoFocus={(event) => {
