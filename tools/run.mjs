@@ -7,6 +7,8 @@ const [tool, ...args] = process.argv.slice(2);
 if (!tool) stop("usage: node tools/run.mjs TOOL.ts [ARGUMENTS]");
 
 await ensureAll(basename(tool, ".ts"));
+// The first time, it takes a while until the tool itself can say something.
+if (basename(tool) === "start.ts") process.stdout.write("Starting...\n");
 
 const root = join(import.meta.dirname, "..");
 const child = spawn(process.execPath, ["--import", "tsx", join(root, tool), ...args], {

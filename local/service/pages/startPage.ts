@@ -32,7 +32,7 @@ const FIRST_STEPS: StartEntry[] = [
   {
     section: "first",
     title: "1. Sign in to the desktop window",
-    text: html`Use <code>noel@example.com</code> or any other address. The code arrives in the mail box.`,
+    text: html`Use <code>mara@example.com</code>, or an address of your own. The code arrives in the mail box.`,
     links: { "Mail box": "/mail" },
   },
   {
