@@ -38,7 +38,8 @@ export function ask(question: string, agree: string, decline: string): Promise<b
   const prompt = part("#prompt");
   prompt.replaceChildren(question);
   return new Promise<boolean>((resolve) => {
-    addButton(agree, () => resolve(true), prompt);
+    // The application waits for the answer, and says only that it loads.
+    addButton(agree, () => resolve(true), prompt).className = "strong";
     addButton(decline, () => resolve(false), prompt);
   }).finally(() => prompt.replaceChildren());
 }
