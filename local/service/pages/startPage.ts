@@ -38,7 +38,7 @@ const FIRST_STEPS: StartEntry[] = [
   {
     section: "first",
     title: "2. Open the meeting",
-    text: "Sign in with the same address: a presentation goes to the meetings that its presenter has open. Then open the link in a private window too, and join as a guest.",
+    text: "Sign in with the same address: a presentation goes to the meetings that its presenter has open. Then open the link in a private window too, and join as a guest. A meeting keeps its first person as its admin: as somebody else, write another name at the end of its URL.",
     links: { Meeting: MEETING_PATH },
   },
   {
