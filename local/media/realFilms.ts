@@ -53,6 +53,9 @@ export const REAL_FILMS: Readonly<Record<string, RealFilm>> = {
     audio: "-c:a aac -af asetpts=PTS+1/TB",
     edit: (bytes) => writeEdits(bytes, [1.4, 3.2], [6.2, 4]),
   },
+  "a stream that claims another frame rate": {
+    video: `${H264} -enc_time_base 1/90000 -fps_mode passthrough`,
+  },
   "sound that starts late": { seconds: 8, audio: "-c:a aac -af asetpts=PTS+0.6/TB" },
   "µ-law sound": { extension: "mov", seconds: 5, audio: "-c:a pcm_mulaw" },
   "24-bit PCM in MP4": {

@@ -6,6 +6,8 @@ import { rationalOf, transcodeOutputRate } from "./frameRates";
 import { pictureFilter } from "./pictureFilter";
 import type { ChunkPlanEntry } from "./planChunks";
 
+const ROUNDING_US = 100;
+
 /** A chunk's place among the frames that a transcode of the whole file would write. */
 export function outputFrames(track: MovTrack, { startTime, duration }: ChunkPlanEntry) {
   const { numerator, denominator } = transcodeOutputRate(track);
@@ -36,12 +38,17 @@ export function chunkVideoFilter(track: MovTrack, chunk: ChunkPlanEntry, padSec 
   const firstSample = decodeFrom(chunk);
   const startTicks = chunk.mediaStart - decodeTime(track, firstSample) + compositionLift(track);
   const keyframeTime = isH264Fourcc(track.codecFourCC) ? (compositionTimes(track)[firstSample] ?? 0) : 0;
+  const microseconds = (ticks: number) => Math.round((ticks / track.timescale) * 1e6);
+  // Half a frame later and rounded down is the nearest frame too. Rounded in any other way, the last one is lost where
+  // the stream doesn't tell its rate, since FFmpeg then takes its time for the end.
+  const halfFrame = Math.round((frameSec / 2) * 1e6);
+  const start = microseconds(Math.max(0, keyframeTime - chunk.mediaStart));
   return [
-    `setpts=PTS-(${startTicks})`,
-    `trim=start_pts=${Math.max(0, keyframeTime - chunk.mediaStart)}`,
+    `settb=1/1000000,setpts=PTS-(${microseconds(startTicks) - halfFrame})`,
+    `trim=start_pts=${start + halfFrame - ROUNDING_US}`,
     // FFmpeg does not know how long a chunk's last frame stays, and a still can last for seconds.
     // Hold it, and cut where the next chunk starts.
-    `fps=${rationalOf(transcodeOutputRate(track))}:start_time=0`,
+    `fps=${rationalOf(transcodeOutputRate(track))}:start_time=0:round=down:eof_action=pass`,
     "tpad=stop_mode=clone:stop=-1",
     `trim=end_frame=${count + Math.round(padSec / frameSec)}`,
     pictureFilter(track),
