@@ -189,6 +189,19 @@ it("opens a person's media to whoever holds the cookie for it, and nothing besid
   expect(await status(`${own}..%2f..%2fuser_iris%2fMy_clip%2fmaster.m3u8`)).toBe(403);
 });
 
+it("records what pages send, but of a large body only its size", async () => {
+  const control = connectControl(service.origin);
+  for (const length of [10, 20_000]) {
+    await fetch(`${service.origin}/track`, {
+      method: "POST",
+      headers: { "content-type": "application/json" },
+      body: JSON.stringify("x".repeat(length)),
+    });
+  }
+  const bodies = (await control.listRequests("/track")).map(({ body }) => body);
+  expect(bodies).toEqual(["x".repeat(10), "20002 bytes"]);
+});
+
 it("makes trouble on request", async () => {
   const control = connectControl(service.origin);
   const noel = visitor();

@@ -17,6 +17,8 @@ interface HttpServerDeps {
 }
 
 const BODY_LIMIT = 64 * 1024 * 1024;
+/** Of a larger body only its size is recorded: thousands of requests are kept in memory. */
+const RECORDED_BODY_LIMIT = 16 * 1024;
 
 export async function createHttpServer({ recorder, faults, sessions, origins }: HttpServerDeps) {
   const app = fastify({
@@ -43,7 +45,7 @@ export async function createHttpServer({ recorder, faults, sessions, origins }: 
       path,
       query: request.query as Record<string, unknown>,
       headers: request.headers,
-      body: Buffer.isBuffer(request.body) ? `${request.body.length} bytes` : request.body,
+      body: recordedBody(request),
       status: undefined as number | undefined,
     };
     if (path.startsWith("/api/") || request.method !== "GET") {
@@ -84,6 +86,11 @@ export async function createHttpServer({ recorder, faults, sessions, origins }: 
 
   app.setErrorHandler(answerError);
   return app;
+}
+
+function recordedBody({ body, headers }: FastifyRequest): unknown {
+  const size = Buffer.isBuffer(body) ? body.length : Number(headers["content-length"]);
+  return Buffer.isBuffer(body) || size > RECORDED_BODY_LIMIT ? `${size} bytes` : body;
 }
 
 /** Every request of the page says it carries JSON, also those without a body. */
