@@ -13,7 +13,8 @@ export interface DisplayWindow extends Size {
 /** For a display that hangs. A busy machine takes seconds to start a program, and its windows must not be missed. */
 const ASK_TIMEOUT_MS = 15_000;
 
-function ask(program: string, args: string[]): string {
+/** What the program prints about the display; nothing without one. */
+export function askDisplay(program: string, args: string[]): string {
   if (!process.env.DISPLAY) return "";
   return spawnSync(program, args, { timeout: ASK_TIMEOUT_MS, encoding: "utf8" }).stdout ?? "";
 }
@@ -28,7 +29,7 @@ function askLater(program: string, args: string[]): Promise<string> {
 
 /** The whole display when no window is named; undefined when there is no such window, or no display. */
 export function describeWindow(windowId?: number): DisplayWindow | undefined {
-  return parseWindowInfo(ask("xwininfo", selectWindow(windowId)), windowId);
+  return parseWindowInfo(askDisplay("xwininfo", selectWindow(windowId)), windowId);
 }
 
 export async function describeWindowLater(windowId?: number): Promise<DisplayWindow | undefined> {

@@ -1,5 +1,5 @@
-import { spawnSync } from "node:child_process";
 import type { Streams } from "electron";
+import { askDisplay } from "../../engine/displayWindows";
 import { browser } from "../browser/browser";
 import { CHOSEN_TITLE } from "../browser/chromium";
 
@@ -14,22 +14,18 @@ const RESTORE_WITHIN_MS = 5_000;
 
 let restoreTitle = (): void => {};
 
-function run(program: string, args: string[]): string {
-  return spawnSync(program, args, { encoding: "utf8", timeout: 2_000 }).stdout ?? "";
-}
-
 function setTitle(windowId: string, title: string): void {
-  run("xprop", ["-id", windowId, "-f", "WM_NAME", "8u", "-set", "WM_NAME", title]);
+  askDisplay("xprop", ["-id", windowId, "-f", "WM_NAME", "8u", "-set", "WM_NAME", title]);
 }
 
 /** A chosen window carries the awaited title until its capture has begun. */
 function markWindow(windowId: string): void {
   restoreTitle();
-  const title = run("xdotool", ["getwindowname", windowId]).trimEnd();
+  const title = askDisplay("xdotool", ["getwindowname", windowId]).trimEnd();
   setTitle(windowId, CHOSEN_TITLE);
   // A window manager sets this; the browser offers no window without it, and would wait for this one forever.
-  if (!run("xprop", ["-id", windowId, "WM_STATE"]).includes("window state")) {
-    run("xprop", ["-id", windowId, "-f", "WM_STATE", "32c", "-set", "WM_STATE", "1"]);
+  if (!askDisplay("xprop", ["-id", windowId, "WM_STATE"]).includes("window state")) {
+    askDisplay("xprop", ["-id", windowId, "-f", "WM_STATE", "32c", "-set", "WM_STATE", "1"]);
   }
   const limit = setTimeout(() => restoreTitle(), RESTORE_WITHIN_MS);
   restoreTitle = () => {
