@@ -25,6 +25,7 @@ import { DAMStreamController } from "./controls/seekBar/DAMStreamController";
 import type { SeekBarProps } from "./controls/seekBar/SeekBar";
 import { type PlayerRuntime, useDamLiveRuntime } from "./engine/useDamLiveRuntime";
 import { blocksProtectedPlayback, protectedScreenshareBanner } from "./player/drm/keySystems";
+import { UNSUPPORTED_DEVICE_TEXT } from "./player/errorLadder";
 import { DrmUnsupportedScreen } from "./protected/DrmUnsupportedScreen";
 import { GraphicsAccelerationOff } from "./protected/GraphicsAccelerationOff";
 import { meetingIdOfPage } from "./protected/meetingIdOfPage";
@@ -143,6 +144,8 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
   }, [videoRef, player, error]);
 
   const hasFailed = error !== null && obstacle === undefined;
+  // No retry brings one. A license that this device refuses has the same text, and another may do.
+  const lacksKeySystem = state.drmKeySystemFailed && error === UNSUPPORTED_DEVICE_TEXT;
   useEffect(() => {
     if (!hasFailed) return;
     onPlaybackFailedChange?.(true);
@@ -177,7 +180,7 @@ export function DAMVideoPlayer(props: DAMVideoPlayerProps) {
           role="alert"
           icon={<TriangleAlert />}
           title={error}
-          action={{ label: "Retry", onClick: () => player.retry() }}
+          action={lacksKeySystem ? undefined : { label: "Retry", onClick: () => player.retry() }}
         />
       )}
       {state.frameBanner && <SafariMeetUnsupported />}

@@ -66,9 +66,9 @@ test.each<[rule: string, error: Partial<ErrorData>, expected: string]>([
   ],
   ["a garbled playlist restarts loading", network(200, Detail.LEVEL_PARSING_ERROR), "start 15.7"],
   [
-    "a missing key system is final",
+    "a missing key system is final, and says so",
     keySystem(Detail.KEY_SYSTEM_NO_ACCESS),
-    "show Playback error., no-key-system keySystemNoAccess, teardown",
+    "show This device can't play protected content. Try another browser or device., no-key-system keySystemNoAccess, teardown",
   ],
   [
     "a key that the device refuses has its own text",

@@ -4,7 +4,8 @@ import { ReadyState } from "../sync/bufferedRanges";
 
 export const PLAYBACK_ERROR_TEXT = "Playback error.";
 const UNSUPPORTED_FORMAT_TEXT = "This video format isn't supported by your browser.";
-const UNSUPPORTED_DEVICE_TEXT = "This device can't play protected content. Try another browser or device.";
+export const UNSUPPORTED_DEVICE_TEXT =
+  "This device can't play protected content. Try another browser or device.";
 
 const NETWORK_RETRY_MS = 3000;
 const LOW_LATENCY_NETWORK_RETRY_MS = 500;
@@ -217,8 +218,10 @@ export class ErrorLadder {
   private giveUp(error: ErrorData): void {
     const { details } = error;
     if (!wasAborted(error)) {
-      const isKeyRefused = details === ErrorDetails.KEY_SYSTEM_SESSION_UPDATE_FAILED;
-      this.deps.onFatalError(isKeyRefused ? UNSUPPORTED_DEVICE_TEXT : PLAYBACK_ERROR_TEXT);
+      const isUnsupported =
+        details === ErrorDetails.KEY_SYSTEM_NO_ACCESS ||
+        details === ErrorDetails.KEY_SYSTEM_SESSION_UPDATE_FAILED;
+      this.deps.onFatalError(isUnsupported ? UNSUPPORTED_DEVICE_TEXT : PLAYBACK_ERROR_TEXT);
     }
     if (details === ErrorDetails.KEY_SYSTEM_NO_ACCESS || details === ErrorDetails.KEY_SYSTEM_NO_SESSION) {
       this.deps.onDrmKeySystemFailed(details);
