@@ -34,6 +34,15 @@ const isStageLoadingAtom = atom((get) => (get(stageStateAtom)?.state ?? "loading
 
 const loadControls = () => import("./RoomControls");
 
+/** As black as the stage that follows. */
+export function StageLoading() {
+  return (
+    <div data-theme="dark" className="h-dvh bg-stage text-ink">
+      <LoadingView />
+    </div>
+  );
+}
+
 export function MeetingRoom({ visit }: { visit: MeetingVisit }) {
   const { meetingId } = visit;
   const { isGuest, userName } = useMeetingIdentity();
@@ -68,7 +77,7 @@ export function MeetingRoom({ visit }: { visit: MeetingVisit }) {
   const hasStageStarted = useStartWait(!room.isLoading && !isStageLoading, !room.isLoading);
   const RoomControls = useOnDemand(loadControls, hasStageStarted).loaded?.RoomControls;
 
-  if (room.isLoading || isLoggingOut) return <LoadingView />;
+  if (room.isLoading || isLoggingOut) return <StageLoading />;
   if (room.error) return <ConnectionErrorScreen />;
   return (
     <main className="relative h-dvh overflow-hidden bg-stage">

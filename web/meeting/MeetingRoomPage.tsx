@@ -13,11 +13,10 @@ import { usePublisherHeartbeat } from "../realtime/publisherHeartbeat";
 import { isMirisStreamingAtom, meetingDamAssetIdAtom } from "../stores/activityState";
 import { useAtomValue } from "../stores/sharedStore";
 import { workspaceSwitchingAtom } from "../stores/workspaceState";
-import { LoadingView } from "../ui/LoadingView";
 import { onDemand, useOnDemand } from "../ui/onDemand";
 import { Spinner } from "../ui/Spinner";
 import { toast } from "../ui/toast";
-import { MeetingRoom } from "./MeetingRoom";
+import { MeetingRoom, StageLoading } from "./MeetingRoom";
 import { closeVisitAhead, useMeetingVisit } from "./meetingVisit";
 import { useAndroidLandscapeLock } from "./session/useAndroidLandscapeLock";
 import { useAnnounceInMeeting } from "./session/useAnnounceInMeeting";
@@ -104,7 +103,7 @@ export default function MeetingRoomPage() {
     return (
       <>
         {presenterEngine}
-        <LoadingView />
+        <StageLoading />
       </>
     );
   }

@@ -18,7 +18,7 @@ export function ScreenPermissionDialog({ onClose }: { onClose: () => void }) {
       widthPx={400}
       onClose={onClose}
     >
-      <Button variant="secondary" size="sm" onClick={onClose}>
+      <Button variant="outline" size="sm" onClick={onClose}>
         Cancel
       </Button>
       <Button size="sm" onClick={openSettings}>

@@ -35,8 +35,8 @@ export function PlaybackBar({ activeClient, videoPlayerRef, lacksPlaybackControl
     <div
       className={mergeClassNames(
         "mr-auto flex h-10 items-center whitespace-nowrap rounded-lg bg-neutral-1 px-3.5 text-body-sm",
-        // A phone has no room for it beside the other buttons: there it stands over the seek bar.
-        "max-sm:absolute max-sm:bottom-full max-sm:left-0 max-sm:mb-10",
+        // A phone has no room for it beside the other buttons: there it stands over the seek bar and its marks.
+        "max-sm:absolute max-sm:bottom-full max-sm:left-0 max-sm:mb-12",
       )}
     >
       {!isGuest && <TransportButtons transport={transport} isReadOnly={lacksPlaybackControl} />}

@@ -31,7 +31,7 @@ export const ViewerLine = memo(function ViewerLine({ isAdmin, isOverSeekBar }: V
   const total = Math.max(count?.active ?? 0, connectedViewerCount);
   return (
     <div
-      className={`absolute bottom-full left-0 flex flex-wrap gap-2 ${isOverSeekBar ? "mb-11 max-sm:mb-22" : "mb-3"}`}
+      className={`absolute bottom-full left-0 flex flex-wrap gap-2 ${isOverSeekBar ? "mb-11 max-sm:mb-24" : "mb-3"}`}
     >
       {isOwn && <p className={PILL}>You are presenting</p>}
       {count && (

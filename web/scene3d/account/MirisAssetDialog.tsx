@@ -179,7 +179,7 @@ function AssetForm({ initialAssetId, onConfirm }: AssetFormProps) {
       )}
       <DialogFooter>
         <DialogClose asChild>
-          <Button variant="secondary">Cancel</Button>
+          <Button variant="outline">Cancel</Button>
         </DialogClose>
         <Button type="submit" disabled={!isConnected || !selectedId.trim()}>
           Continue

@@ -32,7 +32,7 @@ export function DamProviderView(props: DamProviderViewProps) {
     <div className="flex min-h-0 flex-1 flex-col gap-2">
       <header className="flex h-8 shrink-0 items-center gap-2">
         <ProviderIcon provider={damType} size={20} />
-        <span className="min-w-0 flex-1 truncate text-overline text-ink-muted uppercase">
+        <span className="min-w-0 flex-1 truncate text-body-sm text-ink-muted">
           {(isConnected && connection.email) || CLOUD_PROVIDERS[damType].label}
         </span>
         {isConnected && (
