@@ -47,6 +47,8 @@ export class SceneDrawing {
     renderer.setSize(width, height, false);
     for (const one of [camera, this.xrCamera]) {
       one.aspect = width / height;
+      // An upright phone would cut the scene off at its sides.
+      one.zoom = Math.min(1, one.aspect);
       one.updateProjectionMatrix();
     }
   }
