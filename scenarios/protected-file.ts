@@ -139,15 +139,16 @@ export default scenario("protected-file", async (harness) => {
     await harness.screenshot(target, name);
   }
 
-  harness.step("no key system, an empty license and a refused one each show their screen; Retry then plays");
+  harness.step(
+    "no key system, an empty license and a refused one each show their screen; Retry plays once there is a license",
+  );
   await joinWith("none");
-  await expectScreen("no-key-system", "Playback error.");
+  const unsupported = "This device can't play protected content. Try another browser or device.";
+  await expectScreen("no-key-system", unsupported);
+  assert.equal(await page.getByRole("button", { name: "Retry" }).count(), 0);
   await control.setPlaybackFault(VIEWER, { license: "empty" });
   await joinWith("software");
-  await expectScreen(
-    "empty-license",
-    "This device can't play protected content. Try another browser or device.",
-  );
+  await expectScreen("empty-license", unsupported);
   const retry = () => page.getByRole("button", { name: "Retry" }).click();
   await control.setPlaybackFault(VIEWER, { license: "refuse" });
   await retry();
