@@ -4,11 +4,13 @@ import { until } from "../support/expect";
 import { Harness } from "../support/harness";
 import { expectTruth } from "../support/longDay/expectTruth";
 import { Day } from "../support/longDay/openDay";
-import { drawStep } from "../support/longDay/steps";
+import { drawStep, findStep } from "../support/longDay/steps";
 import { resourcesOf } from "../support/openResources";
 
 const MINUTES = Number(process.env.MINUTES || 60);
 const SEED = Number(process.env.SEED || Date.now() % 1_000_000);
+/** Names as they are printed, to repeat what led to a wrong end. */
+const SCRIPT = process.env.STEPS?.split(" > ");
 
 /** What became of the meeting so far. */
 interface Course {
@@ -45,8 +47,8 @@ async function playMeeting(random: () => number, endMs: number, course: Course):
     const day = new Day(harness);
     await day.open();
     await expectTruth(day);
-    while (Date.now() < endMs) {
-      const [name, step] = drawStep(day, random);
+    while (Date.now() < endMs && course.steps !== SCRIPT?.length) {
+      const [name, step] = SCRIPT ? findStep(SCRIPT[course.steps] ?? "") : drawStep(day, random);
       course.steps += 1;
       sinceStart.push(name);
       harness.step(name);
@@ -87,7 +89,7 @@ async function heapMibOf(page: Page): Promise<number> {
   return usedSize / 2 ** 20;
 }
 
-/** A meeting of random steps and accidents. MINUTES and SEED choose its length and its course. */
+/** A meeting of random steps and accidents. MINUTES and SEED choose its length and its course, or STEPS the very steps. */
 const bench: Bench = {
   isOnlyByName: true,
   async *measure(): AsyncGenerator<Figure> {
@@ -95,7 +97,7 @@ const bench: Bench = {
     const random = randomNumbers(SEED);
     const endMs = Date.now() + MINUTES * 60_000;
     const course: Course = { steps: 0, wrongEnds: 0, heapMib: [] };
-    while (Date.now() < endMs) {
+    while (Date.now() < endMs && course.steps !== SCRIPT?.length) {
       const from = course.heapMib.length;
       await playMeeting(random, endMs, course);
       const heapMib = course.heapMib.slice(from);

@@ -154,7 +154,7 @@ export class Harness {
       const shot = await this.screenshot(page, `${name}-${number}`).catch(() => "no picture");
       console.log(`  page ${page.url()}: ${shot}`);
     }
-    for (const line of this.pageLog.slice(-30)) console.log(`  ${line}`);
+    for (const line of this.pageLog.splice(0).slice(-30)) console.log(`  ${line}`);
   }
 
   async close(): Promise<void> {

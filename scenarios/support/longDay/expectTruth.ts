@@ -1,6 +1,7 @@
 import { FRAMED_VIEW, readFaces } from "../cubeFaces";
 import { assert, pause, until } from "../expect";
 import { frameOnScreen, type Viewer } from "../restingFrame";
+import { isCopyMarked } from "../shownFrames";
 import type { Day } from "./openDay";
 import { FPS, SOURCES, type SourceOfDay } from "./sources";
 import { takeSeenFrames } from "./watchFrames";
@@ -18,7 +19,7 @@ export async function expectTruth(day: Day): Promise<void> {
   }
 }
 
-async function expectStages({ control, viewers, live }: Day): Promise<void> {
+async function expectStages({ control, chromium, viewers, live }: Day): Promise<void> {
   const everybody = (what: string, isTrue: (viewer: Viewer) => Promise<boolean>) =>
     Promise.all(
       Object.entries(viewers).map(([name, viewer]) =>
@@ -57,8 +58,12 @@ async function expectStages({ control, viewers, live }: Day): Promise<void> {
     const frame = Math.min(Math.floor(record.anchorPos * FPS + 0.01), numbers.count - 1);
     return one === numbers.first + frame && other === one;
   };
+  if (live === "marked window") {
+    const names = { own: "Noel", other: "Tess" };
+    await until("the viewer's name stands in the picture", () => isCopyMarked(chromium, names));
+  }
   await everybody(`sees the ${live}`, async (viewer) =>
-    live === "marked window" && viewer === viewers.firefox
+    live === "marked file" && viewer === viewers.firefox
       ? reads(viewer, "a watermark that your browser does not support")
       : isShown(viewer),
   );

@@ -219,8 +219,16 @@ export class Day {
   private async showSecurity(): Promise<void> {
     const { page, button } = this.console;
     const drm = page.getByRole("switch", { name: "DRM" });
-    if (await drm.isVisible()) return;
-    await button("Security settings").click();
-    await until("the security settings show", () => drm.isVisible());
+    const isShown = (timeout: number) =>
+      drm.waitFor({ timeout }).then(
+        () => true,
+        () => false,
+      );
+    // A page that has just loaded shows them late, and the button would hide them again.
+    if (await isShown(2_000)) return;
+    await until("the security settings show", async () => {
+      await button("Security settings").click();
+      return isShown(2_000);
+    });
   }
 }

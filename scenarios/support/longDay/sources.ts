@@ -8,6 +8,7 @@ export type SourceName =
   | "marked window"
   | "protected window"
   | "real-time file"
+  | "marked file"
   | "buffered file"
   | "protected file"
   | "channel"
@@ -45,6 +46,7 @@ const FILM_SECONDS = 150;
 const film = (first: number) => ({ first, count: FILM_SECONDS * FPS });
 export const FILMS = {
   "take.mp4": film(10_000),
+  "marked.mp4": film(5_000),
   "reel.mp4": film(15_000),
   "master.mp4": film(20_000),
   "scene.mp4": film(25_000),
@@ -84,6 +86,7 @@ export const SOURCES: Record<SourceName, SourceOfDay> = {
   "marked window": { ...pickWindow("Reel 2", false), needs: { forensicWatermark: true } },
   "protected window": { ...pickWindow("Reel 3", true), needs: { drm: true } },
   "real-time file": chooseFile("take.mp4"),
+  "marked file": { ...chooseFile("marked.mp4"), needs: { forensicWatermark: true } },
   "buffered file": chooseFile("reel.mp4"),
   "protected file": { ...chooseFile("master.mp4"), needs: { drm: true } },
   channel: { ...chooseFile("scene.mp4"), needs: { channel: true } },
@@ -91,9 +94,9 @@ export const SOURCES: Record<SourceName, SourceOfDay> = {
     by: "console",
     kind: "file",
     numbers: CLOUD_FILM.numbers,
-    async choose({ console, openIntegration }) {
-      await openIntegration("Iconik");
-      await console.page
+    async choose(day) {
+      await day.openIntegration("Iconik");
+      await day.console.page
         .getByRole("region", { name: /^Ready to present/ })
         .getByRole("button")
         .filter({ hasText: CLOUD_FILM.name })
@@ -104,10 +107,13 @@ export const SOURCES: Record<SourceName, SourceOfDay> = {
     by: "console",
     kind: "scene",
     numbers: { first: 0, count: 0 },
-    async choose({ console, openIntegration }) {
-      await openIntegration("Miris");
-      await console.page.getByTestId("miris-asset-list").getByRole("button", { name: "Colour cube" }).click();
-      await console.button("Continue").click();
+    async choose(day) {
+      await day.openIntegration("Miris");
+      await day.console.page
+        .getByTestId("miris-asset-list")
+        .getByRole("button", { name: "Colour cube" })
+        .click();
+      await day.console.button("Continue").click();
     },
   },
   tab: { by: "browser", kind: "capture", numbers: TAB.numbers, choose: ({ panel }) => panel.addScreen() },
@@ -121,6 +127,6 @@ export const SOURCES: Record<SourceName, SourceOfDay> = {
 
 /** Frames that no page may be able to read. */
 export const PROTECTED: Numbers[] = [SOURCES["protected window"].numbers, SOURCES["protected file"].numbers];
-/** Frames that are never shown without the viewer's mark. */
-export const MARKED: Numbers[] = [SOURCES["marked window"].numbers];
+/** Frames that a viewer's page never shows without their mark. What is buffered comes with it from the service. */
+export const MARKED: Numbers[] = [SOURCES["marked file"].numbers];
 export const CAPTURED: Numbers[] = [...Object.values(WINDOWS), TAB.numbers];

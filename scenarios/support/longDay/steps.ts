@@ -144,7 +144,9 @@ async function askPresenter(day: Day): Promise<void> {
     said = says;
     return says && Date.now() - saidSince > 3_000;
   });
-  if (said === "idle") day.live = undefined;
+  if (said !== "idle") return;
+  day.live = undefined;
+  day.harness.step("  it has ended the presentation");
 }
 
 const wait = (random: Random, from: number, to: number) => pause((from + random() * (to - from)) * 1000);
@@ -174,6 +176,12 @@ export function drawStep(day: Day, random: Random): [name: string, step: Step] {
     const drawn = possible[Math.floor(random() * possible.length)];
     if (drawn && (!drawn[1].isRare || random() < 0.2)) return drawn;
   }
+}
+
+export function findStep(name: string): [name: string, step: Step] {
+  const step = STEPS[name];
+  if (!step) throw new Error(`No step "${name}". There are: ${Object.keys(STEPS).join(", ")}`);
+  return [name, step];
 }
 
 const STEPS: Record<string, Step> = {
@@ -249,10 +257,14 @@ const STEPS: Record<string, Step> = {
     await day.console.page.getByLabel("Email address").waitFor();
     await day.signInToConsole();
   }, isLiveFrom("console")),
-  "workspace switched": ending(async ({ console }) => {
-    await console.chooseWorkspace("Northlight Films");
-    await console.chooseWorkspace("Iris");
-  }, isLiveFrom("console")),
+  "workspace switched": {
+    // While somebody presents, the switch is locked.
+    isPossible: ({ live }) => live === undefined,
+    async play({ console }) {
+      await console.chooseWorkspace("Northlight Films");
+      await console.chooseWorkspace("Iris");
+    },
+  },
   "right to present withdrawn": ending(async ({ control, live }) => {
     const person = live && SOURCES[live].by === "browser" ? BROWSER_PRESENTER : PRESENTER;
     await control.setPermissions(MEETING, person, { canPresent: false });
