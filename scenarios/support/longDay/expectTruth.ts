@@ -58,15 +58,15 @@ async function expectStages({ control, chromium, viewers, live }: Day): Promise<
     const frame = Math.min(Math.floor(record.anchorPos * FPS + 0.01), numbers.count - 1);
     return one === numbers.first + frame && other === one;
   };
-  if (live === "marked window") {
-    const names = { own: "Noel", other: "Tess" };
-    await until("the viewer's name stands in the picture", () => isCopyMarked(chromium, names));
-  }
   await everybody(`sees the ${live}`, async (viewer) =>
     live === "marked file" && viewer === viewers.firefox
       ? reads(viewer, "a watermark that your browser does not support")
       : isShown(viewer),
   );
+  if (live === "marked window") {
+    const names = { own: "Noel", other: "Tess" };
+    await until("the viewer's name stands in the picture", () => isCopyMarked(chromium, names));
+  }
 }
 
 const reads = (viewer: Viewer, text: string) =>
