@@ -15,8 +15,8 @@ declare global {
 
 /** Runs in a page before its own scripts. Notes what the page opens, so that a leak shows. */
 export function watchResources(): void {
-  const connections: RTCPeerConnection[] = [];
-  const sockets: WebSocket[] = [];
+  let connections: RTCPeerConnection[] = [];
+  let sockets: WebSocket[] = [];
   const workers = new Set<Worker>();
   window.RTCPeerConnection = class extends RTCPeerConnection {
     constructor(configuration?: RTCConfiguration) {
@@ -40,12 +40,17 @@ export function watchResources(): void {
       workers.delete(this);
     }
   };
-  window.countOpenResources = () => ({
-    connections: connections.filter(({ signalingState }) => signalingState !== "closed").length,
-    sockets: sockets.filter(({ readyState }) => readyState <= WebSocket.OPEN).length,
-    workers: workers.size,
-    media: document.querySelectorAll("video, audio").length,
-  });
+  window.countOpenResources = () => {
+    // What is closed must not be kept from the garbage collector.
+    connections = connections.filter(({ signalingState }) => signalingState !== "closed");
+    sockets = sockets.filter(({ readyState }) => readyState <= WebSocket.OPEN);
+    return {
+      connections: connections.length,
+      sockets: sockets.length,
+      workers: workers.size,
+      media: document.querySelectorAll("video, audio").length,
+    };
+  };
 }
 
 export const resourcesOf = (viewer: Viewer) => viewer.evaluate(() => window.countOpenResources(), undefined);
