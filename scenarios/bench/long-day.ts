@@ -50,6 +50,8 @@ async function playMeeting(random: () => number, endMs: number, course: Course):
     while (Date.now() < endMs && course.steps !== SCRIPT?.length) {
       const [name, step] = SCRIPT ? findStep(SCRIPT[course.steps] ?? "") : drawStep(day, random);
       course.steps += 1;
+      // Only of a script: what is presented already can't be chosen again.
+      if (!step.isPossible(day)) continue;
       sinceStart.push(name);
       harness.step(name);
       try {
