@@ -27,6 +27,10 @@ const SMALL = { width: 640, height: 400 };
 
 type FilmName = keyof typeof FILMS;
 
+function ignoreTimeout(error: Error): void {
+  if (error.name !== "TimeoutError") throw error;
+}
+
 /** Makes the numbered films, and opens a window that shows one again and again. */
 async function makeSources(harness: Harness) {
   const folder = await harness.temporaryFolder();
@@ -195,12 +199,15 @@ export class Day {
     if (channel !== arranged.channel) {
       await console.setBuffering(channel ? "Buffer without caching" : "Buffer with S3");
     }
-    const set = async (name: string, isOn: boolean) => {
-      const toggle = console.page.getByRole("switch", { name });
-      if ((await toggle.getAttribute("aria-checked")) === String(isOn)) return;
-      await toggle.click();
-      if (isOn) await console.button("Turn on").click();
-    };
+    const set = (name: string, isOn: boolean) =>
+      until(`${name} is ${isOn ? "on" : "off"}`, async () => {
+        const toggle = console.page.getByRole("switch", { name });
+        if ((await toggle.getAttribute("aria-checked")) === String(isOn)) return true;
+        await toggle.click();
+        // There is no question when the workspace's saved choice has come meanwhile, and the click took it back.
+        if (isOn) await console.button("Turn on").click({ timeout: 5_000 }).catch(ignoreTimeout);
+        return false;
+      });
     await this.showSecurity();
     // One excludes the other.
     if (!drm) await set("DRM", false);
