@@ -10,7 +10,7 @@ import { resourcesOf } from "../support/openResources";
 const MINUTES = Number(process.env.MINUTES || 60);
 const SEED = Number(process.env.SEED || Date.now() % 1_000_000);
 /** Names as they are printed, to repeat what led to a wrong end. */
-const SCRIPT = process.env.STEPS?.split(" > ");
+const SCRIPT = process.env.STEPS?.split(" > ").map(findStep);
 
 /** What became of the meeting so far. */
 interface Course {
@@ -48,7 +48,7 @@ async function playMeeting(random: () => number, endMs: number, course: Course):
     await day.open();
     await expectTruth(day);
     while (Date.now() < endMs && course.steps !== SCRIPT?.length) {
-      const [name, step] = SCRIPT ? findStep(SCRIPT[course.steps] ?? "") : drawStep(day, random);
+      const [name, step] = SCRIPT?.[course.steps] ?? drawStep(day, random);
       course.steps += 1;
       // Only of a script: what is presented already can't be chosen again.
       if (!step.isPossible(day)) continue;

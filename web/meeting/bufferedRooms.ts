@@ -16,8 +16,11 @@ export function openBufferedRooms(deps: Parameters<typeof openBufferedView>[0]) 
         if (!isClosed) view = openBufferedView(deps);
       },
     );
-    // The stage asks for it too, but only after rendering. There a failure is reported.
-    import("./stage/file/FileStage").catch(() => {});
+    // The stage asks for it too, but only after rendering.
+    loadWithRetries(
+      () => import("./stage/file/FileStage"),
+      () => {},
+    );
   };
   const stopLooking = sharedStore.sub(hasBufferedStreamAtom, look);
   look();

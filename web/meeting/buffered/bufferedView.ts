@@ -1,5 +1,6 @@
 import { ensurePlaybackCookie, setActivePlaybackScope } from "../../api/playbackAuth";
 import { announceRoom } from "../../api/viewerParams";
+import { loadWithRetries } from "../../lib/loadWithRetries";
 import { getDeviceType, getOperatingSystem } from "../../platform/platform";
 import { prefetchHlsSource } from "../../playback/player/loader/hlsLoader";
 import { onSourceGone } from "../../playback/sync/damClient";
@@ -49,8 +50,8 @@ export function openBufferedView({ meetingId, streams }: BufferedViewDeps) {
     watch(roomId) {
       const displayName = sharedStore.get(currentIdentityAtom)?.name;
       const answer = streams.watchStream(roomId, displayName, getDeviceType(), getOperatingSystem());
-      // The stage asks for the player too, but only after rendering. There a failure is reported.
-      loadPlayer().catch(() => {});
+      // The stage asks for the player too, but only after rendering.
+      loadWithRetries(loadPlayer, () => {});
       return answer;
     },
     removeStream: streams.removeStream,

@@ -1,7 +1,7 @@
 import { detectHardwareDrm } from "../../platform/hardwareDrm";
 import { publishPlaybackState } from "../../playback/sync/playbackState";
 import type { RoomWatermark, WatchAnswer } from "../../realtime/events/streams";
-import { activeRoomIdAtom, watchBlockAtom } from "../../stores/meetingRoomState";
+import { activeRoomIdAtom, type WatchBlock, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import type { MeetingStreams } from "./meetingStreams";
 import { tellRoomEvent } from "./roomEvents";
@@ -16,6 +16,14 @@ export const needsHardwareDrm = (answer: WatchAnswer): boolean => drmConfigOf(an
 /** By room, the protection that this device was last checked for: its source may change during the check. */
 const checkedConfigs = new Map<string, WatchAnswer["drmConfig"]>();
 
+/** There is one block at a time: another room's must not take the place of the stage's. */
+function block(next: WatchBlock): void {
+  const activeRoomId = sharedStore.get(activeRoomIdAtom);
+  sharedStore.set(watchBlockAtom, (held) =>
+    held?.roomId === activeRoomId && next.roomId !== activeRoomId ? held : next,
+  );
+}
+
 /** Blocks a room whose source this device can't decrypt, and lifts that once the room has another source. */
 export function updateHardwareBlock(roomId: string, drmConfig: WatchAnswer["drmConfig"]): void {
   const reason = "hardware_drm_unsupported";
@@ -23,7 +31,7 @@ export function updateHardwareBlock(roomId: string, drmConfig: WatchAnswer["drmC
     checkedConfigs.set(roomId, drmConfig);
     void detectHardwareDrm().then((isSupported) => {
       const isCurrent = checkedConfigs.get(roomId) === drmConfig;
-      if (!isSupported && isCurrent) sharedStore.set(watchBlockAtom, { roomId, reason });
+      if (!isSupported && isCurrent) block({ roomId, reason });
     });
   } else {
     checkedConfigs.delete(roomId);
@@ -62,18 +70,14 @@ export function takeWatchRefusal(
   streams: Pick<MeetingStreams, "removeGoneRoom">,
 ): void {
   console.warn("[useStreamWatchOrchestration] Watch stream error:", refusal);
-  const activeRoomId = sharedStore.get(activeRoomIdAtom);
-  const block = blockOfRefusal(refusal, activeRoomId);
-  if (block?.reason === "guest_access" || block?.reason === "forensic_guest") {
-    trackGuestRefusal(block.roomId, "webrtc");
+  const refused = blockOfRefusal(refusal, sharedStore.get(activeRoomIdAtom));
+  if (refused?.reason === "guest_access" || refused?.reason === "forensic_guest") {
+    trackGuestRefusal(refused.roomId, "webrtc");
   }
-  if (block) {
-    // There is one block at a time: another room's must not take the place of the stage's.
-    sharedStore.set(watchBlockAtom, (held) =>
-      held?.roomId === activeRoomId && block.roomId !== activeRoomId ? held : block,
-    );
-    changeStreamList((list) => withoutVideoRoom(list, block.roomId));
-    tellRoomEvent("watch-refused", { roomId: block.roomId });
+  if (refused) {
+    block(refused);
+    changeStreamList((list) => withoutVideoRoom(list, refused.roomId));
+    tellRoomEvent("watch-refused", { roomId: refused.roomId });
   }
   if (refusal.roomId && isGone(refusal)) streams.removeGoneRoom(refusal.roomId);
 }
