@@ -36,7 +36,7 @@ test("H.264 whose SPS states no timing is copied with a patch", async () => {
   const file = await edited(film, (bytes) => bytes.writeUInt16BE(4, bytes.lastIndexOf("avcC") + 10));
   expect(await analyzeSource(file)).toMatchObject({
     convertMode: "remux",
-    vuiPatchArgs: ["h264_metadata=tick_rate=48000/1001"],
+    vuiPatchArgs: ["h264_metadata=tick_rate=48000/1001", expect.stringContaining("matrix_coefficients=6")],
   });
 });
 

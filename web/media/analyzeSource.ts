@@ -1,6 +1,7 @@
 import type { SourceMediaDescriptor } from "../stores/sourceMedia";
 import { maxGopBytes, S3_CHUNK_SECONDS, S3_MAX_GOP_BYTES } from "./chunks/chunkSizes";
 import { type ChunkSource, type ConvertMode, openChunkSource, requireVideoTrack } from "./chunks/chunkSource";
+import { colourPatchArgs } from "./chunks/colourPatch";
 import { editListInfo } from "./chunks/editList";
 import { hlsOutputFps, vuiTimingPatchArgs } from "./chunks/frameRates";
 import {
@@ -216,7 +217,8 @@ async function chooseConversion(source: ChunkSource, drmEnabled: boolean): Promi
   }
 
   const obstacle = obstacleToCopy(source, cuts, drmEnabled);
-  if (!obstacle) return { convertMode: "remux", vuiPatchArgs, cuts };
+  if (!obstacle)
+    return { convertMode: "remux", vuiPatchArgs: [...vuiPatchArgs, ...colourPatchArgs(track)], cuts };
   logCodecCheck(obstacle);
   return { convertMode: "transcode", vuiPatchArgs: [], randomAccess };
 }
