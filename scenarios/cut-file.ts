@@ -3,6 +3,7 @@ import { assertSameFilm, fromFirstFrame, numberAt } from "../local/media/assertS
 import { type InspectedFilm, inspectFilm } from "../local/media/inspectFilm";
 import { FULL_HD } from "../local/media/largeFilm";
 import {
+  BT709,
   copyFilm,
   H264,
   HEVC_OPEN_GOP,
@@ -27,7 +28,6 @@ interface Film extends TestFilmOptions {
 }
 
 const HDR10 = "-color_primaries bt2020 -color_trc smpte2084 -colorspace bt2020nc";
-const BT709 = "-color_primaries bt709 -color_trc bt709 -colorspace bt709";
 const withoutFrames = (dropped: string) => `-vf select='not(${dropped})' -fps_mode vfr`;
 
 const FILMS: Record<string, Film> = {

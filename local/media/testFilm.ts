@@ -19,8 +19,13 @@ export const PATCH_COUNT = PATCHES.length;
 export const PATCH_ROW = { top: 0.64, height: 0.14 };
 
 /** Filters that paint the patches and encode them as told. FFmpeg's name of the matrix; "pc" is full range. */
-export function painted(matrix: string, range: "tv" | "pc", pixelFormat: string): string {
-  const boxes = PATCHES.map(
+export function painted(
+  matrix: string,
+  range: "tv" | "pc",
+  pixelFormat: string,
+  colours: readonly string[] = PATCHES,
+): string {
+  const boxes = colours.map(
     (colour, index) =>
       `drawbox=iw*${index}/${PATCH_COUNT}:ih*${PATCH_ROW.top}:iw/${PATCH_COUNT}:ih*${PATCH_ROW.height}:0x${colour}:fill`,
   );
@@ -28,6 +33,7 @@ export function painted(matrix: string, range: "tv" | "pc", pixelFormat: string)
   return ["-vf format=rgb24", ...boxes, encoding, `format=${pixelFormat}`].join();
 }
 
+export const BT709 = "-color_primaries bt709 -color_trc bt709 -colorspace bt709";
 export const PRORES = "-c:v prores -profile:v 0";
 export const VP9 = "-c:v libvpx-vp9 -deadline realtime -cpu-used 8 -g 25";
 

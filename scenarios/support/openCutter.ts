@@ -11,7 +11,7 @@ export interface CutterPage {
     ...args: Parameters<Cutter[Name]>
   ): Promise<Awaited<ReturnType<Cutter[Name]>>>;
   /** Decodes the last cut's segments, behind one init, with the installed ffmpeg. */
-  inspectCut(): Promise<InspectedFilm>;
+  inspectCut(options?: Parameters<typeof inspectFilm>[1]): Promise<InspectedFilm>;
 }
 
 export const dataUrlBytes = (dataUrl: string) => Buffer.from(dataUrl.slice(dataUrl.indexOf(",")), "base64");
@@ -46,6 +46,6 @@ export async function openCutter(
     page,
     call,
     pick: (path) => page.getByLabel("Video file").setInputFiles(path),
-    inspectCut: async () => inspectFilm([dataUrlBytes(await call("partsAsDataUrl"))]),
+    inspectCut: async (options) => inspectFilm([dataUrlBytes(await call("partsAsDataUrl"))], options),
   };
 }

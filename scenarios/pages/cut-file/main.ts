@@ -1,4 +1,5 @@
 // Drives the in-page media pipeline on the picked file, as the upload engine does, but keeps the segments.
+import { processFile } from "../../../web/ingest/channel/pipeline/processFile";
 import { analyzeSource, createConversionPool, type SourceAnalysis } from "../../../web/media/analyzeSource";
 import { splitInitSegment } from "../../../web/media/chunks/fragments";
 import { processChunk } from "../../../web/media/chunks/processChunk";
@@ -13,7 +14,14 @@ import { getFFmpeg, terminateFFmpeg, withFfmpegTimeout } from "../../../web/medi
 import { grabThumbnails } from "../../../web/media/thumbnails/grabVideoFrame";
 import { bytesToDataUrl } from "../../../web/media/thumbnails/jpeg";
 import { extractPoster, extractVideoThumbnailHtml5 } from "../../../web/media/thumbnails/poster";
-import { type PlayOptions, playSegments, shownFrameNumber } from "./playSegments";
+import {
+  type Place,
+  type PlayOptions,
+  playlistOf,
+  playSegments,
+  shownColours,
+  shownFrameNumber,
+} from "./playSegments";
 
 const [input, image, video, report] = ["input", "img", "video", "pre"].map((tag) =>
   document.querySelector(tag),
@@ -22,6 +30,8 @@ const [input, image, video, report] = ["input", "img", "video", "pre"].map((tag)
 let analysis: SourceAnalysis;
 /** The init, then the segments of the last cut in order. */
 let parts: Blob[] = [];
+/** Of the last cut for a channel. */
+let playlist = "";
 
 function picked(): File {
   const file = input.files?.[0];
@@ -84,6 +94,7 @@ const cutter = {
     const pool = createConversionPool(analysis);
     const waiting = analysis.chunks.slice(firstIndex);
     parts = [];
+    playlist = "";
     const work = async () => {
       for (let chunk = waiting.pop(); chunk; chunk = waiting.pop()) {
         const { segmentData } = await withPoolInstance(pool, (instance) =>
@@ -106,7 +117,37 @@ const cutter = {
     return bytesToDataUrl(new Uint8Array(await new Blob(parts).arrayBuffer()), "video/mp4");
   },
 
-  play: (options: PlayOptions) => playSegments(video, parts, analysis.chunks, options),
+  /** Shows the picked file as it is. */
+  async readColours(places: Place[]) {
+    const isShown = new Promise((resolve) => video.requestVideoFrameCallback(resolve));
+    video.src = URL.createObjectURL(picked());
+    await isShown;
+    return shownColours(video, places);
+  },
+
+  play: (options: PlayOptions) =>
+    playSegments(video, playlist || playlistOf(parts, analysis.chunks), options),
+
+  /** Cuts the whole file as for a channel. Above the threshold it is converted in pieces. */
+  async cutForChannel(sizeThreshold?: number) {
+    const segments = new Map<string, Blob>();
+    const sink = {
+      setSegmentDuration: async (seconds: number) => seconds,
+      pushMasterPlaylist: async () => {},
+      pushSegment: async (name: string, blob: Blob) => ({ ok: segments.set(name, blob).has(name) }),
+      async pushPlaylist(_variant: string, text: string) {
+        playlist = text;
+      },
+    };
+    const options = { thumbnailMode: "off", originSegmentSeconds: 2, sizeThreshold } as const;
+    await processFile(picked(), sink, {}, options);
+    parts = [];
+    playlist = playlist.replace(/^\w+\.ts$/gm, (name) => {
+      const segment = segments.get(name) ?? new Blob();
+      parts.push(segment);
+      return URL.createObjectURL(segment);
+    });
+  },
 
   /** Encodes the picked file's audio through a mount, which only a worker can do. */
   async encodeAudio() {
