@@ -98,10 +98,16 @@ test("empty edits delay the track, and composition offsets are signed", async ()
   const edits = [
     [300, -1, 0],
     [900, 1001, 0],
+    [1200, -1, 0],
+    [600, 9000, 0],
   ];
   expect(await parse("vide", [table("ctts", [3, -200])], edits)).toMatchObject({
     editMediaTime: 1001,
     editDelaySec: 0.5,
+    edits: [
+      { start: 1001, shownAtSec: 0.5 },
+      { start: 9000, shownAtSec: 4 },
+    ],
     ctts: [{ count: 3, duration: -200 }],
   });
 });

@@ -165,7 +165,7 @@ async function readEditList(
   const shown = entries.filter(({ mediaTime }) => mediaTime >= 0);
   // An edit without a length lasts as long as the media.
   const isOpen = !movieTimescale || shown.some(({ length }) => length === 0);
-  const edits = isOpen ? [] : joinEdits(shown, timescale / movieTimescale, EDIT_TOLERANCE_SEC * timescale);
+  const edits = isOpen ? [] : joinEdits(entries, timescale, movieTimescale);
   return {
     editMediaTime: entries[firstShown]?.mediaTime,
     editEndTime: isOpen ? undefined : Math.max(...edits.map(({ end }) => end)),
@@ -175,16 +175,21 @@ async function readEditList(
 }
 
 function joinEdits(
-  shown: { mediaTime: number; length: number }[],
-  ticksPerLength: number,
-  tolerance: number,
+  entries: { mediaTime: number; length: number }[],
+  timescale: number,
+  movieTimescale: number,
 ): MediaEdit[] {
   const edits: MediaEdit[] = [];
-  for (const { mediaTime: start, length } of shown) {
-    const end = start + length * ticksPerLength;
+  let shownAtSec = 0;
+  for (const { mediaTime: start, length } of entries) {
+    const seconds = length / movieTimescale;
+    const end = start + seconds * timescale;
     const previous = edits.at(-1);
-    if (previous && Math.abs(start - previous.end) <= tolerance) previous.end = end;
-    else edits.push({ start, end });
+    if (start >= 0) {
+      if (previous && Math.abs(start - previous.end) <= EDIT_TOLERANCE_SEC * timescale) previous.end = end;
+      else edits.push({ start, end, shownAtSec });
+    }
+    shownAtSec += seconds;
   }
   return edits;
 }

@@ -17,6 +17,8 @@ export interface SampleToChunkRun {
 export interface MediaEdit {
   start: number;
   end: number;
+  /** When its presentation starts. */
+  shownAtSec: number;
 }
 
 /** One track of an MP4 or MOV. Samples are indexed from 0, in decode order. */

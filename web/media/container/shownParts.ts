@@ -4,9 +4,10 @@ import type { MovTrack, ParsedMovie } from "./sampleTable";
 /** People notice when the sound is further from its picture. */
 const SYNC_TOLERANCE_SEC = 0.045;
 
-/** A stretch of the presentation in which the media plays on. */
+/** A stretch of the presentation in which the media plays on. Between two there can be a gap. */
 interface Stretch {
   startSec: number;
+  endSec: number;
   /** How far the media is ahead of the presentation. */
   aheadSec: number;
 }
@@ -16,15 +17,11 @@ export function shownParts(movie: ParsedMovie): ParsedMovie[] {
   const { videoTrack, audioTrack } = movie;
   if (!videoTrack?.edits) return [movie];
   const audio = audioTrack && stretchesOf(audioTrack);
-  return stretchesOf(videoTrack).map(({ startSec }, index) => {
-    const { start = 0, end = 0 } = videoTrack.edits?.[index] ?? {};
-    const lengthSec = (end - start) / videoTrack.timescale;
-    return {
-      ...movie,
-      videoTrack: withEdit(videoTrack, start / videoTrack.timescale, lengthSec),
-      audioTrack: audio && withEdit(audioTrack, startSec + stretchAt(audio, startSec).aheadSec, lengthSec),
-    };
-  });
+  return stretchesOf(videoTrack).map((part) => ({
+    ...movie,
+    videoTrack: cutTo(part, videoTrack, part),
+    audioTrack: audio && cutTo(part, audioTrack, stretchAt(audio, part.startSec)),
+  }));
 }
 
 /** Whether the sound is cut where the picture plays on, so that no part would hold both in step. */
@@ -37,25 +34,30 @@ export function isSoundCutApart({ videoTrack, audioTrack }: ParsedMovie): boolea
   });
 }
 
-function stretchesOf({ edits, editMediaTime = 0, timescale }: MovTrack): Stretch[] {
-  let startSec = 0;
-  return (edits ?? [{ start: editMediaTime, end: Infinity }]).map(({ start, end }) => {
-    const stretch = { startSec, aheadSec: start / timescale - startSec };
-    startSec += (end - start) / timescale;
-    return stretch;
-  });
+function stretchesOf({ edits, editMediaTime = 0, editDelaySec = 0, timescale }: MovTrack): Stretch[] {
+  const shown = edits ?? [{ start: editMediaTime, end: Infinity, shownAtSec: editDelaySec }];
+  return shown.map(({ start, end, shownAtSec }) => ({
+    startSec: shownAtSec,
+    endSec: shownAtSec + (end - start) / timescale,
+    aheadSec: start / timescale - shownAtSec,
+  }));
 }
 
-const stretchAt = (stretches: Stretch[], seconds: number): Stretch =>
-  stretches.findLast(({ startSec }) => startSec < seconds + SYNC_TOLERANCE_SEC) ?? {
-    startSec: 0,
-    aheadSec: 0,
-  };
+/** The stretch that plays at a time or, in a gap, the next. */
+const stretchAt = (stretches: Stretch[], seconds: number) =>
+  (stretches.find(({ endSec }) => endSec > seconds + SYNC_TOLERANCE_SEC) ?? stretches.at(-1)) as Stretch;
 
-const withEdit = (track: MovTrack, startSec: number, lengthSec: number): MovTrack => ({
-  ...track,
-  edits: undefined,
-  editDelaySec: 0,
-  editMediaTime: Math.round(startSec * track.timescale),
-  editEndTime: Math.round((startSec + lengthSec) * track.timescale),
-});
+/** The track with nothing but what it plays, of `stretch`, from `startSec` to `endSec` of the presentation. */
+function cutTo({ startSec, endSec }: Stretch, track: MovTrack, stretch: Stretch): MovTrack {
+  const lateSec = stretch.startSec - startSec;
+  // A start that is late by less is only rounded.
+  const editDelaySec = lateSec > SYNC_TOLERANCE_SEC ? lateSec : 0;
+  const ticksAt = (seconds: number) => Math.round((seconds + stretch.aheadSec) * track.timescale);
+  return {
+    ...track,
+    edits: undefined,
+    editDelaySec,
+    editMediaTime: ticksAt(startSec + editDelaySec),
+    editEndTime: ticksAt(endSec),
+  };
+}
