@@ -95,6 +95,7 @@ export default scenario(
     await present();
     await control.endSeat(PRESENTER, "superseded");
     await nothingIsPresented();
+    assert.equal(await presenter.getByText("Stream disconnected").count(), 0, "nothing was cut off");
 
     harness.step("the gateway restarts without its rooms");
     await present();
@@ -117,6 +118,7 @@ export default scenario(
     await until("the seat is free", async () => (await control.listSeats()).length === 0);
     // The service ends the presentation first, and then tells the page.
     await until("the capture ends", async () => (await runningCaptures(presenter)) === 0);
+    assert.equal(await presenter.getByText("Stream disconnected").count(), 0, "nothing was cut off");
     await presenter.getByRole("button", { name: /^File buffer/ }).waitFor({ state: "detached" });
     await presenter.context().close();
 

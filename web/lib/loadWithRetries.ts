@@ -11,7 +11,11 @@ const FIRST_VIEW_MS = 10_000;
  */
 async function loadWhenReachable<Module>(load: () => Promise<Module>): Promise<Module> {
   if (!navigator.userAgent.includes("Chrome/") && performance.now() > FIRST_VIEW_MS) {
-    const { status } = await fetch("/version.json", { method: "HEAD", cache: "no-store" });
+    const { status } = await fetch("/version.json", {
+      method: "HEAD",
+      cache: "no-store",
+      signal: AbortSignal.timeout(LONGEST_DELAY_MS),
+    });
     if (status >= 500) throw new Error(`The service responds with ${status}`);
   }
   return load();

@@ -40,6 +40,7 @@ export function useInternetStatus(options: InternetStatusOptions = {}): {
     let isOnline = true;
     let wasOffline = false;
     let lastCheck = 0;
+    let isChecking = false;
     let recheck: ReturnType<typeof setTimeout> | undefined;
     const change = (online: boolean) => {
       wasOffline ||= !online;
@@ -55,13 +56,18 @@ export function useInternetStatus(options: InternetStatusOptions = {}): {
     const check = async () => {
       endChecks();
       const thisCheck = lastCheck;
+      isChecking = true;
       const isReached = await isServiceReached();
       if (thisCheck !== lastCheck) return;
+      isChecking = false;
       if (!isReached) recheck = setTimeout(() => void check(), RECHECK_MS);
       if (isReached !== isOnline) change(isReached);
     };
     const onOnline = () => {
       endChecks();
+      // A loss that ends before it is confirmed has broken connections all the same.
+      if (isChecking && isOnline) change(false);
+      isChecking = false;
       change(true);
     };
     if (!navigator.onLine) void check();

@@ -394,6 +394,8 @@ export class LiveConnection<Client extends ViewingClient> {
 
   /** A room that was watched before is joined without waiting for the service, which can refuse it this time. */
   noteRefusal(roomId: string): void {
+    // Tiles ask for their rooms too. Such a room is asked for anew once it is on the stage.
+    if (!this.clients.has(roomId) && this.targetStream()?.roomId !== roomId) return;
     this.retries.refuse(roomId);
     this.removeClient(roomId);
   }

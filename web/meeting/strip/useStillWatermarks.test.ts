@@ -31,5 +31,5 @@ test("a still's text watermark that changed while the event channel was down is 
   tellRoomEvent("channel-restored", null);
   end();
   expect(sharedStore.get(streamListAtom).watermarks["2"]?.text).toBe("New");
-  expect(asked).toEqual(["2"]);
+  expect(asked, "the room on the stage is asked for last").toEqual(["2", "1"]);
 });

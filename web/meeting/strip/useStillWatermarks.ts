@@ -8,16 +8,22 @@ type Watch = (roomId: string, displayName?: string) => Promise<unknown>;
 
 /**
  * Asks again for the rooms whose tiles show a still, once the event channel is back: their text watermarks may have
- * changed during the interruption. The room on the stage is asked for by its own connection.
+ * changed during the interruption.
  */
 export function followStillWatermarks(watch: Watch, displayName: string | undefined): () => void {
   const following = new AbortController();
   onRoomEvent("channel-restored", following.signal, () => {
     const stills = sharedStore.get(roomThumbnailsAtom);
     const activeRoomId = sharedStore.get(activeRoomIdAtom);
-    for (const { roomId } of sharedStore.get(streamsAtom)) {
+    const others = sharedStore
+      .get(streamsAtom)
+      .map(({ roomId }) => roomId)
+      .filter((roomId) => roomId in stills && roomId !== activeRoomId);
+    if (others.length === 0) return;
+    // The service counts a viewer in the room that they asked for last.
+    for (const roomId of activeRoomId ? [...others, activeRoomId] : others) {
       // A refusal also comes as an event.
-      if (roomId in stills && roomId !== activeRoomId) watch(roomId, displayName).catch(() => {});
+      watch(roomId, displayName).catch(() => {});
     }
   });
   return () => following.abort();

@@ -37,12 +37,16 @@ it("goes after three quiet seconds, and never while a panel is open", () => {
   expect(seen.splice(0), "a press keeps it").toEqual(["shown", "hidden"]);
 
   const button = document.body.appendChild(document.createElement("button"));
+  const press = (key: string) => act(() => window.dispatchEvent(new KeyboardEvent("keydown", { key })));
   button.focus();
-  sign("keydown");
+  press(" ");
+  after(3000);
+  press("Tab");
   after(60_000);
   move();
   after(3000);
-  expect(seen.splice(0), "the keyboard's focus keeps it, until the pointer moves").toEqual([
+  expect(seen.splice(0), "moving by keyboard keeps it, until the pointer moves").toEqual([
+    "hidden",
     "shown",
     "hidden",
   ]);

@@ -24,13 +24,16 @@ export function useOverlayAutoHide(keepVisibleWhile: boolean, hideAfterMs = 3000
 
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout>;
+    let movesByKeyboard = false;
     const show = (event?: Event) => {
+      if (event instanceof KeyboardEvent) movesByKeyboard ||= event.key === "Tab";
+      else movesByKeyboard = false;
       setShown(true);
       clearTimeout(timer);
       // A dragged slider or a held button must not vanish under the pointer.
       if (event instanceof MouseEvent && event.buttons === 1) return;
       // Who moves through the controls by keyboard must see where they are.
-      const isFocused = () => event?.type === "keydown" && document.activeElement !== document.body;
+      const isFocused = () => movesByKeyboard && document.activeElement !== document.body;
       timer = setTimeout(() => setShown(isKept.current || isFocused()), hideAfterMs);
     };
     show();

@@ -97,6 +97,7 @@ test.each<[cause: string, notices: number, end: (world: ReturnType<typeof setUp>
   ["two stops at once", 0, ({ controller }) => [controller.stop(), controller.stop()]],
   ["the browser's own stop button", 0, ({ captures }) => captures[0]?.track.onended?.()],
   ["a hangup", 1, ({ handlers }) => handlers.hangup?.({ reason: "DTLS alert" })],
+  ["the end of its room", 0, ({ handlers }) => handlers.hangup?.({ reason: "Close PC" })],
   ["a lost gateway, told twice", 1, ({ handlers }) => [handlers.lost?.(), handlers.lost?.()]],
 ])("%s: the publish, the capture and the seat end, and %i notices say so", async (_cause, notices, end) => {
   const world = setUp();

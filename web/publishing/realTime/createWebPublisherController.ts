@@ -147,9 +147,10 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
         console.error("[webPublisherController] publisher error:", error);
         if (!own.isAborted) update({ error });
       },
-      onLost() {
+      onLost(isClosed) {
         if (own.isAborted) return;
-        deps.tellConnectionLost();
+        // The service ends a room with a reason, which the page hears of by itself.
+        if (!isClosed) deps.tellConnectionLost();
         void stop("connection-lost");
       },
     });

@@ -43,11 +43,14 @@ export interface PublishAttemptDeps {
   startReporting: typeof startPublishReporting;
 }
 
+/** The reason that the gateway gives for a hangup of its own. */
+const CLOSED_BY_GATEWAY = "Close PC";
+
 export interface PublishAttemptListener {
   /** The publish goes on. */
   onError(error: Error): void;
-  /** The gateway doesn't carry it any more. */
-  onLost(): void;
+  /** The gateway doesn't carry it any more; `isClosed` when it ended the connection on purpose, as with its room. */
+  onLost(isClosed?: boolean): void;
 }
 
 export function videoBitrateForTrack(track: Pick<MediaStreamTrack, "getSettings"> | undefined): number {
@@ -189,7 +192,7 @@ export class PublishAttempt {
     client.on("lost", () => this.listener.onLost());
     client.on("hangup", ({ reason }) => {
       this.listener.onError(new Error(hangupText(reason)));
-      this.listener.onLost();
+      this.listener.onLost(reason === CLOSED_BY_GATEWAY);
     });
     const tokenTimer = setInterval(() => {
       this.deps.fetchToken().then(client.updateToken, warn("The token could not be refreshed:"));

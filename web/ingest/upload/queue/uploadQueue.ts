@@ -129,7 +129,8 @@ export const assetIdOf = (item: Pick<UploadQueueItem, "id" | "s3Key" | "provider
 /** Why a file was not prepared, with its name: several may be under way. To be read before the file is removed. */
 export function preparationErrorText(assetId: string, reason?: string | null): string {
   const item = sharedStore.get(uploadQueueAtom).find((one) => isSameStorageKey(assetIdOf(one), assetId));
-  return [item?.fileName, reason].filter(Boolean).join(": ");
+  const name = item?.fileName ?? sharedStore.get(uploadHistoryAtom).find(entryHasKey(assetId))?.name;
+  return [name, reason].filter(Boolean).join(": ");
 }
 
 /** Whether it is being uploaded or prepared, also while it waits for a restart. */
