@@ -1,6 +1,12 @@
 export const AAC_FRAME_SAMPLES = 1024;
 const ADTS_HEADER_SIZE = 7;
 
+/** Of the first frame. The header has an index into 96, 88.2 and 64 kHz, their halves, and so on. */
+export function adtsSampleRate(bytes: Uint8Array): number {
+  const index = ((bytes[2] ?? 0) >> 2) & 15;
+  return ([96_000, 88_200, 64_000][index % 3] ?? 0) / 2 ** Math.floor(index / 3);
+}
+
 /** The offset of every whole frame, and last the offset where the frames end. */
 export function adtsFrameOffsets(bytes: Uint8Array): number[] {
   const offsets = [0];

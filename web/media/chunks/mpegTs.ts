@@ -1,11 +1,14 @@
 import { viewOf } from "../container/boxes";
 import type { Bytes } from "../container/sourceFile";
+import { AAC_FRAME_SAMPLES, adtsFrameOffsets, adtsSampleRate } from "./adts";
 import { concatBytes } from "./rewriteMoov";
 
 const PACKET_SIZE = 188;
 const SYNC_BYTE = 0x47;
 const TICKS_PER_SECOND = 90_000;
 const TIMESTAMP_RANGE = 2 ** 33;
+/** From the start of a PES. */
+const PTS_OFFSET = 9;
 
 /** Where a packet keeps its timestamps. A field that would cross the packet's end is absent. */
 interface PacketTimestamps {
@@ -66,11 +69,53 @@ export function splitLeadingAudio(bytes: Bytes): { leading: Bytes; rest: Bytes }
   const [leading, rest]: [Uint8Array[], Uint8Array[]] = [[], []];
   let leadingPid: number | undefined;
   for (const { start, pid, streamId, ptsAt } of packetTimestamps(view)) {
-    if (isAudioStream(streamId) && ptsAt !== undefined)
-      leadingPid = readTimestamp(view, ptsAt) < firstFramePts ? pid : undefined;
-    (pid === leadingPid ? leading : rest).push(bytes.subarray(start, start + PACKET_SIZE));
+    const packet = bytes.subarray(start, start + PACKET_SIZE);
+    if (isAudioStream(streamId) && ptsAt !== undefined) {
+      const leadTicks = firstFramePts - readTimestamp(view, ptsAt);
+      const halves = leadTicks > 0 ? splitPackedFrames(packet, ptsAt - start, leadTicks) : undefined;
+      leadingPid = leadTicks > 0 && !halves ? pid : undefined;
+      if (halves) {
+        leading.push(halves[0]);
+        rest.push(halves[1]);
+        continue;
+      }
+    }
+    (pid === leadingPid ? leading : rest).push(packet);
   }
   return { leading: concatBytes(leading), rest: concatBytes(rest) };
+}
+
+/**
+ * Splits the frames of a packet where `ticks` of them have played. Silent ones are so small that muxers put several
+ * into one packet. Undefined when all of them start before.
+ */
+function splitPackedFrames(packet: Bytes, ptsAt: number, ticks: number): [Bytes, Bytes] | undefined {
+  const framesAt = ptsAt + (packet[ptsAt - 1] ?? 0);
+  const frames = packet.subarray(framesAt);
+  const offsets = adtsFrameOffsets(frames);
+  const frameTicks = (AAC_FRAME_SAMPLES * TICKS_PER_SECOND) / adtsSampleRate(frames);
+  const count = Math.ceil(ticks / frameTicks);
+  const splitAt = offsets[count];
+  if (splitAt === undefined || splitAt === frames.length || offsets.at(-1) !== frames.length)
+    return undefined;
+
+  const packetWith = (kept: Bytes, delayTicks: number) => {
+    const pes = concatBytes([packet.subarray(ptsAt - PTS_OFFSET, framesAt), kept]);
+    const pesAt = PACKET_SIZE - pes.length;
+    const result = new Uint8Array(PACKET_SIZE).fill(0xff);
+    result.set(packet.subarray(0, 4));
+    // An adaptation field without any content fills the packet up.
+    result.set([(packet[3] ?? 0) | 0x20, pesAt - 5, 0], 3);
+    result.set(pes, pesAt);
+    const view = viewOf(result);
+    view.setUint16(pesAt + 4, pes.length - 6);
+    shiftTimestamp(view, pesAt + PTS_OFFSET, delayTicks);
+    return result;
+  };
+  return [
+    packetWith(frames.subarray(0, splitAt), 0),
+    packetWith(frames.subarray(splitAt), Math.round(count * frameTicks)),
+  ];
 }
 
 const isAudioStream = (id = 0) => id >= 0xc0 && id <= 0xdf;
@@ -90,7 +135,7 @@ function* packetTimestamps(view: DataView): Generator<PacketTimestamps> {
     if (startsPayload && pes + 9 <= end && view.getUint32(pes) >>> 8 === 1) {
       const ptsDtsFlags = view.getUint8(pes + 7) >> 6;
       packet.streamId = view.getUint8(pes + 3);
-      if (ptsDtsFlags !== 0 && pes + 14 <= end) packet.ptsAt = pes + 9;
+      if (ptsDtsFlags !== 0 && pes + 14 <= end) packet.ptsAt = pes + PTS_OFFSET;
       if (ptsDtsFlags === 3 && pes + 19 <= end) packet.dtsAt = pes + 14;
     }
     yield packet;

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { fromFirstFrame } from "../../../local/media/assertSameFilm";
 import { inspectFilm } from "../../../local/media/inspectFilm";
 import { FILM_TEST_TIMEOUT_MS, H264, testFilmFile } from "../../../local/media/testFilm";
 import { scanTopLevelAtoms } from "../container/scanTopLevelAtoms";
@@ -36,6 +37,20 @@ test("copies a file to HLS, then rebuilds a range and the tail from the input it
     options,
   );
   expect(await numbersOf(tail)).toEqual([...count(95, 100), ...Array(5).fill(99)]);
+});
+
+test("a rebuilt stretch is silent where the source has no audio, and has audio all the same", async () => {
+  await manager.writeWhole(WHOLE_FILE_INPUT, await testFilmFile("a.mp4", { seconds: 4, audioSeconds: 1 }));
+  const [startSec, options] = [2, { hasAudio: true }];
+  const rebuilt = [
+    await manager.transcodeRangeToTs(WHOLE_FILE_INPUT, { startSec, durationSec: 2 }, options),
+    await manager.transcodeTailToTs(WHOLE_FILE_INPUT, { startSec, sourceSec: 1.5, padSec: 0.5 }, options),
+  ];
+  for (const ts of rebuilt) {
+    const { audioPackets } = fromFirstFrame(await inspectFilm([ts]));
+    expect(audioPackets[0]).toBeLessThan(0.03);
+    expect(audioPackets.at(-1)).toBeGreaterThan(1.95);
+  }
 });
 
 test.each([0, 1])(

@@ -237,10 +237,11 @@ export class FfmpegManager {
     if (!(sourceSec > 0 && padSec > 0)) {
       throw new Error(`transcodeTailToTs: need positive sourceSec/padSec (got ${sourceSec}/${padSec})`);
     }
+    const seconds = Number((sourceSec + padSec).toFixed(6));
     await this.run("tail-transcode", [
       ...["-ss", `${startSec}`, "-i", input],
-      ...padGraphArgs(padSec, options.hasAudio ? "0:a:0" : undefined, options.videoFilter),
-      ...rangeEncodeArgs(options, Number((sourceSec + padSec).toFixed(6))),
+      ...padGraphArgs(padSec, options.hasAudio ? "0:a:0" : undefined, options.videoFilter, seconds),
+      ...rangeEncodeArgs(options, seconds),
       "tail.ts",
     ]);
     return this.takeOutput("tail.ts", "transcodeTailToTs produced empty output");
@@ -257,6 +258,7 @@ export class FfmpegManager {
       ...["-ss", `${startSec}`, "-i", input],
       ...argv(options.hasAudio ? "-map 0:V:0 -map 0:a:0" : "-map 0:V:0"),
       ...videoFilterArgs(options.videoFilter),
+      ...(options.hasAudio ? fillAudioArgs(durationSec) : []),
       ...rangeEncodeArgs(options, durationSec),
       "range.ts",
     ]);

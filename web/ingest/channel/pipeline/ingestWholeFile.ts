@@ -126,7 +126,8 @@ async function transmux(job: Job): Promise<Rendition | undefined> {
       return undefined;
     }
     // Segments before the first oversized one are pushed meanwhile. With none, the user waits and sees progress.
-    for (const index of indices) await repairs.keepLeadingAudio(index);
+    // A rebuild also holds the audio up to the next segment's first frame.
+    for (const index of indices.flatMap((index) => [index, index + 1])) await repairs.keepLeadingAudio(index);
     const report = (done: number, total: number) => run.progress("Transcoding", done, total);
     patched = repairs.reencodeOversizedSegments(indices, first === 0 ? report : undefined);
     if (first === 0 && !(await patched)) return undefined;

@@ -25,11 +25,11 @@ const CHUNKED = { sizeThreshold: 1 };
 const H264_OPEN_GOP =
   "-c:v libx264 -preset veryfast -pix_fmt yuv422p10le -g 25 -sc_threshold 0 -x264-params open-gop=1";
 const PROTECTED = { padTail: false, encryptedEgress: true };
-/** Noise in the third segment takes it over the cap. */
-const OVERSIZED = {
+/** Noise from a frame on takes the segment that starts with it over the cap. */
+const oversized = (first: number) => ({
   size: { width: 960, height: 540 },
-  video: `${H264} -preset ultrafast -qp 2 -vf noise=alls=14:allf=t+u:enable='between(n,100,149)'`,
-};
+  video: `${H264} -preset ultrafast -bf 2 -qp 2 -vf noise=alls=14:allf=t+u:enable='between(n,${first},${first + 49})'`,
+});
 const namesIn = (playlist = "") => playlist.match(/^\w+\.ts$/gm) ?? [];
 
 /** `accepts` may throw. Playlists that list a segment before it has arrived are collected in `early`. */
@@ -87,7 +87,15 @@ test.each<[string, TestFilmOptions, PipelineOptions, mode: string, firstName: st
   ["open-GOP HEVC", { video: HEVC_OPEN_GOP }, {}, "transcode", "stream0.ts", 10],
   ["chunked open-GOP HEVC", { video: HEVC_OPEN_GOP }, CHUNKED, "transcode", "seg0.ts", 10],
   ["chunked open-GOP H.264 in 4:2:2", { video: H264_OPEN_GOP }, CHUNKED, "transcode", "seg0.ts", 10],
-  ["an oversized segment, rebuilt", OVERSIZED, {}, "remux", "stream0.ts", 10],
+  ["an oversized segment, rebuilt", oversized(100), {}, "remux", "stream0.ts", 10],
+  [
+    "audio that starts late, and an oversized first segment",
+    { ...oversized(0), audio: "-c:a aac -af asetpts=PTS+0.6/TB" },
+    {},
+    "remux",
+    "stream0.ts",
+    10,
+  ],
   ["a short tail, rebuilt", { seconds: 11 }, {}, "remux", "stream0.ts", 12],
   ["a short tail, folded", { seconds: 10.6 }, CHUNKED, "remux", "seg0.ts", 10.6],
   ["a short tail, closed", { seconds: 11.4 }, PROTECTED, "remux", "stream0.ts", 11.4],
@@ -99,7 +107,7 @@ test.each<[string, TestFilmOptions, PipelineOptions, mode: string, firstName: st
   expect([result.mode, names[0], early]).toEqual([mode, firstName, []]);
   expect(playlists.filter((text) => text.includes(ENDLIST))).toEqual([final]);
   expect(new Set(playlists.map((text) => /TARGETDURATION:\d+/.exec(text)?.[0])).size).toBe(1);
-  expect(final.match(/DISCONTINUITY/g)?.length === 2).toBe(film === OVERSIZED);
+  expect(final.match(/DISCONTINUITY/g)?.length === 2).toBe(film.size !== undefined);
   expect(objects.size - names.length).toBe(options === PROTECTED ? 1 : 0);
   expect(sum(extinfDurations(final))).toBeCloseTo(seconds, 1);
 
@@ -111,6 +119,10 @@ test.each<[string, TestFilmOptions, PipelineOptions, mode: string, firstName: st
   expect(frames.map(({ number }) => number).join()).toBe(expected.join());
   expect(frames.at(-1)?.timeSec).toBeCloseTo(seconds - 0.04, 2);
   expect(audioPackets.at(-1)).toBeGreaterThan(seconds - 0.2);
+  // Nothing is missing or heard twice, also where a rebuilt segment joins copied ones.
+  const heard = audioPackets.filter((timeSec) => timeSec > -0.001);
+  const steps = heard.map((timeSec, index) => timeSec - (heard[index - 1] ?? -0.02));
+  expect(steps.filter((step) => step < 0.01 || step > 0.04)).toEqual([]);
 });
 
 test.each([
