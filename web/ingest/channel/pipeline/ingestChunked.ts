@@ -3,6 +3,7 @@ import { adtsFrameOffsets, sliceAdtsRange } from "../../../media/chunks/adts";
 import { aacFrameAt } from "../../../media/chunks/chunkAudio";
 import type { ChunkSource, ConvertMode } from "../../../media/chunks/chunkSource";
 import { type ChunkTsResult, convertChunkToTs } from "../../../media/chunks/convertChunkToTs";
+import { audioLeadSeconds } from "../../../media/chunks/editList";
 import type { ChunkPlanEntry } from "../../../media/chunks/planChunks";
 import { isAacAudio } from "../../../media/container/fourcc";
 import { hasMonoAudio } from "../../../media/container/sampleTable";
@@ -101,13 +102,15 @@ class ChunkConverter {
     const report = (fraction: number) => run.progress("Preparing audio", Math.round(fraction * 100), 100);
     report(0);
     try {
+      // Audio that starts later than the first frame is filled up from there on.
+      const leadSec = audioLeadSeconds(input.source.movie);
       const adts = await this.manager.encodeFileAudioToAacAdts(input.file, report, {
-        padAudioToSec: isPadded ? duration : 0,
+        padAudioToSec: leadSec + duration,
         isMono: hasMonoAudio(input.source.movie),
       });
       const offsets = adtsFrameOffsets(adts);
       // The encoder's first frame is its own priming.
-      const frameAt = (seconds: number) => 1 + aacFrameAt(seconds);
+      const frameAt = (seconds: number) => 1 + aacFrameAt(leadSec + seconds);
       this.audioOf = ({ startTime, duration }) =>
         sliceAdtsRange(adts, offsets, frameAt(startTime), frameAt(startTime + duration));
     } catch (error) {

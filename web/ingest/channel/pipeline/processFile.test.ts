@@ -125,6 +125,20 @@ test.each<[string, TestFilmOptions, PipelineOptions, mode: string, firstName: st
   expect(steps.filter((step) => step < 0.01 || step > 0.04)).toEqual([]);
 });
 
+test.each<[string, TestFilmOptions, lastBeepSec: number]>([
+  ["that starts 80 ms late", { audio: "-c:a pcm_s16le -af asetpts=PTS+0.08/TB" }, 9.08],
+  [
+    "beside B-frames, which delay the video without an edit list",
+    { audio: "-c:a pcm_s16le", container: "-use_editlist 0" },
+    8.92,
+  ],
+])("PCM %s is in step with the copied video", async (_name, film, lastBeepSec) => {
+  const { sink, objects } = recordingSink();
+  await ingest(film, sink, CHUNKED);
+  const { beeps } = fromFirstFrame(await inspectFilm([...objects.values()]));
+  expect(Math.abs((beeps.at(-1) ?? 0) - lastBeepSec)).toBeLessThan(0.03);
+});
+
 test.each([
   ["whole", {}, "1 segment(s) never reached MediaPackage (2)"],
   ["chunked", CHUNKED, "Segment 2 push failed"],
