@@ -3,7 +3,7 @@ import { sharedStore } from "../stores/sharedStore";
 import { hasBufferedStreamAtom } from "./buffered/bufferedClient";
 import type { BufferedView, openBufferedView } from "./buffered/bufferedView";
 
-/** Connects the page to buffered rooms. What that takes is loaded with the first one that is listed. */
+/** Connects the page to buffered rooms. The code for that is loaded once such a room is listed. */
 export function openBufferedRooms(deps: Parameters<typeof openBufferedView>[0]) {
   let view: BufferedView | undefined;
   let isClosed = false;

@@ -36,16 +36,16 @@ export function openMeetingVisit(meetingId: string) {
 
 export type MeetingVisit = ReturnType<typeof openMeetingVisit>;
 
-/** Opened before the room is there to hold it. */
+/** Opened before the room was rendered, and not taken over by it yet. */
 let visitAhead: MeetingVisit | null = null;
 let identifiedAhead: Promise<unknown> = Promise.resolve();
 
-/** Settles once a meeting link's visitor is known, or nobody has looked ahead. */
+/** Settles once the visitor of a meeting link is identified; at once if the page was opened in another way. */
 export const visitorAhead = (): Promise<unknown> => identifiedAhead;
 
 /**
- * For a meeting link: who comes, their connection to the meeting, and the live picture, before the application runs.
- * Settles when the picture is there or none is to be expected.
+ * For a meeting link: identifies the visitor, connects to the meeting and shows its live stream, all before the
+ * application runs. Settles with the first frame, or when there is none to wait for.
  */
 export async function joinAhead(meetingId: string): Promise<void> {
   holdEarlyEvents();
@@ -57,7 +57,7 @@ export async function joinAhead(meetingId: string): Promise<void> {
   connectToMeeting(meetingId);
   const visit = openMeetingVisit(meetingId);
   visitAhead = visit;
-  // Somebody who may not be here sees nothing. Guests only ever watch.
+  // Nothing is shown to somebody whom the meeting refuses. Guests have no permissions to ask for.
   if (sharedStore.get(userAtom)) await askPermissionsAhead(meetingId);
   await showPictureAhead(visit.live.clients);
 }
@@ -67,7 +67,7 @@ export function closeVisitAhead(): void {
   visitAhead = null;
 }
 
-/** The visit for as long as the room is shown; null before the page knows who comes. */
+/** The visit for as long as the room is shown; null until the visitor is admitted. */
 export function useMeetingVisit(meetingId: string | undefined): MeetingVisit | null {
   const [visit, setVisit] = useState<MeetingVisit | null>(null);
   useEffect(() => {

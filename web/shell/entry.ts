@@ -4,14 +4,15 @@ import { detectPlatform, Platform } from "../platform/platform";
 import "../ui/theme.css";
 
 /**
- * The application's start holds the main thread up for as long as connecting to a picture takes. So it waits for the
- * picture, but no longer than this: on a slow network the thread is free most of the time.
+ * Starting the application blocks the main thread for about as long as connecting to a stream takes, so it waits for
+ * the first frame. Not longer than this, though: on a slow network the main thread is mostly idle.
  */
 const LONGEST_HEAD_START_MS = 500;
 
 /**
- * The meeting of the link. In a meeting client, the client's own library first says who comes. What the fragment hands
- * over, such as a sign-in code, is for the application to take before anything connects.
+ * The meeting that the URL links to, if the page can join it right away. Inside a meeting client, the client's library
+ * has to identify the user first; and what the fragment carries, such as a sign-in code, has to be applied before
+ * anything connects.
  */
 function linkedMeeting(): string | undefined {
   const { pathname, hash } = window.location;

@@ -1,4 +1,4 @@
-/** An element for a live stream. It belongs to no component, so that another one can go on with it. */
+/** An element for a live stream. React doesn't own it, so it can move from one component to another. */
 export function createLiveVideo(): HTMLVideoElement {
   const video = document.createElement("video");
   Object.assign(video, {
@@ -18,7 +18,7 @@ interface PictureAhead {
 
 let ahead: PictureAhead | null = null;
 
-/** Offers the element of a picture that is on the screen before the application runs; null ends the offer. */
+/** Offers an element that shows a stream before the application runs to the stage; null withdraws it. */
 export function offerLiveVideo(offer: PictureAhead | null): void {
   ahead = offer;
 }

@@ -21,8 +21,8 @@ interface PictureAheadProps {
 }
 
 /**
- * The live stream that belongs on the stage; undefined until that is known. Null when nothing is listed, or only the
- * stage can show it: with marks in its pixels, converted or in a player.
+ * The active stream, if a plain video element can show it; undefined until the list is there. Null when there is no
+ * stream, or when it needs the stage: for a forensic watermark, a conversion of HDR, or a player.
  */
 const streamAheadAtom = atom((get) => {
   const stream = get(activeStreamAtom);
@@ -44,7 +44,7 @@ function PictureAhead({ clients, videoRef, onPicture }: PictureAheadProps) {
   useEffect(() => {
     video.srcObject = stream;
     const frame = video.requestVideoFrameCallback?.(() => {
-      // At once: the frame is on its way to the screen.
+      // Rendered at once, so that this frame is the first one on the screen.
       flushSync(() => setShown(stream));
       firstPictureTracker.firstFrame(roomId);
       onPicture();
@@ -61,7 +61,7 @@ function PictureAhead({ clients, videoRef, onPicture }: PictureAheadProps) {
     video.disablePictureInPicture = Boolean(watermark?.text.trim());
   }, [video, watermark]);
   return (
-    // Without a pointer there is no context menu, which would offer the video without its watermark.
+    // Without pointer events there is no context menu, which would offer the video without its watermark.
     <div
       ref={container}
       className={`pointer-events-none fixed inset-0 z-9999 bg-stage ${hasPicture ? "" : "opacity-0"}`}
@@ -86,7 +86,7 @@ export function showPictureAhead(clients: PictureAheadProps["clients"]): Promise
     const end = () => {
       for (const stop of stops.splice(0)) stop();
       container.remove();
-      // It may be the application's own rendering that ends this.
+      // Not at once: React may be rendering the application's stage, which takes the video.
       queueMicrotask(() => root.unmount());
       resolve();
     };
