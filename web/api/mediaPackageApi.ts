@@ -216,6 +216,7 @@ function forgetSegmentUrls(channelId: string): void {
 async function ingestSegmentDirect(channelId: string, filename: string, body: Blob, signal?: AbortSignal) {
   const startedAt = performance.now();
   let url = await getSegmentUrl(channelId, filename);
+  const urlMs = Math.round(performance.now() - startedAt);
   segmentUrls.delete(`${channelId}/${filename}`);
   prefetchSegmentUrls(channelId, filename);
   const headers = { "Content-Type": /\.jpe?g$/i.test(filename) ? "image/jpeg" : "video/MP2T" };
@@ -227,7 +228,14 @@ async function ingestSegmentDirect(channelId: string, filename: string, body: Bl
     });
     if (response) {
       const { ok, status } = response;
-      if (ok) return { status, durationMs: Math.round(performance.now() - startedAt) };
+      if (ok) {
+        const durationMs = Math.round(performance.now() - startedAt);
+        const mebibytes = (body.size / 2 ** 20).toFixed(1);
+        console.info(
+          `[MediaPackage] push ${filename}: url ${urlMs}ms + put ${durationMs - urlMs}ms (${mebibytes}MB)`,
+        );
+        return { status, durationMs };
+      }
       if (isLast || !(status >= 500 || [403, 408, 429].includes(status))) {
         const text = await response.text().catch(() => "");
         throw new SegmentRefusedError(response, text.slice(0, 500));

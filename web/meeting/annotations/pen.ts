@@ -14,8 +14,8 @@ export function toNormalized(left: number, top: number, picture: PictureRect): S
 
 type Point = Pick<StrokePoint, "x" | "y">;
 
-/** From the point to the nearest one of the segment from `a` to `b`. */
-function perpendicularDistance(point: Point, a: Point, b: Point): number {
+/** From the point to the nearest one of the segment from `a` to `b`. @public */
+export function perpendicularDistance(point: Point, a: Point, b: Point): number {
   const [width, height] = [b.x - a.x, b.y - a.y];
   const squaredLength = width ** 2 + height ** 2;
   const along = squaredLength && ((point.x - a.x) * width + (point.y - a.y) * height) / squaredLength;

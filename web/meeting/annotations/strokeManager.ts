@@ -81,10 +81,13 @@ export class StrokeManager {
     for (const id of [...this.strokes.keys()]) this.removeStroke(id);
   }
 
-  private removeStroke(id: string): void {
+  /** Returns whether the stroke was there. @public */
+  removeStroke(id: string): boolean {
     clearTimeout(this.timers.get(id));
     this.timers.delete(id);
-    if (this.strokes.delete(id)) this.notify();
+    const wasHeld = this.strokes.delete(id);
+    if (wasHeld) this.notify();
+    return wasHeld;
   }
 
   private notify(): void {

@@ -96,7 +96,7 @@ export class ArchiveBackupManager {
       return null;
     }
     log.info("Archive created successfully:", archivePath);
-    await this.cleanupOldBackups(1);
+    await this.cleanupOldBackups();
     return archivePath;
   }
 
@@ -121,7 +121,8 @@ export class ArchiveBackupManager {
     return backups.sort((a, b) => Date.parse(b.timestamp) - Date.parse(a.timestamp));
   }
 
-  private async cleanupOldBackups(keepCount: number): Promise<void> {
+  /** Keeps the newest backups. */
+  async cleanupOldBackups(keepCount = 1): Promise<void> {
     for (const { archivePath } of (await this.getAvailableBackups()).slice(keepCount)) {
       try {
         await rm(archivePath);
@@ -132,7 +133,8 @@ export class ArchiveBackupManager {
     }
   }
 
-  private getAppPath(): string | null {
+  /** The application's bundle; null where there is none. */
+  getAppPath(): string | null {
     const { platform, exePath } = this.settings;
     if (platform !== "darwin") return null;
     const bundle = /^.*?\.app(?=\/|$)/.exec(exePath)?.[0];

@@ -187,8 +187,11 @@ export class ChannelSink implements PipelineSink {
     );
     let previous: number | undefined;
     let repeats = 0;
-    const caughtUp = await this.poll(CATCH_UP, (probe) => {
+    const caughtUp = await this.poll(CATCH_UP, (probe, attempt) => {
       const { duration = 0, segmentCount = 0 } = probe ?? {};
+      this.log(
+        `egress wait ${attempt + 1}/${CATCH_UP.tries}: duration=${duration}/${total.toFixed(1)} segs=${segmentCount}/${count}`,
+      );
       if (duration >= total - CATCH_UP.toleranceSec || segmentCount >= count) return true;
       // For a short file, serving nothing is within the hold-back too.
       if (duration === 0 || duration < total - CATCH_UP.holdBackSec) return false;
