@@ -21,6 +21,12 @@ async function loadWhenReachable<Module>(load: () => Promise<Module>): Promise<M
   return load();
 }
 
+const loadedParts = new WeakMap<() => Promise<unknown>, unknown>();
+
+/** The part that `load` has loaded before, for whoever would rather not wait for a promise. */
+export const alreadyLoaded = <Module>(load: () => Promise<Module>) =>
+  loadedParts.get(load) as Module | undefined;
+
 /** Loads a part of the page, again after each failure. Returns a function that ends the retries. */
 export function loadWithRetries<Module>(
   load: () => Promise<Module>,
@@ -29,8 +35,12 @@ export function loadWithRetries<Module>(
 ): () => void {
   let retry: ReturnType<typeof setTimeout> | undefined;
   let isEnded = false;
+  const take = (module: Module) => {
+    loadedParts.set(load, module);
+    onLoaded(module);
+  };
   const attempt = (failures: number) =>
-    void loadWhenReachable(load).then(onLoaded, (error: unknown) => {
+    void loadWhenReachable(load).then(take, (error: unknown) => {
       console.warn("[loadWithRetries] A part of the page could not be loaded:", error);
       if (isEnded) return;
       onFailure();

@@ -2,6 +2,7 @@ import { loadWithRetries } from "../lib/loadWithRetries";
 import { sharedStore } from "../stores/sharedStore";
 import { hasBufferedStreamAtom } from "./buffered/bufferedClient";
 import type { BufferedView, openBufferedView } from "./buffered/bufferedView";
+import { loadFileStage } from "./stage/loadFileStage";
 
 /** Connects the page to buffered rooms. The code for that is loaded once such a room is listed. */
 export function openBufferedRooms(deps: Parameters<typeof openBufferedView>[0]) {
@@ -17,10 +18,7 @@ export function openBufferedRooms(deps: Parameters<typeof openBufferedView>[0]) 
       },
     );
     // The stage asks for it too, but only after rendering.
-    loadWithRetries(
-      () => import("./stage/file/FileStage"),
-      () => {},
-    );
+    loadWithRetries(loadFileStage, () => {});
   };
   const stopLooking = sharedStore.sub(hasBufferedStreamAtom, look);
   look();

@@ -4,7 +4,8 @@ import { createRoot } from "react-dom/client";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { PanelWaiting, useOnDemand } from "./onDemand";
 
-const load = vi.fn<() => Promise<{ name: string }>>();
+const createLoad = () => vi.fn<() => Promise<{ name: string }>>();
+let load = createLoad();
 const respond = vi.fn(async () => ({ status: 200 }));
 
 beforeEach(() => {
@@ -12,7 +13,8 @@ beforeEach(() => {
   vi.stubGlobal("fetch", respond);
   vi.useFakeTimers();
   vi.spyOn(console, "warn").mockImplementation(() => {});
-  load.mockClear();
+  // What one function has loaded is kept.
+  load = createLoad();
 });
 afterEach(() => void vi.useRealTimers());
 

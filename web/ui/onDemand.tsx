@@ -1,5 +1,5 @@
 import { type ComponentType, useEffect, useState } from "react";
-import { loadWithRetries } from "../lib/loadWithRetries";
+import { alreadyLoaded, loadWithRetries } from "../lib/loadWithRetries";
 import { Spinner } from "./Spinner";
 
 /**
@@ -7,7 +7,8 @@ import { Spinner } from "./Spinner";
  * rest of the page alone: the part is loaded again by itself, and at once when it is needed anew.
  */
 export function useOnDemand<Module extends object>(load: () => Promise<Module>, isNeeded: boolean) {
-  const [loaded, setLoaded] = useState<Module>();
+  // A part that was loaded ahead is there in the first render.
+  const [loaded, setLoaded] = useState(() => (isNeeded ? alreadyLoaded(load) : undefined));
   const [hasFailed, setFailed] = useState(false);
   useEffect(() => {
     if (!isNeeded || loaded) return;

@@ -9,6 +9,7 @@ import { isBufferedStream } from "../buffered/bufferedClient";
 import { JanusViewerClient } from "../live/janusViewerClient";
 import { EmptyView } from "./EmptyView";
 import { LiveStage } from "./live/LiveStage";
+import { loadFileStage } from "./loadFileStage";
 import type { StageHandle } from "./Stage";
 import { LOADING_STREAM_TEXT, StageCover } from "./StageCover";
 import type { RoomClient } from "./stageSource";
@@ -29,7 +30,6 @@ interface MainVideoProps {
   ref: Ref<StageHandle>;
 }
 
-const loadFileStage = () => import("./file/FileStage");
 const loadSceneStage = () => import("./scene/MirisStage");
 
 /**
