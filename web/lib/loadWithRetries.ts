@@ -1,4 +1,5 @@
 import { backoffMs } from "./backoff";
+import { reachService } from "./reachService";
 
 const FIRST_DELAY_MS = 1_000;
 const LONGEST_DELAY_MS = 10_000;
@@ -11,11 +12,7 @@ const FIRST_VIEW_MS = 10_000;
  */
 async function loadWhenReachable<Module>(load: () => Promise<Module>): Promise<Module> {
   if (!navigator.userAgent.includes("Chrome/") && performance.now() > FIRST_VIEW_MS) {
-    const { status } = await fetch("/version.json", {
-      method: "HEAD",
-      cache: "no-store",
-      signal: AbortSignal.timeout(LONGEST_DELAY_MS),
-    });
+    const { status } = await reachService(LONGEST_DELAY_MS);
     if (status >= 500) throw new Error(`The service responds with ${status}`);
   }
   return load();

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from "react";
+import { reachService } from "../lib/reachService";
 
 const REACH_TIMEOUT_MS = 5000;
 const RECHECK_MS = 5000;
@@ -9,18 +10,11 @@ interface InternetStatusOptions {
 }
 
 /** Any response will do. */
-async function isServiceReached(): Promise<boolean> {
-  try {
-    await fetch("/", {
-      method: "HEAD",
-      cache: "no-store",
-      signal: AbortSignal.timeout(REACH_TIMEOUT_MS),
-    });
-    return true;
-  } catch {
-    return false;
-  }
-}
+const isServiceReached = () =>
+  reachService(REACH_TIMEOUT_MS).then(
+    () => true,
+    () => false,
+  );
 
 /**
  * Whether this page has lost the service. The browser only knows whether the computer is on a network, which a

@@ -24,14 +24,13 @@ function useKeptInPage(
   // biome-ignore lint/correctness/useExhaustiveDependencies: another video can be another element in the same ref
   useEffect(() => {
     const video = videoRef?.current;
-    if (!video || !isNeeded) return;
+    if (!video) return;
+    // Whoever shows the same element next decides it anew.
+    video.disablePictureInPicture = isNeeded;
+    if (!isNeeded) return;
     const refuse = (event: Event) => event.preventDefault();
-    video.disablePictureInPicture = true;
     video.addEventListener("contextmenu", refuse);
-    return () => {
-      video.disablePictureInPicture = false;
-      video.removeEventListener("contextmenu", refuse);
-    };
+    return () => video.removeEventListener("contextmenu", refuse);
   }, [videoRef, isNeeded, hasPicture]);
 }
 

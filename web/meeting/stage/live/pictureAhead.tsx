@@ -1,7 +1,6 @@
-import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useLayoutEffect, useState } from "react";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
-import { VisibleWatermarkOverlay } from "../../../overlays/watermark/VisibleWatermarkOverlay";
 import { bootLoader } from "../../../platform/bootLoader";
 import { needsOwnHdrConversion } from "../../../platform/hdrConversion";
 import { clientsVersionAtom, stageStateAtom } from "../../../stores/meetingRoomState";
@@ -10,8 +9,8 @@ import { StreamMode } from "../../../stores/vocabulary";
 import { firstPictureTracker } from "../../live/firstPictureTracker";
 import type { JanusViewerClient } from "../../live/janusViewerClient";
 import { activeStreamAtom, streamListAtom } from "../../streams/streamsState";
+import { MarkedPicture } from "../MarkedPicture";
 import { useStreamClient } from "../useStreamClient";
-import { useWatermarkTamperGuard } from "../useWatermarkTamperGuard";
 import { createLiveVideo, offerLiveVideo } from "./liveVideo";
 
 interface PictureAheadProps {
@@ -54,22 +53,12 @@ function PictureAhead({ clients, videoRef, onPicture }: PictureAheadProps) {
 
   useLayoutEffect(() => bootLoader.setHidden(hasPicture), [hasPicture]);
 
-  const container = useRef<HTMLDivElement>(null);
   const holdVideo = useCallback((holder: HTMLElement | null) => void holder?.append(video), [video]);
-  const timesTampered = useWatermarkTamperGuard(container, watermark?.text);
-  useLayoutEffect(() => {
-    video.disablePictureInPicture = Boolean(watermark?.text.trim());
-  }, [video, watermark]);
   return (
-    // Without pointer events there is no context menu, which would offer the video without its watermark.
-    <div
-      ref={container}
-      className={`pointer-events-none fixed inset-0 z-9999 bg-stage ${hasPicture ? "" : "opacity-0"}`}
-    >
-      <div ref={holdVideo} />
-      {watermark && (
-        <VisibleWatermarkOverlay key={`${timesTampered} ${hasPicture}`} videoRef={videoRef} {...watermark} />
-      )}
+    <div className={`pointer-events-none fixed inset-0 z-9999 bg-stage ${hasPicture ? "" : "opacity-0"}`}>
+      <MarkedPicture videoRef={videoRef} watermark={watermark} hasPicture={hasPicture}>
+        <div ref={holdVideo} />
+      </MarkedPicture>
     </div>
   );
 }
