@@ -18,6 +18,7 @@ interface Course {
   wrongEnds: number;
   /** Of the viewer's page in Chromium, each time that nothing was presented. */
   heapMib: number[];
+  workers: number[];
 }
 
 /** Returns numbers from 0 up to 1, the same ones for the same seed. */
@@ -60,6 +61,7 @@ async function playMeeting(random: () => number, endMs: number, course: Course):
         if (day.live) continue;
         await expectNothingOpen(day);
         course.heapMib.push(await heapMibOf(day.chromium));
+        course.workers.push((await resourcesOf(day.chromium)).workers);
       } catch (error) {
         await report(error);
         await day.startAfresh();
@@ -98,7 +100,7 @@ const bench: Bench = {
     console.log(`  MINUTES=${MINUTES} SEED=${SEED}`);
     const random = randomNumbers(SEED);
     const endMs = Date.now() + MINUTES * 60_000;
-    const course: Course = { steps: 0, wrongEnds: 0, heapMib: [] };
+    const course: Course = { steps: 0, wrongEnds: 0, heapMib: [], workers: [] };
     while (Date.now() < endMs && course.steps !== SCRIPT?.length) {
       const from = course.heapMib.length;
       await playMeeting(random, endMs, course);
@@ -108,6 +110,13 @@ const bench: Bench = {
         value: (heapMib.at(-1) ?? 0) - (heapMib[0] ?? 0),
         unit: "MiB",
         from: heapMib.map((one) => one.toFixed(1)).join(", "),
+      };
+      const workers = course.workers.slice(from);
+      yield {
+        what: "growth of a viewer's workers over the meeting",
+        value: (workers.at(-1) ?? 0) - (workers[0] ?? 0),
+        unit: "workers",
+        from: workers.join(", "),
       };
     }
     yield { what: "steps", value: course.steps, unit: "steps" };

@@ -107,18 +107,21 @@ async function pinAnother(day: Day): Promise<void> {
   const { chromium, control } = day;
   const isGreenish = ([red, green, blue]: Rgb) => green > red + 15 && green > blue + 15;
   await control.presentLive(MEETING, "green");
-  const tile = chromium.getByRole("group", { name: LIVE_PRESENTERS.green.name });
-  await clickOverlayControl(chromium, (options) =>
-    tile.getByTitle("Pin stream for all participants").click(options),
-  );
-  const question = chromium.getByRole("button", { name: "OK" });
-  if (await question.isVisible()) await question.click();
-  await everybodySees(
-    day,
-    "the pinned presentation",
-    (colours) => colours.filter(isGreenish).length > colours.length / 2,
-  );
-  await control.stopLive("green");
+  try {
+    const tile = chromium.getByRole("group", { name: LIVE_PRESENTERS.green.name });
+    await clickOverlayControl(chromium, (options) =>
+      tile.getByTitle("Pin stream for all participants").click(options),
+    );
+    const question = chromium.getByRole("button", { name: "OK" });
+    if (await question.isVisible()) await question.click();
+    await everybodySees(
+      day,
+      "the pinned presentation",
+      (colours) => colours.filter(isGreenish).length > colours.length / 2,
+    );
+  } finally {
+    await control.stopLive("green");
+  }
 }
 
 // ---- accidents
@@ -268,8 +271,11 @@ const STEPS: Record<string, Step> = {
   "right to present withdrawn": ending(async ({ control, live }) => {
     const person = live && SOURCES[live].by === "browser" ? BROWSER_PRESENTER : PRESENTER;
     await control.setPermissions(MEETING, person, { canPresent: false });
-    await until("the seat is free", async () => (await control.listSeats()).length === 0);
-    await control.setPermissions(MEETING, person, { canPresent: true });
+    try {
+      await until("the seat is free", async () => (await control.listSeats()).length === 0);
+    } finally {
+      await control.setPermissions(MEETING, person, { canPresent: true });
+    }
   }),
   "viewer's clock 40 s ahead": survived(async ({ chromium }) => {
     await chromium.evaluate(shiftClock, 40_000);
