@@ -13,6 +13,8 @@ const MEETING = "bench";
 const ADMIN = "noel@example.com";
 const VIEWER = "iris@example.com";
 const ROUNDS = 13;
+/** A pause takes less than a refresh of the screen, of which either page may just have missed one. */
+const PAUSES = 41;
 const SETTLE_MS = 5_000;
 const STEADY_MS = 10_000;
 /** The dead band of drift correction; a frame's own length and the way to the screen come on top. */
@@ -179,13 +181,14 @@ async function compare(
   atMost: number,
   pages: Page[],
   measureMs: (page: Page) => Promise<number>,
+  rounds = ROUNDS,
 ) {
   const times = pages.map((): number[] => []);
-  for (let round = 0; round < ROUNDS; round++) {
+  for (let round = 0; round < rounds; round++) {
     for (const [index, page] of pages.entries()) times[index]?.push(await measureMs(page));
   }
   const [ours = 0, bare = 0] = times.map(median);
-  const from = `median of ${ROUNDS}: ${ours.toFixed(0)} ms, ${bare.toFixed(0)} ms`;
+  const from = `median of ${rounds}: ${ours.toFixed(0)} ms, ${bare.toFixed(0)} ms`;
   return { what: `${what}, against a bare page`, value: ours / bare, unit: "times", atMost, from };
 }
 
@@ -205,15 +208,7 @@ async function compareWithBarePage(harness: Harness, admin: Page): Promise<Figur
     return shownAt - Math.max(listedAt, roomAt);
   };
 
-  const firstPicture = await compare("stream list to first picture", 1.3, pages, joinOn(0));
-  await pauseOn(1877);
-  const lateJoin = await compare(
-    "stream list to the room's frame for a late joiner",
-    1.6,
-    pages,
-    joinOn(1877),
-  );
-  const rest = await compare("a pause's arrival to rest on its frame", 1.5, pages, async (page) => {
+  const restOnFrame = async (page: Page) => {
     await control.controlSample({ action: "play" });
     await pause(700);
     const record = (await control.listPlaybackRecords(roomId)).at(-1);
@@ -224,7 +219,20 @@ async function compareWithBarePage(harness: Harness, admin: Page): Promise<Figur
     await pause(400);
     const { recordAt, shownAt } = await untilShown(page, frame / fps);
     return shownAt - recordAt;
-  });
+  };
+
+  const firstPicture = await compare("stream list to first picture", 1.3, pages, joinOn(0));
+  await pauseOn(1877);
+  const lateJoin = await compare(
+    "stream list to the room's frame for a late joiner",
+    1.6,
+    pages,
+    joinOn(1877),
+  );
+  // So many pauses need the whole film.
+  await pauseOn(0);
+  await pause(SETTLE_MS);
+  const rest = await compare("a pause's arrival to rest on its frame", 1.5, pages, restOnFrame, PAUSES);
 
   await control.controlSample({ action: "play", position: 5 });
   await pause(SETTLE_MS);
