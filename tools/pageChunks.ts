@@ -11,6 +11,7 @@ const PAGES = {
   console: "presenter/DesktopPage.tsx",
   signin: "signin/LoginPage.tsx",
   portal: "workspace/OrganizationLayout.tsx",
+  updates: "updates/DesktopUpdates.tsx",
 } as const;
 type Page = keyof typeof PAGES;
 
