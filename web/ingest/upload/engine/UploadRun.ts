@@ -24,7 +24,12 @@ import { type EncodedSegment, SegmentEncoder } from "./SegmentEncoder";
 import { SegmentThumbnails } from "./SegmentThumbnails";
 import { UploadedRendition } from "./UploadedRendition";
 import { noteUploadedBytes, noteUploadStall } from "./uploadAnalytics";
-import { startUploadWatchdog, type UploadStalledError, uploadWatchdogSettings } from "./uploadWatchdog";
+import {
+  startUploadWatchdog,
+  type UploadStalledError,
+  type UploadStep,
+  uploadWatchdogSettings,
+} from "./uploadWatchdog";
 
 const UPLOADS_PER_PUBLISH = 3;
 const PENDING_WARNING_MS = 15_000;
@@ -82,7 +87,7 @@ export class UploadRun {
   private isComplete = false;
   private uploadsSincePublish = 0;
   /** What the run waits for, for the watchdog's reports. */
-  private step = "starting";
+  private step: UploadStep = "starting";
   private lastProgressAt = performance.now();
 
   constructor(private readonly options: UploadRunOptions) {

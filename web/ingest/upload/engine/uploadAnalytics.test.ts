@@ -35,7 +35,7 @@ it.each(["analysis", "first-segments", "upload"].map((stage, steps) => ({ stage,
 it("reports each stall once its outcome is known", () => {
   const stall = {
     stalledMs: 1,
-    step: "presigned URLs",
+    step: "presigned URLs" as const,
     segmentIndex: 3,
     segmentsUploaded: 3,
     segmentCount: 9,

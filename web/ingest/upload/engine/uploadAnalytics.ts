@@ -3,6 +3,7 @@ import { MixpanelEvent } from "../../../analytics/events";
 import type { EventProperties } from "../../../analytics/scrubEventProperties";
 import { mixpanelService } from "../../../analytics/service";
 import type { SourceMediaDescriptor } from "../../../stores/sourceMedia";
+import { stallStepClass, type UploadStep } from "./uploadWatchdog";
 
 const MAX_RECORDS = 50;
 const MAX_REASON_LENGTH = 200;
@@ -144,7 +145,7 @@ export function noteUploadStall(
   assetId: string,
   stall: {
     stalledMs: number;
-    step: string;
+    step: UploadStep;
     segmentIndex: number;
     segmentsUploaded: number;
     segmentCount: number;
@@ -187,9 +188,4 @@ function resolvePendingStall(assetId: string, outcome: "recovered" | "restarted"
     outcome,
     outcomeAfterMs: Math.max(0, Date.now() - at),
   });
-}
-
-function stallStepClass(step: string): string {
-  const word = /^(starting|presigned|encoding|uploading)/.exec(step.toLowerCase())?.[1] ?? "other";
-  return word === "presigned" ? "presigned_urls" : word;
 }

@@ -18,7 +18,7 @@ it.each<[string, Record<number, "hide" | "show" | "progress">, number]>([
     ...uploadWatchdogSettings(),
     doc,
     lastProgressAt: () => progressAt,
-    step: () => "",
+    step: () => "encoding",
     isOver: () => false,
     onStall: () => stalls.push((performance.now() - startedAt) / 1000),
   });

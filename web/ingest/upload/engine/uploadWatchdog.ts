@@ -1,11 +1,23 @@
 const DEFAULT_STALL_MS = 180_000;
 
+/** What a run can wait for, by the first word of its step, and how analytics calls that. */
+const STEP_CLASSES = {
+  starting: "starting",
+  presigned: "presigned_urls",
+  encoding: "encoding",
+  uploading: "uploading",
+} as const;
+type FirstWord = keyof typeof STEP_CLASSES;
+export type UploadStep = FirstWord | `${FirstWord} ${string}`;
+
+export const stallStepClass = (step: UploadStep) => STEP_CLASSES[step.split(" ", 1)[0] as FirstWord];
+
 export class UploadStalledError extends Error {
   override readonly name = "UploadStalledError";
 
   constructor(
     readonly idleMs: number,
-    readonly step: string,
+    readonly step: UploadStep,
   ) {
     super(`Upload stalled: no progress for ${Math.round(idleMs / 1000)} s (${step})`);
   }
@@ -34,7 +46,7 @@ export function uploadWatchdogSettings(stallMs = DEFAULT_STALL_MS): UploadWatchd
 export interface UploadWatchdogOptions extends UploadWatchdogSettings {
   /** On the clock of `performance.now`. */
   lastProgressAt(): number;
-  step(): string;
+  step(): UploadStep;
   isOver(): boolean;
   onStall(error: UploadStalledError): void;
   doc?: Pick<Document, "hidden" | "addEventListener" | "removeEventListener">;
@@ -62,7 +74,7 @@ export function startUploadWatchdog(options: UploadWatchdogOptions): () => void 
     if (resumedAt !== undefined && options.lastProgressAt() >= resumedAt) resumedAt = undefined;
 
     const idleMs = now - options.lastProgressAt();
-    const step = options.step() || "unknown step";
+    const step = options.step();
     if (resumedAt === undefined ? idleMs >= stallMs : now - resumedAt >= resumeGraceMs) {
       stop();
       options.onStall(new UploadStalledError(idleMs, step));

@@ -59,7 +59,7 @@ type Failure = [error: Error, confirmedSegments: number];
 const times = (count: number, error: Error): Failure[] => Array.from({ length: count }, () => [error, 0]);
 const outage = new HttpStatusError(503);
 const broken = new Error("FFmpeg remux failed");
-const stalledOn = (what: string) => new UploadStalledError(180_000, `${what} segment 0`);
+const stalledOn = (what: "encoding" | "uploading") => new UploadStalledError(180_000, `${what} segment 0`);
 const keyOutage = new DrmUploadError(undefined, { cause: outage });
 
 it.each<[string, Failure[], string]>([

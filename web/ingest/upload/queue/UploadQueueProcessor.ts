@@ -15,7 +15,7 @@ import { toast } from "../../../ui/toast";
 import type { HlsSegmenter } from "../engine/HlsSegmenter";
 import { DrmUploadError } from "../engine/UploadedRendition";
 import { endStallTracking } from "../engine/uploadAnalytics";
-import { UploadStalledError } from "../engine/uploadWatchdog";
+import { stallStepClass, UploadStalledError } from "../engine/uploadWatchdog";
 import { isOutage } from "../transport/retryAsync";
 import { PlanLockedError } from "../transport/verifyUpload";
 import { uploadQueue } from "./uploadQueue";
@@ -167,8 +167,10 @@ function isStartable({ status, source, file, uploadDeferred, waitsForUplink }: U
   return file.type.startsWith("video/") || isVideoFileName(file.name);
 }
 
-const isStalledOnNetwork = (error: unknown) =>
-  error instanceof UploadStalledError && /^(uploading|presigned)/.test(error.step);
+function isStalledOnNetwork(error: unknown): boolean {
+  const step = error instanceof UploadStalledError && stallStepClass(error.step);
+  return step === "uploading" || step === "presigned_urls";
+}
 
 const isRefusedFile = (error: unknown) =>
   error instanceof UnsupportedCodecError || isSourceAnalysisError(error);
