@@ -7,6 +7,7 @@ import { mediaPackageApi } from "../../api/mediaPackageApi";
 import type { PlaybackRecord, PlaybackRecordCommand } from "../../realtime/events/playback";
 import { heldRoomAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
+import { announceUploadComplete } from "../../stores/uploadComplete";
 import { DAMClient, type DAMStreamData } from "../sync/damClient";
 import { recordPositionAt } from "../sync/playbackRecord";
 import { PlaybackRecordChannel } from "../sync/playbackRecordChannel";
@@ -361,10 +362,7 @@ describe("a file that is still being uploaded", () => {
 
   test.each([
     ["the playlist names its end", ({ loadLevel }: Joined) => loadLevel(false)],
-    [
-      "this page has uploaded it",
-      () => window.dispatchEvent(new CustomEvent("hls-upload-complete", { detail: { assetId: "clip.mp4" } })),
-    ],
+    ["this page has uploaded it", () => announceUploadComplete("clip.mp4")],
   ])("a seek that ends the upload lands at its target once %s", async (_name, complete) => {
     sharedStore.set(heldRoomAtom, { roomId: "r1", pipeline: "buffered" });
     const endsUpload = (time: number) => time > 45;

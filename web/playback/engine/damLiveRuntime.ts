@@ -6,6 +6,7 @@ import { publisherRoomIdAtom } from "../../stores/activityState";
 import { ownPresentingRoomIdAtom } from "../../stores/meetingRoomState";
 import type { ProgressiveSeek } from "../../stores/progressiveSeek";
 import { sharedStore } from "../../stores/sharedStore";
+import { onUploadComplete } from "../../stores/uploadComplete";
 import { DamType, PlaybackCommand } from "../../stores/vocabulary";
 import { isDrivenByNativeFairplay } from "../player/fairplay/webkitElement";
 import { isBufferedAt, ReadyState } from "../sync/bufferedRanges";
@@ -158,7 +159,7 @@ export class DamLiveRuntime {
         canplay: noteEmptied(false),
       }),
       listen(element, { loadeddata: () => this.stalls.start() }),
-      listen(window, { "hls-upload-complete": (event) => this.onUploadComplete(event as CustomEvent) }),
+      onUploadComplete((assetId) => this.onUploadComplete(assetId)),
     ];
     this.stopListening = () => {
       for (const stop of stops) stop();
@@ -347,10 +348,9 @@ export class DamLiveRuntime {
   // ---- from the player
 
   /** This page has uploaded the file; an encrypted copy of it may still be growing. */
-  private onUploadComplete({ detail }: CustomEvent<{ assetId?: string } | null>): void {
+  private onUploadComplete(uploadedAssetId: string): void {
     const { assetId, drmConfig } = this.client.getDAMStreamData();
-    if (drmConfig || (detail?.assetId && detail.assetId !== assetId)) return;
-    this.engine.noteUploadComplete();
+    if (!drmConfig && assetId === uploadedAssetId) this.engine.noteUploadComplete();
   }
 
   private followPlaylist(): () => void {

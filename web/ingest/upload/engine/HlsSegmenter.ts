@@ -9,6 +9,7 @@ import {
 } from "../../../media/container/sourceAnalysisError";
 import { terminateFFmpeg } from "../../../media/ffmpeg/sharedFfmpeg";
 import { sharedStore } from "../../../stores/sharedStore";
+import { announceUploadComplete } from "../../../stores/uploadComplete";
 import type { ResumeState, UploadFile } from "../../../stores/uploadQueueState";
 import { uploadQueue } from "../queue/uploadQueue";
 import { createProgressiveSessionAtom, type ProgressiveUploadSession } from "./progressiveSession";
@@ -99,7 +100,7 @@ export class HlsSegmenter {
       signal.throwIfAborted();
 
       upload.grant.releaseReadGrant();
-      window.dispatchEvent(new CustomEvent("hls-upload-complete", { detail: { assetId } }));
+      announceUploadComplete(assetId);
       trackUploadReady(assetId, { segments: analysis.chunks.length, durationSec: analysis.duration });
       this.abortRun();
       // Last, because it starts the next file.

@@ -2,6 +2,7 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { createDesktopHlsPreviewAdapter } from "../../../playback/sync/playerAdapter";
 import { sharedStore } from "../../../stores/sharedStore";
+import { announceUploadComplete } from "../../../stores/uploadComplete";
 import { PAUSE_PREVIEW_EVENT } from "../../../streaming/pipelines/bufferedPipeline";
 import { isModeSwitchInProgress, setModeSwitchInProgress } from "../../../streaming/store/streamingGuards";
 import { playbackStateAtom } from "../../../streaming/store/streamingState";
@@ -81,9 +82,7 @@ it("a player that loads only after a retry shows the time that was sought", asyn
 it("an upload that completes during a seek moves to the whole file afterwards, at the same time", async () => {
   const { preview, recreatedAt } = open({ segmenter });
   void preview.seek(50, false);
-  for (const assetId of ["other", "a"]) {
-    window.dispatchEvent(new CustomEvent("hls-upload-complete", { detail: { assetId } }));
-  }
+  for (const assetId of ["other", "a"]) announceUploadComplete(assetId);
   await vi.runAllTimersAsync();
   await preview.seek(70);
   expect([recreatedAt, preview.displayTime]).toEqual([[40, 50], 70]);

@@ -6,6 +6,7 @@ import { frameCenterOfIndex, frameIndexFloor } from "../../../playback/sync/fram
 import { assetToElementTime, elementToAssetTime } from "../../../playback/sync/timeMapping";
 import { type ProgressiveSeek, SeekSupersededError } from "../../../stores/progressiveSeek";
 import { sharedStore } from "../../../stores/sharedStore";
+import { onUploadComplete } from "../../../stores/uploadComplete";
 import { PAUSE_PREVIEW_EVENT } from "../../../streaming/pipelines/bufferedPipeline";
 import { isModeSwitchInProgress, setModeSwitchInProgress } from "../../../streaming/store/streamingGuards";
 import { playbackStateAtom } from "../../../streaming/store/streamingState";
@@ -114,10 +115,8 @@ export class BufferedPreview {
         playing: () => this.endBuffering(),
         seeked: () => video.paused && this.endBuffering(),
       }),
-      listen(window, {
-        [PAUSE_PREVIEW_EVENT]: () => this.pause(),
-        "hls-upload-complete": (event) => this.onUploadComplete((event as CustomEvent).detail?.assetId),
-      }),
+      listen(window, { [PAUSE_PREVIEW_EVENT]: () => this.pause() }),
+      onUploadComplete((assetId) => this.onUploadComplete(assetId)),
     ];
   }
 
@@ -289,8 +288,8 @@ export class BufferedPreview {
     if (this.isFullStreamDue) this.switchToFullStream();
   }
 
-  private onUploadComplete(assetId: string | undefined): void {
-    if (this.isUploadComplete || (assetId && assetId !== this.deps.assetId)) return;
+  private onUploadComplete(assetId: string): void {
+    if (this.isUploadComplete || assetId !== this.deps.assetId) return;
     this.isUploadComplete = true;
     if (this.transition) this.isFullStreamDue = true;
     else this.switchToFullStream();
