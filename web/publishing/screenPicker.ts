@@ -1,5 +1,12 @@
 import { errorMessage } from "../lib/errorMessage";
 
+/** Browsers take captured sound for speech, unless told: they mix it down to one channel and remove steady tones. */
+export const CAPTURED_SOUND: MediaTrackConstraints = {
+  echoCancellation: false,
+  noiseSuppression: false,
+  autoGainControl: false,
+};
+
 export const isAbort = (error: unknown) => (error as Error | null)?.name === "AbortError";
 
 /** The presenter closed the picker. */

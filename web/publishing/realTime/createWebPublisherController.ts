@@ -3,16 +3,10 @@ import { getPublishFailureTag, trackPublishFailure } from "../../analytics/publi
 import { errorMessage } from "../../lib/errorMessage";
 import { isCrossWorkspaceCancel } from "../../stores/vocabulary";
 import { SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
-import { isRefusedPick, ScreenPicker, stopCapture } from "../screenPicker";
+import { CAPTURED_SOUND, isRefusedPick, ScreenPicker, stopCapture } from "../screenPicker";
 import { type PreparedSource, PublishAttempt, type PublishAttemptDeps } from "./publishAttempt";
 import { webSourceKind } from "./publishReporting";
 
-/** Browsers take captured sound for speech, unless told: they mix it down to one channel and remove steady tones. */
-const CAPTURED_SOUND: MediaTrackConstraints = {
-  echoCancellation: false,
-  noiseSuppression: false,
-  autoGainControl: false,
-};
 const SCREEN_CAPTURE: DisplayMediaStreamOptions = { video: { frameRate: 30 }, audio: CAPTURED_SOUND };
 
 interface SourceView {

@@ -16,20 +16,13 @@ import { streamingStoreActions } from "../../streaming/store/streamingStoreActio
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import { publishIceServers } from "../../webrtc/iceServers";
+import { CAPTURED_SOUND } from "../screenPicker";
 import { createScreensharePublisher } from "./createScreensharePublisher";
 import { announceScreenshareClaim, onForeignClaim } from "./screenshareChannel";
 import { createScreensharePipeline } from "./screensharePipeline";
 import { startScreenshareReporting } from "./screenshareReporting";
 import { openWhipConnection } from "./whipConnection";
 import { browserTraits } from "./whipOffer";
-
-/** Speech processing would spoil the sound of what is shared. Only Chrome captures any. */
-const CAPTURED_AUDIO = {
-  channelCount: { ideal: 2 },
-  echoCancellation: false,
-  noiseSuppression: false,
-  autoGainControl: false,
-};
 
 let endHeartbeat = () => {};
 
@@ -38,7 +31,8 @@ export const screensharePublisher = createScreensharePublisher({
   pickCapture: () =>
     navigator.mediaDevices.getDisplayMedia({
       video: true,
-      audio: browserTraits().isChrome && CAPTURED_AUDIO,
+      // Only Chrome captures any.
+      audio: browserTraits().isChrome && { ...CAPTURED_SOUND, channelCount: { ideal: 2 } },
     }),
   fetchIceServers: publishIceServers,
   lockSeat: (request, signal) => lockPublisherSeat({ ...request, ...seatContext() }, signal),
