@@ -11,6 +11,8 @@ import {
 
 const OPEN_TIMEOUT_MS = 30_000;
 const REQUEST_TIMEOUT_MS = 10_000;
+/** How often a session's owner renews its token: the gateway checks that with every message, keep-alives included. */
+export const TOKEN_REFRESH_MS = 300_000;
 
 export const hangupText = (reason: string) => `Janus hangup: ${reason}`;
 

@@ -3,6 +3,7 @@ import { mixpanelService } from "../../analytics/service";
 import type { StreamEntry, WatchAnswer } from "../../realtime/events/streams";
 import { StreamMode } from "../../stores/vocabulary";
 import { classifyJanusError } from "../../webrtc/janusHandle";
+import { TOKEN_REFRESH_MS } from "../../webrtc/janusSession";
 import type { FirstPictureTracker } from "./firstPictureTracker";
 import { GatewayToken } from "./gatewayToken";
 import type { JanusViewerClient } from "./janusViewerClient";
@@ -10,7 +11,6 @@ import { RoomRetries } from "./roomRetries";
 import { NoPublisherError } from "./videoRoomMessages";
 import { clientHealthSnapshot, viewerRecoveryLog } from "./viewerRecoveryLog";
 
-const TOKEN_REFRESH_MS = 300_000;
 const CONNECT_LIMIT_MS = 45_000;
 const WATCHDOG_MS = 2_500;
 /** Codes of the gateway. */

@@ -13,7 +13,7 @@ import {
   validScreenshareBitrate,
 } from "../../streaming/screenshareBitrate";
 import { gatewayUnknown, type Seat, webrtcError } from "../../streaming/seat/publisherSeat";
-import { hangupText } from "../../webrtc/janusSession";
+import { hangupText, TOKEN_REFRESH_MS } from "../../webrtc/janusSession";
 import { FileLoadError, type WebFilePlayer } from "../filePlayer/webFilePlayer";
 import { attachPtsStamping, type PtsStampingHandle } from "./attachPtsStamping";
 import type { PublishOptions } from "./janusPublisher";
@@ -25,8 +25,6 @@ const WEB_PUBLISH_MIN_BITRATE = 2_000_000;
 const WEB_PUBLISH_MAX_BITRATE = 12_000_000;
 const WEB_FILE_START_BITRATE_CAP = 8_000_000;
 const WEB_PUBLISH_VIDEO_CODECS = ["H264", "VP9"];
-/** The gateway checks the token with every message, keep-alives included. */
-const TOKEN_REFRESH_MS = 300_000;
 
 const UNSUPPORTED_FILE_TEXT =
   "This file's video can't be played in a browser (ProRes, DNxHD, some MKV). Present it from the desktop app.";
