@@ -2,9 +2,10 @@ import { app, BrowserWindow, type WebContents } from "electron";
 import { LaunchFlag } from "../../../shared/launchFlags";
 import { BRIDGE_SCRIPT, OFFLINE_PAGE } from "../core/app";
 import type { AppConfig } from "../core/appConfig";
-import { DEFAULT_START_URL, Timing, WindowDimensions } from "../core/constants";
+import { Timing, WindowDimensions } from "../core/constants";
 import { createLogger } from "../core/logging";
 import { usableMainWindow } from "../core/sendToMainWindow";
+import { getStartUrl } from "../core/startUrl";
 import { AppState, Windows } from "../core/state";
 import { withoutSecrets } from "../core/withoutSecrets";
 import { onNotice } from "../ipc/bridgeHandlers";
@@ -41,7 +42,7 @@ export function createMainWindow(config: AppConfig): BrowserWindow {
     existing.focus();
     return existing;
   }
-  const startUrl = config.startUrl ?? DEFAULT_START_URL;
+  const startUrl = getStartUrl();
   const window = new BrowserWindow({
     width,
     height,
@@ -74,7 +75,7 @@ export function createMainWindow(config: AppConfig): BrowserWindow {
   Windows.setMainWindow(window);
   followPage(window, config, startUrl);
   followWindow(window);
-  installOfflineRetry(config);
+  installOfflineRetry();
 
   log.info("Loading URL:", startUrl);
   // A failed load is handled by the page events.
@@ -154,13 +155,13 @@ function dropPreview(window: BrowserWindow): void {
 }
 
 /** Serves every later window too. */
-function installOfflineRetry(firstConfig: AppConfig): void {
+function installOfflineRetry(): void {
   if (offlineRetryInstalled) return;
   offlineRetryInstalled = true;
   onNotice("offline.retry", () => {
     const window = usableMainWindow();
     if (!window) return;
-    const startUrl = (AppState.getConfig() ?? firstConfig).startUrl ?? DEFAULT_START_URL;
+    const startUrl = getStartUrl();
     log.info("Offline retry requested, reloading:", startUrl);
     // The page's own event shows the offline page again.
     window.loadURL(startUrl).catch((error: { errno?: number }) => {

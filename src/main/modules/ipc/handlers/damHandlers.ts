@@ -35,8 +35,7 @@ async function handleStartDamOAuth(
   ticket?: unknown,
 ): Promise<void> {
   try {
-    const startUrl = AppState.getConfig()?.startUrl || process.env.DESKTOP_START_URL;
-    const url = damConnectUrl(startUrl, damType, organizationId, ticket);
+    const url = damConnectUrl(AppState.getConfig()?.startUrl, damType, organizationId, ticket);
     pendingConsent().begin(String(damType));
     await shell.openExternal(url);
   } catch (error) {

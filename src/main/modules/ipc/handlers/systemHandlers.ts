@@ -20,10 +20,6 @@ import { handleNotices, handleRequests } from "../bridgeHandlers";
 const log = createLogger("SystemHandlers");
 const { platform } = process;
 
-function handleGetDesktopStartUrl(): string | null {
-  return AppState.getConfig()?.startUrl || process.env.DESKTOP_START_URL || null;
-}
-
 function handleSentrySetUser(user: CrashReportUser | null): NativeCallResult {
   try {
     setUser(user ? { ...user } : null);
@@ -78,7 +74,7 @@ export function registerSystemHandlers() {
   let deviceName: Promise<string> | undefined;
 
   const requests = handleRequests({
-    getDesktopStartUrl: handleGetDesktopStartUrl,
+    getDesktopStartUrl: () => AppState.getConfig()?.startUrl ?? null,
     getDeviceName: () => {
       deviceName ??= computeDeviceName(platform, runCommand);
       return deviceName;
