@@ -19,7 +19,6 @@ export const Windows = {
 
 const appState = {
   isQuitting: false,
-  isLive: false,
   authToken: null as string | null,
   config: null as AppConfig | null,
   mainWindowCollapsed: false,
@@ -31,11 +30,8 @@ export const AppState = {
     appState.isQuitting = quitting;
     log.info("Quitting state:", quitting);
   },
-  getIsLive: (): boolean => appState.isLive,
-  setIsLive(live: boolean): void {
-    appState.isLive = live;
-    log.info("Live state:", live);
-  },
+  /** Only for the log. */
+  setIsLive: (live: boolean): void => log.info("Live state:", live),
   getAuthToken: (): string | null => appState.authToken,
   setAuthToken(token: string | null): void {
     appState.authToken = token;
@@ -52,41 +48,16 @@ export const AppState = {
   },
 };
 
-const streamingState = {
-  isStreaming: false,
-  roomId: null as string | null,
-  janusSession: null as unknown,
-  localStream: null as unknown,
-  remoteStream: null as unknown,
-};
-
+/** Only for the log: the engine and the publish session know their own state. */
 export const StreamingState = {
-  getIsStreaming: (): boolean => streamingState.isStreaming,
-  setIsStreaming(streaming: boolean): void {
-    streamingState.isStreaming = streaming;
-    log.info("Streaming state:", streaming);
-  },
-  getRoomId: (): string | null => streamingState.roomId,
+  setIsStreaming: (streaming: boolean): void => log.info("Streaming state:", streaming),
   setRoomId(roomId: string | null): void {
-    streamingState.roomId = roomId;
     if (roomId) log.info("Room ID set:", roomId);
     else log.info("Room ID cleared");
   },
-  getJanusSession: (): unknown => streamingState.janusSession,
-  setJanusSession(session: unknown): void {
-    streamingState.janusSession = session;
-    log.debug("Janus session", setOrCleared(session));
-  },
-  getLocalStream: (): unknown => streamingState.localStream,
-  setLocalStream(stream: unknown): void {
-    streamingState.localStream = stream;
-    log.debug("Local stream", setOrCleared(stream));
-  },
-  getRemoteStream: (): unknown => streamingState.remoteStream,
-  setRemoteStream(stream: unknown): void {
-    streamingState.remoteStream = stream;
-    log.debug("Remote stream", setOrCleared(stream));
-  },
+  setJanusSession: (session: unknown): void => log.debug("Janus session", setOrCleared(session)),
+  setLocalStream: (stream: unknown): void => log.debug("Local stream", setOrCleared(stream)),
+  setRemoteStream: (stream: unknown): void => log.debug("Remote stream", setOrCleared(stream)),
 };
 
 const nativeState = {
