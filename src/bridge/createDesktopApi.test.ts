@@ -1,16 +1,16 @@
 import { runInThisContext } from "node:vm";
 import { afterEach, expect, test } from "vitest";
-import { bridgeEvents, LISTENABLE_CHANNELS, SIGN_IN_LISTENING } from "../shared/bridgeRoutes";
+import { bridgeEvents, LISTENABLE_CHANNELS } from "../shared/bridgeRoutes";
 import type { DesktopApi } from "../shared/desktopApi";
 import { createDesktopApi, publishDesktopApi } from "./createDesktopApi";
 
 type Listener = (...values: unknown[]) => void;
 const listeners = new Map<string, Listener[]>();
-const used = new Set<string>();
+let used: string[] = [];
 
 /** Hands over a new object for the same function each time, as a page in a world of its own does. */
 function listen(route: string, listener: Listener): () => void {
-  used.add(route);
+  used.push(route);
   const proxy: Listener = (...values) => listener(...values);
   listeners.set(route, [...(listeners.get(route) ?? []), proxy]);
   return () =>
@@ -25,8 +25,8 @@ const emit = (route: string, ...values: unknown[]): void => {
 
 function publish(): DesktopApi {
   const members = createDesktopApi({
-    invoke: async (route) => void used.add(route),
-    send: (route) => void used.add(route),
+    invoke: async (route) => void used.push(route),
+    send: (route) => void used.push(route),
     listen,
     getPathForFile: () => "/film.mov",
     appVersion: "4.0.4",
@@ -38,7 +38,7 @@ function publish(): DesktopApi {
 }
 afterEach(() => {
   listeners.clear();
-  used.clear();
+  used = [];
 });
 
 const api = publish();
@@ -57,9 +57,8 @@ test("every call has a route of its own, and every event a subscription", () => 
     bridgeEvents.publishTelemetry,
     bridgeEvents.displayMediaPickRequest,
   ];
-  expect(events.filter((route) => !used.has(route))).toEqual(onlyThroughOn);
-  used.delete(SIGN_IN_LISTENING);
-  expect([...used].filter((route) => !events.includes(route))).toHaveLength(68 + 12);
+  expect(events.filter((route) => !used.includes(route))).toEqual(onlyThroughOn);
+  expect(used).toEqual([...new Set(used)]);
 });
 
 test("a listener can be removed by the same function", () => {
