@@ -45,10 +45,10 @@ export function StageLoading() {
 
 export function MeetingRoom({ visit }: { visit: MeetingVisit }) {
   const { meetingId } = visit;
-  const { isGuest, userName } = useMeetingIdentity();
+  const { isGuest } = useMeetingIdentity();
   useResetViewerVolume();
   useWebrtcPlaybackStateListener(meetingId);
-  const room = useMeetingRoomConnections(visit, userName);
+  const room = useMeetingRoomConnections(visit);
   const { activeClient, activeStream, cleanupAllClients, connectAgain } = room;
   useNetworkQuality(activeClient);
   useInternetStatus({ onOffline: room.cleanupWebRTCClients, onReconnect: connectAgain });

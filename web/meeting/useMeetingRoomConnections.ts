@@ -13,13 +13,13 @@ import { useThumbnailInvalidation } from "./streams/useThumbnailInvalidation";
 import { useStillWatermarks } from "./strip/useStillWatermarks";
 
 /** What the meeting shows, and the clients that receive it. */
-export function useMeetingRoomConnections(visit: MeetingVisit, displayName: string | undefined) {
+export function useMeetingRoomConnections(visit: MeetingVisit) {
   const { live, buffered } = visit;
   const { watchStream } = visit.streams;
   const { streams, watermarks, isLoading } = useAtomValue(streamListAtom);
   const clientsVersion = useAtomValue(clientsVersionAtom);
-  useMirisWatch(streams, watchStream, displayName);
-  useStillWatermarks(watchStream, displayName);
+  useMirisWatch(streams, watchStream);
+  useStillWatermarks(watchStream);
   useThumbnailInvalidation();
 
   const activeRoomId = useAtomValue(activeRoomIdAtom);

@@ -11,7 +11,6 @@ import {
   getStoredPublisherRoomId,
   publisherRoomIdAtom,
 } from "../../stores/activityState";
-import { currentIdentityAtom } from "../../stores/identityState";
 import {
   activeRoomIdAtom,
   pinnedRoomIdAtom,
@@ -48,8 +47,7 @@ export function openBufferedView({ meetingId, streams }: BufferedViewDeps) {
   const connection: BufferedConnection = new BufferedConnection({
     meetingId,
     watch(roomId) {
-      const displayName = sharedStore.get(currentIdentityAtom)?.name;
-      const answer = streams.watchStream(roomId, displayName, getDeviceType(), getOperatingSystem());
+      const answer = streams.watchStream(roomId, getDeviceType(), getOperatingSystem());
       // The stage asks for the player too, but only after rendering.
       loadWithRetries(loadPlayer, () => {});
       return answer;

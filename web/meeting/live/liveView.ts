@@ -3,7 +3,7 @@ import { gaConfigApi } from "../../api/gaConfigApi";
 import { iceServersApi } from "../../api/iceServersApi";
 import { getDeviceType, getOperatingSystem, hasWebRTC } from "../../platform/platform";
 import type { WatchAnswer } from "../../realtime/events/streams";
-import { currentIdentityAtom, currentUserIdAtom } from "../../stores/identityState";
+import { currentUserIdAtom } from "../../stores/identityState";
 import { activeRoomIdAtom, pinnedRoomIdAtom, watchRetryNonceAtom } from "../../stores/meetingRoomState";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { startWorkerAhead } from "../../webrtc/frames/ptsTracker";
@@ -20,12 +20,7 @@ import { unreachableRoomIdsAtom } from "./unreachableRooms";
 export const liveErrorAtom = atom<Error | null>(null);
 
 interface LiveViewDeps {
-  watchStream(
-    roomId: string,
-    displayName?: string,
-    deviceType?: string,
-    operatingSystem?: string,
-  ): Promise<WatchAnswer>;
+  watchStream(roomId: string, deviceType?: string, operatingSystem?: string): Promise<WatchAnswer>;
   reportNoPublisher(roomId: string): void;
 }
 
@@ -44,8 +39,7 @@ export function openLiveView({ watchStream, reportNoPublisher }: LiveViewDeps) {
     canReceive: hasWebRTC(),
     createClient: () => new JanusViewerClient(),
     fetchToken: () => authApi.getJanusToken().then(({ token }) => token),
-    watch: (roomId) =>
-      watchStream(roomId, sharedStore.get(currentIdentityAtom)?.name, getDeviceType(), getOperatingSystem()),
+    watch: (roomId) => watchStream(roomId, getDeviceType(), getOperatingSystem()),
     isRefusal: isBlockingWatchError,
     reportNoPublisher,
     firstPicture: firstPictureTracker,

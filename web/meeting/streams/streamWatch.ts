@@ -7,7 +7,6 @@ const ANSWER_LIMIT_MS = 20_000;
 
 export interface WatchRequest {
   roomId: string;
-  displayName?: string;
   deviceType?: string;
   operatingSystem?: string;
 }
@@ -63,13 +62,8 @@ export function createStreamWatch(deps: StreamWatchDeps) {
   };
 
   return {
-    watchStream(
-      roomId: string,
-      displayName?: string,
-      deviceType?: string,
-      operatingSystem?: string,
-    ): Promise<WatchAnswer> {
-      const request = { roomId, displayName, deviceType, operatingSystem };
+    watchStream(roomId: string, deviceType?: string, operatingSystem?: string): Promise<WatchAnswer> {
+      const request = { roomId, deviceType, operatingSystem };
       const running = pending.get(roomId);
       if (running) {
         send(request);

@@ -4,6 +4,7 @@ import { publisherEvents } from "../../realtime/events/publisher";
 import { streamEvents } from "../../realtime/events/streams";
 import { onEvents } from "../../realtime/onEvents";
 import { followSocket, getSocket, onSocketChange } from "../../realtime/socket";
+import { currentIdentityAtom } from "../../stores/identityState";
 import { watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { openMeetingStreams } from "./meetingStreams";
@@ -38,7 +39,8 @@ export function openStreamsConnection(meetingId: string) {
     requestList,
     send(request) {
       noteWatchRequest(request.roomId);
-      getSocket()?.emit("watch-stream", request);
+      const displayName = sharedStore.get(currentIdentityAtom)?.name;
+      getSocket()?.emit("watch-stream", { ...request, displayName });
     },
     recordOf: getVideoRoom,
   });

@@ -6,8 +6,7 @@ import { onRoomEvent } from "./roomEvents";
 /** Registers the participant as a viewer of each 3D scene, which needs no media connection of ours. */
 export function useMirisWatch(
   streams: readonly StreamEntry[],
-  watchStream: (roomId: string, displayName?: string) => Promise<WatchAnswer>,
-  displayName: string | undefined,
+  watchStream: (roomId: string) => Promise<WatchAnswer>,
 ): void {
   const asked = useRef(new Set<string>());
   useEffect(() => {
@@ -18,7 +17,7 @@ export function useMirisWatch(
       for (const { roomId } of scenes) {
         if (rooms.has(roomId)) continue;
         rooms.add(roomId);
-        watchStream(roomId, displayName).catch((error: unknown) => {
+        watchStream(roomId).catch((error: unknown) => {
           console.warn(`[useMirisWatch] watch-stream failed for ${roomId}:`, error);
           rooms.delete(roomId);
         });
@@ -31,5 +30,5 @@ export function useMirisWatch(
       watchScenes();
     });
     return () => mounted.abort();
-  }, [streams, watchStream, displayName]);
+  }, [streams, watchStream]);
 }

@@ -27,7 +27,7 @@ test("a still's text watermark that changed while the event channel was down is 
     asked.push(roomId);
     noteWatchRequest(roomId);
     takeWatchAnswer({ roomId, userId: roomId, streamType: "webrtc", watermark: text("New") });
-  }, "Mara");
+  });
   tellRoomEvent("channel-restored", null);
   end();
   expect(sharedStore.get(streamListAtom).watermarks["2"]?.text).toBe("New");
