@@ -9,6 +9,7 @@ import { playbackEvents } from "../../realtime/events/playback";
 import type { StreamEntry, WatchAnswer } from "../../realtime/events/streams";
 import { onEvents } from "../../realtime/onEvents";
 import { DamType, StreamMode } from "../../stores/vocabulary";
+import { FIRST_DELAY_MS, MAX_ATTEMPTS } from "../live/connectRetries";
 import { needsHardwareDrm, updateHardwareBlock } from "../streams/watchAnswers";
 import { isBlockingWatchError } from "../streams/watchErrors";
 import { isBufferedStream } from "./bufferedClient";
@@ -17,7 +18,7 @@ import { selectManifestUrls } from "./manifestUrls";
 import type { StaleSourceTracker } from "./staleSourceTracker";
 import { fileOfAnswer, filePlaybackData, fileSourceData, SetupError, screenshareSource } from "./streamData";
 
-const DAM_RETRY_CONSTANTS = { maxAttempts: 5, baseDelayMs: 2000 } as const;
+const DAM_RETRY_CONSTANTS = { maxAttempts: MAX_ATTEMPTS, baseDelayMs: FIRST_DELAY_MS } as const;
 
 /** What decides which buffered room should have a client. */
 export interface BufferedTarget {
