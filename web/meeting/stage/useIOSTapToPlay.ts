@@ -20,7 +20,7 @@ export function useIOSTapToPlay({ videoRef, isLoading, resetKey, shouldRemainPau
   const remainsPaused = useRef(shouldRemainPaused);
   remainsPaused.current = shouldRemainPaused;
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: every frame starts without a tap
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each video may need its own tap
   useEffect(() => {
     hasTapped.current = !isIOS();
   }, [resetKey]);
