@@ -24,11 +24,13 @@ export interface JanusSessionEvents {
   hangup: { handleId: number | undefined; reason: string };
   trickle: { handleId: number | undefined; candidate: TrickledCandidate };
   media: { handleId: number | undefined; mediaType: string | undefined; receiving: boolean | undefined };
+  /** These two are for owners to follow. They never come, because the session never reconnects. */
   reconnecting: { attempt: number };
   reconnected: undefined;
 }
 
 export interface JanusSessionDeps {
+  /** Never called, for the same reason. */
   onReconnectRejoin(): Promise<void> | void;
 }
 

@@ -156,6 +156,7 @@ export class JanusClient extends GatewayConnection {
     return this.message(handleId, { request: "leave" });
   }
 
+  /** Nothing calls it: a room that the service has dropped must not come back. @public */
   async createRoom(handleId: number, roomId: string, options: Record<string, unknown> = {}) {
     const reply = await this.message(handleId, {
       request: "create",
