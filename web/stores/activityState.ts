@@ -1,7 +1,7 @@
 import type { StreamingStatus } from "../../src/shared/streamingStatus";
 import { browserStorage, tabStorage } from "../platform/browserStorage";
 import { desktopBridge } from "../platform/desktopBridge";
-import { atom } from "./sharedStore";
+import { atom, sharedStore } from "./sharedStore";
 import { ConnectionStatus, type DamType } from "./vocabulary";
 
 /*
@@ -71,3 +71,7 @@ export function getStoredPublisherRoomId(): string | null {
 export function storePublisherRoomId(roomId: string | null): void {
   roomStorage().write(PUBLISHER_ROOM_KEY, roomId);
 }
+
+/** This page presents in the room, or did before it was reloaded. */
+export const isOwnRoom = (roomId: string): boolean =>
+  roomId === sharedStore.get(publisherRoomIdAtom) || roomId === getStoredPublisherRoomId();

@@ -3,7 +3,7 @@ import { mixpanelService } from "../../analytics/service";
 import { meetingApi } from "../../api/meetingApi";
 import { errorMessage } from "../../lib/errorMessage";
 import type { StreamEntry } from "../../realtime/events/streams";
-import { getStoredPublisherRoomId, publisherRoomIdAtom } from "../../stores/activityState";
+import { getStoredPublisherRoomId, isOwnRoom, publisherRoomIdAtom } from "../../stores/activityState";
 import { meetingRoleAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
@@ -52,8 +52,5 @@ export function endOwnFile(rooms: readonly string[]): void {
 
 /** The service has ended the participant's own presentation. */
 export function forgetOwnRoom(rooms: readonly string[]): void {
-  const held = [getStoredPublisherRoomId(), sharedStore.get(publisherRoomIdAtom)];
-  if (held.some((roomId) => roomId !== null && rooms.includes(roomId))) {
-    streamingStoreActions.setPublisherRoomId(null);
-  }
+  if (rooms.some(isOwnRoom)) streamingStoreActions.setPublisherRoomId(null);
 }

@@ -7,7 +7,7 @@ import {
 import { streamEvents } from "../../realtime/events/streams";
 import { onEvents } from "../../realtime/onEvents";
 import { type ParticipantsMessages, useParticipantsMessages } from "../../realtime/useParticipantsMessages";
-import { getStoredPublisherRoomId, publisherRoomIdAtom } from "../../stores/activityState";
+import { isOwnRoom } from "../../stores/activityState";
 import { browserFileList } from "../../stores/browserFileList";
 import { currentUserIdAtom } from "../../stores/identityState";
 import {
@@ -43,7 +43,7 @@ function viewerReport(roomId: string | null, state: ReportedViewerState | null) 
 
 /** The service gave this presenter's seat to another device. */
 function handleSuperseded(oldRoomId: string, reason: string | null | undefined): void {
-  if (oldRoomId !== sharedStore.get(publisherRoomIdAtom) && oldRoomId !== getStoredPublisherRoomId()) return;
+  if (!isOwnRoom(oldRoomId)) return;
   endLivePublishes({ roomId: oldRoomId, endReason: "superseded" });
   streamingStoreActions.setPublisherRoomId(null);
   browserFileList.setPresenting(null);

@@ -12,7 +12,7 @@ import { seatEvents } from "../../realtime/events/seat";
 import { streamEvents } from "../../realtime/events/streams";
 import { type EventSource, onEvents } from "../../realtime/onEvents";
 import { useWebSocket, type WebSocketState } from "../../realtime/socket";
-import { getStoredPublisherRoomId, publisherRoomIdAtom } from "../../stores/activityState";
+import { isOwnRoom } from "../../stores/activityState";
 import { isPresentingAtom } from "../../stores/presentation";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { currentWorkspaceSlugAtom } from "../../stores/workspaceState";
@@ -31,9 +31,6 @@ import {
 import { streaming } from "../../streaming/streaming";
 import { parsePresentationSwitchError } from "../../ui/streamBlockMessage";
 import { toast } from "../../ui/toast";
-
-const isOwnRoom = (roomId: string) =>
-  roomId === sharedStore.get(publisherRoomIdAtom) || roomId === getStoredPublisherRoomId();
 
 /** The service has ended this presentation: nothing more may be sent, and nothing stays chosen. */
 function endWithoutSeat(roomId: string, options: EndOptions): void {
