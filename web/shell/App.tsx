@@ -4,7 +4,7 @@ import { RouterProvider } from "react-router/dom";
 import { bootLoader } from "../platform/bootLoader";
 import { desktopBridge } from "../platform/desktopBridge";
 import { detectPlatform, IN_MEETING_PLATFORMS, Platform } from "../platform/platform";
-import { isPublishingAtom } from "../stores/activityState";
+import { publisherRoomIdAtom } from "../stores/activityState";
 import { useAtomValue } from "../stores/sharedStore";
 import { AppToastContainer } from "../ui/AppToastContainer";
 import { onDemand } from "../ui/onDemand";
@@ -63,7 +63,7 @@ function markPlatform(platform: Platform): void {
 
 /** Stays once it was needed: a drawing can arrive just after the stop, and its author gets an answer. */
 function PresenterNotesHost() {
-  const isPresenting = useAtomValue(isPublishingAtom);
+  const isPresenting = useAtomValue(publisherRoomIdAtom) !== null;
   const [isNeeded, setNeeded] = useState(isPresenting);
   if (isPresenting && !isNeeded) setNeeded(true);
   return isNeeded ? <PresenterNotes /> : null;

@@ -41,9 +41,6 @@ export const streamingStatusAtom = atom<Partial<StreamingStatus>>({});
 export const isJanusPublishingAtom = atom(
   (get) => get(streamingStatusAtom).publishers?.janus === ConnectionStatus.Publishing,
 );
-export const isPublishingAtom = atom(
-  (get) => get(publisherRoomIdAtom) !== null || get(isJanusPublishingAtom),
-);
 
 export interface StreamingLoading {
   isLoading: boolean;

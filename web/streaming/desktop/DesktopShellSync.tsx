@@ -4,9 +4,9 @@ import { usePublishTelemetryListener } from "../../analytics/usePublishTelemetry
 import { gaConfigApi } from "../../api/gaConfigApi";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { usePublisherHeartbeat } from "../../realtime/publisherHeartbeat";
-import { isPublishingAtom } from "../../stores/activityState";
+import { isJanusPublishingAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
-import { useAtomValue } from "../../stores/sharedStore";
+import { atom, useAtomValue } from "../../stores/sharedStore";
 import { cleanupOrphanedPublish } from "../seat/cleanupOrphanedPublish";
 import { streaming } from "../streaming";
 import { leaveWithTheApp } from "./consoleLifetime";
@@ -14,6 +14,9 @@ import { followShell } from "./followShell";
 import { resendPublisherReadyOnReconnect } from "./resendPublisherReady";
 import { useClosingCleanup } from "./useClosingCleanup";
 import { useHdrMode } from "./useHdrMode";
+
+/** The engine may still send for a room that the page has let go. */
+const isPublishingAtom = atom((get) => get(publisherRoomIdAtom) !== null || get(isJanusPublishingAtom));
 
 let hasLookedForOrphans = false;
 
