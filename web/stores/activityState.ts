@@ -50,8 +50,7 @@ export interface StreamingLoading {
 export const streamingLoadingAtom = atom<StreamingLoading>({ isLoading: false, direction: null });
 export const isStreamingLoadingAtom = atom((get) => get(streamingLoadingAtom).isLoading);
 
-/** This page's buffered screenshare, which holds its room apart from the other ways of presenting. */
-export const isScreensharingAtom = atom(false);
+/** The room of this page's buffered screenshare, held apart from those of the other ways of presenting. */
 export const screenshareRoomIdAtom = atom<string | null>(null);
 
 const PUBLISHER_ROOM_KEY = "publisher-room-id";

@@ -3,13 +3,13 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { PublisherSeat } from "../../api/meetingApi";
 import type { FeatureDefaults } from "../../api/workspacesApi";
 import { applyFeatureDefaults } from "../../policy/securityState";
-import { isScreensharingAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { currentWorkspaceSlugAtom } from "../../stores/workspaceState";
 import { createScreensharePublisher, type ScreensharePublisherDeps } from "./createScreensharePublisher";
 import {
   isScreensharePublishingAtom,
   isScreenshareStoppingAtom,
+  isScreensharingAtom,
   screenshareCaptureAtom,
   seatReleaseFailureCountAtom,
 } from "./screenshareState";

@@ -2,7 +2,7 @@ import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { hostCapabilities } from "../../platform/platform";
-import { isScreensharingAtom, screenshareRoomIdAtom } from "../../stores/activityState";
+import { screenshareRoomIdAtom } from "../../stores/activityState";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import type { Pipeline } from "../../streaming/pipelines/pipeline";
 import { protectionBlock } from "../../streaming/protectionBlock";
@@ -13,6 +13,7 @@ import type { createScreensharePublisher } from "./createScreensharePublisher";
 import {
   isScreensharePublishingAtom,
   isScreenshareStoppingAtom,
+  isScreensharingAtom,
   screenshareCaptureAtom,
 } from "./screenshareState";
 

@@ -1,10 +1,6 @@
-import { isScreensharingAtom } from "../../stores/activityState";
 import { atom } from "../../stores/sharedStore";
 
-/*
- * What the screens show of this page's buffered screenshare. Written by the publisher; whether it is live is
- * `isScreensharingAtom`, which lower floors read too.
- */
+/* What the screens show of this page's buffered screenshare. Written by the publisher. */
 
 export const ENTIRE_SCREEN_LABEL = "Entire screen";
 
@@ -21,6 +17,8 @@ export function displaySurfaceLabel(capture: MediaStream | null | undefined): st
 }
 
 export const isScreensharePublishingAtom = atom(false);
+/** It is live. */
+export const isScreensharingAtom = atom(false);
 export const isScreenshareStoppingAtom = atom(false);
 /** A new pick takes the place of what is live. */
 export const isReplacingCaptureAtom = atom(false);

@@ -4,13 +4,13 @@ import type { PublisherSeat, PublisherSeatLock } from "../../api/meetingApi";
 import { errorMessage } from "../../lib/errorMessage";
 import { type SecurityFlags, securityFlagsForOption } from "../../policy/deliveryOptions";
 import { drmActiveAtom, forensicActiveAtom } from "../../policy/securityState";
-import { isScreensharingAtom, screenshareRoomIdAtom } from "../../stores/activityState";
+import { screenshareRoomIdAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { isCrossWorkspaceCancel, StreamMode } from "../../stores/vocabulary";
 import { requireProtection } from "../../streaming/seat/publisherSeat";
 import { captureEnded, isAbort } from "../screenPicker";
 import { SCREENSHARE_PIPELINE, type startScreenshareReporting } from "./screenshareReporting";
-import { screenshareDrmActiveAtom } from "./screenshareState";
+import { isScreensharingAtom, screenshareDrmActiveAtom } from "./screenshareState";
 import type { openWhipConnection } from "./whipConnection";
 import { type Ingest, ingestOf } from "./whipOffer";
 

@@ -1,4 +1,3 @@
-import { isScreensharingAtom } from "../../stores/activityState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { screensharePublisher } from "./screensharePublisher";
 import {
@@ -6,6 +5,7 @@ import {
   captureLabelAtom,
   isScreensharePublishingAtom,
   isScreenshareStoppingAtom,
+  isScreensharingAtom,
   screensharePreviewStreamAtom,
 } from "./screenshareState";
 

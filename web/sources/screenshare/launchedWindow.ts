@@ -1,4 +1,4 @@
-import { isScreensharingAtom } from "../../stores/activityState";
+import { isScreensharingAtom } from "../../publishing/whip/screenshareState";
 import { sharedStore } from "../../stores/sharedStore";
 import { toast } from "../../ui/toast";
 import { focusScreensharePopup } from "../detached/popupWindow";
