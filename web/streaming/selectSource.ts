@@ -4,7 +4,7 @@ import { errorMessage } from "../lib/errorMessage";
 import { baseFileName, isVideoFileName } from "../lib/fileNames";
 import { publisherRoomIdAtom } from "../stores/activityState";
 import { sharedStore } from "../stores/sharedStore";
-import { ALLOWED_STREAM_MODES, isCrossWorkspaceCancel, type StreamMode } from "../stores/vocabulary";
+import { ALLOWED_STREAM_MODES, type StreamMode } from "../stores/vocabulary";
 import type { Pipelines, SelectionResult } from "./pipelines/pipeline";
 import { needsOwnPresentation } from "./protectionBlock";
 import { isNativePublishActiveAtom } from "./store/liveState";
@@ -13,6 +13,7 @@ import { streamModeAtomRead } from "./store/streamingState";
 import { streamingStoreActions } from "./store/streamingStoreActions";
 import { showUnsupportedFile } from "./store/streamNotices";
 import type { StreamingActions } from "./streamingActions";
+import { isCrossWorkspaceCancel } from "./streamingErrors";
 
 export type SelectionRequest = SelectedSource & {
   /** Counts only where the source's type allows it. */

@@ -6,10 +6,10 @@ import { applySecurityDefaults } from "../policy/securityState";
 import { publisherRoomIdAtom, streamingLoadingAtom } from "../stores/activityState";
 import { desktopBusyReasonAtom } from "../stores/busyState";
 import { sharedStore } from "../stores/sharedStore";
-import { CrossWorkspaceSupersedeCancelledError } from "../stores/vocabulary";
 import { protectionBlock } from "./protectionBlock";
 import type { SelectionRequest } from "./selectSource";
 import { streamingStoreActions } from "./store/streamingStoreActions";
+import { CrossWorkspaceSupersedeCancelledError } from "./streamingErrors";
 import { createTestStreaming as stage } from "./testStreaming";
 
 const WINDOW: SelectionRequest = { type: "window", windowId: 7 };

@@ -8,7 +8,7 @@ import { protectionSyncedAtom } from "../policy/securityState";
 import { type PipelineName, publisherRoomIdAtom, type StreamingLoading } from "../stores/activityState";
 import { sharedStore } from "../stores/sharedStore";
 import { uploadHistoryAtom, uploadQueueAtom } from "../stores/uploadQueueState";
-import { DamType, isCrossWorkspaceCancel, StreamMode } from "../stores/vocabulary";
+import { DamType, StreamMode } from "../stores/vocabulary";
 import type { Pipeline, Pipelines } from "./pipelines/pipeline";
 import { SurfacedStreamingError } from "./seat/publisherSeat";
 import { isNativePublishActiveAtom } from "./store/liveState";
@@ -16,6 +16,7 @@ import { fileNameOf, type SelectedSource, selectedSourceAtom } from "./store/sel
 import { beginStreamingReset } from "./store/streamingGuards";
 import { effectiveStreamModeAtom } from "./store/streamingState";
 import { streamingStoreActions } from "./store/streamingStoreActions";
+import { isCrossWorkspaceCancel } from "./streamingErrors";
 
 /** An engine that never reports the expected state must not leave the button waiting. */
 const PENDING_LIMIT_MS = 7_000;

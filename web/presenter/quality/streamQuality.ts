@@ -1,9 +1,25 @@
 import type { EngineSourceVideo } from "../../../src/shared/streamingStatus";
-import { BITRATE_PRESETS, BITRATE_PRESETS_720P, Quality } from "../../stores/vocabulary";
+import { Quality } from "../../stores/vocabulary";
 import type { StreamFps, StreamResolution } from "../../streaming/store/streamingState";
 
 export type ResolutionClass = Exclude<StreamResolution, "source">;
 export type FpsClass = Exclude<StreamFps, "source">;
+
+/** Manual bitrates in bits per second. */
+const BITRATE_PRESETS: Record<ResolutionClass, Record<FpsClass, Record<Quality, number>>> = {
+  "720p": {
+    30: { low: 1_000_000, medium: 1_500_000, high: 2_500_000 },
+    60: { low: 1_500_000, medium: 2_500_000, high: 3_500_000 },
+  },
+  "1080p": {
+    30: { low: 2_000_000, medium: 3_000_000, high: 4_500_000 },
+    60: { low: 3_000_000, medium: 4_500_000, high: 6_500_000 },
+  },
+  "4k": {
+    30: { low: 8_000_000, medium: 12_000_000, high: 16_000_000 },
+    60: { low: 12_000_000, medium: 18_000_000, high: 24_000_000 },
+  },
+};
 
 export interface PictureSize {
   width: number;
@@ -32,10 +48,8 @@ export function resolutionClassOf(width: number): ResolutionClass {
 
 export const fpsClassOf = (fps: number): FpsClass => (fps > 45 ? 60 : 30);
 
-export function presetBitrate(resolution: ResolutionClass, fps: FpsClass, quality: Quality): number {
-  const presets = resolution === "720p" ? BITRATE_PRESETS_720P : BITRATE_PRESETS[resolution];
-  return presets[fps][quality];
-}
+export const presetBitrate = (resolution: ResolutionClass, fps: FpsClass, quality: Quality): number =>
+  BITRATE_PRESETS[resolution][fps][quality];
 
 export function autoBitrateFor(width: number, fps: number): number {
   const resolution = resolutionClassOf(width);

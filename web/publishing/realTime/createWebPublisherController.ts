@@ -1,8 +1,8 @@
 import type { LivePublishEndReason } from "../../analytics/livePublishes";
 import { getPublishFailureTag, trackPublishFailure } from "../../analytics/publishFailures";
 import { errorMessage } from "../../lib/errorMessage";
-import { isCrossWorkspaceCancel } from "../../stores/vocabulary";
 import { SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
+import { isCrossWorkspaceCancel } from "../../streaming/streamingErrors";
 import { CAPTURED_SOUND, isRefusedPick, ScreenPicker, stopCapture } from "../screenPicker";
 import { type PreparedSource, PublishAttempt, type PublishAttemptDeps } from "./publishAttempt";
 import { webSourceKind } from "./publishReporting";

@@ -4,10 +4,10 @@ import {
   normalizeEndReason,
 } from "../../analytics/livePublishes";
 import { type PrimitiveAtom, sharedStore } from "../../stores/sharedStore";
-import { isCrossWorkspaceCancel } from "../../stores/vocabulary";
 import type { SeatRelease } from "../../streaming/seat/publisherSeat";
 import { isModeSwitchInProgress, isUserStopInProgress } from "../../streaming/store/streamingGuards";
 import { STREAM_LOST_TITLE } from "../../streaming/store/streamNotices";
+import { isCrossWorkspaceCancel } from "../../streaming/streamingErrors";
 import { ScreenPicker, stopCapture } from "../screenPicker";
 import { createShareSeatRelease } from "./releaseShareSeat";
 import {

@@ -6,8 +6,9 @@ import { type SecurityFlags, securityFlagsForOption } from "../../policy/deliver
 import { drmActiveAtom, forensicActiveAtom } from "../../policy/securityState";
 import { screenshareRoomIdAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
-import { isCrossWorkspaceCancel, StreamMode } from "../../stores/vocabulary";
+import { StreamMode } from "../../stores/vocabulary";
 import { requireProtection } from "../../streaming/seat/publisherSeat";
+import { isCrossWorkspaceCancel } from "../../streaming/streamingErrors";
 import { captureEnded, isAbort } from "../screenPicker";
 import { SCREENSHARE_PIPELINE, type startScreenshareReporting } from "./screenshareReporting";
 import { isScreensharingAtom, screenshareDrmActiveAtom } from "./screenshareState";

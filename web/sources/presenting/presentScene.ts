@@ -1,9 +1,10 @@
 import type { ChosenMirisAsset } from "../../scene3d/account/MirisAssetDialog";
 import { isMirisStreamingAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
-import { isCrossWorkspaceCancel, SourceType } from "../../stores/vocabulary";
+import { SourceType } from "../../stores/vocabulary";
 import { SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
 import { streaming } from "../../streaming/streaming";
+import { isCrossWorkspaceCancel } from "../../streaming/streamingErrors";
 import { toast } from "../../ui/toast";
 
 /** Presents a scene at once, in place of what is live. Shows its own messages. */

@@ -15,7 +15,6 @@ import { forensicActiveAtom } from "../../policy/securityState";
 import { publisherRoomIdAtom, streamingStatusAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { atom, sharedStore } from "../../stores/sharedStore";
-import { StreamingError, StreamingErrorCode } from "../../stores/vocabulary";
 import { reportNativeAddonError } from "../reportNativeAddonError";
 import {
   gatewayUnknown,
@@ -30,6 +29,7 @@ import { pendingStopRecord, serverUrlRecord } from "../store/publisherRecords";
 import { pipelineOf, type SelectedSource, selectedSourceAtom } from "../store/selectedSource";
 import { beginUserStop } from "../store/streamingGuards";
 import { hdrEnabledAtom, playbackStateAtom } from "../store/streamingState";
+import { StreamingError, StreamingErrorCode } from "../streamingErrors";
 import { type EngineSelectDeps, selectInEngine, startEnginePublishRecord } from "./engineSelection";
 import type { Pipeline, StartOptions } from "./pipeline";
 import { type PublishRoute, startPublishingPayload } from "./startPublishingPayload";

@@ -3,9 +3,10 @@ import { endLivePublishes, startLivePublish } from "../../analytics/livePublishe
 import { mixpanelService } from "../../analytics/service";
 import { publisherRoomIdAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
-import { SourceType, StreamingError, StreamingErrorCode, StreamMode } from "../../stores/vocabulary";
+import { SourceType, StreamMode } from "../../stores/vocabulary";
 import type { Seat } from "../seat/publisherSeat";
 import { streamingStoreActions } from "../store/streamingStoreActions";
+import { StreamingError, StreamingErrorCode } from "../streamingErrors";
 import type { BufferedDeps } from "./bufferedPipeline";
 import type { Pipeline } from "./pipeline";
 import { forgetSelection, seatPipelineState } from "./seatPipeline";

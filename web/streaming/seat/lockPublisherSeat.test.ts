@@ -2,8 +2,8 @@
 import { expect, it, vi } from "vitest";
 import type { PublisherSeat, PublisherSeatLock } from "../../api/meetingApi";
 import { sharedStore } from "../../stores/sharedStore";
-import { isCrossWorkspaceCancel } from "../../stores/vocabulary";
 import { type ConfirmDialogConfig, DialogKind, dialogRegistryAtom, dialogs } from "../../ui/dialogs";
+import { isCrossWorkspaceCancel } from "../streamingErrors";
 import { createSeatLock } from "./lockPublisherSeat";
 
 const request: PublisherSeatLock = { source: "desktop", forensicWatermarkEnabled: false };

@@ -1,11 +1,11 @@
 import type { PublisherSeat, PublisherSeatLock } from "../../api/meetingApi";
 import { meetingApi } from "../../api/meetingApi";
+import { type ConfirmDialogConfig, DialogKind, dialogs } from "../../ui/dialogs";
 import {
   CrossWorkspaceSupersedeCancelledError,
   crossWorkspaceConfirmText,
   crossWorkspaceConflictOf,
-} from "../../stores/vocabulary";
-import { type ConfirmDialogConfig, DialogKind, dialogs } from "../../ui/dialogs";
+} from "../streamingErrors";
 
 export interface SeatLockDeps {
   lock: (request: PublisherSeatLock) => Promise<PublisherSeat>;

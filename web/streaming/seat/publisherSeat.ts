@@ -8,13 +8,13 @@ import type { DeliveryOption, SecurityFlags } from "../../policy/deliveryOptions
 import { hardwareDrmActiveAtom } from "../../policy/securityState";
 import { type PipelineName, publisherRoomIdAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
-import { isCrossWorkspaceCancel, StreamingError, StreamingErrorCode } from "../../stores/vocabulary";
 import { currentOrganizationIdAtom, currentWorkspaceSlugAtom } from "../../stores/workspaceState";
 import { getStreamBlockMessage } from "../../ui/streamBlockMessage";
 import { janusRegionFromUrl } from "../../webrtc/janusRegion";
 import { noteStartProtection, protectionBlock } from "../protectionBlock";
 import { type BufferedSource, pendingStopRecord, serverUrlRecord } from "../store/publisherRecords";
 import { streamingStoreActions } from "../store/streamingStoreActions";
+import { isCrossWorkspaceCancel, StreamingError, StreamingErrorCode } from "../streamingErrors";
 
 /** Viewers should see the end before the video stops, but a silent service must not keep it going. */
 const SEAT_RELEASE_HEAD_START_MS = 2_000;

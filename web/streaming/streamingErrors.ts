@@ -1,0 +1,51 @@
+export const StreamingErrorCode = {
+  INITIALIZATION_FAILED: "INITIALIZATION_FAILED",
+  WEBRTC_FAILURE: "WEBRTC_FAILURE",
+  INVALID_STATE: "INVALID_STATE",
+  JANUS_HANGUP: "JANUS_HANGUP",
+  JANUS_DISCONNECTED: "JANUS_DISCONNECTED",
+  JANUS_RECONNECT_FAILED: "JANUS_RECONNECT_FAILED",
+} as const;
+export type StreamingErrorCode = (typeof StreamingErrorCode)[keyof typeof StreamingErrorCode];
+
+export class StreamingError extends Error {
+  override readonly name = "StreamingError";
+
+  constructor(
+    message: string,
+    readonly code: StreamingErrorCode,
+    readonly recoverable = true,
+    options?: ErrorOptions,
+  ) {
+    super(message, options);
+  }
+}
+
+/** The user kept the stream that the same account runs in another workspace: callers end quietly. */
+export class CrossWorkspaceSupersedeCancelledError extends Error {
+  override readonly name = "CrossWorkspaceSupersedeCancelledError";
+
+  constructor() {
+    super("Cross-workspace supersede cancelled by user");
+  }
+}
+
+export function isCrossWorkspaceCancel(error: unknown): error is CrossWorkspaceSupersedeCancelledError {
+  return error instanceof CrossWorkspaceSupersedeCancelledError;
+}
+
+export interface CrossWorkspaceConflict {
+  code: "CROSS_WORKSPACE_STREAM_ACTIVE";
+  currentWorkspaceSlug?: string;
+}
+
+/** The body of a refused request when the account already streams in another workspace. */
+export function crossWorkspaceConflictOf(error: unknown): CrossWorkspaceConflict | undefined {
+  const body = (error as { response?: { data?: { code?: unknown } } } | null | undefined)?.response?.data;
+  return body?.code === "CROSS_WORKSPACE_STREAM_ACTIVE" ? (body as CrossWorkspaceConflict) : undefined;
+}
+
+export function crossWorkspaceConfirmText(slug?: string | null): string {
+  const where = slug ? `${slug} workspace` : "another workspace";
+  return `Your account is already streaming in ${where}. Starting here will stop that stream. Continue?`;
+}
