@@ -1,4 +1,4 @@
-import { meetingPermissionsAtom, roomThumbnailsAtom } from "../stores/meetingRoomState";
+import { liveRoomIdsAtom, meetingPermissionsAtom, roomThumbnailsAtom } from "../stores/meetingRoomState";
 import { sharedStore } from "../stores/sharedStore";
 import { paintWatermark, type WatermarkMarks } from "./watermark/paintWatermark";
 
@@ -46,8 +46,11 @@ export function captureVideoThumbnail(video: HTMLVideoElement, marks?: Watermark
   }
 }
 
-export const storeRoomThumbnail = (roomId: string, thumbnail: string): void =>
+export function storeRoomThumbnail(roomId: string, thumbnail: string): void {
+  // Captured just before the presentation ended.
+  if (!sharedStore.get(liveRoomIdsAtom)?.includes(roomId)) return;
   sharedStore.set(roomThumbnailsAtom, (held) => ({ ...held, [roomId]: thumbnail }));
+}
 
 export const removeRoomThumbnail = (roomId: string): void =>
   sharedStore.set(roomThumbnailsAtom, ({ [roomId]: _removed, ...others }) => others);

@@ -1,9 +1,16 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { storeRoomThumbnail } from "../../overlays/previewThumbnail";
+import { publishPlaybackState, roomPlaybackStatesAtom } from "../../playback/sync/playbackState";
 import type { StreamEntry } from "../../realtime/events/streams";
 import { isDetachedLiveAtom } from "../../sources/presenting/detachedPipeline";
 import { userCell } from "../../stores/identityState";
-import { activeRoomIdAtom, meetingRoleAtom, watchBlockAtom } from "../../stores/meetingRoomState";
+import {
+  activeRoomIdAtom,
+  meetingRoleAtom,
+  roomThumbnailsAtom,
+  watchBlockAtom,
+} from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
 import { publishersAtom } from "../participants/participantsState";
@@ -98,6 +105,22 @@ test("the end of a refused stream lifts its block, also while others present", a
   sharedStore.set(watchBlockAtom, { roomId: "2", reason: "guest_access" });
   streams.takeStopped("2", "ben");
   expect(sharedStore.get(watchBlockAtom)).toBeNull();
+});
+
+test("what was known of a presentation ends with it: the next one in its room is another", async () => {
+  const streams = openStreams();
+  close = streams.close;
+  await streams.takeFullList([entry("ann", "1"), entry("ben", "2")]);
+  storeRoomThumbnail("1", "ann's picture");
+  storeRoomThumbnail("2", "ben's picture");
+  publishPlaybackState({ roomId: "2", sourceType: "file", duration: 60 });
+  streams.takeStopped("2", "ben");
+  storeRoomThumbnail("2", "ben's last frame");
+  await streams.takeStarted(entry("ben", "2"));
+  expect(sharedStore.get(roomThumbnailsAtom)).toEqual({ 1: "ann's picture" });
+  expect(sharedStore.get(roomPlaybackStatesAtom).size).toBe(0);
+  await streams.takeFullList([entry("eve", "1")]);
+  expect(sharedStore.get(roomThumbnailsAtom)).toEqual({});
 });
 
 test("a presenter who comes back to a room that was gone is found with a new list", async () => {

@@ -1,3 +1,4 @@
+import { clearRoomPlayback } from "../../playback/sync/playbackState";
 import type { StreamEntry } from "../../realtime/events/streams";
 import { currentUserIdAtom } from "../../stores/identityState";
 import {
@@ -8,10 +9,11 @@ import {
   ownBufferedScreenshareRoomIdAtom,
   ownPresentingRoomIdAtom,
   pinnedRoomIdAtom,
+  roomThumbnailsAtom,
 } from "../../stores/meetingRoomState";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
-import { entryOfRoom, entryOfUser, NO_STREAMS, type StreamList } from "./streamList";
+import { entryOfRoom, entryOfUser, NO_STREAMS, omitKeys, type StreamList } from "./streamList";
 
 const streamListCell = atom<StreamList>(NO_STREAMS);
 
@@ -39,6 +41,14 @@ export function changeStreamList(change: (list: StreamList) => StreamList): Stre
     activeRoomIdAtom,
     nextActiveRoom(active, rooms, sharedStore.get(pinnedRoomIdAtom), movedTo),
   );
+  // The next presentation may get the same room. It would have this one's thumbnail, by now without its text
+  // watermark, and a window would have the seek bar of a file.
+  const ended = before.streams
+    .filter(({ roomId, userId }) => entryOfRoom(list, roomId)?.userId !== userId)
+    .map(({ roomId }) => roomId);
+  if (ended.length > 0) sharedStore.set(roomThumbnailsAtom, (held) => omitKeys(held, ended));
+  // A list that comes after an outage can name the next one already, and with it came its playback state.
+  for (const roomId of ended) if (!rooms.includes(roomId)) clearRoomPlayback(roomId);
 
   const ownId = sharedStore.get(currentUserIdAtom);
   const own = ownId ? entryOfUser(list, ownId) : undefined;
