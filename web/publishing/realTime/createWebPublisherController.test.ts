@@ -38,6 +38,7 @@ function setUp(changes: Partial<WebPublisherDeps> = {}) {
   const seats = new Set<string>();
   const captures: ReturnType<typeof capture>[] = [];
   const handlers: Record<string, (payload?: unknown) => void> = {};
+  const service = { isHeard: true };
   const tellConnectionLost = vi.fn();
   let rooms = 0;
   let tokens = 0;
@@ -76,6 +77,7 @@ function setUp(changes: Partial<WebPublisherDeps> = {}) {
     announceReady() {},
     clearRoomPlayback() {},
     startReporting: () => () => {},
+    hearsService: () => service.isHeard,
     tellConnectionLost,
     ...changes,
   });
@@ -87,7 +89,7 @@ function setUp(changes: Partial<WebPublisherDeps> = {}) {
     room: sharedStore.get(publisherRoomIdAtom),
     captures: captures.filter(({ track }) => track.readyState === "live").length,
   });
-  return { controller, client, handlers, captures, unregister, state, tellConnectionLost };
+  return { controller, client, handlers, captures, unregister, state, service, tellConnectionLost };
 }
 
 const ENDED = { status: "idle", error: undefined, seats: [], room: null, captures: 0 };
@@ -98,6 +100,14 @@ test.each<[cause: string, notices: number, end: (world: ReturnType<typeof setUp>
   ["the browser's own stop button", 0, ({ captures }) => captures[0]?.track.onended?.()],
   ["a hangup", 1, ({ handlers }) => handlers.hangup?.({ reason: "DTLS alert" })],
   ["the end of its room", 0, ({ handlers }) => handlers.hangup?.({ reason: "Close PC" })],
+  [
+    "the end of its room while the event channel is down",
+    1,
+    ({ service, handlers }) => {
+      service.isHeard = false;
+      handlers.hangup?.({ reason: "Close PC" });
+    },
+  ],
   ["a lost gateway, told twice", 1, ({ handlers }) => [handlers.lost?.(), handlers.lost?.()]],
 ])("%s: the publish, the capture and the seat end, and %i notices say so", async (_cause, notices, end) => {
   const world = setUp();

@@ -35,6 +35,8 @@ export interface WebPublisherDeps extends PublishAttemptDeps {
   /** The page no longer counts as presenting there; the seat is left to lapse. */
   forgetRoom: (roomId: string) => void;
   clearRoomPlayback: (roomId: string) => void;
+  /** The event channel is connected. */
+  hearsService: () => boolean;
   /** The presentation has ended without the presenter's doing. */
   tellConnectionLost: () => void;
 }
@@ -143,8 +145,8 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
       },
       onLost(isClosed) {
         if (own.isAborted) return;
-        // The service ends a room with a reason, which the page hears of by itself.
-        if (!isClosed) deps.tellConnectionLost();
+        // The service ends a room with a reason, which the page hears of by itself if it can.
+        if (!isClosed || !deps.hearsService()) deps.tellConnectionLost();
         void stop("connection-lost");
       },
     });

@@ -25,6 +25,7 @@ export const webPublisherController = createWebPublisherController({
   announceReady: () => getSocket()?.emit("publisher-ready", {}),
   clearRoomPlayback: (roomId) => getSocket()?.emit(PLAYBACK_STATE_EVENT, clearedPlaybackState(roomId)),
   startReporting: startPublishReporting,
+  hearsService: () => getSocket()?.connected === true,
   tellConnectionLost: () => showStreamDisconnected(CONNECTION_LOST_TEXT),
 });
 
