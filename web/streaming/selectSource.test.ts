@@ -198,6 +198,25 @@ it("names the screenshare when that is what can't be stopped", async () => {
   expect(log).toEqual(["error: Stream switch failed / Could not stop the screenshare."]);
 });
 
+it.each<[refused: string, request: SelectionRequest, releases: number]>([
+  ["a file that is gone, which stays chosen, ends", GONE, 1],
+  ["a window that has gone leaves", { type: "window", windowId: 11 }, 0],
+])("%s a capture that waits for Start", async (_refused, request, releases) => {
+  const { selectSource, addPipeline } = createTestStreaming();
+  const release = vi.fn();
+  addPipeline({
+    name: "screenshare",
+    stateAtom: atom<PipelineState>("ready"),
+    select: async () => ({ success: true }),
+    release,
+    start: async () => {},
+    stop: async () => {},
+  });
+  await selectSource({ type: "screenshare" });
+  expect(await selectSource(request)).toMatchObject({ success: false });
+  expect(release).toHaveBeenCalledTimes(releases);
+});
+
 it("reports a refused screen, and keeps it for the next start", async () => {
   const { selectSource, log } = await presenting(WINDOW);
   expect(await selectSource({ type: "screen", displayId: 3 })).toEqual({ success: false });

@@ -59,6 +59,8 @@ export function createSourceSelection(pipelines: Pipelines, actions: StreamingAc
       const isHandover = live !== undefined && live !== pipeline;
       if (!result.success) {
         if (isHandover) streamingStoreActions.setSelectedSource(previous);
+        // One that stays chosen for a later start has taken the former one's place.
+        else if (pipelines.for(sharedStore.get(selectedSourceAtom)) === pipeline) await releaseFormer();
         return result;
       }
       if (isHandover && result.isStartedByHand) {
