@@ -1,8 +1,6 @@
 import { useRef, useState } from "react";
-import { meetingDamAssetIdAtom, publisherRoomIdAtom } from "../stores/activityState";
 import { ownPresentingRoomIdAtom, stageStateAtom } from "../stores/meetingRoomState";
-import { atom, sharedStore, useAtomValue } from "../stores/sharedStore";
-import { usePublisherReadyFailedHandler } from "../streaming/seat/publisherReadyFailed";
+import { atom, useAtomValue } from "../stores/sharedStore";
 import { LoadingView } from "../ui/LoadingView";
 import { useOnDemand } from "../ui/onDemand";
 import { RenderLater } from "../ui/RenderLater";
@@ -17,6 +15,7 @@ import { ConnectionErrorScreen } from "./session/ConnectionErrorScreen";
 import { useMeetingRole } from "./session/meetingRole";
 import { useMeetingIdentity } from "./session/useMeetingIdentity";
 import { useMeetingRoomLogout } from "./session/useMeetingRoomLogout";
+import { useSeatLoss } from "./session/useSeatLoss";
 import { MainVideo } from "./stage/MainVideo";
 import type { StageHandle } from "./stage/Stage";
 import { useWebrtcPlaybackStateListener } from "./streams/playbackStateListener";
@@ -24,11 +23,6 @@ import type { RoomPanel } from "./toolbar/MeetingRoomToolbar";
 import { useOverlayAutoHide } from "./toolbar/useOverlayAutoHide";
 import { useResetViewerVolume } from "./toolbar/useResetViewerVolume";
 import { useMeetingRoomConnections } from "./useMeetingRoomConnections";
-
-const stopPresenting = async () => {
-  const { streaming } = await import("../streaming/streaming");
-  await streaming.stopStreaming("seat-released");
-};
 
 const isStageLoadingAtom = atom((get) => (get(stageStateAtom)?.state ?? "loading") === "loading");
 
@@ -54,11 +48,7 @@ export function MeetingRoom({ visit }: { visit: MeetingVisit }) {
   useInternetStatus({ onOffline: room.cleanupWebRTCClients, onReconnect: connectAgain });
   const { isAdminPromotedDialogOpen, dismissAdminPromotedDialog } = useParticipantsSync(meetingId);
   const { handleLogout, isLoggingOut } = useMeetingRoomLogout(cleanupAllClients);
-  usePublisherReadyFailedHandler({
-    enabled: useAtomValue(meetingDamAssetIdAtom) !== null,
-    getOwnRoomId: () => sharedStore.get(publisherRoomIdAtom),
-    onCancel: stopPresenting,
-  });
+  useSeatLoss();
 
   const videoPlayerRef = useRef<StageHandle>(null);
   const [activePanel, setActivePanel] = useState<RoomPanel | null>(null);

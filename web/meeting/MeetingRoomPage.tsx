@@ -10,7 +10,7 @@ import { buildLoginRedirectUrl } from "../platform/routePaths";
 import { useServerTimeSync } from "../playback/sync/serverClock";
 import { useApplyWorkspaceSecurityDefaults } from "../policy/useApplyWorkspaceSecurityDefaults";
 import { usePublisherHeartbeat } from "../realtime/publisherHeartbeat";
-import { isMirisStreamingAtom, meetingDamAssetIdAtom } from "../stores/activityState";
+import { isSeatKeptByHeartbeatAtom } from "../stores/activityState";
 import { useAtomValue } from "../stores/sharedStore";
 import { workspaceSwitchingAtom } from "../stores/workspaceState";
 import { onDemand, useOnDemand } from "../ui/onDemand";
@@ -74,8 +74,6 @@ export default function MeetingRoomPage() {
   const { isLoading: isArriving } = useMeetingRoomAuth();
   const permissions = useMeetingPermissionsQuery(meetingId);
   const { canShowPanel } = usePresenterPanelAccess();
-  const isPresentingFile = useAtomValue(meetingDamAssetIdAtom) !== null;
-  const isPresentingScene = useAtomValue(isMirisStreamingAtom);
 
   useEffect(() => {
     if (isGuest) permissionSetters.setRole("viewer");
@@ -89,7 +87,7 @@ export default function MeetingRoomPage() {
   useZoomCollaborateGuard();
   useAndroidLandscapeLock();
   useAnnounceInMeeting(meetingId);
-  usePublisherHeartbeat({ isStreaming: isPresentingFile || isPresentingScene });
+  usePublisherHeartbeat({ isStreaming: useAtomValue(isSeatKeptByHeartbeatAtom) });
   useViewerStreamReporter(meetingId);
   useSignInAgain(permissions.isAuthError);
 

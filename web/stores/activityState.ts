@@ -34,6 +34,10 @@ export const meetingDamAssetIdAtom = atom((get) =>
   get(heldRoomAtom)?.isUnfinished ? null : get(activeDamAssetIdAtom),
 );
 export const isMirisStreamingAtom = atom((get) => get(heldRoomAtom)?.pipeline === "scene");
+/** A meeting's page presents what viewers load by themselves: only its heartbeat shows that it still does. */
+export const isSeatKeptByHeartbeatAtom = atom(
+  (get) => get(meetingDamAssetIdAtom) !== null || get(isMirisStreamingAtom),
+);
 
 /** The desktop engine's last status; empty in a browser. */
 export const streamingStatusAtom = atom<Partial<StreamingStatus>>({});
