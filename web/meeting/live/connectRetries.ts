@@ -3,11 +3,12 @@ import { backoffMs } from "../../lib/backoff";
 /** Of the viewer, to reach a room: a live or a buffered one. */
 export const MAX_ATTEMPTS = 5;
 export const FIRST_DELAY_MS = 2_000;
+const LONGEST_DELAY_MS = 30_000;
 const SHORTEST_WAIT_MS = 100;
 
 export interface ConnectRetryEntry {
   attempts: number;
-  /** Wall time; never, for a room that was refused to this viewer. */
+  /** Wall time; never, for a room that was refused to this viewer or is gone from the gateway. */
   nextRetryAt: number;
 }
 
@@ -17,19 +18,20 @@ export const REFUSED: ConnectRetryEntry = { attempts: 0, nextRetryAt: Number.POS
 export const GIVEN_UP: ConnectRetryEntry = { attempts: MAX_ATTEMPTS, nextRetryAt: Number.POSITIVE_INFINITY };
 
 export function afterFailure(entry: ConnectRetryEntry | undefined, now: number): ConnectRetryEntry {
-  const attempts = (entry?.attempts ?? 0) + 1;
-  return { attempts, nextRetryAt: now + backoffMs(attempts, FIRST_DELAY_MS) };
+  const attempts = Math.min((entry?.attempts ?? 0) + 1, MAX_ATTEMPTS);
+  return { attempts, nextRetryAt: now + backoffMs(attempts, FIRST_DELAY_MS, LONGEST_DELAY_MS) };
 }
 
+/** The viewer reads that the room can't be reached. It is still tried now and then: its presenter may come back. */
 export const isGivenUp = (entry: ConnectRetryEntry | undefined): boolean =>
   (entry?.attempts ?? 0) >= MAX_ATTEMPTS;
 
 export const mayConnect = (entry: ConnectRetryEntry | undefined, now: number): boolean =>
-  !entry || (!isGivenUp(entry) && entry.nextRetryAt <= now);
+  !entry || entry.nextRetryAt <= now;
 
 /** How long until the room may be tried again; nothing when it never is by itself. */
 export function waitUntilRetry(entry: ConnectRetryEntry | undefined, now: number): number | undefined {
   if (!entry) return SHORTEST_WAIT_MS;
-  if (isGivenUp(entry) || entry.nextRetryAt === Number.POSITIVE_INFINITY) return undefined;
+  if (entry.nextRetryAt === Number.POSITIVE_INFINITY) return undefined;
   return Math.max(SHORTEST_WAIT_MS, entry.nextRetryAt - now);
 }

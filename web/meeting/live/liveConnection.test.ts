@@ -155,7 +155,7 @@ test("without WebRTC a room is unreachable at once, and nobody is asked for it",
   expect([attempts, state.unreachable]).toEqual([[], ["1"]]);
 });
 
-test("a room without a publisher is tried 5 times, reported once, and then said to be unreachable", async () => {
+test("a room without a publisher is reported once, said to be unreachable after 5 attempts, and then rarely tried", async () => {
   const noPublisher = (client: FakeClient) => {
     client.join = async () => client.fail(new NoPublisherError("1", 2));
   };
@@ -164,11 +164,28 @@ test("a room without a publisher is tried 5 times, reported once, and then said 
   await pass(29);
   expect(state.unreachable).toEqual([]);
   await pass(60);
-  expect([attempts, reported, state.unreachable]).toEqual([[0, 2, 6, 14, 30], ["1"], ["1"]]);
+  expect([attempts, reported, state.unreachable]).toEqual([[0, 2, 6, 14, 30, 60], ["1"], ["1"]]);
 
   connection.tryAgain();
   await pass(0);
   expect([attempts.at(-1), state.unreachable]).toEqual([89, []]);
+});
+
+test("viewers come back by themselves after an outage that outlasts their attempts", async () => {
+  let isDown = true;
+  const { built, state, pass, rooms } = await open((client) => {
+    client.join = async () => {
+      if (isDown) throw new Error("The gateway is down");
+    };
+  });
+  await pass(50);
+  expect(state.unreachable).toEqual(["1"]);
+  isDown = false;
+  await pass(10);
+  const client = built.at(-1);
+  if (client) client.bytesReceived = 500;
+  await pass(3);
+  expect([rooms(), state.unreachable]).toEqual([["1"], []]);
 });
 
 test("a room that the gateway lost is given up at once, until the service opens it again", async () => {
@@ -205,7 +222,7 @@ test("an attempt ends with its connection, not with its time limit", async () =>
   expect(stuck.attempts).toEqual([0, 47]);
 });
 
-test("a video that stops is connected anew; connections that never bring one run out", async () => {
+test("a video that stops is connected anew; connections that never bring one become rare", async () => {
   const { built, attempts, state, pass } = await open();
   const [first] = built;
   if (!first) throw new Error("No client");
@@ -218,7 +235,7 @@ test("a video that stops is connected anew; connections that never bring one run
     built.at(-1)?.lose();
     await pass(31);
   }
-  expect([built.length, state.unreachable]).toEqual([5, ["1"]]);
+  expect([built.length, state.unreachable]).toEqual([7, ["1"]]);
 });
 
 test("a refused room is requested again only when the viewer asks for it", async () => {

@@ -28,10 +28,9 @@ export class RoomRetries {
     const now = Date.now();
     const entry = afterFailure(this.entries.get(roomId), now);
     this.set(roomId, entry);
-    const next = isGivenUp(entry) ? "given up" : `next retry in ${entry.nextRetryAt - now}ms`;
-    console.warn(
-      `[useJanusConnection] Room ${roomId} ${what} (attempt ${entry.attempts}/${MAX_ATTEMPTS}), ${next}`,
-    );
+    const attempt = `attempt ${entry.attempts}/${MAX_ATTEMPTS}`;
+    const waitMs = entry.nextRetryAt - now;
+    console.warn(`[useJanusConnection] Room ${roomId} ${what} (${attempt}), next retry in ${waitMs}ms`);
   }
 
   refuse(roomId: string): void {
