@@ -123,6 +123,17 @@ test("what was known of a presentation ends with it: the next one in its room is
   expect(sharedStore.get(roomThumbnailsAtom)).toEqual({});
 });
 
+test("a presentation that was given up returns if the service still lists it later", async () => {
+  const streams = openStreams();
+  close = streams.close;
+  await streams.takeFullList([entry("ann", "1")]);
+  streams.removeStream("1", { skipSync: true });
+  await vi.advanceTimersByTimeAsync(29_000);
+  expect([shown(), streams.requestList.mock.calls.length]).toEqual([[], 0]);
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(streams.requestList).toHaveBeenCalledOnce();
+});
+
 test("a presenter who comes back to a room that was gone is found with a new list", async () => {
   const streams = openStreams();
   close = streams.close;

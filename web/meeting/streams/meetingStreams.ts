@@ -42,6 +42,7 @@ import { changeStreamList, streamListAtom } from "./streamsState";
 import { createStreamToasts } from "./streamToasts";
 
 const SYNC_DELAY_MS = 500;
+const RETURN_DELAY_MS = 30_000;
 
 interface MeetingStreamsDeps {
   /** Whether the meeting lets this viewer present; rejects when the service cannot say. */
@@ -84,6 +85,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
   let isFirstList = true;
   let isClosed = false;
   let syncTimer: ReturnType<typeof setTimeout> | undefined;
+  let returnTimer: ReturnType<typeof setTimeout> | undefined;
 
   const ownId = () => sharedStore.get(currentUserIdAtom);
   const isOwn = ({ userId }: StreamEntry) => userId === ownId();
@@ -270,12 +272,19 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
       console.info("[useStreams] Removing stale stream:", roomId);
       removePresenterOf(roomId);
       changeStreamList((held) => withoutRoom(held, roomId));
-      if (!skipSync) requestList();
+      if (!skipSync) {
+        requestList();
+        return;
+      }
+      // It could not be shown now. If the service lists it by then, viewers need not reload the page to see it.
+      clearTimeout(returnTimer);
+      returnTimer = setTimeout(requestList, RETURN_DELAY_MS);
     },
 
     close() {
       isClosed = true;
       clearTimeout(syncTimer);
+      clearTimeout(returnTimer);
       changeStreamList(() => NO_STREAMS);
     },
   };
