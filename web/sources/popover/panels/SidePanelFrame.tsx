@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useAtomValue } from "../../../stores/sharedStore";
 import { mergeClassNames } from "../../../ui/mergeClassNames";
 import { closeSidePanel, sidePanelAtom } from "./sidePanel";
@@ -17,6 +17,16 @@ export function SidePanelFrame() {
     return () => clearTimeout(timer);
   }, [Shown]);
 
+  const panel = useRef<HTMLElement>(null);
+  const opener = useRef<Element>(null);
+  // Without the focus, the keyboard's next step would lead out of the popover and close it.
+  useLayoutEffect(() => {
+    const focused = document.activeElement;
+    const isInside = panel.current?.contains(focused) ?? false;
+    if (Shown && !isInside) opener.current = focused;
+    if (!Shown && isInside && opener.current instanceof HTMLElement) opener.current.focus();
+  }, [Shown]);
+
   return (
     <div
       className={mergeClassNames(
@@ -26,6 +36,7 @@ export function SidePanelFrame() {
     >
       {Kept && (
         <aside
+          ref={panel}
           inert={!Shown}
           className="h-full w-90 overflow-y-auto border-l border-line bg-panel px-4 py-2 max-[752px]:w-full max-[752px]:border-l-0"
         >
