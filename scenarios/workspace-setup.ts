@@ -225,6 +225,10 @@ async function connectBucket(harness: Harness, lena: PortalUser) {
   await regions.hover();
   await page.mouse.wheel(0, 200);
   await until("the list scrolls inside the dialog", () => regions.evaluate((list) => list.scrollTop > 0));
+  await page.keyboard.press("Shift+Tab");
+  await until("the keyboard's way round from the first to the last shows that", () =>
+    regions.evaluate((list) => list.scrollTop + list.clientHeight > list.scrollHeight - 40),
+  );
   await lena.click("Europe");
   await harness.screenshot(page, "regions");
   await lena.click(/^eu-west-1/);

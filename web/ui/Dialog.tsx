@@ -4,6 +4,7 @@ import { type ComponentProps, useRef } from "react";
 import { Button } from "./Button";
 import { mergeClassNames } from "./mergeClassNames";
 import { guardOutsideInteraction } from "./refocusGuard";
+import { revealTabStop } from "./revealTabStop";
 
 export const Dialog = DialogPrimitive.Root;
 export const DialogTrigger = DialogPrimitive.Trigger;
@@ -58,6 +59,7 @@ export function DialogContent({
           event.stopPropagation();
           onClick?.(event);
         }}
+        onKeyUp={revealTabStop}
         onInteractOutside={guardOutsideInteraction(onInteractOutside)}
         onOpenAutoFocus={(event) => {
           opener.current = openerOf(document.activeElement);

@@ -2,6 +2,7 @@ import { Popover as PopoverPrimitive } from "radix-ui";
 import { type ComponentProps, createContext, useContext, useId } from "react";
 import { mergeClassNames } from "./mergeClassNames";
 import { guardOutsideInteraction } from "./refocusGuard";
+import { revealTabStop } from "./revealTabStop";
 
 /** The trigger names the popover, unless that has a name of its own. */
 const TriggerId = createContext<string | undefined>(undefined);
@@ -41,6 +42,7 @@ export function PopoverContent({
           "data-[state=closed]:animate-vanish data-[state=open]:animate-appear",
           className,
         )}
+        onKeyUp={revealTabStop}
         onInteractOutside={guardOutsideInteraction(onInteractOutside)}
         {...rest}
       />
