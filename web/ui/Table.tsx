@@ -5,7 +5,8 @@ const NO_INSET_BESIDE_CHECKBOX = "has-[>label:only-child>span>input[type=checkbo
 
 export function Table({ className, ...rest }: ComponentProps<"table">) {
   return (
-    <div className="w-full overflow-x-auto rounded-lg">
+    // The padding leaves room for what reaches past the cells, such as a focus ring: the scroll box would clip it.
+    <div className="-mx-3 overflow-x-auto px-3">
       <table className={mergeClassNames("w-full caption-bottom text-body-md", className)} {...rest} />
     </div>
   );
