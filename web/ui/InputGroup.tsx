@@ -58,7 +58,7 @@ export function InputGroupInput({ type = "text", className, ...rest }: Component
       data-slot="input-group-control"
       type={type}
       className={mergeClassNames(
-        "h-10 min-w-0 flex-1 bg-transparent px-3 text-ink outline-none disabled:text-ink-disabled",
+        "h-10 min-w-0 flex-1 bg-transparent px-3 text-ink outline-none disabled:text-ink-muted",
         className,
       )}
       {...rest}
