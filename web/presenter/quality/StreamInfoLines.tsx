@@ -16,7 +16,8 @@ export function StreamInfoLines() {
   if (sides.length === 0) return null;
 
   return (
-    <dl className="grid grid-cols-2 gap-x-4 text-body-xs">
+    // What is sent has the longer text, and takes the room that the source leaves.
+    <dl className="grid grid-cols-[minmax(0,1fr)_minmax(min-content,1fr)] gap-x-4 text-body-xs">
       {sides.map(({ name, lines }) => (
         <div key={name} className="min-w-0">
           <dt className="text-ink-muted">{name}</dt>

@@ -73,10 +73,7 @@ export function CloudStoragePanel({ onClose }: { onClose: () => void }) {
     );
   }
   return (
-    <section
-      aria-label={APP_INTEGRATIONS_TITLE}
-      className="flex h-full min-h-0 flex-col gap-1 overflow-y-auto"
-    >
+    <section aria-label={APP_INTEGRATIONS_TITLE} className="flex flex-col gap-1">
       <header className="-ml-2 flex h-8 shrink-0 items-center gap-1">
         <IconButton label="Collapse cloud storage panel" onClick={onClose}>
           <PanelRightClose size={16} />
