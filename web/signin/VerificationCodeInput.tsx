@@ -136,7 +136,7 @@ export function VerificationCodeInput({ email, onSuccess, onResend }: Verificati
           type="button"
           disabled={isVerifying}
           onClick={() => void resend()}
-          className="rounded-sm font-medium text-accent hover:underline disabled:text-ink-disabled"
+          className="relative rounded-sm font-medium text-accent before:absolute before:-inset-2 hover:underline disabled:text-ink-disabled"
         >
           Send again
         </button>

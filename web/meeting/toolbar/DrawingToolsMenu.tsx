@@ -91,7 +91,7 @@ export function DrawingToolsMenu({ drawing }: { drawing: DrawingControls }) {
                   type="button"
                   aria-label={`Colour ${hex}`}
                   aria-pressed={hex === color.toUpperCase()}
-                  className="size-6 rounded-full ring-1 ring-line-field aria-pressed:ring-2 aria-pressed:ring-ink"
+                  className="relative size-6 rounded-full ring-1 ring-line-field before:absolute before:-inset-1 aria-pressed:ring-2 aria-pressed:ring-ink"
                   style={{ background: hex }}
                   onClick={() => {
                     setColor(hex);
