@@ -78,26 +78,45 @@ test("player time and file time map onto each other, also behind a media offset"
   expect(changes).toEqual([{ previous: 0 }, { previous: 0.2 }]);
 });
 
-test("the service's clock is taken from the middle of the round trip, also when it is exact", async () => {
+test("the service's clock is taken from the middle of the round trip, and doesn't jump with the computer's", async () => {
   vi.resetModules();
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   const clock = await import("./serverClock");
   let monotonic = 0;
+  let setForwardBy = 0;
   vi.spyOn(performance, "now").mockImplementation(() => monotonic);
-  vi.spyOn(Date, "now").mockReturnValue(9000);
-  const answer = (timestampMs: unknown) =>
-    vi.stubGlobal("fetch", async () => {
-      monotonic += 200;
-      return Response.json({ timestampMs });
-    });
+  vi.spyOn(Date, "now").mockImplementation(() => 9000 + monotonic + setForwardBy);
+  const answer = (read: () => unknown) =>
+    vi.stubGlobal(
+      "fetch",
+      vi.fn(async () => {
+        monotonic += 200;
+        return Response.json({ timestampMs: read() });
+      }),
+    );
+  const pass = (ms: number) => {
+    monotonic += ms;
+    return vi.advanceTimersByTimeAsync(1000);
+  };
   vi.spyOn(console, "warn").mockImplementation(() => {});
 
-  answer("soon");
+  answer(() => "soon");
   await clock.syncServerClock();
-  expect([clock.isServerClockSynced(), clock.serverNow()]).toEqual([false, 9000]);
-  answer(9100);
-  await clock.syncServerClock();
-  expect([clock.isServerClockSynced(), clock.serverNow()]).toEqual([true, 9000]);
-  answer(10_000);
-  await clock.syncServerClock();
-  expect(clock.serverNow()).toBe(9900);
+  expect([clock.isServerClockSynced(), clock.serverNow()]).toEqual([false, 9200]);
+  answer(() => 5000 + monotonic - 100);
+  clock.acquireServerClock();
+  await pass(0);
+  expect([clock.isServerClockSynced(), clock.serverNow()]).toEqual([true, 5400]);
+
+  setForwardBy = 40_000;
+  expect(clock.serverNow()).toBe(5400);
+  await pass(5000);
+  expect(fetch).toHaveBeenCalledTimes(2);
+  // The monotonic clock has stood still while the computer slept.
+  answer(() => 45_000 + monotonic - 100);
+  setForwardBy = 80_000;
+  await pass(5000);
+  expect(clock.serverNow()).toBe(45_000 + monotonic);
+  clock.releaseServerClock();
+  vi.useRealTimers();
 });

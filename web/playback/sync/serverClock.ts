@@ -2,41 +2,64 @@ import { useEffect } from "react";
 import { clientHeaders } from "../../platform/clientHeaders";
 
 const REFRESH_MS = 60_000;
+const REFRESH_AFTER_JUMP_MS = 5_000;
+const CHECK_MS = 1_000;
+/** A clock that is corrected bit by bit stays below it between two measurements. */
+const CLOCK_JUMP_MS = 500;
 
-let offsetMs: number | undefined;
+interface Measurement {
+  /** The service's time when the page's monotonic clock stood at 0. */
+  originMs: number;
+  clockLeadMs: number;
+}
+
+let measurement: Measurement | undefined;
+let askedAt = 0;
 let holders = 0;
 let refresh: ReturnType<typeof setInterval> | undefined;
 
-/** The service's time in milliseconds; this computer's own until the first measurement. */
-export const serverNow = (): number => Date.now() + (offsetMs ?? 0);
+/** Changes when the computer's clock is set, and when the computer sleeps: the monotonic clock may stand still then. */
+const clockLeadMs = () => Date.now() - performance.now();
 
-export const isServerClockSynced = (): boolean => offsetMs !== undefined;
+/**
+ * The service's time in milliseconds; this computer's own until the first measurement. From then on a computer's clock
+ * that is set can't make playback jump.
+ */
+export const serverNow = (): number => (measurement ? measurement.originMs + performance.now() : Date.now());
+
+export const isServerClockSynced = (): boolean => measurement !== undefined;
 
 /** Assumes that the server's time was taken halfway through the round trip. */
 export async function syncServerClock(): Promise<void> {
-  const startedAt = Date.now();
-  const startedAtMonotonic = performance.now();
+  const startedAt = performance.now();
+  askedAt = startedAt;
   try {
     const response = await fetch(`${window.location.origin}/api/v1/time`, {
       cache: "no-store",
       headers: clientHeaders(),
     });
-    const roundTripMs = performance.now() - startedAtMonotonic;
+    const answeredAt = performance.now();
     const { timestampMs } = (await response.json()) as { timestampMs?: unknown };
     if (typeof timestampMs !== "number" || !Number.isFinite(timestampMs)) {
       throw new Error("The response holds no time");
     }
-    offsetMs = timestampMs - (startedAt + roundTripMs / 2);
+    measurement = { originMs: timestampMs - (startedAt + answeredAt) / 2, clockLeadMs: clockLeadMs() };
   } catch (error) {
     console.warn("[Time Sync] Failed:", error);
   }
+}
+
+function refreshWhenDue(): void {
+  const hasJumped = measurement && Math.abs(clockLeadMs() - measurement.clockLeadMs) > CLOCK_JUMP_MS;
+  const lifeMs = hasJumped ? REFRESH_AFTER_JUMP_MS : REFRESH_MS;
+  if (performance.now() - askedAt >= lifeMs) void syncServerClock();
 }
 
 export function acquireServerClock(): void {
   holders += 1;
   if (holders > 1) return;
   void syncServerClock();
-  refresh = setInterval(() => void syncServerClock(), REFRESH_MS);
+  refresh = setInterval(refreshWhenDue, CHECK_MS);
 }
 
 export function releaseServerClock(): void {
