@@ -1,9 +1,12 @@
 // @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { damApi } from "../../api/damApi";
+import { meetingApi } from "../../api/meetingApi";
 import { storeRoomThumbnail } from "../../overlays/previewThumbnail";
 import { publishPlaybackState, roomPlaybackStatesAtom } from "../../playback/sync/playbackState";
 import type { StreamEntry } from "../../realtime/events/streams";
 import { isDetachedLiveAtom } from "../../sources/presenting/detachedPipeline";
+import { publisherRoomIdAtom } from "../../stores/activityState";
 import { userCell } from "../../stores/identityState";
 import {
   activeRoomIdAtom,
@@ -12,6 +15,8 @@ import {
   watchBlockAtom,
 } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
+import { pendingStopRecord } from "../../streaming/store/publisherRecords";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
 import { publishersAtom } from "../participants/participantsState";
 import { meetingRoomStreams } from "../state/meetingRoomStreams";
@@ -25,6 +30,8 @@ const entry = (userId: string, roomId: string): StreamEntry => ({
   streamType: "webrtc",
   servers: [{ region: "us-east-1" }],
 });
+const file = { assetId: "film", damType: "local" } as const;
+const film: StreamEntry = { ...entry("me", "5"), streamType: "dam", damMetadata: file };
 const shown = () => sharedStore.get(streamsAtom).map(({ userId, roomId }) => `${userId}:${roomId}`);
 const active = () => sharedStore.get(activeRoomIdAtom);
 
@@ -159,4 +166,34 @@ test("a share that gets its room again while the event channel is down is live w
   expect(isLive()).toBe(false);
   await streams.takeFullList([share]);
   expect(isLive()).toBe(true);
+});
+
+test("a presentation that was stopped during an outage ends with the next list, and doesn't come back", async () => {
+  const releaseSeat = vi
+    .spyOn(meetingApi, "releasePublisherSeat")
+    .mockRejectedValue(new Error("Network Error"));
+  const streams = openStreams();
+  close = streams.close;
+  streamingStoreActions.setPublisherRoomId("5", file);
+  await streams.takeStarted(film);
+  await streaming.stopStreaming();
+
+  releaseSeat.mockClear().mockResolvedValue();
+  await streams.takeFullList([film]);
+  expect([shown(), sharedStore.get(publisherRoomIdAtom)]).toEqual([[], null]);
+  await vi.waitFor(() => expect(releaseSeat).toHaveBeenCalledWith(undefined, undefined, "5"));
+
+  await vi.waitFor(() => expect(pendingStopRecord.read()).toBeNull());
+  await streams.takeFullList([film]);
+  expect(shown(), "another start in the same room").toEqual(["me:5"]);
+});
+
+test("an unfinished file that ended while the event channel was down is no longer presented", async () => {
+  vi.spyOn(damApi, "getLocalFiles").mockResolvedValue([]);
+  const streams = openStreams();
+  close = streams.close;
+  await streams.takeFullList([film]);
+  expect(sharedStore.get(publisherRoomIdAtom)).toBe("5");
+  await streams.takeFullList([]);
+  expect(sharedStore.get(publisherRoomIdAtom)).toBeNull();
 });

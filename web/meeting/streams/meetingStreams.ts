@@ -16,6 +16,7 @@ import { type ParticipantRecord, participantsStore } from "../participants/parti
 import { meetingRoomStreams } from "../state/meetingRoomStreams";
 import { streamViewerCountsAtom } from "../state/streamViewerCounts";
 import {
+  dropStoppedStream,
   dropStreamLostByReload,
   endOwnFile,
   forgetOwnRoom,
@@ -129,7 +130,10 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     onTaken();
     const isFirst = isFirstList;
     isFirstList = false;
-    if (isFirst) entries = entries.filter((entry) => !isOwn(entry) || !dropStreamLostByReload(entry));
+    const own = entries.find(isOwn);
+    if (dropStoppedStream(own) || (isFirst && own && dropStreamLostByReload(own))) {
+      entries = entries.filter((entry) => entry !== own);
+    }
 
     const infos = entries.filter((entry) => isMediaInfoKnown(mediaInfoOf(entry)));
     const byRoom: PublisherMediaByRoom = Object.fromEntries(

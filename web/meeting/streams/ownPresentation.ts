@@ -7,9 +7,11 @@ import { getStoredPublisherRoomId, isOwnRoom, publisherRoomIdAtom } from "../../
 import { meetingRoleAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
+import { pendingStopRecord } from "../../streaming/store/publisherRecords";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { viewerTotalAtom } from "../participants/participantsState";
+import { isDesktopApp } from "./streamsState";
 
 export const isViewerHere = () => sharedStore.get(meetingRoleAtom) === "viewer";
 
@@ -32,6 +34,25 @@ export function dropStreamLostByReload(entry: StreamEntry): boolean {
       errorMessage(error),
     );
   });
+  return true;
+}
+
+/**
+ * A stop during an outage leaves the stream to its viewers, and the next list still has it. Returns true for such a
+ * stream, and gives its seat back again.
+ */
+export function dropStoppedStream(own: StreamEntry | undefined): boolean {
+  const roomId = pendingStopRecord.read();
+  if (!roomId) return false;
+  if (own?.roomId !== roomId || isDesktopApp(own)) {
+    // The service knows. A later presentation, perhaps on another device, may get the same room.
+    pendingStopRecord.write(null);
+    return false;
+  }
+  forgetOwnRoom([roomId]);
+  void import("../../streaming/streaming")
+    .then(({ streaming }) => streaming.giveBackSeat(roomId, { isLeftOver: true }))
+    .catch((error: unknown) => console.warn("[useStreams] A stopped stream goes on:", errorMessage(error)));
   return true;
 }
 

@@ -9,6 +9,7 @@ import { DamType, StreamMode } from "../../stores/vocabulary";
 import { checkDamAssetCompleted } from "../../streaming/damAssetCompleted";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { endOwnFile } from "./ownPresentation";
 import { isDesktopApp } from "./streamsState";
 
 const setUnfinished = (roomId: string, isUnfinished: boolean) =>
@@ -46,6 +47,9 @@ export function createOwnFileLink() {
     /** Called with the participant's own entry of each full list. */
     follow(own: StreamEntry | undefined, isFirstList: boolean): void {
       const assetId = own?.damMetadata?.assetId;
+      const held = sharedStore.get(heldRoomAtom);
+      // Nothing keeps its seat, so it can end unheard while the connection is down.
+      if (!own && held?.isUnfinished) endOwnFile([held.roomId]);
       if (!own || own.streamType !== StreamMode.DAM || !assetId) {
         linked = null;
         return;
