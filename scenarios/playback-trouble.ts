@@ -134,11 +134,13 @@ export default scenario("playback-trouble", async (harness) => {
   audience = { admin, viewer, guest };
   frame = await expectPauseOnOneFrame();
 
-  harness.step('refused media end in "Retry", which works while paused');
+  harness.step(
+    'refused media end in "Retry"; once they come, the picture returns by itself, also while paused',
+  );
   await stranded.getByText("Playback error.").waitFor();
   await harness.screenshot(stranded, "retry");
+  await stranded.getByRole("button", { name: "Retry" }).waitFor();
   await control.setPlaybackFault(STRANDED, {});
-  await stranded.getByRole("button", { name: "Retry" }).click();
   audience = { ...audience, stranded };
   await expectRestingFrame(audience, frame);
 

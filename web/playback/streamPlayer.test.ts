@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import Hls, { type Level, type ManifestParsedData } from "hls.js";
+import Hls, { type FragLoadedData, type Level, type ManifestParsedData } from "hls.js";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { apiClient } from "../api/client";
 import { INITIAL_PLAYER_STATE, StreamPlayer } from "./streamPlayer";
@@ -152,4 +152,11 @@ test("a re-creation that finds nothing buffered is tried once more, past the cac
   await pass(60_000);
   expect(loaded).toEqual(["/dam/u/a.m3u8", expect.stringMatching(/a\.m3u8\?_t=\d+$/)]);
   expect([onReady.mock.calls.length, video.currentTime]).toEqual([1, 41]);
+});
+
+test("an error that was shown goes when the media come again, also while the room is paused", () => {
+  const { hls, state } = mount(fileClient());
+  state.error = "Playback error.";
+  hls?.listeners(Hls.Events.FRAG_LOADED).at(-1)?.(Hls.Events.FRAG_LOADED, {} as FragLoadedData);
+  expect(state.error).toBeNull();
 });

@@ -286,7 +286,7 @@ export class StreamPlayer {
     hls.on(Hls.Events.MANIFEST_PARSED, placeAtStart);
     hls.on(Hls.Events.FRAG_LOADED, () => {
       if (this.slowStartTimer) this.armSlowStart(video);
-      if (this.isScreenshare()) this.deps.onChange({ error: null });
+      this.deps.onChange({ error: null });
     });
     // Also before the first request, whose loader prefetches the first segment only for a start at 0.
     this.loadWithCookie(hls, generation, source.url, placeAtStart);

@@ -105,15 +105,17 @@ test("a refused license is requested once more, with a new cookie; a second refu
   ]);
 });
 
-test("network errors are final after 15 s without a fragment, and are reported once", () => {
+test("network errors are shown after 15 s without a fragment, and reported once; loading is still tried", () => {
   const { ladder, video, tracked, fail } = player();
   const retry = "reload a.m3u8, start 15.7";
   expect(fail(network(500), 10_000)).toBe(retry);
   ladder.noteFragmentLoaded();
   // The reload has emptied the element: the position must survive further retries.
   Object.assign(video, { readyState: 0, currentTime: 0 });
-  expect([1, 2, 3].map(() => fail(network(500), 8000))).toEqual([retry, retry, "stop, show Playback error."]);
+  const shown = "stop, show Playback error.";
+  expect([1, 2, 3].map(() => fail(network(500), 8000))).toEqual([retry, retry, shown]);
   expect(tracked).toEqual(["fragLoadError network"]);
+  expect(fail(network(500), 10_000)).toBe(`${shown}, ${retry}`);
 });
 
 test("a forensic manifest is waited for, however long it takes to make", () => {

@@ -9,8 +9,10 @@ export const UNSUPPORTED_DEVICE_TEXT =
 
 const NETWORK_RETRY_MS = 3000;
 const LOW_LATENCY_NETWORK_RETRY_MS = 500;
-/** Network errors that persist for longer are final; a pause this long between two starts over. */
+/** Network errors that persist for longer are shown; a pause this long between two starts over. */
 const NETWORK_ERROR_WINDOW_MS = 15_000;
+/** The network comes back without a sign, so a player that shows its error goes on trying. */
+const SHOWN_ERROR_RETRY_MS = 10_000;
 const END_OF_STREAM_PROBE_MS = 4000;
 /** A media error within this time of the previous one climbs to the next rung. */
 const MEDIA_ERROR_SERIES_MS = 3000;
@@ -182,13 +184,13 @@ export class ErrorLadder {
     }
     this.networkWindow.lastErrorAt = now;
     const hasPersisted = now - this.networkWindow.startedAt > NETWORK_ERROR_WINDOW_MS;
-    if (hasPersisted && !isAwaited) {
+    const isShown = hasPersisted && !isAwaited;
+    if (isShown) {
       console.error(
         `[DAMVideoPlayer] Network errors persisted for ${NETWORK_ERROR_WINDOW_MS} ms (${details}, code ${response?.code ?? "?"}) — giving up`,
       );
       hls.stopLoad();
       this.deps.onFatalError(PLAYBACK_ERROR_TEXT);
-      return;
     }
     const retry = () => {
       const url = this.deps.getCurrentManifestUrl();
@@ -200,7 +202,8 @@ export class ErrorLadder {
       hls.startLoad(hls.config.startPosition);
     };
     const isQuick = lowLatency && !hasPersisted;
-    this.recoveryTimeout = setTimeout(retry, isQuick ? LOW_LATENCY_NETWORK_RETRY_MS : NETWORK_RETRY_MS);
+    const soonMs = isQuick ? LOW_LATENCY_NETWORK_RETRY_MS : NETWORK_RETRY_MS;
+    this.recoveryTimeout = setTimeout(retry, isShown ? SHOWN_ERROR_RETRY_MS : soonMs);
   }
 
   /** hls.js asks for a license once. A refusal can be over as soon as the cookie or the event channel is renewed. */
