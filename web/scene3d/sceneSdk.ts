@@ -14,6 +14,7 @@ import {
   Vector3,
   type WebGLRenderer,
 } from "three";
+import { outlast } from "../lib/outlast";
 import { settings } from "../platform/settings";
 import type { StreamBounds } from "./sceneGeometry";
 
@@ -88,13 +89,17 @@ export class StreamNode extends Object3D<StreamEvents> {
   private async open(): Promise<void> {
     const { uuid, viewerKey } = this.stream;
     const { signal } = this.ending;
-    try {
+    const load = async () => {
       const response = await fetch(`${settings.sceneServiceUrl}/${encodeURIComponent(uuid)}`, {
         headers: { authorization: `Bearer ${viewerKey}` },
         signal,
       });
+      if (response.status >= 500) throw new Error("The scene service is out of order");
+      return { response, fileBytes: await response.arrayBuffer() };
+    };
+    try {
+      const { response, fileBytes } = await outlast(load, () => true, signal);
       if (!response.ok) throw new Error(`The scene service responded with ${response.status}`);
-      const fileBytes = await response.arrayBuffer();
       const splats = new SplatMesh({ fileBytes, fileType: SplatFileType.SPLAT, raycastable: false });
       // Such files have the axes of a camera: y down, z away from the viewer.
       splats.rotation.x = Math.PI;

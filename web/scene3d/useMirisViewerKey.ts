@@ -1,7 +1,8 @@
 import { useEffect, useState } from "react";
-import { apiErrorMessage } from "../api/errors";
+import { apiErrorMessage, isPassingFailure } from "../api/errors";
 import { mirisApi } from "../api/mirisApi";
 import { errorMessage } from "../lib/errorMessage";
+import { outlast } from "../lib/outlast";
 
 interface ViewerKeyState {
   viewerKey: string | null;
@@ -21,19 +22,22 @@ export function useMirisViewerKey(roomId: string | null, enabled: boolean): View
       setState(NONE);
       return;
     }
-    let isWanted = true;
+    const wanted = new AbortController();
+    const { signal } = wanted;
     const settle = (next: Partial<ViewerKeyState>) => {
-      if (isWanted) setState({ ...NONE, ...next });
+      if (!signal.aborted) setState({ ...NONE, ...next });
     };
     setState((held) => ({ ...held, error: null, loading: true }));
-    mirisApi.getViewerKey(roomId).then(settle, (failure: unknown) => {
-      const error = apiErrorMessage(failure) ?? errorMessage(failure, "Failed to load Miris viewer key");
-      console.warn("[useMirisViewerKey]", error);
-      settle({ error });
-    });
-    return () => {
-      isWanted = false;
-    };
+    outlast(() => mirisApi.getViewerKey(roomId), isPassingFailure, signal).then(
+      settle,
+      (failure: unknown) => {
+        if (signal.aborted) return;
+        const error = apiErrorMessage(failure) ?? errorMessage(failure, "Failed to load Miris viewer key");
+        console.warn("[useMirisViewerKey]", error);
+        settle({ error });
+      },
+    );
+    return () => wanted.abort();
   }, [roomId, enabled]);
   return state;
 }
