@@ -26,6 +26,8 @@ export interface DamMessageHandlers {
   onPlaybackReady?(event: Payload<"dam-playback-ready">): void;
   onPrepareError?(event: Payload<"dam-prepare-error">): void;
   onFileRemoved?(event: Payload<"dam-file-removed">): void;
+  /** What was sent while the event channel was interrupted is lost. */
+  onSocketConnect?(): void;
   /** The event channel is lost for good. */
   onSocketDisconnect?(): void;
 }
@@ -101,8 +103,12 @@ function follow(socket: ServiceSocket) {
     if (IMMEDIATE_DISCONNECT_REASONS.includes(reason)) giveUp();
     else grace ??= setTimeout(giveUp, DAM_DISCONNECT_GRACE_MS);
   };
+  const onConnect = () => {
+    endGrace();
+    tell((handlers) => handlers.onSocketConnect?.());
+  };
   socket.on("disconnect", onDisconnect);
-  socket.on("connect", endGrace);
+  socket.on("connect", onConnect);
 
   return {
     listeners,
@@ -110,7 +116,7 @@ function follow(socket: ServiceSocket) {
       stopEvents();
       endGrace();
       socket.off("disconnect", onDisconnect);
-      socket.off("connect", endGrace);
+      socket.off("connect", onConnect);
     },
   };
 }

@@ -55,6 +55,22 @@ async function resolveDownloadUrl(
   }
 }
 
+/** By file, while the outcome is awaited. */
+const requests = new Map<string, DamPrepareRequest>();
+
+/**
+ * Asks for every outcome that is still awaited: it may have been sent during an outage. The service goes on with what
+ * it is preparing, and announces what is ready.
+ */
+export function askForPreparationsAgain(): void {
+  for (const [assetId, request] of requests) {
+    const item = findPreparation(assetId);
+    if (item && isUnderWay(item)) getSocket()?.emit("dam-file-prepare", request);
+    else requests.delete(assetId);
+  }
+  if (requests.size > 0) void refreshPreparedFiles();
+}
+
 /** Has the service turn a cloud file into what viewers play. The outcome arrives on the event channel. */
 export async function prepareCloudFile(
   damType: StorageProvider,
@@ -98,6 +114,7 @@ export async function prepareCloudFile(
     ...{ damType, assetId, originalUrl, fileName, thumbnailUrl, createdAt, useMediaPackage, useDrm },
     organizationId: sharedStore.get(currentOrganizationIdAtom) ?? undefined,
   };
+  requests.set(assetId, request);
   socket.emit("dam-file-prepare", request);
   mixpanelService.track(MixpanelEvent.DesktopFileUploadPrepareFileStart, facts);
 }

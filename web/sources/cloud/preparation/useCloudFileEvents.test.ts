@@ -4,10 +4,14 @@ import { damApi } from "../../../api/damApi";
 import { mediaPackageChannelCountAtom } from "../../../ingest/channel/queue/mediaPackageState";
 import { uploadQueue } from "../../../ingest/upload/queue/uploadQueue";
 import { fileBufferModeOverrideAtom } from "../../../policy/bufferState";
+import { connectWebSocket } from "../../../realtime/socket";
 import { sharedStore } from "../../../stores/sharedStore";
 import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
-import { cancelPreparation, removePreparedFile } from "./cloudPreparation";
+import { cancelPreparation, prepareCloudFile, removePreparedFile } from "./cloudPreparation";
 import { cloudFileHandlers } from "./useCloudFileEvents";
+
+const socket = vi.hoisted(() => ({ on() {}, connect() {}, emit: vi.fn() }));
+vi.mock("socket.io-client", () => ({ io: () => socket }));
 
 const COMPLETE = { assetId: "77", damType: "box", duration: 9, isCustomerBucket: true, mode: "remux" };
 const IN_CHANNEL = { ...COMPLETE, mediaPackageChannelId: "mp-1" };
@@ -77,4 +81,18 @@ it.each([true, false])("hears of a removal before its reply (cancelled: %s)", as
     : removePreparedFile({ damType: "box", assetId: "77" }));
   expect(uploadQueue.getItemById("77") === null).toBe(isCancelled);
   expect(sharedStore.get(mediaPackageChannelCountAtom)).toBe(isCancelled ? 0 : 1);
+});
+
+it("asks again for a file whose outcome may have been sent during an outage", async () => {
+  vi.spyOn(damApi, "getBoxDownloadUrl").mockResolvedValue({ url: "https://box.test/77" });
+  vi.spyOn(damApi, "getPreparedFiles").mockResolvedValue([]);
+  connectWebSocket("mara");
+  const requests = () => socket.emit.mock.calls.filter(([name]) => name === "dam-file-prepare").length;
+  await prepareCloudFile("box", { id: "77", name: "b.mp4", type: "file" }, null);
+  expect(requests()).toBe(1);
+  cloudFileHandlers.onSocketConnect?.();
+  expect(requests()).toBe(2);
+  cloudFileHandlers.onPrepareError?.({ assetId: "77", damType: "box", error: "Damaged" });
+  cloudFileHandlers.onSocketConnect?.();
+  expect(requests()).toBe(2);
 });

@@ -8,7 +8,12 @@ import { streamingStoreActions } from "../../../streaming/store/streamingStoreAc
 import { damSourceOf } from "../../files/damFileSelection";
 import { type DamMessageHandlers, useDamSocketMessages } from "../../files/useDamSocketMessages";
 import { trackDamBrowseEvent } from "../browser/damBrowseEvents";
-import { dropPreparation, dropRemovedPreparation, findPreparation } from "./cloudPreparation";
+import {
+  askForPreparationsAgain,
+  dropPreparation,
+  dropRemovedPreparation,
+  findPreparation,
+} from "./cloudPreparation";
 import { preparationModeAtom, refreshPreparedFiles } from "./preparedFiles";
 
 type PreparedEvent = Parameters<NonNullable<DamMessageHandlers["onPrepareComplete"]>>[0];
@@ -55,6 +60,7 @@ export const cloudFileHandlers: DamMessageHandlers = {
     if (isStorageProvider(damType)) dropRemovedPreparation(assetId);
     void refreshPreparedFiles(isStorageProvider(damType) ? damType : undefined);
   },
+  onSocketConnect: askForPreparationsAgain,
 };
 
 /** Follows the preparation of cloud files, for the whole page: it goes on while no panel is open. */
