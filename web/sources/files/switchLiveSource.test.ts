@@ -18,7 +18,7 @@ const sourceOf = (assetId: string): BufferedSelection => ({
   damFile: { assetId, name: assetId, damType: "local" },
 });
 
-function openRoom(outcomes: Record<string, Outcome>) {
+function openRoom(outcomes: Record<string, Outcome>, outageMs = 0) {
   const record = {
     ...{
       v: 1,
@@ -39,6 +39,7 @@ function openRoom(outcomes: Record<string, Outcome>) {
     on() {},
     off() {},
     emit(_event, body, acknowledge) {
+      if (Date.now() < outageMs) return;
       const { action, assetId = "" } = body as PlaybackRecordCommand;
       const outcome = action === "switch" ? outcomes[assetId] : "confirms";
       if (action === "switch" && (outcome === "confirms" || outcome === "switches silently"))
@@ -86,6 +87,17 @@ it.each<[rule: string, picks: Record<string, Outcome>, shown: string, isTold: bo
     getStoredBufferedSource()?.assetId,
   ]).toEqual([shown, shown, shown]);
   expect(showError.mock.calls.length > 0).toBe(isTold);
+});
+
+it("a switch that was lost in an outage goes back once the room's record can be read", async () => {
+  vi.setSystemTime(0);
+  vi.spyOn(toast, "error").mockReturnValue(undefined as never);
+  const channel = openRoom({}, 28_000);
+  void switchLiveSource(channel, "1", sourceOf("a"), () => channel);
+  await vi.advanceTimersByTimeAsync(27_000);
+  expect(sharedStore.get(activeDamAssetIdAtom)).toBe("a");
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(sharedStore.get(activeDamAssetIdAtom)).toBe("first");
 });
 
 it("a refusal leaves the presented file known when nothing was selected", async () => {

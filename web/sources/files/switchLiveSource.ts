@@ -111,7 +111,7 @@ function show({ source, file }: Applied): void {
   streamingStoreActions.setPresentedFile(file);
 }
 
-/** Whether the room shows the asset, by its record; null when there is none. */
+/** Whether the room shows the asset, by its record; null when there is none, or no answer during an outage. */
 async function verify(
   channel: () => Channel | null,
   roomId: string,
@@ -121,8 +121,7 @@ async function verify(
     const record = (await channel()?.sync(roomId))?.record;
     return record ? streamNameFromFile(record.assetId) === streamNameFromFile(assetId) : null;
   };
-  const first = await shows();
-  return first === false ? delay(SWITCH_RECHECK_DELAY_MS).then(shows) : first;
+  return (await shows()) || delay(SWITCH_RECHECK_DELAY_MS).then(shows);
 }
 
 function renewPublishRecord(file: SelectedDamFile, roomId: string): void {
