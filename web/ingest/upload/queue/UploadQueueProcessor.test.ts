@@ -74,6 +74,14 @@ it.each<[string, Failure[], string]>([
     ],
     "a@0 a@1",
   ],
+  [
+    "also before its first segment",
+    [
+      [outage, 0],
+      [keyOutage, 0],
+    ],
+    "a@1 a@3",
+  ],
   ["gives up after five runs without a new segment", times(5, broken), "a@1 a@3 a@7 a@15 b@15"],
   ["outlasts any outage", times(7, outage), "a@1 a@3 a@7 a@15 a@31 a@61 a@91"],
   ["and any stalled connection", times(5, stalledOn("uploading")), "a@1 a@3 a@7 a@15 a@31"],

@@ -93,9 +93,9 @@ export class UploadQueueProcessor {
     const { current } = this;
     if (!current) return;
     const hasAdvanced = confirmedSegments > current.confirmedSegments;
+    const isRestart = current.confirmedSegments > 0 || current.failedRuns > 0;
     // During the outage that caused this restart, a failed key request says nothing about the key.
-    const isKeyOutage =
-      error instanceof DrmUploadError && isOutage(error.cause) && current.confirmedSegments > 0;
+    const isKeyOutage = isRestart && error instanceof DrmUploadError && isOutage(error.cause);
     if (hasAdvanced) Object.assign(current, { confirmedSegments, failedRuns: 0, fruitlessRuns: 0 });
     else current.failedRuns += 1;
     const isNoFaultOfFile = isOutage(error) || isKeyOutage || isStalledOnNetwork(error);
