@@ -1,6 +1,5 @@
 import type { GrantedFile } from "../../src/shared/desktopApi";
-import { atom, sharedStore } from "./sharedStore";
-import { provideSignOutCleaner } from "./signOutCleaners";
+import { atom } from "./sharedStore";
 import type { SourceMediaDescriptor } from "./sourceMedia";
 import type { DamType } from "./vocabulary";
 
@@ -170,10 +169,4 @@ export const upsertUploadItemAtom = atom(null, (get, set, item: UploadQueueItem)
   const queue = get(uploadQueueAtom);
   const isKnown = queue.some((one) => one.id === id);
   set(uploadQueueAtom, isKnown ? queue.map((one) => (one.id === id ? item : one)) : [...queue, item]);
-});
-
-provideSignOutCleaner("uploadQueue", () => {
-  sharedStore.set(uploadQueueAtom, []);
-  sharedStore.set(uploadHistoryAtom, []);
-  sharedStore.set(spriteUrlsAtom, new Map());
 });

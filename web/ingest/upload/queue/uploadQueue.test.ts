@@ -51,3 +51,12 @@ it("merges a history entry into the row of the same name, which keeps its id and
   });
   expect(history()).toMatchObject([{ id: "old", duration: 3, fileSize: 9 }]);
 });
+
+it("ends the uploads at the service when somebody signs out, or their files could not be added again", () => {
+  const cancel = vi.spyOn(damApi, "cancelUpload").mockResolvedValue({});
+  const begun = uploadQueue.addToQueue({ source: "local", fileName: "a.mp4", status: "uploading" });
+  uploadQueue.addToQueue({ source: "local", fileName: "b.mp4" });
+  runSignOutCleaners();
+  expect(cancel.mock.calls).toEqual([[{ s3Key: begun, fileName: "a.mp4" }]]);
+  expect(queue()).toEqual([]);
+});

@@ -4,6 +4,7 @@ import { isForbiddenOrNotFound } from "../../../api/errors";
 import { streamNameFromFile } from "../../../lib/fileNames";
 import { extractPoster } from "../../../media/thumbnails/poster";
 import { sharedStore, useAtomValue } from "../../../stores/sharedStore";
+import { provideSignOutCleaner } from "../../../stores/signOutCleaners";
 import {
   activeUploadsAtom,
   completedUploadsAtom,
@@ -136,6 +137,17 @@ export function preparationErrorText(assetId: string, reason?: string | null): s
 /** Whether it is being uploaded or prepared, also while it waits for a restart. */
 export const hasBegun = ({ status, hasBegun = false }: UploadQueueItem): boolean =>
   status === "uploading" || status === "processing" || (status === "queued" && hasBegun);
+
+// The next person must not see these files. An upload that ends here would keep its file from being added again for a while.
+provideSignOutCleaner("uploadQueue", () => {
+  for (const item of sharedStore.get(uploadQueueAtom)) {
+    if (item.source !== DamType.LOCAL || !hasBegun(item)) continue;
+    damApi.cancelUpload({ s3Key: assetIdOf(item), fileName: item.fileName }).catch(() => {});
+  }
+  sharedStore.set(uploadQueueAtom, []);
+  sharedStore.set(uploadHistoryAtom, []);
+  sharedStore.set(spriteUrlsAtom, new Map());
+});
 
 /** Takes a local file off the page's lists at once, which ends its upload, and then off the service. Never fails. */
 async function discardUpload(item: UploadQueueItem): Promise<void> {
