@@ -91,9 +91,11 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
 
   function stopStreaming(reason?: LivePublishEndReason): Promise<unknown> {
     stops += 1;
+    // Read before the abort, after which a pipeline that was starting may already be idle for this page.
+    const live = pipelines.live() ?? pipelines.engine;
     starting?.abort.abort();
     starting = undefined;
-    const stopped = (pipelines.live() ?? pipelines.engine).stop(normalizeEndReason(reason, "stop"));
+    const stopped = live.stop(normalizeEndReason(reason, "stop"));
     settled = Promise.all([settled, stopped.catch(() => {})]);
     return stopped;
   }

@@ -1,10 +1,13 @@
 // @vitest-environment jsdom
-import { expect, it, vi } from "vitest";
+import { afterEach, expect, it, vi } from "vitest";
+import { protectionSyncedAtom } from "../../policy/securityState";
 import { screenshareRoomIdAtom } from "../../stores/activityState";
 import { ownBufferedScreenshareRoomIdAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
-import { isDetachedLiveAtom } from "./detachedPipeline";
+import { isDetachedLiveAtom, setDetachedCapture } from "./detachedPipeline";
+
+afterEach(() => void vi.unstubAllGlobals());
 
 it("a share that was stopped is not live while the meeting still lists it; the next one in its room is", async () => {
   vi.spyOn(streaming, "giveBackSeat").mockResolvedValue(null);
@@ -27,4 +30,21 @@ it("a share that was stopped is not live while the meeting still lists it; the n
   sharedStore.set(screenshareRoomIdAtom, null);
   list("5");
   expect(isLive()).toBe(true);
+});
+
+it("a stop ends a start in the window too, which would still go live", async () => {
+  const posted: string[] = [];
+  class WindowChannel {
+    postMessage = ({ type }: { type: string }) => posted.push(type);
+    close() {}
+  }
+  vi.stubGlobal("BroadcastChannel", WindowChannel);
+  sharedStore.set(protectionSyncedAtom, true);
+  sharedStore.set(ownBufferedScreenshareRoomIdAtom, null);
+  setDetachedCapture({ label: "Window", hasAudio: false });
+  const started = streaming.startStreaming({ pipeline: "detached" });
+  await vi.waitFor(() => expect(posted).toEqual(["publish-requested"]));
+  await streaming.stopStreaming();
+  await started;
+  expect(posted).toEqual(["publish-requested", "stop-requested"]);
 });
