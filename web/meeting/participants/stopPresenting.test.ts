@@ -7,9 +7,9 @@ import { stopPresenting } from "./stopPresenting";
 
 it("ends a buffered share that is still connecting", async () => {
   const stop = vi.spyOn(screensharePublisher, "stop").mockResolvedValue(false);
-  await stopPresenting();
+  await stopPresenting("");
   expect(stop).not.toHaveBeenCalled();
   sharedStore.set(isScreensharePublishingAtom, true);
-  await stopPresenting();
+  await stopPresenting("");
   expect(stop).toHaveBeenCalledOnce();
 });

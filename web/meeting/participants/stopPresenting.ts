@@ -1,13 +1,13 @@
 import { isPresentationUnderWayAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
 
-/** For somebody who may no longer present. What could end a presentation is loaded only for presenters. */
-export async function stopPresenting(): Promise<void> {
+/** Ends this page's presentation, if there is one. What could end it is loaded only for presenters. Never rejects. */
+export async function stopPresenting(failureText: string): Promise<void> {
   if (!sharedStore.get(isPresentationUnderWayAtom)) return;
   try {
     const { streaming } = await import("../../streaming/streaming");
     await streaming.stopStreaming();
   } catch (error) {
-    console.error("[useParticipantsSync] Failed to stop streaming after permission revoke:", error);
+    console.error(failureText, error);
   }
 }

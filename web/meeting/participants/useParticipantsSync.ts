@@ -33,7 +33,8 @@ export function useParticipantsSync(meetingId: string) {
       readOwnPermissions: () => meetingApi.getPermissionsMe(meetingId),
       notify: showPermissionUpdate,
       onPromoted: () => setIsOpen(true),
-      stopPresenting: () => void stopPresenting(),
+      stopPresenting: () =>
+        void stopPresenting("[useParticipantsSync] Failed to stop streaming after permission revoke:"),
     }),
   );
   useEffect(() => sync.close, [sync]);

@@ -1,20 +1,15 @@
 import { useCallback } from "react";
 import { useLogout } from "../../account/useLogout";
-import { meetingApi } from "../../api/meetingApi";
-import { publisherRoomIdAtom } from "../../stores/activityState";
-import { sharedStore } from "../../stores/sharedStore";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { stopPresenting } from "../participants/stopPresenting";
 
 /** Signs out from the meeting; an own presentation ends first. */
 export function useMeetingRoomLogout(cleanupAllClients: () => unknown) {
   const { logout, isLoading } = useLogout({ destroyJanusConnections: cleanupAllClients });
 
   const handleLogout = useCallback(async () => {
-    if (sharedStore.get(publisherRoomIdAtom)) {
-      await meetingApi.releasePublisherSeat().catch((error: unknown) => {
-        console.error("[MeetingRoom] Failed to release publisher seat on logout:", error);
-      });
-    }
+    // Not just the seat: a service that is silent must not keep the video going.
+    await stopPresenting("[MeetingRoom] Failed to stop stream on logout:");
     streamingStoreActions.setPresentedFile(null);
     await logout();
   }, [logout]);

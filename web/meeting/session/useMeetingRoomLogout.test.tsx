@@ -1,0 +1,41 @@
+// @vitest-environment jsdom
+import { createRoot } from "react-dom/client";
+import { expect, it, vi } from "vitest";
+import { meetingApi } from "../../api/meetingApi";
+import { heldRoomAtom } from "../../stores/activityState";
+import type { PipelineState } from "../../stores/presentation";
+import { atom, sharedStore } from "../../stores/sharedStore";
+import { streaming } from "../../streaming/streaming";
+import { useMeetingRoomLogout } from "./useMeetingRoomLogout";
+
+const logout = vi.hoisted(() => vi.fn(async () => {}));
+vi.mock("../../account/useLogout", () => ({ useLogout: () => ({ logout, isLoading: false }) }));
+
+let signOut: (() => Promise<void>) | undefined;
+function Room() {
+  signOut = useMeetingRoomLogout(() => {}).handleLogout;
+  return null;
+}
+
+it("ends an own presentation before the sign-out, also while the service is silent", async () => {
+  vi.spyOn(meetingApi, "releasePublisherSeat").mockReturnValue(new Promise(() => {}));
+  const stateAtom = atom<PipelineState>("live");
+  const stop = vi.fn(async () => sharedStore.set(stateAtom, "idle"));
+  streaming.addPipeline({
+    name: "browser",
+    stateAtom,
+    select: async () => ({ success: true }),
+    release() {},
+    start: async () => {},
+    stop,
+  });
+  sharedStore.set(heldRoomAtom, { roomId: "5", pipeline: "browser" });
+
+  const root = createRoot(document.createElement("div"));
+  root.render(<Room />);
+  await vi.waitFor(() => expect(signOut).toBeDefined());
+  void signOut?.();
+  await vi.waitFor(() => expect(logout).toHaveBeenCalledOnce());
+  expect(stop).toHaveBeenCalledOnce();
+  root.unmount();
+});
