@@ -21,7 +21,7 @@ test.each<[rule: string, stored: string | null, list: WorkspaceListEntry[] | und
   ["while the list loads the choice holds", "acme", undefined, "acme"],
   ["nothing remembered and nothing listed is the personal one", null, [], "me"],
   ["an owner who remembers the personal one works in the organisation", "me", [me, acme, own], "own"],
-  ["but not while it is being set up", "me", [me, unfinished], "me"],
+  ["an owner works in the personal one while the organisation is being set up", "me", [me, unfinished], "me"],
   ["a listed choice holds", "bolt", [me, acme, bolt], "bolt"],
   ["a choice that is gone gives the only publishable one", "gone", [me, acme, mute], "acme"],
   ["several organisations give the personal one", null, [me, acme, bolt], "me"],
@@ -37,7 +37,13 @@ test.each<
 >([
   ["setting up an own organisation comes first", [me, acme, unfinished], "acme", [], ONBOARDING_PATH],
   ["then the last one used", [me, own, acme], "acme", [], "/workspaces/acme"],
-  ["unless it did not open", [me, own, acme], "acme", ["acme"], "/workspaces/own"],
+  [
+    "the own organisation follows when the last one used did not open",
+    [me, own, acme],
+    "acme",
+    ["acme"],
+    "/workspaces/own",
+  ],
   ["then the personal one", [acme, me], null, [], "/workspaces/me"],
   ["nowhere when none opens", [acme], null, ["acme"], null],
 ])("landing: %s", (_rule, list, last, excluded, path) =>

@@ -142,7 +142,7 @@ test.each<[rule: string, url: string, sent: string | null]>([
   ["the shorter one covers the rest", `${ORIGIN}/dam/o1/b2/hls/0.m4s`, "/dam/o1/*"],
   ["a workspace's own bucket counts as the service's", "/dam-byos3/acme/o1/b2/0.m4s", "/dam/o1/*"],
   ["a live token does not open the DRM folder", "/mediamtx/eu/s1/drm-hls/r1/index.m3u8", null],
-  ["but its own", "/mediamtx/eu/s1/hls/r1/index.m3u8", "/mediamtx/eu/s1/*hls/r1/"],
+  ["a live token opens its own folder", "/mediamtx/eu/s1/hls/r1/index.m3u8", "/mediamtx/eu/s1/*hls/r1/"],
   ["one about to end is not sent", "/dam/short/a.m4s", null],
   ["the service's API has its own authorisation", "/api/v1/dam/o1/a7/x", null],
   ["no token leaves for another host", "https://thumbs.example/dam/o1/a7/1.jpg", null],

@@ -73,7 +73,7 @@ test("the next player of a file goes on where the last one was, but not the play
 
 test.each([
   ["a channel starts at the room's position", 30, 0, 30],
-  ["but short of its very end", 59.9, 0, 59.75],
+  ["a channel starts short of its very end", 59.9, 0, 59.75],
   ["an element that the engine has placed stays there", 30, 31, 31],
 ])("%s", (_rule, roomPosition, elementTime, expected) => {
   const { hls, video } = mount(fileClient({ damType: "mediapackage" }), roomPosition);

@@ -30,7 +30,7 @@ test.each<[rule: string, known: Partial<FileModeSources>, mode: FileBufferMode]>
     "mediapackage",
   ],
   [
-    "but not the one made on this page",
+    "an organisation keeps a choice made on this page",
     { isOrgWorkspace: true, page: "manual", workspaceDefault: "s3" },
     "manual",
   ],

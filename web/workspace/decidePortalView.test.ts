@@ -51,11 +51,23 @@ it.each<[rule: string, request: Partial<PortalRequest>, expected: string]>([
     { workspace: org("owner", null, "pending_setup") },
     "/workspaces/onboarding",
   ],
-  ["its members don't", { workspace: org("member", null, "pending_setup") }, "dashboard"],
+  [
+    "members don't wait for the organisation to be set up",
+    { workspace: org("member", null, "pending_setup") },
+    "dashboard",
+  ],
   ["a refused workspace leads on", { workspace: "refused" }, "bounce"],
-  ["so does one without an organisation", { workspace: { ...org("owner"), organization: null } }, "bounce"],
+  [
+    "a workspace without an organisation leads on",
+    { workspace: { ...org("owner"), organization: null } },
+    "bounce",
+  ],
   ["any other failure can be retried", { workspace: "failed" }, "error"],
   ["the personal workspace waits for the list", { ...personal, workspaces: "loading" }, "loading"],
   ["an owner has no personal workspace", { ...personal, workspaces: owned }, "/workspaces/kiln"],
-  ["unless the organisation has bounced", { ...personal, workspaces: owned, bounced: ["kiln"] }, "dashboard"],
+  [
+    "an owner has a personal workspace once the organisation has bounced",
+    { ...personal, workspaces: owned, bounced: ["kiln"] },
+    "dashboard",
+  ],
 ])("%s", (_rule, request, expected) => expect(outcome(request)).toBe(expected));

@@ -19,8 +19,8 @@ function playing(source: Partial<NewRecord>) {
 
 it.each<[string, Partial<NewRecord>, string]>([
   ["a complete file ends", {}, "ended"],
-  ["a looping one doesn't", { loop: true }, "playing"],
-  ["nor does one that still grows", { sealed: false }, "playing"],
+  ["a looping file doesn't end", { loop: true }, "playing"],
+  ["a file that still grows doesn't end", { sealed: false }, "playing"],
 ])("%s", (_rule, source, state) => {
   const records = playing(source);
   vi.advanceTimersByTime(19_999);

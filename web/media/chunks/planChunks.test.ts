@@ -19,7 +19,7 @@ test.each<[rule: string, track: Partial<MovTrack>, chunks: string]>([
     { keyframeSamples: every(125), ctts: runs([250, 2000]), editMediaTime: 2000 },
     "0@0+5 125@5+5",
   ],
-  ["nor does one of 0.4 ms", { keyframeSamples: every(125), editMediaTime: 10 }, "0@0+5 125@5+5"],
+  ["an edit of 0.4 ms moves nothing", { keyframeSamples: every(125), editMediaTime: 10 }, "0@0+5 125@5+5"],
   [
     "hidden frames shorten the first chunk",
     { keyframeSamples: every(125), editMediaTime: 2000 },

@@ -27,7 +27,7 @@ it.each<[rule: string, event: string, payload: object, pills: string[]]>([
     ["Iris seek"],
   ],
   ["another room's action is ignored", "playback-activity", { ...pause, roomId: "8" }, []],
-  ["so is an unknown action", "playback-activity", { ...pause, action: "ack" }, []],
+  ["an unknown action is ignored", "playback-activity", { ...pause, action: "ack" }, []],
   ["a pin names the presenter", "pin-room", { roomId: "7", pinnedBy: "u2" }, ["Iris pin"]],
   ["an automatic pin is no news", "pin-room", { roomId: "7", pinnedBy: "auto" }, []],
 ])("%s", (_rule, event, payload, expected) => {

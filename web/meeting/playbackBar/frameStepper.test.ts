@@ -21,6 +21,6 @@ it.each<[rule: string, steps: Parameters<typeof framesSent>, sent: number[]]>([
   ["ten quick steps are ten frames in six commands", [0.02, "forward", 10], [1, 3, 5, 7, 9, 10]],
   ["a slow step starts from the player's position", [0.02, "forward", 2, 300], [1, 1]],
   ["the first frame is the limit", [0, "backward", 1], [0]],
-  ["and so is the last", [9.98, "forward", 1], [249]],
+  ["the last frame is the limit", [9.98, "forward", 1], [249]],
   ["a step back from the end leaves the last frame", [10, "backward", 1], [248]],
 ])("%s", (_rule, steps, sent) => expect(framesSent(...steps)).toEqual(sent));

@@ -126,7 +126,7 @@ test("starts over for another stream's init segment, but not when the same one i
 test.each([
   ["jitter is left alone", 0.04, 0.25, false],
   ["a drift that people notice is corrected once it lasts", 0.04, 1.5, true],
-  ["a larger one at once", 0.4, 0.25, true],
+  ["a large drift is corrected at once", 0.4, 0.25, true],
 ])("%s", (_rule, driftSeconds, seconds, isCorrected) => {
   const { context, state, feed, run } = open();
   feed(10, 5);

@@ -168,7 +168,7 @@ describe("at rest, the element shows the record's frame", () => {
     expect(video.frame).toBe(250);
   });
 
-  test("but an anchor beyond the element's reach is not sought for ever, only once that has grown", async () => {
+  test("only once the element reaches it, when the anchor lies beyond its end", async () => {
     const { room, video } = await joinRoom();
     video.duration = 50;
     video.seeks.length = 0;

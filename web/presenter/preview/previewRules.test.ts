@@ -31,7 +31,7 @@ it.each<[rule: string, facts: Partial<Facts>, shown: string | undefined]>([
     "Preview not active",
   ],
   [
-    "one that has just been asked for",
+    "a preview that has just been asked for",
     { enginePreview: "disconnected", loopback: WAITING },
     "Connecting preview…",
   ],

@@ -11,8 +11,8 @@ afterEach(() => {
 
 test.each<[end: string, isSocketOpen: boolean, later: RTCPeerConnectionState, losses: [number, number]]>([
   ["a failed connection without a session is lost at once", false, "closed", [1, 1]],
-  ["one whose gateway stays silent is lost after a while", true, "failed", [0, 1]],
-  ["one that recovers goes on", true, "connected", [0, 0]],
+  ["a failed connection whose gateway stays silent is lost after a while", true, "failed", [0, 1]],
+  ["a connection that recovers goes on", true, "connected", [0, 0]],
 ])("%s", (_end, isSocketOpen, later, losses) => {
   vi.useFakeTimers();
   const connection = { connectionState: "failed" };

@@ -30,18 +30,22 @@ const INGESTING = { status: "ingesting", masterPushed: true } as const;
 test.each<[rule: string, facts: Partial<Parameters<typeof isReadyToPresent>[0]>, isReady: boolean]>([
   ["a stored file", { isMediaPackage: false }, true],
   ["a finished channel", { localItem: { status: "ready" } }, true],
-  ["one that waits for its turn", { localItem: { status: "queued" }, segmentsIngested: 9 }, false],
+  ["a channel that waits for its turn", { localItem: { status: "queued" }, segmentsIngested: 9 }, false],
   ["four segments", { localItem: INGESTING, segmentsIngested: 4 }, false],
   ["five segments", { localItem: INGESTING, segmentsIngested: 5 }, true],
-  ["five without a master", { localItem: { status: "ingesting" }, segmentsIngested: 5 }, false],
+  ["five segments without a master", { localItem: { status: "ingesting" }, segmentsIngested: 5 }, false],
   [
-    "five protected ones that are not served yet",
+    "five protected segments that are not served yet",
     { localItem: INGESTING, segmentsIngested: 5, isDrm: true },
     false,
   ],
-  ["and served", { localItem: INGESTING, segmentsIngested: 5, isDrm: true, cloudProbe: "ready" }, true],
+  [
+    "five protected segments that are served",
+    { localItem: INGESTING, segmentsIngested: 5, isDrm: true, cloudProbe: "ready" },
+    true,
+  ],
   ["a channel from elsewhere", {}, false],
-  ["of which the service can't tell", { cloudProbe: "unavailable" }, true],
+  ["a channel from elsewhere of which the service can't tell", { cloudProbe: "unavailable" }, true],
 ])("%s", (_rule, facts, isReady) => {
   const unknown = { isMediaPackage: true, segmentsIngested: 0, cloudProbe: "pending", isDrm: false } as const;
   expect(isReadyToPresent({ ...unknown, ...facts })).toBe(isReady);

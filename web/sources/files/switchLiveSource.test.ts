@@ -69,7 +69,12 @@ it.each<[rule: string, picks: Record<string, Outcome>, shown: string, isTold: bo
     "a",
     false,
   ],
-  ["or to the start when none was", { a: "refuses", b: "confirms", c: "refuses" }, "first", false],
+  [
+    "quick picks go back to the start when none was confirmed",
+    { a: "refuses", b: "confirms", c: "refuses" },
+    "first",
+    false,
+  ],
   ["an early failure does not undo a later pick", { a: "fails", b: "confirms" }, "b", false],
 ])("%s", async (_rule, picks, shown, isTold) => {
   const showError = vi

@@ -28,11 +28,11 @@ it.each<[rule: string, context: Partial<ReadyContext>, ready: string[], nowPlayi
     ["cloud", "browser"],
     "upload",
   ],
-  ["so does a browser file", { presentingId: "browser" }, ["cloud", "upload"], "browser"],
+  ["a presented browser file stands apart", { presentingId: "browser" }, ["cloud", "upload"], "browser"],
   ["the forensic watermark leaves real-time files", { isForensicOn: true }, ["browser"]],
   ["DRM disables what cannot carry it", { isDrmOn: true }, ["cloud", "(browser)", "(upload)"]],
-  ["and a channel without it", CHANNELS, ["cloud", "(channel)"]],
-  ["which is hidden when DRM is enforced", { ...CHANNELS, isDrmEnforced: true }, ["cloud"]],
+  ["DRM disables a channel without it", CHANNELS, ["cloud", "(channel)"]],
+  ["enforced DRM hides a channel without it", { ...CHANNELS, isDrmEnforced: true }, ["cloud"]],
   [
     "a presented file that no list has yet gets a row",
     {

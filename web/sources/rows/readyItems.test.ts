@@ -62,7 +62,12 @@ test.each<
     {},
     { id: "mp-drm-1", isDrm: true },
   ],
-  ["and by itself before", { channelId: undefined, useDrm: true }, {}, { id: "item", isDrm: true }],
+  [
+    "is known by itself before it has a channel",
+    { channelId: undefined, useDrm: true },
+    {},
+    { id: "item", isDrm: true },
+  ],
 ])("a file %s", (_rule, item, context, expected) =>
   expect(mediaPackageToReadyItem({ ...ITEM, ...item }, { ...IDLE, ...context })).toMatchObject(expected),
 );

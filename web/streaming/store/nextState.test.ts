@@ -15,13 +15,18 @@ describe("the selection after an engine status", () => {
 
   test.each<[rule: string, from: SelectedSource | null, video: EngineSourceVideo | null, to: unknown]>([
     ["an engine without a source takes a screen away", screen, none, null],
-    ["and a missing type counts as none", screen, {}, null],
-    ["but leaves a file that has yet to be opened", file, none, file],
-    ["and what the engine does not show: a buffered file", dam, none, dam],
-    ["and a 3D scene", scene, none, scene],
+    ["an engine's source without a type counts as none", screen, {}, null],
+    ["an engine without a source leaves a file that has yet to be opened", file, none, file],
+    ["an engine without a source leaves a buffered file, which it doesn't show", dam, none, dam],
+    ["an engine without a source leaves a 3D scene", scene, none, scene],
     ["a source that is gone altogether takes a file too", file, null, null],
-    ["but not what the engine does not show: a buffered file", dam, null, dam],
-    ["or a screenshare of this page", { type: "screenshare" }, null, { type: "screenshare" }],
+    ["a source that is gone altogether leaves a buffered file", dam, null, dam],
+    [
+      "a source that is gone altogether leaves this page's screenshare",
+      { type: "screenshare" },
+      null,
+      { type: "screenshare" },
+    ],
     [
       "the engine's source is the selection",
       null,

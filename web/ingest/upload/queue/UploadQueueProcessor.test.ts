@@ -84,8 +84,8 @@ it.each<[string, Failure[], string]>([
   ],
   ["gives up after five runs without a new segment", times(5, broken), "a@1 a@3 a@7 a@15 b@15"],
   ["outlasts any outage", times(7, outage), "a@1 a@3 a@7 a@15 a@31 a@61 a@91"],
-  ["and any stalled connection", times(5, stalledOn("uploading")), "a@1 a@3 a@7 a@15 a@31"],
-  ["but not an encoder that always hangs", times(5, stalledOn("encoding")), "a@1 a@3 a@7 a@15 b@15"],
+  ["outlasts any stalled connection", times(5, stalledOn("uploading")), "a@1 a@3 a@7 a@15 a@31"],
+  ["gives up on an encoder that always hangs", times(5, stalledOn("encoding")), "a@1 a@3 a@7 a@15 b@15"],
   [
     "starts afresh with a new segment",
     [...times(4, broken), [broken, 1], [broken, 1]],

@@ -10,7 +10,14 @@ import { cleanupOnBufferModeSwitch } from "./cleanupOnBufferModeSwitch";
 it.each([
   ["drops the running upload and its selection", "running", false, "manual", ["running"], undefined],
   ["keeps a finished file selected", "finished", false, "manual", ["running"], "finished"],
-  ["but not for another kind of storage", "finished", false, "mediapackage", ["running"], undefined],
+  [
+    "drops a finished file's selection for another kind of storage",
+    "finished",
+    false,
+    "mediapackage",
+    ["running"],
+    undefined,
+  ],
   ["spares the upload that is being presented", "running", true, "manual", [], "running"],
 ] as const)("a change of mode %s", async (_rule, assetId, isPresented, mode, deleted, selected) => {
   vi.spyOn(damApi, "cancelUpload").mockResolvedValue({});

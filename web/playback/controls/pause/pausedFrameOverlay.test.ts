@@ -21,10 +21,14 @@ it.each<[rule: string, steps: Step[], isVisible: boolean]>([
   ["somebody else's pause doesn't raise it", [playing, paused], false],
   ["a seek drops it", [enter, paused, seek], false],
   ["a step keeps it through its seek", [playing, step, seek, buffering], true],
-  ["but not for ever", [playing, step, seek, wait(3000)], false],
+  ["a step whose seek doesn't end drops it after 3 s", [playing, step, seek, wait(3000)], false],
   ["a refresh uncovers the element", [enter, paused, uncover, paused], false],
-  ["and covers it again without a frame", [enter, paused, uncover, wait(300)], true],
-  ["unless the room has resumed", [enter, paused, uncover, playing, wait(300)], false],
+  ["a refresh that brings no frame covers it again", [enter, paused, uncover, wait(300)], true],
+  [
+    "a refresh leaves it uncovered when the room has resumed",
+    [enter, paused, uncover, playing, wait(300)],
+    false,
+  ],
 ])("%s", (_rule, steps, isVisible) => {
   const canvas = Object.assign(document.createElement("canvas"), {
     hidden: true,

@@ -25,7 +25,7 @@ test.each<[string, Case, boolean]>([
   ["a second stall within a second", { record: jumped, isOwn: true, lastReanchor: { at: 1001 } }, false],
   ["a stall right after its own re-anchor", { record: { ...jumped, anchorAuto: true }, isOwn: true }, false],
   ["a stall long after its own command", { isOwn: true }, false],
-  ["the same at the edge", { isOwn: true, atEdge: true }, true],
+  ["a stall at the edge, long after its own command", { isOwn: true, atEdge: true }, true],
   ["a viewer at the edge", { atEdge: true }, false],
   ["the presenter of a complete file", { isPublisher: true }, false],
   ["the presenter of a growing file", { isPublisher: true, record: { sealed: false } }, true],

@@ -132,14 +132,14 @@ describe("echoes", () => {
     ["inside the dead band", playing, echo({ elementTime: 29.9 }, true), []],
     ["back from a hidden tab", playing, echo({ elementTime: 28.6, reason: "visibility" }, true), []],
     ["a pause always moves a playing element", playing, echo({ action: "pause", elementTime: 30, pauseFrame: {} }), ["video.pause", "video.seekElement 30"]],
-    ["but not one on its frame", {}, echo({ action: "pause", elementTime: 30.009, pauseFrame: { frameDuration: 0.04 } }), []],
+    ["a pause leaves an element that is on its frame", {}, echo({ action: "pause", elementTime: 30.009, pauseFrame: { frameDuration: 0.04 } }), []],
     ["a play closes an open seek", seeking("in-flight", 29), echo({ action: "play", buffered: true }, true), ["hls.seek 29", "video.play"], closed],
     ["a rewound real-time file", { ...webrtc, ...playing }, echo({ action: "pause", videoTime: 0.03 }), ["video.pause", "video.seekElement 0.03"]],
-    ["repeats the progressive seek", { ...growing, ...seeking("progressive", 30.04) }, echo({ action: "seek" }), []],
-    ["replaces it", { ...growing, ...seeking("progressive", 30.06) }, echo({ action: "seek" }), ["video.pause", "segmenterSeek 30"]],
+    ["a repetition of the progressive seek", { ...growing, ...seeking("progressive", 30.04) }, echo({ action: "seek" }), []],
+    ["another target replaces the progressive seek", { ...growing, ...seeking("progressive", 30.06) }, echo({ action: "seek" }), ["video.pause", "segmenterSeek 30"]],
     ["a re-anchor spares the segmenter", { ...growing, ...playing }, echo({ action: "seek", reanchor: true, elementTime: 30 }, true), ["video.correctDrift 28"]],
     ["a reported position that the player has", growing, echo({ action: "seek", localPlaylistPosition: 28.04 }), []],
-    ["one that it has not", growing, echo({ action: "seek", localPlaylistPosition: 27 }), ["hls.recreate 27"]],
+    ["a reported position that the player lacks", growing, echo({ action: "seek", localPlaylistPosition: 27 }), ["hls.recreate 27"]],
     ["a reachable position", growing, echo({ action: "seek", reachable: true }, true), ["arm", "hls.seek 28", "video.play"]],
   ])("%s", check);
 });
@@ -151,6 +151,6 @@ describe("snapshots", () => {
     ["shows a frame when paused", {}, hydrate({}), ["arm", "hls.seek 30", "forceDecode"]],
     ["asks the segmenter", {}, hydrate({ mode: growing.mode }), ["segmenterSeek 30", "forceDecode"]],
     ["resumes as the last player was", {}, hydrate({ action: "pause", left: { wasPlaying: true, leftAt: 300 } }), ["arm", "hls.seek 30"], playing],
-    ["unless the stream has acted since", {}, hydrate({ action: "pause", left: { wasPlaying: true, leftAt: 150 } }), ["arm", "hls.seek 30", "forceDecode"]],
+    ["doesn't resume when the stream has acted since", {}, hydrate({ action: "pause", left: { wasPlaying: true, leftAt: 150 } }), ["arm", "hls.seek 30", "forceDecode"]],
   ])("%s", check);
 });

@@ -19,14 +19,14 @@ test.each<[rule: string, keySystem: string, hardwareDrm: boolean, refusal: strin
     ["alpha HW_SECURE_DECODE", "alpha "],
   ],
   [
-    "unless hardware is required",
+    "Widevine doesn't fall back when hardware is required",
     "com.widevine.alpha",
     true,
     "NotSupportedError",
     ["alpha HW_SECURE_DECODE"],
   ],
   [
-    "or the refusal has another reason",
+    "Widevine doesn't fall back after another refusal",
     "com.widevine.alpha",
     false,
     "SecurityError",

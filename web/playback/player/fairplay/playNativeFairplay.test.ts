@@ -171,10 +171,10 @@ test("Safari shows the file only once it rests at the room's position", async ()
 
 test.each<[rule: string, Options, code: number, reloads: number, mediaKeys: number]>([
   ["Safari reloads five times after a decode error, the last time with new keys", {}, 3, 5, 1],
-  ["and 15 times for a source that never had data", {}, 4, 15, 0],
-  ["but not after a network error", {}, 2, 0, 0],
+  ["Safari reloads a source that never had data 15 times", {}, 4, 15, 0],
+  ["Safari reloads nothing after a network error", {}, 2, 0, 0],
   ["iOS reloads a screenshare", { device: "iPhone", damType: "mediamtx" }, 3, 15, 0],
-  ["but no file", { device: "iPhone" }, 3, 0, 0],
+  ["iOS reloads no file", { device: "iPhone" }, 3, 0, 0],
 ])("%s", async (_rule, options, code, reloads, mediaKeys) => {
   const { seen, set, fire } = await safari(options);
   set({ error: { code } });
