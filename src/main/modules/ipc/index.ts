@@ -15,7 +15,12 @@ const log = createLogger("IPC");
 
 /** Of a packaged build's updater, and of the main window. */
 type RegisteredElsewhere =
-  UpdateRequest | "offline.retry" | "selectDisplayMediaSource" | `webSocketSingleton.${string}`;
+  | UpdateRequest
+  | "offline.retry"
+  | "selectDisplayMediaSource"
+  | "webSocketSingleton.registerCleanupHandler"
+  | "webSocketSingleton.unregisterCleanupHandler"
+  | "webSocketSingleton.sendCleanupDone";
 
 /**
  * In this order; once per process, since a request takes one handler. A call of the page without a handler
