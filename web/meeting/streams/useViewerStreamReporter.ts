@@ -1,9 +1,5 @@
 import { useEffect, useState } from "react";
-import {
-  clearPendingPublishRecord,
-  endLivePublishes,
-  mediaAnalyticsSocketHandlers,
-} from "../../analytics/livePublishes";
+import { clearPendingPublishRecord, endLivePublishes } from "../../analytics/livePublishes";
 import { streamEvents } from "../../realtime/events/streams";
 import { onEvents } from "../../realtime/onEvents";
 import { type ParticipantsMessages, useParticipantsMessages } from "../../realtime/useParticipantsMessages";
@@ -18,10 +14,9 @@ import {
   viewerStatsAtom,
 } from "../../stores/meetingRoomState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
+import { followPublishOutcome } from "../../streaming/store/followPublishOutcome";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { showStreamBlocked, showStreamSuperseded } from "../../streaming/store/streamNotices";
-import { parsePresentationSwitchError } from "../../ui/streamBlockMessage";
-import { toast } from "../../ui/toast";
 import { streamViewerCountsAtom } from "../state/streamViewerCounts";
 import { trackViewerStateTransition } from "./trackViewerStateTransition";
 import { type ReportedViewerState, ViewerStateReporter } from "./viewerStateReporter";
@@ -66,18 +61,10 @@ function followStreamNotices({ on, off, sendMessage }: ParticipantsMessages): ()
       sharedStore.set(streamViewerCountsAtom, (known) => ({ ...known, ...Object.fromEntries(listed) }));
     },
   });
-  const analytics = Object.entries(mediaAnalyticsSocketHandlers()).map(([event, handle]) => {
-    const handler = (payload: unknown) => {
-      handle(payload);
-      const message = event === "playback-error" ? parsePresentationSwitchError(payload) : null;
-      if (message) toast.error(message.title, message.body, { group: "playback-error" });
-    };
-    on(event, handler);
-    return () => off(event, handler);
-  });
+  const endOutcomes = followPublishOutcome({ on, off });
   return () => {
     endNotices();
-    for (const end of analytics) end();
+    endOutcomes();
     clearPendingPublishRecord();
   };
 }

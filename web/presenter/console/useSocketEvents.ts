@@ -4,10 +4,8 @@ import {
   type EndOptions,
   endCauseProps,
   endLivePublishes,
-  mediaAnalyticsSocketHandlers,
 } from "../../analytics/livePublishes";
 import { desktopBridge } from "../../platform/desktopBridge";
-import { playbackEvents } from "../../realtime/events/playback";
 import { seatEvents } from "../../realtime/events/seat";
 import { streamEvents } from "../../realtime/events/streams";
 import { type EventSource, onEvents } from "../../realtime/onEvents";
@@ -16,6 +14,7 @@ import { isOwnRoom } from "../../stores/activityState";
 import { isPresentingAtom } from "../../stores/presentation";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { currentWorkspaceSlugAtom } from "../../stores/workspaceState";
+import { followPublishOutcome } from "../../streaming/store/followPublishOutcome";
 import { serverUrlRecord } from "../../streaming/store/publisherRecords";
 import {
   isModeSwitchInProgress,
@@ -29,8 +28,6 @@ import {
   showStreamSuperseded,
 } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
-import { parsePresentationSwitchError } from "../../ui/streamBlockMessage";
-import { toast } from "../../ui/toast";
 
 /** The service has ended this presentation: nothing more may be sent, and nothing stays chosen. */
 function endWithoutSeat(roomId: string, options: EndOptions): void {
@@ -46,8 +43,8 @@ function endWithoutSeat(roomId: string, options: EndOptions): void {
 
 /** Handles the service's events for a presenter's console. */
 function followConsoleEvents(socket: EventSource): () => void {
-  const analytics = mediaAnalyticsSocketHandlers();
   const ends = [
+    followPublishOutcome(socket),
     onEvents(socket, seatEvents.toPage, {
       "meeting-permissions-update": (update) => {
         if (!sharedStore.get(isPresentingAtom)) return;
@@ -56,16 +53,7 @@ function followConsoleEvents(socket: EventSource): () => void {
       },
       "platform-update": streamingStoreActions.setConnectedPlatform,
     }),
-    onEvents(socket, playbackEvents.toPage, {
-      "playback-error": (error) => {
-        analytics["playback-error"](error);
-        const message = parsePresentationSwitchError(error);
-        if (message) toast.error(message.title, message.body, { group: "playback-error" });
-      },
-      "dam-source-changed": analytics["dam-source-changed"],
-    }),
     onEvents(socket, streamEvents.toPage, {
-      "stream-started": analytics["stream-started"],
       "stream-superseded": ({ oldRoomId, reason }) => {
         if (!isOwnRoom(oldRoomId)) return;
         if (isUserStopInProgress() || isModeSwitchInProgress()) {
