@@ -72,6 +72,8 @@ export function PresentButton({
       loading={busy}
       disabled={disabled || held}
       className={mergeClassNames(
+        // The label changes at once: a fading fill would leave "Start presenting" in red for a moment.
+        "transition-none",
         fullWidth && "w-full",
         ending &&
           "bg-live/80 text-on-live disabled:bg-live/80 disabled:text-on-live data-loading:text-on-live",
