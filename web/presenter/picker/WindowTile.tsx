@@ -5,7 +5,7 @@ import { AppIcon } from "./AppIcon";
 /** As high as some rows and a part of the next, which shows that there are more. */
 export function WindowGrid({ children }: { children: ReactNode }) {
   return (
-    <div className="-mx-1.5 grid max-h-[300px] grid-cols-2 gap-1 overflow-y-auto min-[480px]:max-h-[460px] min-[480px]:grid-cols-3">
+    <div className="-mx-2.5 -my-1 grid max-h-[300px] grid-cols-2 gap-1 overflow-y-auto p-1 min-[480px]:max-h-[460px] min-[480px]:grid-cols-3">
       {children}
     </div>
   );
