@@ -8,7 +8,7 @@ import { useLockModesWhileLive } from "../../policy/useLockModesWhileLive";
 import { usePreparedLocalFilesSeed } from "../../sources/files/usePreparedLocalFilesSeed";
 import { useDrmModeGuard } from "../../sources/security/useDrmModeGuard";
 import { publisherRoomIdAtom } from "../../stores/activityState";
-import { graphicsAccelerationPromptAtom } from "../../stores/consoleState";
+import { graphicsAccelerationPromptAtom, integrationPanelAtom } from "../../stores/consoleState";
 import { isPresentationUnderWayAtom, isPresentingAtom, presentationAtom } from "../../stores/presentation";
 import { sharedStore, useAtom, useAtomValue } from "../../stores/sharedStore";
 import { usePublisherReadyFailedHandler } from "../../streaming/seat/publisherReadyFailed";
@@ -17,6 +17,7 @@ import { streaming } from "../../streaming/streaming";
 import { DialogManager } from "../../ui/DialogManager";
 import { GraphicsAccelerationDialog } from "../../ui/GraphicsAccelerationDialog";
 import { onDemand } from "../../ui/onDemand";
+import { useFallbackFocus } from "../../ui/useFallbackFocus";
 import { DisplayMediaPickDialog } from "../picker/DisplayMediaPickDialog";
 import { ScreenShareDialog } from "../picker/ScreenShareDialog";
 import { mayCapture, selectWindow } from "../picker/selectCapture";
@@ -65,6 +66,8 @@ export function DesktopContent() {
   const [isPicking, setPicking] = useState(false);
   const [isAccelerationMissing, setAccelerationMissing] = useAtom(graphicsAccelerationPromptAtom);
   const isCollapsed = useCollapsibleWindow();
+  const panel = useAtomValue(integrationPanelAtom);
+  const main = useFallbackFocus<HTMLElement>(isCollapsed || panel);
   const isLive = useAtomValue(isPresentingAtom);
 
   useBufferPreferencesSync();
@@ -104,7 +107,11 @@ export function DesktopContent() {
       )}
       <DesktopHeader collapsed={isCollapsed} onLogout={() => void signOutOfConsole()} />
       <div className="flex min-h-0 flex-1">
-        <main className="flex w-90 shrink-0 flex-col px-4 pt-3 pb-4">
+        <main
+          ref={main}
+          tabIndex={-1}
+          className="flex w-90 shrink-0 flex-col px-4 pt-3 pb-4 -outline-offset-2"
+        >
           <header className="mb-2 flex h-6 items-center justify-between">
             <h1 className="text-h3">Present</h1>
             <LiveBadge />

@@ -9,16 +9,20 @@ import {
 import { useAtomValue, useSetAtom } from "../../stores/sharedStore";
 import { IntegrationPanel } from "../../stores/vocabulary";
 import { Button } from "../../ui/Button";
+import { useFallbackFocus } from "../../ui/useFallbackFocus";
 import { IntegrationColumn } from "../integrations/IntegrationColumn";
 import { SmoothStreamingPanel } from "../quality/SmoothStreamingPanel";
 
 export function DesktopRightPanel() {
   const panel = useAtomValue(integrationPanelAtom);
   const isSettings = panel === IntegrationPanel.Default || panel === IntegrationPanel.Premiere;
+  const column = useFallbackFocus<HTMLElement>(isSettings || panel);
   return (
     <aside
+      ref={column}
+      tabIndex={-1}
       aria-label={isSettings ? "Settings" : APP_INTEGRATIONS_TITLE}
-      className="flex min-w-0 flex-1 flex-col overflow-y-auto border-l border-line bg-panel px-6 pt-2 pb-4"
+      className="flex min-w-0 flex-1 flex-col overflow-y-auto border-l border-line bg-panel px-6 pt-2 pb-4 -outline-offset-2"
     >
       {isSettings ? <SettingsColumn /> : <IntegrationColumn panel={panel} />}
     </aside>

@@ -6,6 +6,7 @@ import type { StorageProvider } from "../../../stores/vocabulary";
 import { DamItemType } from "../../../stores/vocabulary";
 import { Button } from "../../../ui/Button";
 import { Spinner } from "../../../ui/Spinner";
+import { useFallbackFocus } from "../../../ui/useFallbackFocus";
 import { cancelPreparation, prepareCloudFile } from "../preparation/cloudPreparation";
 import { DamBrowserToolbar, DamDisplayMode } from "./DamBrowserToolbar";
 import { DamFileActions } from "./DamFileActions";
@@ -33,7 +34,7 @@ export function DAMBrowser(props: DAMBrowserProps) {
   const [displayMode, setDisplayMode] = useState<DamDisplayMode>(DamDisplayMode.LIST);
   const { place, items, phase, next, isLoadingMore } = useAtomValue(navigation.listing);
   const search = useDamSearch(() => navigation.loadAllPages());
-  const scrollArea = useRef<HTMLDivElement>(null);
+  const scrollArea = useFallbackFocus<HTMLDivElement>(phase);
 
   useEffect(() => {
     void navigation.start();
@@ -63,7 +64,8 @@ export function DAMBrowser(props: DAMBrowserProps) {
       />
       <div
         ref={scrollArea}
-        className="-mx-1.5 min-h-0 flex-1 overflow-y-auto overscroll-contain [scrollbar-color:var(--line-field)_transparent] [scrollbar-width:thin]"
+        tabIndex={-1}
+        className="-mx-1.5 min-h-0 flex-1 -outline-offset-2 overflow-y-auto overscroll-contain [scrollbar-color:var(--line-field)_transparent] [scrollbar-width:thin]"
       >
         {phase === "loading" && <LoadingNote text="Loading..." />}
         {phase === "failed" && (

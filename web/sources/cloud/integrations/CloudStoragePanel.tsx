@@ -8,6 +8,7 @@ import {
 import type { StorageProvider } from "../../../stores/vocabulary";
 import { Button } from "../../../ui/Button";
 import { IconButton } from "../../../ui/IconButton";
+import { useFallbackFocus } from "../../../ui/useFallbackFocus";
 import { APP_INTEGRATIONS_TITLE } from "../../rows/sourceOptions";
 import { refreshProviderStatuses } from "../connection/providerStatus";
 import { ProviderPanel } from "../ProviderPanel";
@@ -36,6 +37,7 @@ type Opened =
 /** The integrations in a meeting, beside the Present panel. `onClose` closes the whole side panel. */
 export function CloudStoragePanel({ onClose }: { onClose: () => void }) {
   const [opened, setOpened] = useState<Opened | null>(null);
+  const panel = useFallbackFocus<HTMLElement>(opened?.as === "files");
   const close = () => setOpened(null);
   const Dialog = opened?.as === "dialog" ? DIALOGS[opened.integration] : null;
 
@@ -52,7 +54,12 @@ export function CloudStoragePanel({ onClose }: { onClose: () => void }) {
 
   if (opened?.as === "files") {
     return (
-      <section aria-label={APP_INTEGRATIONS_TITLE} className="flex h-full min-h-0 flex-col gap-1">
+      <section
+        ref={panel}
+        tabIndex={-1}
+        aria-label={APP_INTEGRATIONS_TITLE}
+        className="flex h-full min-h-0 flex-col gap-1"
+      >
         <Button
           variant="ghost"
           size="sm"
@@ -73,7 +80,7 @@ export function CloudStoragePanel({ onClose }: { onClose: () => void }) {
     );
   }
   return (
-    <section aria-label={APP_INTEGRATIONS_TITLE} className="flex flex-col gap-1">
+    <section ref={panel} tabIndex={-1} aria-label={APP_INTEGRATIONS_TITLE} className="flex flex-col gap-1">
       <header className="-ml-2 flex h-8 shrink-0 items-center gap-1">
         <IconButton label="Collapse cloud storage panel" onClick={onClose}>
           <PanelRightClose size={16} />
