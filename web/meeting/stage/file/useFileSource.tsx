@@ -27,12 +27,13 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
   const record = useStreamClient(client);
   const { assetId, damType } = client?.getDAMStreamData() ?? {};
   const sourceKey = client && sourceKeyOf(client);
-  const fileKey = client && `${client.id}:${assetId}`;
+  const playerKey = client && sourceKey && `${client.id}::${sourceKey}`;
   const [shownKey, setShownKey] = useState<string | null>(null);
-  const takePicture = useCallback(() => setShownKey(fileKey), [fileKey]);
-  // Back on a file that was shown before, its new player starts without a picture too.
-  if (shownKey !== null && shownKey !== fileKey) setShownKey(null);
-  const hasPicture = fileKey !== null && shownKey === fileKey;
+  const takePicture = useCallback(() => setShownKey(playerKey), [playerKey]);
+  // Each new player starts without a picture, also back on a source that was shown before. The stage's overlays and
+  // what protects the video then look for its element anew.
+  if (shownKey !== null && shownKey !== playerKey) setShownKey(null);
+  const hasPicture = playerKey !== null && shownKey === playerKey;
   const [hasFailed, setFailed] = useState(false);
   const [bufferingKey, setBufferingKey] = useState<string | null>(null);
   const noteBuffering = useCallback(
@@ -58,7 +59,7 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
   return {
     view: DAMVideoPlayer && client && record && (
       <DAMVideoPlayer
-        key={`${client.id}::${keepsElement ? "mms-persist" : sourceKey}`}
+        key={keepsElement ? client.id : playerKey}
         videoRef={videoRef}
         client={client}
         isMuted={isMuted}

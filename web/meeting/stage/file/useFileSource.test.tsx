@@ -1,0 +1,54 @@
+// @vitest-environment jsdom
+import { createRoot } from "react-dom/client";
+import { afterEach, expect, it, vi } from "vitest";
+import { DAMClient } from "../../../playback/sync/damClient";
+import { PlaybackMode } from "../../../stores/vocabulary";
+import { useFileSource } from "./useFileSource";
+
+const player = vi.hoisted(() => ({ showFrame: undefined as (() => void) | undefined }));
+vi.mock("../../buffered/loadPlayer", () => ({
+  loadPlayer: async () => ({
+    DAMVideoPlayer({ onVideoHasData }: { onVideoHasData(): void }) {
+      player.showFrame = onVideoHasData;
+      return null;
+    },
+  }),
+}));
+afterEach(() => void vi.restoreAllMocks());
+
+const stream = { roomId: "1", userId: "ann", userName: "Ann", streamType: "dam" } as const;
+const videoRef = { current: null };
+const signedUrls = (signature: string) => {
+  const url = `/a.mp4?signature=${signature}`;
+  return { high: url, low: url };
+};
+
+function Stage({ client }: { client: DAMClient }) {
+  const view = { meetingId: "m", videoRef, isMuted: true, showOverlay: false, isReadOnlyPlayback: true };
+  const source = useFileSource({ ...view, client, stream });
+  return (
+    <>
+      {source.hasPicture ? "picture" : "loading"}
+      {source.view}
+    </>
+  );
+}
+
+it("a new signature takes a new element where that loads the file itself, which starts without a picture", async () => {
+  vi.spyOn(navigator, "userAgent", "get").mockReturnValue("Chrome/140");
+  const client = new DAMClient({
+    roomId: "1",
+    assetId: "a",
+    mode: PlaybackMode.DIRECT,
+    manifestUrls: signedUrls("old"),
+  });
+  const host = document.createElement("div");
+  const root = createRoot(host);
+  root.render(<Stage client={client} />);
+  await vi.waitFor(() => expect(player.showFrame).toBeDefined());
+  player.showFrame?.();
+  await vi.waitFor(() => expect(host.textContent).toBe("picture"));
+  client.updateStream({ manifestUrls: signedUrls("fresh") });
+  await vi.waitFor(() => expect(host.textContent).toBe("loading"));
+  root.unmount();
+});
