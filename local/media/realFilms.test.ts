@@ -1,12 +1,12 @@
 import { readFile } from "node:fs/promises";
 import { basename } from "node:path";
 import { expect, test, vi } from "vitest";
-import { processFile } from "../../web/ingest/channel/pipeline/processFile";
 import { readElementDuration } from "../../web/ingest/channel/pipeline/readElementDuration";
 import { analyzeSource } from "../../web/media/analyzeSource";
 import { splitInitSegment } from "../../web/media/chunks/fragments";
 import { processChunk } from "../../web/media/chunks/processChunk";
 import { assertSameFilm, fromFirstFrame, withinOriginal } from "./assertSameFilm";
+import { cutForChannel } from "./cutForChannel";
 import { type InspectedFilm, inspectFilm } from "./inspectFilm";
 import { REAL_FILMS, writeRealFilm } from "./realFilms";
 import { FILM_TEST_TIMEOUT_MS, inTemporaryFolder } from "./testFilm";
@@ -33,22 +33,6 @@ async function cutForStorage(file: File): Promise<Uint8Array[]> {
   return parts;
 }
 
-/** Cuts a file as for a channel, and returns what the final playlist lists. */
-async function cutForChannel(file: File, sizeThreshold?: number): Promise<Blob[]> {
-  const objects = new Map<string, Blob>();
-  let playlist = "";
-  const sink = {
-    setSegmentDuration: async (seconds: number) => seconds,
-    pushMasterPlaylist: async () => {},
-    pushSegment: async (name: string, blob: Blob) => ({ ok: objects.set(name, blob).has(name) }),
-    async pushPlaylist(_variant: string, text: string) {
-      playlist = text;
-    },
-  };
-  await processFile(file, sink, {}, { thumbnailMode: "off", originSegmentSeconds: 2, sizeThreshold });
-  return (playlist.match(/^\w+\.ts$/gm) ?? []).map((name) => objects.get(name) as Blob);
-}
-
 test.each(Object.keys(REAL_FILMS))("%s", async (name) => {
   const { file, original } = await inTemporaryFolder(async (folder) => {
     const { path, original } = await writeRealFilm(folder, name);
@@ -60,7 +44,8 @@ test.each(Object.keys(REAL_FILMS))("%s", async (name) => {
   const stored = await inspectUpright(await cutForStorage(file));
   assertSameFilm(stored, original, rateOf(stored));
   for (const sizeThreshold of [undefined, 1]) {
-    const channel = await inspectUpright(await cutForChannel(file, sizeThreshold));
+    const { segments } = await cutForChannel(file, sizeThreshold);
+    const channel = await inspectUpright(segments);
     assertSameFilm(withinOriginal(channel, original), original, rateOf(channel), { hasJoins: true });
   }
 });

@@ -1,5 +1,5 @@
 // Drives the in-page media pipeline on the picked file, as the upload engine does, but keeps the segments.
-import { processFile } from "../../../web/ingest/channel/pipeline/processFile";
+import { cutForChannel } from "../../../local/media/cutForChannel";
 import { analyzeSource, createConversionPool, type SourceAnalysis } from "../../../web/media/analyzeSource";
 import { splitInitSegment } from "../../../web/media/chunks/fragments";
 import { processChunk } from "../../../web/media/chunks/processChunk";
@@ -130,23 +130,10 @@ const cutter = {
 
   /** Cuts the whole file as for a channel. Above the threshold it is converted in pieces. */
   async cutForChannel(sizeThreshold?: number) {
-    const segments = new Map<string, Blob>();
-    const sink = {
-      setSegmentDuration: async (seconds: number) => seconds,
-      pushMasterPlaylist: async () => {},
-      pushSegment: async (name: string, blob: Blob) => ({ ok: segments.set(name, blob).has(name) }),
-      async pushPlaylist(_variant: string, text: string) {
-        playlist = text;
-      },
-    };
-    const options = { thumbnailMode: "off", originSegmentSeconds: 2, sizeThreshold } as const;
-    await processFile(picked(), sink, {}, options);
-    parts = [];
-    playlist = playlist.replace(/^\w+\.ts$/gm, (name) => {
-      const segment = segments.get(name) ?? new Blob();
-      parts.push(segment);
-      return URL.createObjectURL(segment);
-    });
+    const cut = await cutForChannel(picked(), sizeThreshold);
+    parts = cut.segments;
+    const urls = parts.map((part) => URL.createObjectURL(part));
+    playlist = cut.playlist.replace(/^\w+\.ts$/gm, () => urls.shift() ?? "");
   },
 
   /** Encodes the picked file's audio through a mount, which only a worker can do. */
