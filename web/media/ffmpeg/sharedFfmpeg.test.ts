@@ -72,6 +72,17 @@ test("an aborted job loses its turn at once; one that is stuck is ended for the 
   expect([await next, begun.mock.calls.length]).toEqual([0, 1]);
 });
 
+test("a job that is cancelled while FFmpeg loads doesn't load it again", async () => {
+  const abort = new AbortController();
+  const job = withSharedFfmpeg(async () => {}, { signal: abort.signal });
+  await vi.waitFor(() => expect(liveInstances.size).toBe(1));
+  abort.abort("cancelled");
+  terminateFFmpeg();
+  await expect(job).rejects.toBe("cancelled");
+  await new Promise(setImmediate);
+  expect(liveInstances.size).toBe(0);
+});
+
 test("a timeout ends only the instance that hangs", async () => {
   const [shared, own] = [await getFFmpeg(), new FfmpegInstance()];
   await own.load(FFMPEG_CONFIG);

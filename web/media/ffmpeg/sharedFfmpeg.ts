@@ -155,8 +155,7 @@ async function runJob<Result>(
   job: (instance: FfmpegInstance) => Promise<Result>,
   { signal, needsMuchMemory }: SharedJobOptions,
 ): Promise<Result> {
-  signal?.throwIfAborted();
-  const shared = await loadForJob();
+  const shared = await loadForJob(signal);
   signal?.throwIfAborted();
   const { instance } = shared;
   const end = new AbortController();
@@ -182,8 +181,9 @@ async function runJob<Result>(
   }
 }
 
-async function loadForJob(): Promise<SharedInstance> {
+async function loadForJob(signal?: AbortSignal): Promise<SharedInstance> {
   for (;;) {
+    signal?.throwIfAborted();
     const shared = getShared();
     try {
       await shared.ready;
