@@ -16,6 +16,7 @@ import {
 } from "../../../local/media/testFilm";
 import { analyzeSource } from "../analyzeSource";
 import { splitInitSegment } from "./fragments";
+import type { ChunkPlanEntry } from "./planChunks";
 import { processChunk } from "./processChunk";
 
 vi.setConfig({ testTimeout: FILM_TEST_TIMEOUT_MS });
@@ -55,4 +56,11 @@ test("open-GOP HEVC loses no frame when it is encoded for DRM, also behind an ed
     return readFile(await copyFilm(film, join(folder, "a.mp4"), { input: "-itsoffset -0.4" }));
   });
   await expectCutWhole(new File([bytes], "a.mp4"), 25, true);
+});
+
+test("copied HEVC gets the label that Safari plays", async () => {
+  const video = HEVC_OPEN_GOP.replace("hvc1", "hev1");
+  const { source, chunks } = await analyzeSource(await testFilmFile("a.mp4", { seconds: 1, video }));
+  const { segmentData } = await processChunk(source, chunks[0] as ChunkPlanEntry, { mode: "remux" });
+  expect((await inspectFilm([segmentData])).video.codec_tag_string).toBe("hvc1");
 });

@@ -110,7 +110,11 @@ function planRemux(track: MovTrack, chunk: ChunkPlanEntry, bitstreamFilters?: re
   return {
     sampleStart: chunk.sampleStart,
     decodeArgs: [],
-    args: ["-c:v", "copy", ...bitstreamFilterArgs(bitstreamFilters)],
+    // Safari plays no HEVC that is labelled "hev1", which many encoders write.
+    args: [
+      ...argv(track.codecFourCC === "hev1" ? "-c:v copy -tag:v hvc1" : "-c:v copy"),
+      ...bitstreamFilterArgs(bitstreamFilters),
+    ],
     decodeStartSec: decodeTime(track, chunk.sampleStart) / track.timescale,
   };
 }
