@@ -1,6 +1,7 @@
 import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { inspectFilm } from "./inspectFilm";
+import { type Edit, joinFilms, playEdits, withEdits } from "./rewriteFilm";
 import { copyFilm, H264, PRORES, painted, type TestFilmOptions, writeTestFilm } from "./testFilm";
 import { box, uint32s } from "./writeBoxes";
 
@@ -9,6 +10,11 @@ export interface RealFilm extends TestFilmOptions {
   extension?: "mov" | "mkv" | "webm";
   /** Copies the film once more, with these options. */
   copy?: Parameters<typeof copyFilm>[2];
+  /** A film that follows in the same file. */
+  next?: TestFilmOptions;
+  /** Those of each track, or only of those with the handler `editsOf`. */
+  edits?: Edit[];
+  editsOf?: string;
   /** Changes what ffmpeg can't write. */
   edit?(bytes: Buffer): Buffer;
   /** The installed ffmpeg can't read it right after the edit. */
@@ -44,14 +50,30 @@ export const REAL_FILMS: Readonly<Record<string, RealFilm>> = {
   },
   "without an edit list": { seconds: 11, container: "-use_editlist 0" },
   fragmented: { seconds: 11, container: "-movflags empty_moov+frag_keyframe" },
-  "trimmed at its end": { seconds: 8, edit: (bytes) => endEdits(bytes, 5.2) },
-  "trimmed at both ends": { seconds: 8, copy: { input: "-ss 1.4" }, edit: (bytes) => endEdits(bytes, 5) },
-  "with its middle cut out": {
+  "trimmed at its end": { seconds: 8, edits: [[0, 5.2]] },
+  "trimmed at both ends": { seconds: 8, copy: { input: "-ss 1.4" }, edits: [[0, 5]] },
+  "with its middle cut out, and a gap in its place": {
     seconds: 12,
-    // Delayed tracks have room for two edits.
-    video: `-vf setpts=PTS+1/TB ${H264} -fps_mode passthrough`,
-    audio: "-c:a aac -af asetpts=PTS+1/TB",
-    edit: (bytes) => writeEdits(bytes, [1.4, 3.2], [6.2, 4]),
+    edits: [
+      [0, 3.2],
+      [null, 0.8],
+      [6.2, 4],
+    ],
+  },
+  "sound that is muted, pauses, and lacks a word": {
+    seconds: 10,
+    edits: [
+      [0, 2.4],
+      [null, 1.2],
+      [3.6, 1.1],
+      [null, 1],
+      [4.7, 1.7],
+      [6.75, 2.6],
+    ],
+    editsOf: "soun",
+  },
+  "joined clips": {
+    next: { seconds: 5, firstNumber: 150, video: `${H264} -x264-params cabac=0` },
   },
   "a stream that claims another frame rate": {
     video: `${H264} -enc_time_base 1/90000 -fps_mode passthrough`,
@@ -74,6 +96,16 @@ export async function writeRealFilm(folder: string, name: string) {
   if (film.copy)
     await copyFilm(await writeTestFilm(join(folder, `whole ${name}.mp4`), film), path, film.copy);
   else await writeTestFilm(path, film);
+  if (film.next) {
+    const next = await writeTestFilm(join(folder, `next ${name}.mp4`), film.next);
+    await writeFile(path, await joinFilms(await readFile(path), await readFile(next)));
+  }
+  const { edits, editsOf } = film;
+  if (edits) {
+    const unedited = await inspectFilm(path, { upright: true });
+    await writeFile(path, await withEdits(await readFile(path), edits, editsOf));
+    return { path, original: playEdits(unedited, edits, editsOf) };
+  }
   const unedited = film.isUnreadable && (await inspectFilm(path, { upright: true }));
   if (film.edit) await writeFile(path, film.edit(await readFile(path)));
   return { path, original: unedited || (await inspectFilm(path, { upright: true })) };
@@ -91,29 +123,4 @@ function withIsoPcm(bytes: Buffer, bits: number): Buffer {
   bytes.writeUInt16BE(0, start + 16); // version
   bytes.writeUInt16BE(bits, start + 26);
   return bytes;
-}
-
-/** Makes every track's last edit that long, which is how an editor trims without touching the media. */
-function endEdits(bytes: Buffer, seconds: number): Buffer {
-  for (const { at, count } of editLists(bytes)) bytes.writeUInt32BE(seconds * 1000, at + 12 * count);
-  return bytes;
-}
-
-/** Writes the edits of every track, of which there must be as many: where each starts, and how long it lasts. */
-function writeEdits(bytes: Buffer, ...edits: [startSec: number, seconds: number][]): Buffer {
-  for (const { at, count } of editLists(bytes)) {
-    if (count !== edits.length) throw new Error(`The track has ${count} edits`);
-    const timescale = bytes.readUInt32BE(bytes.indexOf("mdhd", at) + 16);
-    const shownAt = bytes.readInt32BE(at + 12 * count + 4);
-    for (const [index, [startSec, seconds]] of edits.entries()) {
-      bytes.writeUInt32BE(seconds * 1000, at + 12 * (index + 1));
-      bytes.writeInt32BE(shownAt + startSec * timescale, at + 12 * (index + 1) + 4);
-    }
-  }
-  return bytes;
-}
-
-function* editLists(bytes: Buffer) {
-  for (let at = bytes.indexOf("elst"); at >= 0; at = bytes.indexOf("elst", at + 4))
-    yield { at, count: bytes.readUInt32BE(at + 8) };
 }

@@ -23,7 +23,7 @@ import { checkBoxes, checkMatroskaSize, checkMovie } from "./container/checkMovi
 import { describeSourceMedia } from "./container/describeSourceMedia";
 import { isEbmlMagic } from "./container/ebml";
 import { type MatroskaProbe, mergeMatroskaMedia, probeMatroskaFile } from "./container/probeMatroskaFile";
-import type { MovTrack } from "./container/sampleTable";
+import { changesDescription, type MovTrack } from "./container/sampleTable";
 import { scanTopLevelAtoms, type TopLevelAtom } from "./container/scanTopLevelAtoms";
 import {
   SourceAnalysisError,
@@ -264,7 +264,7 @@ function obstacleToCopy(
   if (track.ctts && track.stts.slice(0, -1).some(({ duration }) => duration > STILL_SEC * track.timescale)) {
     return "the video has stills among B-frames — re-encoding so that a seek shows the right frame";
   }
-  if (track.stsc.some(({ sampleDescIdx }) => sampleDescIdx > 1)) {
+  if (changesDescription(track)) {
     return "the video changes its sample description — re-encoding, as all segments share one init";
   }
   return undefined;

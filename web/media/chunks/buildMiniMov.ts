@@ -115,7 +115,6 @@ function takeBytes(parts: Uint8Array[], length: number): Uint8Array[] {
   return taken;
 }
 
-/** Joined clips can switch to another sample description, with other parameter sets, at any stored chunk. */
 function descriptionRanges({ track, sampleStart, sampleEnd }: TrackSamples): StoredChunk[] {
   const ranges: StoredChunk[] = [];
   for (const chunk of storedChunks(track, sampleStart, sampleEnd)) {

@@ -1,6 +1,13 @@
 // Audio that cannot be copied is encoded chunk by chunk on one grid of AAC frames that spans the whole file,
 // so that the pieces join without a gap, an overlap or a click.
-import { hasMonoAudio, locatedSampleCount, type MovTrack, type ParsedMovie } from "../container/sampleTable";
+import { isAacAudio } from "../container/fourcc";
+import {
+  changesDescription,
+  hasMonoAudio,
+  locatedSampleCount,
+  type MovTrack,
+  type ParsedMovie,
+} from "../container/sampleTable";
 import type { FfmpegInstance } from "../ffmpeg/FfmpegInstance";
 import { aacEncodeArgs, argv, silentInputArgs } from "../ffmpeg/ffmpegArgs";
 import { AAC_FRAME_SAMPLES, sliceAdtsFrames } from "./adts";
@@ -40,9 +47,14 @@ export interface DecodedAudio {
 export function isCopyableAudio(track: MovTrack): boolean {
   const { codecFourCC, channelCount, audioObjectType = OBJECT_TYPE.mpeg4Audio, aacObjectType = 2 } = track;
   if ((codecFourCC !== "mp4a" && codecFourCC !== "aac ") || channelCount > 2) return false;
+  if (changesDescription(track)) return false;
   if (audioObjectType === OBJECT_TYPE.mpeg2AacLc) return true;
   return audioObjectType === OBJECT_TYPE.mpeg4Audio && COPYABLE_AAC_OBJECT_TYPES.includes(aacObjectType);
 }
+
+/** The same for MPEG-TS, whose players also take other AAC, and more than two channels. */
+export const isCopyableToTs = (track: MovTrack | null) =>
+  track !== null && isAacAudio(track.codecFourCC, track.audioObjectType) && !changesDescription(track);
 
 /** `floorSec` is where the audio starts. */
 export function aacFrameWindow(startSec: number, endSec: number | undefined, floorSec = 0): AacFrameWindow {
@@ -61,8 +73,7 @@ export function aacFrameWindow(startSec: number, endSec: number | undefined, flo
  * a chunk that follows audio that was copied.
  */
 export function findAudioToDecode(movie: ParsedMovie, chunk: ChunkPlanEntry, gridStartSec = 0): DecodedAudio {
-  const { part } = chunk;
-  const isLast = !part && chunk.sampleEnd >= locatedSampleCount(requireVideoTrack(movie));
+  const isLast = chunk.part === undefined && chunk.sampleEnd >= locatedSampleCount(requireVideoTrack(movie));
   const onGrid = (seconds: number) => seconds - gridStartSec;
   const endSec = isLast && !chunk.padAudio ? undefined : onGrid(chunk.startTime + chunk.duration);
   const windowFrom = (floorSec?: number) => aacFrameWindow(onGrid(chunk.startTime), endSec, floorSec);
@@ -70,7 +81,7 @@ export function findAudioToDecode(movie: ParsedMovie, chunk: ChunkPlanEntry, gri
   const { encodeFrom, end = Infinity } = windowFrom();
   const startTime = Math.max(0, gridStartSec + encodeFrom * AAC_FRAME_SEC - DECODER_MARGIN_SEC);
   const readEnd = gridStartSec + (end + CONTEXT_FRAMES) * AAC_FRAME_SEC + DECODER_MARGIN_SEC;
-  const found = findChunkAudio(movie, { startTime, duration: readEnd - startTime, part }, { decoded: true });
+  const found = findChunkAudio(movie, { startTime, duration: readEnd - startTime }, { decoded: true });
   const window = chunk.padAudio ? windowFrom() : windowFrom(found && onGrid(found.startSec));
   const startSec = gridStartSec + window.first * AAC_FRAME_SEC;
   return { samples: found, window, startSec, isMono: hasMonoAudio(movie) };
@@ -102,7 +113,8 @@ export async function encodeChunkAudio(
     const delay = ahead < 0 ? `adelay=${-ahead}S:all=1,` : "";
     // Padded before the trim: where the audio ends, the trim may leave nothing to pad.
     const pad = chunk.padAudio ? `apad=whole_len=${trim + paddedFrames * AAC_FRAME_SAMPLES},` : "";
-    const filter = `aresample=${SAMPLE_RATE},${delay}${pad}atrim=start_sample=${trim},asetpts=PTS-STARTPTS`;
+    // "async" fills pauses with silence.
+    const filter = `aresample=${SAMPLE_RATE}:async=1,${delay}${pad}atrim=start_sample=${trim},asetpts=PTS-STARTPTS`;
     input = ["-i", files.miniMov, ...argv("-map 0:a:0 -vn -af"), filter];
   }
   await run("encode", [...input, ...aacEncodeArgs(isMono), "-f", "adts", files.adts]);

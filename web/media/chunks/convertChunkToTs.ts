@@ -1,5 +1,4 @@
 import { withTimeout } from "../../../src/shared/withTimeout";
-import { isAacAudio } from "../container/fourcc";
 import { compositionTimes, decodeTime, earliest, hasMonoAudio } from "../container/sampleTable";
 import type { Bytes } from "../container/sourceFile";
 import { poolInstanceLogs } from "../ffmpeg/FFmpegPool";
@@ -21,6 +20,7 @@ import {
   type DecodedAudio,
   encodeChunkAudio,
   findAudioToDecode,
+  isCopyableToTs,
 } from "./chunkAudio";
 import { type ChunkSource, type ConvertMode, requireVideoTrack } from "./chunkSource";
 import { chunkDecodeArgs, chunkVideoFilter, decodeFrom, outputFrames } from "./chunkVideoFilter";
@@ -75,8 +75,7 @@ export async function convertChunkToTs(
     isRemux && ffmpeg instanceof FfmpegManager && Boolean(options.preEncodedAudio?.length);
 
   const { tailPadSec = 0 } = options;
-  const copyAudio =
-    !chunk.padAudio && isAacAudio(movie.audioTrack?.codecFourCC, movie.audioTrack?.audioObjectType);
+  const copyAudio = !chunk.padAudio && isCopyableToTs(movie.audioTrack);
   const encodesAudio = !isRemux && movie.audioTrack !== null && (!copyAudio || tailPadSec > 0);
   const copied = usesPreEncoded ? undefined : findChunkAudio(movie, chunk);
   // Where the audio of earlier chunks was copied, the encoded audio must start where the copy ends.

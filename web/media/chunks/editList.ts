@@ -1,3 +1,4 @@
+import { MIN_PAUSE_SEC } from "../container/followEdits";
 import {
   compositionTimes,
   earliest,
@@ -6,14 +7,12 @@ import {
   type ParsedMovie,
   trackSeconds,
 } from "../container/sampleTable";
-import { shownParts } from "../container/shownParts";
+import { samplesByDuration } from "./frameRates";
 
 /** An edit that hides less than this is rounding. */
 const HIDDEN_THRESHOLD_SEC = 0.0005;
 /** A frame that an edit shows for less than this is hidden: edits end on the movie's timescale, often 1/600 s. */
 const SHOWN_THRESHOLD_SEC = 0.002;
-
-const LATE_START_SEC = 0.1;
 
 export interface EditListInfo {
   /** The media time at which each track's presentation starts. */
@@ -40,8 +39,24 @@ function audioStartSeconds({ videoTrack, audioTrack }: ParsedMovie): number {
   return (audioTrack.editDelaySec ?? 0) - editDelaySec - lateTicks / timescale;
 }
 
-/** Whether the audio starts so late that a player would wait for it, or skip what comes before. */
-export const audioStartsLate = (movie: ParsedMovie) => audioStartSeconds(movie) > LATE_START_SEC;
+/** Whether a sample of this duration includes a pause: it lasts until the next one. */
+export function includesPause(track: MovTrack, ticks: number): boolean {
+  const pauseTicks = MIN_PAUSE_SEC * track.timescale;
+  if (ticks <= pauseTicks) return false;
+  const [usual] = [...samplesByDuration(track)].reduce(
+    (most, one) => (one[1] > most[1] ? one : most),
+    [0, 0],
+  );
+  return ticks > usual + pauseTicks;
+}
+
+/** Whether the audio pauses or starts late. A player would wait for it, or lose the sync. */
+export function audioHasPauses(movie: ParsedMovie): boolean {
+  const { audioTrack } = movie;
+  if (!audioTrack) return false;
+  const longest = audioTrack.stts.reduce((ticks, { duration }) => Math.max(ticks, duration), 0);
+  return audioStartSeconds(movie) > MIN_PAUSE_SEC || includesPause(audioTrack, longest);
+}
 
 /** How long the audio plays before the first frame is shown. */
 export const audioLeadSeconds = (movie: ParsedMovie) => Math.max(0, -audioStartSeconds(movie));
@@ -55,12 +70,27 @@ export const audioEditSeconds = (movie: ParsedMovie) =>
 
 /** When the audio ends. Infinite for a film without any: nothing has to fill it up. */
 export function audibleSeconds(movie: ParsedMovie): number {
-  const secondsOf = (part: ParsedMovie) =>
-    part.audioTrack
-      ? Math.min(trackSeconds(part.audioTrack), editEndSeconds(part.audioTrack)) - audioEditSeconds(part)
-      : Infinity;
-  return shownParts(movie).reduce((sum, part) => sum + secondsOf(part), 0);
+  const { audioTrack } = movie;
+  if (!audioTrack) return Infinity;
+  return Math.min(trackSeconds(audioTrack), editEndSeconds(audioTrack)) - audioEditSeconds(movie);
 }
+
+/**
+ * An editor can cut something out of the video without touching its media: the edit list then skips it. Returns each
+ * part that plays on, as a movie of its own. Most films are one.
+ */
+export function shownParts(movie: ParsedMovie): ParsedMovie[] {
+  const { videoTrack } = movie;
+  if (!videoTrack?.edits) return [movie];
+  return videoTrack.edits.map(({ start, end, shownAtSec }) => {
+    const shown = { edits: undefined, editMediaTime: start, editEndTime: end, editDelaySec: shownAtSec };
+    return { ...movie, videoTrack: { ...videoTrack, ...shown } };
+  });
+}
+
+/** When a part of the movie is shown. */
+export const partStartSeconds = (movie: ParsedMovie, part: ParsedMovie) =>
+  (part.videoTrack?.editDelaySec ?? 0) - (movie.videoTrack?.editDelaySec ?? 0);
 
 const presentedSeconds = (track: MovTrack, hiddenSec: number) =>
   Math.min(trackSeconds(track) - hiddenSec, editEndSeconds(track) - editSeconds(track));
@@ -84,9 +114,12 @@ export function shownSampleCount(track: MovTrack): number {
 }
 
 export function editListInfo(movie: ParsedMovie): EditListInfo {
-  const parts = shownParts(movie).map(partInfo);
-  const shownVideoSec = parts.reduce((sum, part) => sum + part.shownVideoSec, 0);
-  return { ...(parts[0] as EditListInfo), shownVideoSec };
+  const [first = movie, ...others] = shownParts(movie);
+  const info = partInfo(first);
+  const last = others.at(-1);
+  return last
+    ? { ...info, shownVideoSec: partStartSeconds(movie, last) + partInfo(last).shownVideoSec }
+    : info;
 }
 
 function partInfo(movie: ParsedMovie): EditListInfo {

@@ -10,10 +10,16 @@ import {
   trackSeconds,
 } from "../container/sampleTable";
 import type { TopLevelAtom } from "../container/scanTopLevelAtoms";
-import { shownParts } from "../container/shownParts";
 import { chooseChunkDuration, chooseHlsSegmentDuration } from "./chunkSizes";
 import { requireVideoTrack } from "./chunkSource";
-import { audibleSeconds, audioStartsLate, editListInfo, shownSampleCount } from "./editList";
+import {
+  audibleSeconds,
+  audioHasPauses,
+  editListInfo,
+  partStartSeconds,
+  shownParts,
+  shownSampleCount,
+} from "./editList";
 import { sourceRate } from "./frameRates";
 
 /** The audio must reach this far into the last chunk to be sure that the chunk gets an audio frame. */
@@ -34,9 +40,9 @@ export interface ChunkPlanEntry extends SampleRange {
   prerollSampleStart?: number;
   /** What the edit list hides of the first chunk. */
   editTrim?: { frames: number; sec: number };
-  /** Where the edit list cuts something out of the film: the part of it that holds this chunk. */
-  part?: { movie: ParsedMovie; startTime: number };
-  /** The file's audio starts late or ends early. Every chunk then fills up with silence: players wait for audio. */
+  /** Where the edit list cuts something out of the video: the number of the part that holds this chunk. */
+  part?: number;
+  /** The file's audio starts late, pauses or ends early. Every chunk then fills it up with silence. */
   padAudio?: boolean;
 }
 
@@ -63,23 +69,19 @@ export function planChunks(
   mdat: Pick<TopLevelAtom, "offset" | "headerSize">,
   keyframes?: readonly number[],
 ): ChunkPlanEntry[] {
-  const parts = shownParts(movie);
-  if (parts.length === 1) return planPart(movie, targetSec, mdat, keyframes);
   const plan: ChunkPlanEntry[] = [];
-  let startTime = 0;
-  for (const part of parts) {
-    const chunks = planPart(part, targetSec, mdat, keyframes);
-    for (const chunk of chunks) {
-      plan.push({
-        ...chunk,
-        index: plan.length,
-        startTime: startTime + chunk.startTime,
-        part: { movie: part, startTime },
-      });
+  const parts = shownParts(movie);
+  for (const [part, partMovie] of parts.entries()) {
+    const startTime = partStartSeconds(movie, partMovie);
+    // Where nothing is shown between two parts, the last frame stays.
+    const before = plan.at(-1);
+    if (before) before.duration = startTime - before.startTime;
+    for (const chunk of planPart(partMovie, targetSec, mdat, keyframes)) {
+      const place = { index: plan.length, startTime: startTime + chunk.startTime };
+      plan.push({ ...chunk, ...place, ...(parts.length > 1 && { part }) });
     }
-    startTime += chunks.reduce((seconds, chunk) => seconds + chunk.duration, 0);
   }
-  return plan;
+  return lacksAudio(movie, plan.at(-1)) ? plan.map((chunk) => ({ ...chunk, padAudio: true })) : plan;
 }
 
 function planPart(
@@ -134,7 +136,7 @@ function planPart(
       }),
     });
   }
-  return lacksAudio(movie, plan.at(-1)) ? plan.map((chunk) => ({ ...chunk, padAudio: true })) : plan;
+  return plan;
 }
 
 /** `mediaBytes` is the size of the mdat payload. */
@@ -185,7 +187,7 @@ function cutSamples(track: MovTrack, targetTicks: number, cuts: ReadonlySet<numb
 function lacksAudio(movie: ParsedMovie, last: ChunkPlanEntry | undefined): boolean {
   if (!last) return false;
   return (
-    audioStartsLate(movie) ||
+    audioHasPauses(movie) ||
     audibleSeconds(movie) < last.startTime + Math.min(AUDIO_REACH_SEC, last.duration / 2)
   );
 }

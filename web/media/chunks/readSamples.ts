@@ -5,13 +5,14 @@ import {
   type ParsedMovie,
   type SampleRange,
   sampleBytesBetween,
+  sampleDuration,
   sampleOffsetsRange,
+  samplePosition,
   sampleSize,
-  totalSamples,
 } from "../container/sampleTable";
 import { SourceAnalysisError, UNREADABLE_FILE_TEXT } from "../container/sourceAnalysisError";
 import { type ByteSource, type Bytes, readRange } from "../container/sourceFile";
-import { audioEditSeconds, editSeconds } from "./editList";
+import { audioEditSeconds, editSeconds, includesPause } from "./editList";
 import type { ChunkPlanEntry } from "./planChunks";
 import { concatBytes } from "./rewriteMoov";
 
@@ -88,55 +89,35 @@ export async function readSampleBytes(
  */
 export function findChunkAudio(
   movie: ParsedMovie,
-  { startTime, duration, part }: Pick<ChunkPlanEntry, "startTime" | "duration" | "part">,
+  { startTime, duration }: Pick<ChunkPlanEntry, "startTime" | "duration">,
   { decoded = false } = {},
 ): ChunkAudio | undefined {
-  const source = part?.movie ?? movie;
-  const track = source.audioTrack;
+  const track = movie.audioTrack;
   if (!track?.timescale) return undefined;
-  const editSec = audioEditSeconds(source);
-  const mediaAheadSec = editSec - (part?.startTime ?? 0);
-  const range = sampleRangeForTime(track, startTime + mediaAheadSec, duration);
+  const editSec = audioEditSeconds(movie);
+  const range = sampleRangeForTime(track, startTime + editSec, duration);
   const hiddenSec = Math.max(editSec, editSeconds(track));
   const isPriming = !decoded && range.sampleStartTicks < hiddenSec * track.timescale - 0.5;
-  const sampleStart = range.sampleStart + (isPriming ? 1 : 0);
-  const { sampleEnd } = range;
+  // The sound of a sample that includes a pause belongs to where the sample starts.
+  const behindPause = (sample: number) =>
+    decoded && includesPause(track, sampleDuration(track, sample)) ? sample + 1 : sample;
+  const sampleStart = behindPause(range.sampleStart) + (isPriming ? 1 : 0);
+  const sampleEnd = behindPause(range.sampleEnd);
   if (sampleStart >= sampleEnd) return undefined;
   return {
     track,
     sampleStart,
     sampleEnd,
-    startSec: decodeTime(track, sampleStart) / track.timescale - mediaAheadSec,
+    startSec: decodeTime(track, sampleStart) / track.timescale - editSec,
   };
 }
 
 function firstSampleEndingAfter(track: MovTrack, seconds: number): number {
   // Rounded, because one chunk's end and the next one's start are different floating-point sums.
   const ticks = Math.round(seconds * track.timescale * 1000) / 1000;
-  const limit = Math.min(locatedSampleCount(track), totalSamples(track.stts), samplesBeforeEditEnd(track));
-  let sample = 0;
-  let runStart = 0;
-  for (const { count, duration } of track.stts) {
-    if (runStart + count * duration > ticks) {
-      return Math.min(limit, sample + Math.max(0, Math.floor((ticks - runStart) / duration)));
-    }
-    sample += count;
-    runStart += count * duration;
-  }
-  return limit;
-}
-
-/** Includes one that lasts beyond the end: encoders fill up the last. */
-function samplesBeforeEditEnd({ stts, editEndTime = Infinity }: MovTrack): number {
-  let sample = 0;
-  let runStart = 0;
-  for (const { count, duration } of stts) {
-    if (runStart + count * duration >= editEndTime)
-      return sample + Math.ceil((editEndTime - runStart) / duration);
-    sample += count;
-    runStart += count * duration;
-  }
-  return sample;
+  // Includes a sample that lasts beyond the end of the edit: encoders fill up the last.
+  const limit = Math.ceil(samplePosition(track.stts, track.editEndTime ?? Infinity));
+  return Math.min(limit, locatedSampleCount(track), Math.floor(samplePosition(track.stts, ticks)));
 }
 
 const unreadable = ({ sampleStart, sampleEnd }: SampleRange) =>

@@ -1,7 +1,6 @@
 import { EBML_IDS, readEbmlVint } from "./ebml";
 import { type MovTrack, type ParsedMovie, sampleCount, sampleSize } from "./sampleTable";
 import type { AtomScan } from "./scanTopLevelAtoms";
-import { isSoundCutApart } from "./shownParts";
 import { SourceAnalysisError, UNREADABLE_FILE_TEXT } from "./sourceAnalysisError";
 import { type ByteSource, readRange } from "./sourceFile";
 
@@ -33,8 +32,11 @@ export async function checkMatroskaSize(file: ByteSource): Promise<void> {
 }
 
 /** Refuses, with the reason, a movie that can't be presented whole. Every route asks before it shows anything. */
-export function checkMovie(file: ByteSource, movie: ParsedMovie, { isFragmented = false } = {}): void {
-  const { videoTrack, audioTrack } = movie;
+export function checkMovie(
+  file: ByteSource,
+  { videoTrack, audioTrack }: ParsedMovie,
+  { isFragmented = false } = {},
+): void {
   for (const track of [videoTrack, audioTrack]) {
     if (!track) continue;
     const kind = track === videoTrack ? "video" : "audio";
@@ -44,10 +46,6 @@ export function checkMovie(file: ByteSource, movie: ParsedMovie, { isFragmented 
       throw new SourceAnalysisError(`This file doesn't say how its ${kind} is encoded. Export it again.`);
     if (reachesBeyond(track, file.size)) throw unreadable("samples lie outside the file");
   }
-  if (isSoundCutApart(movie))
-    throw new SourceAnalysisError(
-      "The picture and the sound of this file are cut in different places. Export it again.",
-    );
   if (videoTrack && sampleCount(videoTrack) === 0 && !isFragmented)
     throw new SourceAnalysisError("This file has no video in it, only a header. Export it again.");
 }

@@ -9,6 +9,7 @@ import {
   rootBox,
   viewOf,
 } from "./boxes";
+import { followEdits, MIN_PAUSE_SEC } from "./followEdits";
 import { type CodecDetails, parseSampleEntry } from "./sampleEntry";
 import { type MediaEdit, type MovTrack, type ParsedMovie, storedChunks } from "./sampleTable";
 import { readMoov, scanTopLevelAtoms } from "./scanTopLevelAtoms";
@@ -60,11 +61,16 @@ async function parseTrack(moov: Uint8Array, trak: BoxEntry): Promise<MovTrack> {
       : readEntries(view, table("stco"), 4, uint32)),
   );
   const ctts = table("ctts");
-  return {
+  const timescale = readFieldAfterTimes(moov, findBox(moov, trak, "mdia", "mdhd"));
+  const edits = await readEdits(moov, trak, timescale);
+  const [firstEdit] = edits;
+  const editEndTime = Math.max(...edits.map(({ end }) => end));
+  const shortestGapSec = handlerType === "soun" ? MIN_PAUSE_SEC : EDIT_TOLERANCE_SEC;
+  const track: MovTrack = {
     ...codec,
     ...sizes,
     handlerType,
-    timescale: readFieldAfterTimes(moov, findBox(moov, trak, "mdia", "mdhd")),
+    timescale,
     stts: await readEntries(view, table("stts"), 8, (at) => ({
       count: uint32(at),
       duration: uint32(at + 4),
@@ -77,8 +83,13 @@ async function parseTrack(moov: Uint8Array, trak: BoxEntry): Promise<MovTrack> {
     chunkOffsets,
     sampleOffsets: await locateSamples({ stsc, chunkOffsets }, sizes.stsz),
     keyframeSamples: await readEntries(view, table("stss"), 4, (at) => uint32(at) - 1),
-    ...(await readEditList(moov, trak)),
+    ...(firstEdit && { editMediaTime: firstEdit.start, editDelaySec: firstEdit.shownAtSec }),
+    ...(Number.isFinite(editEndTime) && { editEndTime }),
+    hasGaps: edits.some((edit, index) => secondsBetween(edits[index - 1], edit, timescale) > shortestGapSec),
   };
+  if (handlerType === "soun") return followEdits(track, edits);
+  const joined = joinEdits(edits, timescale);
+  return joined.length > 1 ? { ...track, edits: joined } : track;
 }
 
 /** Reads a table: version and flags, an entry count, the entries. */
@@ -141,55 +152,44 @@ async function locateSamples(
   return offsets.subarray(0, index);
 }
 
-async function readEditList(
-  moov: Uint8Array,
-  trak: BoxEntry,
-): Promise<Pick<MovTrack, "editMediaTime" | "editEndTime" | "editDelaySec" | "edits">> {
+/** Lists the edits that show something, in order. One without a length lasts as long as the media. */
+async function readEdits(moov: Uint8Array, trak: BoxEntry, timescale: number): Promise<MediaEdit[]> {
   const view = viewOf(moov);
   const elst = findBox(moov, trak, "edts", "elst");
   const entries = await (elst && moov[elst.body] === 1
     ? readEntries(view, elst, 20, (at) => ({
         length: readUint64(view, at),
-        mediaTime: Number(view.getBigInt64(at + 8)),
+        start: Number(view.getBigInt64(at + 8)),
       }))
-    : readEntries(view, elst, 12, (at) => ({
-        length: view.getUint32(at),
-        mediaTime: view.getInt32(at + 4),
-      })));
-  // An empty edit has the media time -1.
-  const firstShown = entries.findIndex(({ mediaTime }) => mediaTime >= 0);
-  if (firstShown < 0) return {};
-  const delayTicks = entries.slice(0, firstShown).reduce((sum, { length }) => sum + length, 0);
+    : readEntries(view, elst, 12, (at) => ({ length: view.getUint32(at), start: view.getInt32(at + 4) })));
   const movieTimescale = readFieldAfterTimes(moov, findBox(moov, rootBox(moov), "mvhd"));
-  const timescale = readFieldAfterTimes(moov, findBox(moov, trak, "mdia", "mdhd"));
-  const shown = entries.filter(({ mediaTime }) => mediaTime >= 0);
-  // An edit without a length lasts as long as the media.
-  const isOpen = !movieTimescale || shown.some(({ length }) => length === 0);
-  const edits = isOpen ? [] : joinEdits(entries, timescale, movieTimescale);
-  return {
-    editMediaTime: entries[firstShown]?.mediaTime,
-    editEndTime: isOpen ? undefined : Math.max(...edits.map(({ end }) => end)),
-    editDelaySec: movieTimescale && delayTicks / movieTimescale,
-    ...(edits.length > 1 && { edits }),
-  };
-}
-
-function joinEdits(
-  entries: { mediaTime: number; length: number }[],
-  timescale: number,
-  movieTimescale: number,
-): MediaEdit[] {
   const edits: MediaEdit[] = [];
   let shownAtSec = 0;
-  for (const { mediaTime: start, length } of entries) {
-    const seconds = length / movieTimescale;
-    const end = start + seconds * timescale;
-    const previous = edits.at(-1);
-    if (start >= 0) {
-      if (previous && Math.abs(start - previous.end) <= EDIT_TOLERANCE_SEC * timescale) previous.end = end;
-      else edits.push({ start, end, shownAtSec });
-    }
+  for (const { length, start } of entries) {
+    const seconds = movieTimescale && length / movieTimescale;
+    // An empty edit, which only delays the next one, has the media time -1.
+    if (start >= 0)
+      edits.push({ start, end: seconds > 0 ? start + seconds * timescale : Infinity, shownAtSec });
     shownAtSec += seconds;
   }
-  return edits;
+  return edits.some(({ end }) => end === Infinity) ? edits.slice(0, 1) : edits;
 }
+
+/** Joins edits between which neither the media nor the presentation skips anything. */
+function joinEdits(edits: readonly MediaEdit[], timescale: number): MediaEdit[] {
+  const joined: MediaEdit[] = [];
+  for (const [index, edit] of edits.entries()) {
+    const [before, last] = [edits[index - 1], joined.at(-1)];
+    if (before && last && isContinued(before, edit, timescale)) last.end = edit.end;
+    else joined.push({ ...edit });
+  }
+  return joined;
+}
+
+const isContinued = (before: MediaEdit, edit: MediaEdit, timescale: number) =>
+  Math.abs(edit.start - before.end) <= EDIT_TOLERANCE_SEC * timescale &&
+  secondsBetween(before, edit, timescale) <= EDIT_TOLERANCE_SEC;
+
+/** How long nothing is shown between two edits. */
+const secondsBetween = (before: MediaEdit | undefined, edit: MediaEdit, timescale: number) =>
+  before ? edit.shownAtSec - before.shownAtSec - (before.end - before.start) / (timescale || 1) : 0;

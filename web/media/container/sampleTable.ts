@@ -43,8 +43,10 @@ export interface MovTrack extends CodecDetails {
   editEndTime?: number;
   /** How long the empty edits before it delay the track. */
   editDelaySec?: number;
-  /** In the order in which they are shown. Absent unless something was cut out between them. */
+  /** Of the video, in the order in which they are shown. Absent unless something was cut out between them. */
   edits?: MediaEdit[];
+  /** Nothing is shown between some edits. FFmpeg shows the start of the media there, whatever an editor has cut out. */
+  hasGaps?: boolean;
   /** Compact mode: a very long track with one sample size (PCM) keeps these two instead of per-sample lists. */
   uniformSampleSize?: number;
   totalSampleCount?: number;
@@ -107,6 +109,22 @@ export function sliceRuns(runs: readonly SampleRun[], from: number, to: number):
   }
   return sliced;
 }
+
+/** The sample that plays at a time; its fraction is how much of it is over. After the end, the number of samples. */
+export function samplePosition(runs: readonly SampleRun[], ticks: number): number {
+  let first = 0;
+  let start = 0;
+  for (const { count, duration } of runs) {
+    const end = start + count * duration;
+    if (end > ticks) return first + Math.max(0, ticks - start) / duration;
+    first += count;
+    start = end;
+  }
+  return first;
+}
+
+/** Joined clips can switch to another sample description, with other parameter sets, at any stored chunk. */
+export const changesDescription = ({ stsc }: MovTrack) => stsc.some(({ sampleDescIdx }) => sampleDescIdx > 1);
 
 /** In ticks; 0 beyond the table. */
 export const sampleDuration = (track: MovTrack, index: number) =>

@@ -1,6 +1,7 @@
 import { errorMessage } from "../../lib/errorMessage";
 import { describeSourceMedia } from "../../media/container/describeSourceMedia";
 import { parseMoov } from "../../media/container/parseMoov";
+import { changesDescription } from "../../media/container/sampleTable";
 import { readMoov, scanTopLevelAtoms } from "../../media/container/scanTopLevelAtoms";
 import { readRange } from "../../media/container/sourceFile";
 import { hasTransformedVideoTrack } from "../../media/container/trackMatrix";
@@ -83,6 +84,7 @@ async function openFile({ file, writable, targetFps, anchor, displaySize }: Init
 
   if (hasTransformedVideoTrack(moov)) return refuse("rotated / transformed video track");
   if (parsed.videoTrack?.edits) return refuse("several edits");
+  if (parsed.videoTrack && changesDescription(parsed.videoTrack)) return refuse("several descriptions");
   const table = buildVideoSampleTable(parsed.videoTrack, moov);
   if (!table) return refuse(`codec ${parsed.videoTrack?.codecFourCC ?? "none"}`);
   const { codec, description, width, height, bitDepth } = table;

@@ -1,11 +1,10 @@
 import { errorMessage } from "../../../lib/errorMessage";
 import { adtsFrameOffsets, sliceAdtsRange } from "../../../media/chunks/adts";
-import { aacFrameAt } from "../../../media/chunks/chunkAudio";
+import { aacFrameAt, isCopyableToTs } from "../../../media/chunks/chunkAudio";
 import type { ChunkSource, ConvertMode } from "../../../media/chunks/chunkSource";
 import { type ChunkTsResult, convertChunkToTs } from "../../../media/chunks/convertChunkToTs";
 import { audioLeadSeconds } from "../../../media/chunks/editList";
 import type { ChunkPlanEntry } from "../../../media/chunks/planChunks";
-import { isAacAudio } from "../../../media/container/fourcc";
 import { hasMonoAudio } from "../../../media/container/sampleTable";
 import type { TopLevelAtom } from "../../../media/container/scanTopLevelAtoms";
 import { FFmpegPool, pickPoolSize, withPoolInstance } from "../../../media/ffmpeg/FFmpegPool";
@@ -98,7 +97,7 @@ class ChunkConverter {
     const { run, input } = this;
     const audio = input.source.movie.audioTrack;
     const isPadded = this.segments[0]?.chunk.padAudio;
-    if (!audio || (isAacAudio(audio.codecFourCC, audio.audioObjectType) && !isPadded)) return;
+    if (!audio || (isCopyableToTs(audio) && !isPadded)) return;
     const report = (fraction: number) => run.progress("Preparing audio", Math.round(fraction * 100), 100);
     report(0);
     try {

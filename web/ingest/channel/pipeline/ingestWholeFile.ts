@@ -1,14 +1,15 @@
+import { isCopyableToTs } from "../../../media/chunks/chunkAudio";
 import { type ConvertMode, requireVideoTrack } from "../../../media/chunks/chunkSource";
 import { segmentRateCapArgs } from "../../../media/chunks/convertChunkToTs";
 import {
   audibleSeconds,
+  audioHasPauses,
   audioLeadSeconds,
-  audioStartsLate,
   editListInfo,
 } from "../../../media/chunks/editList";
 import { outputFpsArgs, rationalOf, transcodeOutputRate } from "../../../media/chunks/frameRates";
 import { pictureFilter } from "../../../media/chunks/pictureFilter";
-import { isAacAudio, isH264Fourcc } from "../../../media/container/fourcc";
+import { isH264Fourcc } from "../../../media/container/fourcc";
 import {
   hasMonoAudio,
   type MovTrack,
@@ -85,7 +86,7 @@ export function ingestWholeFile(run: PipelineRun, input: WholeFileInput): Promis
     const duration = (await readElementDuration(file, METADATA_TIMEOUT_MS)) || videoSec;
     assertLongEnough(duration, run.endpointSeconds);
 
-    const lacksAudio = audioStartsLate(movie) || videoSec - audibleSeconds(movie) > AUDIO_SHORTFALL_SEC;
+    const lacksAudio = audioHasPauses(movie) || videoSec - audibleSeconds(movie) > AUDIO_SHORTFALL_SEC;
     const padAudioToSec = lacksAudio ? videoSec : 0;
     const job = { ...input, run, manager, duration, videoSec, padAudioToSec };
     const rendition = (input.mode === "remux" && (await transmux(job))) || (await transcode(job));
@@ -100,7 +101,7 @@ export function ingestWholeFile(run: PipelineRun, input: WholeFileInput): Promis
 async function transmux(job: Job): Promise<Rendition | undefined> {
   const { run, manager, file, movie, bitstreamFilters, padAudioToSec } = job;
   const videoFourcc = requireVideoTrack(movie).codecFourCC;
-  const copyAudio = isAacAudio(movie.audioTrack?.codecFourCC, movie.audioTrack?.audioObjectType);
+  const copyAudio = isCopyableToTs(movie.audioTrack);
   const hlsTime = copySegmentSeconds(job.duration, file.size);
   const copy = await convert(job, "Transmuxing", () =>
     manager.transmuxToHls(file, hlsTime, {

@@ -96,7 +96,7 @@ export function foldShortTailChunk(
 ): ChunkPlanEntry[] {
   const [before, last] = chunks.slice(-2);
   if (!before || !last || chunks.length <= MIN_EGRESS_SEGMENTS) return chunks;
-  if (before.part?.startTime !== last.part?.startTime) return chunks;
+  if (before.part !== last.part) return chunks;
   if (last.duration >= endpointSeconds - DURATION_TOLERANCE_SECONDS) return chunks;
   const merged = {
     ...before,

@@ -21,7 +21,7 @@ import { checkBoxes, checkMovie } from "../../../media/container/checkMovie";
 import { isHevcFourcc } from "../../../media/container/fourcc";
 import { measureKeyframeGap } from "../../../media/container/keyframeGap";
 import { parseMoov } from "../../../media/container/parseMoov";
-import { locatedSampleCount, type MovTrack } from "../../../media/container/sampleTable";
+import { changesDescription, locatedSampleCount, type MovTrack } from "../../../media/container/sampleTable";
 import { readMoov, scanTopLevelAtoms } from "../../../media/container/scanTopLevelAtoms";
 import { hasTransformedVideoTrack } from "../../../media/container/trackMatrix";
 import { FfmpegManager } from "../../../media/ffmpeg/FfmpegManager";
@@ -135,13 +135,14 @@ async function chooseRoute(
     shownVideoSec: duration,
     trailingVideoFrames,
   } = editListInfo(movie);
+  const hasGaps = Boolean(track.hasGaps || movie.audioTrack?.hasGaps);
   const gop = measureKeyframeGap(track);
   const estimate = estimatedSegmentCount(duration, gop);
   const transcode = (why: string, segmentCount = estimate): Route => {
     run.log(why);
     // A chunk that starts inside an open GOP would lose the frames that refer to the GOP before.
     const hasOpenGops = closedGopKeyframes(track).length < track.keyframeSamples.length;
-    const prefersWholeFile = segmentCount < MIN_EGRESS_SEGMENTS || hasOpenGops;
+    const prefersWholeFile = !hasGaps && (segmentCount < MIN_EGRESS_SEGMENTS || hasOpenGops);
     return { mode: "transcode", bitstreamFilters: [], prefersWholeFile };
   };
 
@@ -181,6 +182,8 @@ async function chooseRoute(
 
   if (track.edits)
     return transcode("[edit-list] the edit list cuts frames out of the film — re-encoding without them");
+  if (hasGaps)
+    return transcode("[edit-list] the sound pauses between edits, where a copy would play what was cut out");
   if (hiddenVideoFrames > 0) {
     return transcode(
       `[edit-list] the edit list hides the first ${hiddenVideoFrames} frames (${hiddenVideoSec.toFixed(3)}s) — re-encoding so playback starts on the first shown frame`,
@@ -190,6 +193,9 @@ async function chooseRoute(
     return transcode(
       "[edit-list] the edit list ends among B-frames — re-encoding so playback ends on the last shown frame",
     );
+  }
+  if (changesDescription(track)) {
+    return transcode("[codec-check] the video changes its sample description — re-encoding for one decoder");
   }
   if (hasTransformedVideoTrack(moovBytes)) {
     return transcode("[rotation] MPEG-TS can't say that the picture is turned — re-encoding it upright");
