@@ -34,6 +34,10 @@ export const REAL_FILMS: Readonly<Record<string, RealFilm>> = {
     size: { width: 1280, height: 720 },
     video: `${painted("bt709", "tv", "yuv422p10le")} ${PRORES}`,
   },
+  "SD that names no colours": {
+    seconds: 11,
+    video: `${painted("bt601", "tv", "yuv420p")} -c:v libx264 -preset veryfast -g 25`,
+  },
   "4:2:2 in full range that names BT.601": {
     video: `${painted("bt601", "pc", "yuvj422p")},setparams=colorspace=smpte170m ${H264_422}`,
   },

@@ -5,6 +5,7 @@ import {
   TRANSCODE_SIZE_RATIO,
 } from "../../../media/chunks/chunkSizes";
 import { type ChunkSource, type ConvertMode, openChunkSource } from "../../../media/chunks/chunkSource";
+import { colourPatchArgs } from "../../../media/chunks/colourPatch";
 import { editListInfo, shownSampleCount } from "../../../media/chunks/editList";
 import { vuiTimingPatchArgs } from "../../../media/chunks/frameRates";
 import { hasOpenGopProblem, scanHevcRandomAccess } from "../../../media/chunks/hevcRandomAccess";
@@ -201,7 +202,7 @@ async function chooseRoute(
     return transcode("[rotation] MPEG-TS can't say that the picture is turned — re-encoding it upright");
   }
   const needsTiming = isSpsVuiFixable(verdict) || isHevcFourcc(track.codecFourCC);
-  const bitstreamFilters = needsTiming ? vuiTimingPatchArgs(track) : [];
+  const bitstreamFilters = [...(needsTiming ? vuiTimingPatchArgs(track) : []), ...colourPatchArgs(track)];
   // Copying a whole file, FFmpeg goes beyond the end of the edit.
   const endsEarly = shownSampleCount(track) < locatedSampleCount(track);
   return { mode: "remux", bitstreamFilters, prefersWholeFile: !cutsOnIdrs && !endsEarly };
