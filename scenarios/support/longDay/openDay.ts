@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { writeTestFilm } from "../../../local/media/testFilm";
+import { CHECKING_SECURITY_TEXT } from "../../../web/policy/securityTexts";
 import { openCountingTab } from "../countingTab";
 import { until } from "../expect";
 import { openFirefox, openMeetingInFirefox } from "../firefox";
@@ -26,10 +27,6 @@ const UPLOAD_PATIENCE_MS = 120_000;
 const SMALL = { width: 640, height: 400 };
 
 type FilmName = keyof typeof FILMS;
-
-function ignoreTimeout(error: Error): void {
-  if (error.name !== "TimeoutError") throw error;
-}
 
 /** Makes the numbered films, and opens a window that shows one again and again. */
 async function makeSources(harness: Harness) {
@@ -196,22 +193,24 @@ export class Day {
     channel = false,
   }: Arrangement = {}): Promise<void> {
     const { arranged, console } = this;
-    if (channel !== arranged.channel) {
-      await console.setBuffering(channel ? "Buffer without caching" : "Buffer with S3");
-    }
     const set = (name: string, isOn: boolean) =>
       until(`${name} is ${isOn ? "on" : "off"}`, async () => {
         const toggle = console.page.getByRole("switch", { name });
         if ((await toggle.getAttribute("aria-checked")) === String(isOn)) return true;
         await toggle.click();
-        // There is no question when the workspace's saved choice has come meanwhile, and the click took it back.
-        if (isOn) await console.button("Turn on").click({ timeout: 5_000 }).catch(ignoreTimeout);
+        if (isOn) await console.button("Turn on").click();
         return false;
       });
     await this.showSecurity();
-    // One excludes the other.
+    // Until then the switches don't show the workspace's choice.
+    await console.page.getByText(CHECKING_SECURITY_TEXT).first().waitFor({ state: "detached" });
+    // One excludes the other, and either decides how files are buffered.
     if (!drm) await set("DRM", false);
-    await set("Forensic watermark", forensicWatermark);
+    if (!forensicWatermark) await set("Forensic watermark", false);
+    if (channel !== arranged.channel) {
+      await console.setBuffering(channel ? "Buffer without caching" : "Buffer with S3");
+    }
+    if (forensicWatermark) await set("Forensic watermark", true);
     if (drm) await set("DRM", true);
     Object.assign(arranged, { drm, forensicWatermark, channel });
   }
