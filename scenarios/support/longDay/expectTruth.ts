@@ -33,10 +33,11 @@ async function expectStages({ control, chromium, viewers, live }: Day): Promise<
   }
 
   const { kind, numbers } = SOURCES[live];
-  const roomId = await until("one presentation is live", async () => {
+  const liveRoom = async () => {
     const seats = await control.listSeats();
-    return seats.length === 1 && seats[0]?.isLive && seats[0].roomId;
-  });
+    return seats.length === 1 && seats[0]?.isLive ? seats[0].roomId : undefined;
+  };
+  await until("one presentation is live", liveRoom);
   if (kind === "scene") {
     await everybody(
       "sees the cube, or that it can't be shown",
@@ -47,12 +48,13 @@ async function expectStages({ control, chromium, viewers, live }: Day): Promise<
     return;
   }
 
-  // The record can change in the middle of a look, when a film that plays comes to its end.
+  // A live switch gives the presentation another room, and a film that plays comes to its end.
   const isShown = async (viewer: Viewer) => {
     const [one, other] = [await frameOnScreen(viewer), await pause(300).then(() => frameOnScreen(viewer))];
     const isOfSource = [one, other].every((frame) => hasNumber(numbers, frame));
     if (kind === "capture") return isOfSource && one !== other;
-    const record = (await control.listPlaybackRecords(roomId)).at(-1);
+    const roomId = await liveRoom();
+    const record = roomId && (await control.listPlaybackRecords(roomId)).at(-1);
     if (!record) return false;
     if (record.state === "playing") return isOfSource && one !== other;
     const frame = Math.min(Math.floor(record.anchorPos * FPS + 0.01), numbers.count - 1);
