@@ -14,7 +14,7 @@ import { presentPanel } from "../presentPanel";
 import type { Viewer } from "../restingFrame";
 import { openVirtualDisplay } from "../virtualDisplay";
 import { type Arrangement, CLOUD_FILM, FILMS, FPS, type SourceName, TAB, WINDOWS } from "./sources";
-import { WATCHED, watchFrames } from "./watchFrames";
+import { takeSeenFrames, WATCHED, watchFrames } from "./watchFrames";
 
 export const MEETING = "dailies";
 export const PRESENTER = "iris@example.com";
@@ -166,6 +166,8 @@ export class Day {
       if (await stop.isVisible()) await stop.click();
     }
     this.live = undefined;
+    // What was seen until now belongs to what went wrong.
+    await Promise.all(Object.values(this.viewers).map(takeSeenFrames));
   }
 
   /** Selects a file in the console, which doesn't list real-time files any more after it was opened anew. */
