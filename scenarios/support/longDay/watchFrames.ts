@@ -72,8 +72,11 @@ export function watchFrames({
     context.clearRect(0, 0, width, height);
     context.drawImage(video, 0, 0, width, height);
     const { data } = context.getImageData(0, 0, width, height);
-    // A video that is being replaced draws nothing.
-    if (data[3] === 0) return;
+    // Nothing is drawn of a video that is being replaced, nor in Firefox of a protected one.
+    if (data[3] === 0) {
+      latest = { frame: 0, at: performance.now() };
+      return;
+    }
     let frame = 0;
     cells.forEach(([x, y], bit) => {
       const at = Math.floor(y * height) * width + Math.floor(x * width);
