@@ -140,9 +140,10 @@ async function askPresenter(day: Day): Promise<void> {
   const { button } = by === "console" ? day.console : day.panel;
   let said: string | undefined;
   let saidSince = 0;
-  await until("the presenter's page says whether they are live", async () => {
+  await until("the presenter's page and the service agree whether they are live", async () => {
     const [live, idle] = [await button("Stop presenting").count(), await button("Start presenting").count()];
-    const says = live + idle === 1 ? (live ? "live" : "idle") : undefined;
+    const hasSeat = (await day.control.listSeats()).length > 0;
+    const says = live + idle === 1 && hasSeat === live > 0 ? (live ? "live" : "idle") : undefined;
     if (says !== said) saidSince = Date.now();
     said = says;
     return says && Date.now() - saidSince > 3_000;
