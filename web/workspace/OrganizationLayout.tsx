@@ -121,6 +121,7 @@ function PortalHeading({ slug, workspace, can, tab }: PortalContext & { tab: str
             <NavLink
               key={segment}
               ref={segment === tab ? revealTab : undefined}
+              onFocus={({ currentTarget }) => revealTab(currentTarget)}
               to={`${workspacePath(slug)}/${segment}`}
               className="-mb-px border-b-2 border-transparent py-2.5 font-medium text-ink-muted transition-colors hover:text-ink aria-[current]:border-ink aria-[current]:text-ink"
             >
