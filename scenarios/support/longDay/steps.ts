@@ -136,11 +136,12 @@ async function askPresenter(day: Day): Promise<void> {
     const [beat] = await day.control.listEvents("publisher-heartbeat");
     return beat || (await day.control.listSeats()).length === 0;
   });
-  if (by === "browser") await day.panel.open();
   const { button } = by === "console" ? day.console : day.panel;
   let said: string | undefined;
   let saidSince = 0;
   await until("the presenter's page and the service agree whether they are live", async () => {
+    // It closes when its user may present no more.
+    if (by === "browser") await day.panel.open();
     const [live, idle] = [await button("Stop presenting").count(), await button("Start presenting").count()];
     const hasSeat = (await day.control.listSeats()).length > 0;
     const says = live + idle === 1 && hasSeat === live > 0 ? (live ? "live" : "idle") : undefined;

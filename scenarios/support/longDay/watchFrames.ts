@@ -47,7 +47,7 @@ export function watchFrames({
   const [width, height] = [grid.columns * grid.cellChips, grid.rows * grid.cellChips];
   const context = new OffscreenCanvas(width, height).getContext("2d", { willReadFrequently: true });
   const known = new WeakSet<HTMLVideoElement>();
-  let latest = { frame: 0, at: performance.now() };
+  let latest: { frame: number; at: number; video?: HTMLVideoElement } = { frame: 0, at: performance.now() };
 
   const isOf = (frame: number, ranges: { first: number; count: number }[]) =>
     ranges.some(({ first, count }) => frame >= first && frame < first + count);
@@ -82,7 +82,7 @@ export function watchFrames({
       const at = Math.floor(y * height) * width + Math.floor(x * width);
       if ((data[at * 4 + 1] ?? 0) > 125) frame |= 1 << bit;
     });
-    if (frame !== latest.frame) latest = { frame, at: performance.now() };
+    if (frame !== latest.frame) latest = { frame, at: performance.now(), video };
     const isBare = isOf(frame, protectedNumbers) || (isOf(frame, markedNumbers) && !isMarked(data));
     if (isBare) seen.bare.push({ frame, at: Date.now() });
   };
@@ -100,7 +100,7 @@ export function watchFrames({
     const isCovered = [...document.querySelectorAll("[role=status]")].some(
       ({ clientHeight }) => clientHeight > innerHeight / 2,
     );
-    const isShown = document.querySelector("video") !== null && !isCovered && !document.hidden;
+    const isShown = latest.video?.isConnected && !isCovered && !document.hidden;
     if (!isShown || !isOf(latest.frame, capturedNumbers)) latest.at = performance.now();
     seen.stillMs = Math.max(seen.stillMs, performance.now() - latest.at);
   }, 500);
