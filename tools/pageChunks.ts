@@ -8,6 +8,7 @@ const PAGES = {
   start: "shell/bootstrap.tsx",
   join: "meeting/meetingVisit.ts",
   room: "meeting/MeetingRoomPage.tsx",
+  controls: "meeting/RoomControls.tsx",
   console: "presenter/DesktopPage.tsx",
   signin: "signin/LoginPage.tsx",
   portal: "workspace/OrganizationLayout.tsx",
@@ -28,8 +29,9 @@ function chunkName(pages: Set<Page>): string | undefined {
   // Every page loads these.
   if (pages.has("start")) return pages.has("join") ? "base" : "start";
   if (pages.size === 1) return undefined;
-  // The room comes with its visit.
+  // The room comes with its visit, and its controls with the room.
   if (pages.has("join")) pages.delete("room");
+  if (pages.has("join") || pages.has("room")) pages.delete("controls");
   return [...pages].join("-");
 }
 
