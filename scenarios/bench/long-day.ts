@@ -85,6 +85,18 @@ async function expectNothingOpen({ viewers }: Day): Promise<void> {
   }
 }
 
+/** A page still fills its caches in the first half of a meeting. */
+function sinceMiddle(what: string, readings: number[], atMost: number): Figure {
+  const middle = readings[Math.floor(readings.length / 2)] ?? 0;
+  return {
+    what: `a viewer's ${what} at the end of the meeting, against its middle`,
+    value: (readings.at(-1) ?? 0) / (middle || 1),
+    unit: "times",
+    atMost,
+    from: readings.map((one) => Number(one.toFixed(1))).join(", "),
+  };
+}
+
 async function heapMibOf(page: Page): Promise<number> {
   const session = await page.context().newCDPSession(page);
   await session.send("HeapProfiler.collectGarbage");
@@ -104,20 +116,8 @@ const bench: Bench = {
     while (Date.now() < endMs && course.steps !== SCRIPT?.length) {
       const from = course.heapMib.length;
       await playMeeting(random, endMs, course);
-      const heapMib = course.heapMib.slice(from);
-      yield {
-        what: "growth of a viewer's heap over the meeting",
-        value: (heapMib.at(-1) ?? 0) - (heapMib[0] ?? 0),
-        unit: "MiB",
-        from: heapMib.map((one) => one.toFixed(1)).join(", "),
-      };
-      const workers = course.workers.slice(from);
-      yield {
-        what: "growth of a viewer's workers over the meeting",
-        value: (workers.at(-1) ?? 0) - (workers[0] ?? 0),
-        unit: "workers",
-        from: workers.join(", "),
-      };
+      yield sinceMiddle("heap", course.heapMib.slice(from), 1.1);
+      yield sinceMiddle("workers", course.workers.slice(from), 1);
     }
     yield { what: "steps", value: course.steps, unit: "steps" };
     yield { what: "wrong ends", value: course.wrongEnds, unit: "ends", atMost: 0 };
