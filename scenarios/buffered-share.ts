@@ -94,8 +94,19 @@ async function shareFromBrowsers(harness: Harness, viewer: Page): Promise<void> 
   await second.page.close({ runBeforeUnload: true });
   await until("the seat is free", async () => (await liveRoom()) === undefined);
 
-  harness.step("a refused offer leads to the standard share");
+  harness.step("the media server falls silent: the share ends, and the presenter is told");
   await first.page.bringToFront();
+  await first.pickScreen();
+  await first.start();
+  await seesCounting();
+  const gateway = await harness.service.gateway();
+  gateway.freeze();
+  await first.page.getByText("Your stream stopped reaching the meeting").waitFor();
+  gateway.thaw();
+  await first.isIdle();
+  assert.equal(await liveRoom(), undefined);
+
+  harness.step("a refused offer leads to the standard share");
   await first.pickScreen();
   await harness.control.fail({ path: "/mediamtx/*", method: "POST", status: 503 });
   await first.press("Start presenting");

@@ -2,7 +2,8 @@ const RESUME_GRACE_MS = 3_000;
 
 /**
  * Whether the page's timers and frame callbacks can be trusted. Browsers throttle both in hidden and frozen pages,
- * and for a moment after such a page comes back everything looks stale.
+ * and for a moment after such a page comes back everything looks stale. Times are of `performance.now()`: a clock
+ * that is set must not make a page count as hidden.
  */
 class PageVisibility {
   private isInstalled = false;
@@ -31,7 +32,7 @@ class PageVisibility {
   }
 
   /** Also for callers that detect from their own late timers that the page was suspended. */
-  notePageResume(now = Date.now()): void {
+  notePageResume(now = performance.now()): void {
     this.resumedAt = now;
     for (const listener of [...this.listeners]) {
       try {

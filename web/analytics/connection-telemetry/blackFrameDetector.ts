@@ -60,7 +60,11 @@ function reportOf(
 ): BlackReport {
   const stats = episodeNetworkStats(from, to);
   const lossy = (stats.packetLossPct ?? 0) > NETWORK_LOSS_THRESHOLD_PCT;
-  return { reason: reason === "decode_render" && lossy ? "network_loss" : reason, durationMs, ...stats };
+  return {
+    reason: reason === "decode_render" && lossy ? "network_loss" : reason,
+    durationMs: Math.round(durationMs),
+    ...stats,
+  };
 }
 
 /** Judges one reading of a viewer's statistics; reports each black episode once, when it has lasted. */

@@ -24,7 +24,7 @@ export interface JanusViewerClientEvents
 
 /** Everything a page needs to watch one live room. It judges its own health but never repairs itself. */
 export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvents> {
-  readonly createdAt = Date.now();
+  readonly createdAt = performance.now();
   readonly displayedFrames = new PresentedFrameLog();
   private readonly session = new JanusSession({ onReconnectRejoin: () => this.subscriber.rejoin() });
   private readonly pts = new PtsTracker({
@@ -109,7 +109,7 @@ export class JanusViewerClient extends LoggedEventEmitter<JanusViewerClientEvent
     return this.unhealthyReason() === null;
   }
 
-  unhealthyReason(now = Date.now()): UnhealthyReason | null {
+  unhealthyReason(now = performance.now()): UnhealthyReason | null {
     // Timers this late were held up with the rest of the page.
     if (this.lastHealthCheckAt > 0 && now - this.lastHealthCheckAt > RESUME_GAP_MS) {
       pageVisibility.notePageResume(now);

@@ -34,7 +34,7 @@ export interface MediaProbeDeps {
   onBlackFrame(black: BlackFrame): void;
 }
 
-/** Wall times; 0 for what has not happened yet. */
+/** Times of `performance.now()`, which no clock that is set can move; 0 for what has not happened yet. */
 export interface MediaActivity {
   mediaConnectedAt: number;
   /** The latest look at the counters. */
@@ -70,7 +70,7 @@ export class MediaProbe {
   constructor(private readonly deps: MediaProbeDeps) {}
 
   noteConnected(): void {
-    this.activity.mediaConnectedAt ||= Date.now();
+    this.activity.mediaConnectedAt ||= performance.now();
   }
 
   start(): void {
@@ -82,7 +82,7 @@ export class MediaProbe {
   }
 
   stop(): void {
-    const owed = pendingBlackReport(this.flow, Date.now());
+    const owed = pendingBlackReport(this.flow, performance.now());
     if (owed) this.deps.onBlackFrame({ report: owed, video: this.lastVideo });
     this.halt();
     this.activity = { ...NO_ACTIVITY };
@@ -108,13 +108,13 @@ export class MediaProbe {
       const report = await reading;
       if (timer !== this.timer) return;
       this.failedReads = 0;
-      this.judge(report, Date.now());
+      this.judge(report, performance.now());
     } catch {
       this.failedReads += 1;
       if (this.failedReads >= MAX_FAILED_READS && timer === this.timer) this.halt();
     } finally {
       this.isReading = false;
-      this.activity.lookedAt = Date.now();
+      this.activity.lookedAt = performance.now();
     }
   }
 
@@ -141,7 +141,7 @@ export class MediaProbe {
       activity.lastDecodeActivityAt = now;
       this.isFreezeReported = false;
     }
-    const decodeStalledForMs = now - activity.lastDecodeActivityAt;
+    const decodeStalledForMs = Math.round(now - activity.lastDecodeActivityAt);
     const isFrozen =
       now - activity.lastInboundActivityAt <= STALE_AFTER_MS &&
       activity.lastDecodeActivityAt > 0 &&

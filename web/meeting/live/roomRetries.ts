@@ -21,15 +21,16 @@ export class RoomRetries {
 
   isGivenUp = (roomId: string): boolean => isGivenUp(this.entries.get(roomId));
   isRefused = (roomId: string): boolean => this.entries.get(roomId) === REFUSED;
-  mayConnect = (roomId: string): boolean => mayConnect(this.entries.get(roomId), Date.now());
-  waitMs = (roomId: string): number | undefined => waitUntilRetry(this.entries.get(roomId), Date.now());
+  mayConnect = (roomId: string): boolean => mayConnect(this.entries.get(roomId), performance.now());
+  waitMs = (roomId: string): number | undefined =>
+    waitUntilRetry(this.entries.get(roomId), performance.now());
 
   noteFailure(roomId: string, what: string): void {
-    const now = Date.now();
+    const now = performance.now();
     const entry = afterFailure(this.entries.get(roomId), now);
     this.set(roomId, entry);
     const attempt = `attempt ${entry.attempts}/${MAX_ATTEMPTS}`;
-    const waitMs = entry.nextRetryAt - now;
+    const waitMs = Math.round(entry.nextRetryAt - now);
     console.warn(`[useJanusConnection] Room ${roomId} ${what} (${attempt}), next retry in ${waitMs}ms`);
   }
 

@@ -52,7 +52,7 @@ export function createParticipantsSync(deps: ParticipantsSyncDeps) {
   const { random = Math.random } = deps;
   let refetch: ReturnType<typeof setTimeout> | undefined;
   let reread: ReturnType<typeof setTimeout> | undefined;
-  let lastRefetchAt = 0;
+  let lastRefetchAt = -Infinity;
   let lastSeq: number | undefined;
   // The first update announces everything that is on, also what the page has read at its start.
   let rights: OwnRights = { role: sharedStore.get(meetingRoleAtom), ...NO_MEETING_PERMISSIONS };
@@ -66,11 +66,11 @@ export function createParticipantsSync(deps: ParticipantsSyncDeps) {
 
   const scheduleRefetch = () => {
     if (refetch !== undefined || !sharedStore.get(participantsPanelOpenAtom)) return;
-    const restMs = Math.max(0, lastRefetchAt + REFETCH_INTERVAL_MS - Date.now());
+    const restMs = Math.max(0, lastRefetchAt + REFETCH_INTERVAL_MS - performance.now());
     refetch = setTimeout(
       () => {
         refetch = undefined;
-        lastRefetchAt = Date.now();
+        lastRefetchAt = performance.now();
         const held = sharedStore.get(viewersAtom).size;
         const limit = Math.min(REFETCH_LIMIT, Math.max(PARTICIPANTS_PAGE_SIZE, held));
         const search = sharedStore.get(participantSearchAtom).trim();

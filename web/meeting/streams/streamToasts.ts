@@ -9,7 +9,7 @@ export function createStreamToasts() {
 
   const showOnce = (event: string, roomId: string, userId: string, title: string, body: string) => {
     const key = `${event}:${roomId}:${userId}`;
-    const now = Date.now();
+    const now = performance.now();
     for (const [shown, at] of shownAt) if (now - at >= SILENCE_MS) shownAt.delete(shown);
     if (shownAt.has(key)) return;
     shownAt.set(key, now);

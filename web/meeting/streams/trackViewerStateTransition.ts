@@ -16,7 +16,7 @@ export function trackViewerStateTransition(
       publisherRoomId: roomId,
       ...change,
     });
-  const previousStateDurationMs = next.since - previous.since;
+  const previousStateDurationMs = Math.round(next.since - previous.since);
   const issues = next.state === "degraded" ? { issues: issuesKey.split(",") } : {};
   if (isSameRoom) {
     if (previous.state && next.state) {

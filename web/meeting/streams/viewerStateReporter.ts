@@ -70,8 +70,8 @@ export class ViewerStateReporter {
   };
   private lastReported: ReportedViewerState | null = null;
   private lastReportedRoom: string | null = null;
-  private dip: Dip = { badSince: null, changedAt: Date.now() };
-  private record: ViewerStateRecord = { roomId: null, state: null, since: Date.now() };
+  private dip: Dip = { badSince: null, changedAt: performance.now() };
+  private record: ViewerStateRecord = { roomId: null, state: null, since: performance.now() };
   private reportTimer: ReturnType<typeof setTimeout> | undefined;
   private memoryTimer: ReturnType<typeof setTimeout> | undefined;
   private refreshTimer: ReturnType<typeof setInterval> | undefined;
@@ -89,7 +89,8 @@ export class ViewerStateReporter {
     this.stage = next;
     const hasMoved = next.roomId !== previous.roomId;
     if (hasMoved) this.dip.badSince = null;
-    if (hasMoved || before !== analyticsState(this.reported, next.issuesKey)) this.dip.changedAt = Date.now();
+    if (hasMoved || before !== analyticsState(this.reported, next.issuesKey))
+      this.dip.changedAt = performance.now();
 
     this.repeatWhatTheServiceMissed(previous);
     const isUnchanged =
@@ -118,7 +119,7 @@ export class ViewerStateReporter {
     this.cancelTimers();
     const { stage, dip } = this;
     if (!stage.isConnected) return;
-    const { delayMs, isHeld } = reportDelay(this.lastReported, stage.state, dip, Date.now());
+    const { delayMs, isHeld } = reportDelay(this.lastReported, stage.state, dip, performance.now());
     if (isHeld) dip.badSince ??= dip.changedAt;
     this.reportTimer = setTimeout(() => this.report(), delayMs);
     if (this.reported === "playing" && dip.badSince !== null) {

@@ -30,7 +30,7 @@ export class FrameStallWatch {
   /** To be called once the element has a picture. */
   start(): void {
     if (this.timer !== undefined) return;
-    this.progressAt = Date.now();
+    this.progressAt = performance.now();
     this.timer = setInterval(() => this.poll(), POLL_INTERVAL_MS);
   }
 
@@ -54,7 +54,7 @@ export class FrameStallWatch {
       this.report(false);
       return;
     }
-    const now = Date.now();
+    const now = performance.now();
     const { currentTime, ended, paused, readyState } = element;
     const advance = this.lastTime === undefined ? Number.POSITIVE_INFINITY : currentTime - this.lastTime;
     const hasProgressed = advance > LEAST_PROGRESS_SECONDS || advance < -SEEK_BACK_SECONDS;

@@ -323,7 +323,7 @@ export class PlaybackRecordChannel {
     let intent: Intent | undefined;
     if (!carried && !body.reanchor && action !== "external") {
       if ((action === "play" || action === "pause") && !body.step && held) {
-        intent = { action, epoch: held.epoch, at: Date.now(), settled: false };
+        intent = { action, epoch: held.epoch, at: performance.now(), settled: false };
       }
       room.intent = intent;
     }
@@ -343,7 +343,7 @@ export class PlaybackRecordChannel {
     const result = this.settle(roomId, reply);
     if (intent && room.intent === intent) {
       intent.settled = true;
-      if (reply?.ok) intent.appliedAt = Date.now();
+      if (reply?.ok) intent.appliedAt = performance.now();
       this.carryIntent(roomId);
     }
     return result;
@@ -378,7 +378,7 @@ export class PlaybackRecordChannel {
     const held = room.store.get();
     if (this.disposed || !intent?.settled || !held || held.epoch <= intent.epoch) return;
     room.intent = undefined;
-    const now = Date.now();
+    const now = performance.now();
     const isFresh =
       now - intent.at <= RECORD_CHANNEL_TIMING.intentMaxAgeMs &&
       now - (intent.appliedAt ?? now) <= RECORD_CHANNEL_TIMING.appliedIntentMaxAgeMs;

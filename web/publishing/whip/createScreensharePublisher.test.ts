@@ -153,6 +153,22 @@ it("frees a seat that is granted after the stop, and takes no other before", asy
   expect(lockSeat).toHaveBeenCalledTimes(2);
 });
 
+it("ends a share whose connection is lost, and says so", async () => {
+  let lose = () => {};
+  const { pick, publish, finish, log } = setUp({
+    async connect({ onFailed }) {
+      lose = onFailed;
+      return {} as WhipConnection;
+    },
+  });
+  const { capture } = await pick();
+  await finish(publish());
+  lose();
+  await finish(Promise.resolve());
+  expect(log).toEqual(["lock 1", "live", "Your stream stopped reaching the meeting", "release 1"]);
+  expect([capture.readyState, sharedStore.get(isScreensharingAtom)]).toEqual(["ended", false]);
+});
+
 it("starts again after a stop while it was connecting", async () => {
   const connect = vi.fn(async () => ({}) as WhipConnection);
   connect.mockReturnValueOnce(new Promise(() => {}));

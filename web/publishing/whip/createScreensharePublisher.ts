@@ -169,7 +169,14 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
       console.warn("[WhipScreenshare] publishing over a live session — tearing the old one down");
       share.close();
     }
-    const own = new ShareAttempt(deps, capture, () => void (share === own && stop("connection-lost")));
+    const own = new ShareAttempt(deps, capture, () => {
+      if (share !== own) return;
+      deps.warn(
+        STREAM_LOST_TITLE,
+        "The connection to the server lapsed. Start Presenting again to restore it.",
+      );
+      void stop("connection-lost");
+    });
     share = own;
     const started = own.run().catch((error: unknown) => cleanUpAfter(own, error));
     starting = started.catch(() => {});

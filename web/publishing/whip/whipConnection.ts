@@ -122,9 +122,10 @@ export async function openWhipConnection(options: WhipConnectionOptions): Promis
   sender.startKeyFrames();
   const mediaFlowing = await waitForMedia(peer, signal);
   signal.throwIfAborted();
-  if (peer.iceConnectionState === "failed") throw new Error("The media server cannot be reached");
-  peer.addEventListener("iceconnectionstatechange", () => {
-    if (peer.iceConnectionState === "failed" && !signal.aborted) options.onFailed();
+  if (peer.connectionState === "failed") throw new Error("The media server cannot be reached");
+  // After an outage the ICE state can stay "disconnected" for ever.
+  peer.addEventListener("connectionstatechange", () => {
+    if (peer.connectionState === "failed" && !signal.aborted) options.onFailed();
   });
   return { peer, sender, gathering, offersRelay, mediaFlowing };
 }
@@ -212,7 +213,7 @@ async function hasSentVideo(peer: RTCPeerConnection): Promise<boolean> {
 async function waitForMedia(peer: RTCPeerConnection, signal: AbortSignal): Promise<boolean | undefined> {
   const deadline = Date.now() + MEDIA_FLOW_WAIT_MS;
   while (Date.now() < deadline && !signal.aborted) {
-    if (["failed", "closed"].includes(peer.iceConnectionState)) return false;
+    if (["failed", "closed"].includes(peer.connectionState)) return false;
     try {
       if (await hasSentVideo(peer)) return true;
     } catch {

@@ -1,7 +1,8 @@
 // @vitest-environment jsdom
 import { act } from "react";
 import { createRoot } from "react-dom/client";
-import { expect, it, vi } from "vitest";
+import { expect, it, onTestFinished, vi } from "vitest";
+import { pageVisibility } from "../../../platform/pageVisibility";
 import { useFrozenPicture, useStuckPicture } from "./useFrozenPicture";
 
 let frames = 1;
@@ -24,17 +25,24 @@ function Probe() {
   return isFrozen ? "frozen" : "fine";
 }
 
-it("reports a video that stands still, later that it is stuck, and nothing for a stream of audio alone", () => {
+function openProbe() {
   vi.useFakeTimers();
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   const host = document.createElement("div");
   const root = createRoot(host);
-  const after = (ms: number) => {
+  onTestFinished(() => {
+    act(() => root.unmount());
+    vi.useRealTimers();
+  });
+  act(() => root.render(<Probe />));
+  return (ms: number) => {
     act(() => vi.advanceTimersByTime(ms));
     return [host.textContent, onStuck.mock.calls.length];
   };
+}
 
-  act(() => root.render(<Probe />));
+it("reports a video that stands still, later that it is stuck, and nothing for a stream of audio alone", () => {
+  const after = openProbe();
   expect(after(2500)).toEqual(["fine", 0]);
   expect(after(1000)).toEqual(["frozen", 0]);
   frames += 1;
@@ -47,6 +55,14 @@ it("reports a video that stands still, later that it is stuck, and nothing for a
   expect(after(10_000)).toEqual(["frozen", 1]);
   video.videoWidth = 0;
   expect(after(60_000)).toEqual(["fine", 1]);
-  act(() => root.unmount());
-  vi.useRealTimers();
+});
+
+it("follows the picture while the clock is set", () => {
+  video.videoWidth = 1280;
+  const after = openProbe();
+  vi.setSystemTime(Date.now() + 40_000);
+  expect(after(500)[0]).toBe("fine");
+  pageVisibility.notePageResume();
+  vi.setSystemTime(Date.now() - 40_000);
+  expect(after(6_500)[0]).toBe("frozen");
 });

@@ -13,10 +13,10 @@ export function useFrozenPicture(videoRef: RefObject<HTMLVideoElement | null>, i
   useEffect(() => {
     if (!isShown) return;
     let frames = -1;
-    let movedAt = Date.now();
+    let movedAt = performance.now();
     let cancelCallback = () => {};
     const look = () => {
-      const now = Date.now();
+      const now = performance.now();
       const video = videoRef.current;
       // An audio-only stream has no frames that could freeze.
       const shown = video?.videoWidth ? video.getVideoPlaybackQuality?.().totalVideoFrames : undefined;
