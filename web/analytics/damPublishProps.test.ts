@@ -87,6 +87,7 @@ test("adds what the upload found out about a file to its publish, for the latest
 test.each([
   [undefined, {}],
   [{ type: "window" }, { pipeline: "webrtc", sourceKind: "desktop-window" }],
+  [{ type: "screenshare" }, { pipeline: "buffered-screenshare", sourceKind: "buffered-screen" }],
   [
     { type: "miris", mirisAssetUuid: "u" },
     { pipeline: "miris", sourceKind: "miris-asset", assetId: "u" },

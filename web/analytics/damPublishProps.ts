@@ -8,6 +8,7 @@ import {
   DESKTOP_SOURCE_KINDS,
   deliveryForPipeline,
   pipelineForDamType,
+  SCREENSHARE_PIPELINE,
   sourceKindForDamType,
 } from "./sourceVocabulary";
 
@@ -144,6 +145,7 @@ export function selectedSourceAnalyticsProps(
   if (source.type === SourceType.Miris) {
     return compactProps({ pipeline: "miris", sourceKind: "miris-asset", assetId: source.mirisAssetUuid });
   }
+  if (source.type === SourceType.Screenshare) return SCREENSHARE_PIPELINE;
   const sourceKind = DESKTOP_SOURCE_KINDS[source.type];
   return sourceKind ? { pipeline: "webrtc", sourceKind } : {};
 }

@@ -36,6 +36,12 @@ const DAM_SOURCE_KINDS: Readonly<Record<Exclude<DamType, StorageProvider>, Sourc
   mediamtx: "buffered-screen",
 };
 
+/** A screen or window that the page captures, and sends buffered. */
+export const SCREENSHARE_PIPELINE = {
+  pipeline: "buffered-screenshare",
+  sourceKind: "buffered-screen",
+} as const satisfies { pipeline: Pipeline; sourceKind: SourceKind };
+
 /** The origins that a channel or a buffered record can name as its source. */
 export const CLOUD_SOURCE_DAM_TYPES: ReadonlySet<string | null | undefined> = new Set<string>([
   DamType.LOCAL,

@@ -15,12 +15,11 @@ import {
 import { sampleStatsAfterDelays, senderCodecProps } from "../../analytics/outboundStats";
 import { startPublisherStatsSampler } from "../../analytics/publisherStats";
 import { mixpanelService } from "../../analytics/service";
+import { SCREENSHARE_PIPELINE } from "../../analytics/sourceVocabulary";
 import type { PublisherSeat } from "../../api/meetingApi";
 import type { SecurityFlags } from "../../policy/deliveryOptions";
 import { getScreenshareBitrateOverride } from "../../streaming/screenshareBitrate";
 import { screenshareMaxBitrate, type WhipConnection } from "./whipConnection";
-
-export const SCREENSHARE_PIPELINE = { pipeline: "buffered-screenshare", sourceKind: "buffered-screen" };
 
 export interface ReportedScreenshare {
   roomId: string;

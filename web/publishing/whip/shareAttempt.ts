@@ -1,4 +1,5 @@
 import { trackPublishFailure } from "../../analytics/publishFailures";
+import { SCREENSHARE_PIPELINE } from "../../analytics/sourceVocabulary";
 import { apiErrorCode, apiErrorStatus } from "../../api/errors";
 import type { PublisherSeat, PublisherSeatLock } from "../../api/meetingApi";
 import { errorMessage } from "../../lib/errorMessage";
@@ -10,7 +11,7 @@ import { StreamMode } from "../../stores/vocabulary";
 import { requireProtection } from "../../streaming/seat/publisherSeat";
 import { isCrossWorkspaceCancel } from "../../streaming/streamingErrors";
 import { captureEnded, isAbort } from "../screenPicker";
-import { SCREENSHARE_PIPELINE, type startScreenshareReporting } from "./screenshareReporting";
+import type { startScreenshareReporting } from "./screenshareReporting";
 import { isScreensharingAtom, screenshareDrmActiveAtom } from "./screenshareState";
 import type { openWhipConnection } from "./whipConnection";
 import { type Ingest, ingestOf } from "./whipOffer";
