@@ -6,7 +6,7 @@ import { storeRoomThumbnail } from "../../overlays/previewThumbnail";
 import { publishPlaybackState, roomPlaybackStatesAtom } from "../../playback/sync/playbackState";
 import type { StreamEntry } from "../../realtime/events/streams";
 import { isDetachedLiveAtom } from "../../sources/presenting/detachedPipeline";
-import { publisherRoomIdAtom } from "../../stores/activityState";
+import { heldRoomAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { userCell } from "../../stores/identityState";
 import {
   activeRoomIdAtom,
@@ -16,6 +16,7 @@ import {
 } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { pendingStopRecord } from "../../streaming/store/publisherRecords";
+import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
 import { publishersAtom } from "../participants/participantsState";
@@ -196,4 +197,24 @@ test("an unfinished file that ended while the event channel was down is no longe
   expect(sharedStore.get(publisherRoomIdAtom)).toBe("5");
   await streams.takeFullList([]);
   expect(sharedStore.get(publisherRoomIdAtom)).toBeNull();
+});
+
+test("a presented file keeps its name over a reload, and all that is known of it over an outage", async () => {
+  vi.spyOn(damApi, "getLocalFiles").mockResolvedValue([]);
+  streamingStoreActions.setPublisherRoomId("5", { ...file, name: "Film.mov" });
+  sharedStore.set(heldRoomAtom, null);
+  sharedStore.set(selectedSourceAtom, null);
+  const listAgain = async () => {
+    const streams = openStreams();
+    close = streams.close;
+    await streams.takeFullList([film]);
+    close();
+  };
+  await listAgain();
+  expect(sharedStore.get(selectedSourceAtom)?.damFile).toEqual({ ...file, name: "Film.mov" });
+
+  const known = { type: "dam", damFile: { ...file, name: "Film.mov" }, thumbnailUrl: "film.jpg" } as const;
+  sharedStore.set(selectedSourceAtom, known);
+  await listAgain();
+  expect(sharedStore.get(selectedSourceAtom)).toEqual(known);
 });

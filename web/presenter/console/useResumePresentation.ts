@@ -19,6 +19,7 @@ import { damPublishRecord } from "../../streaming/pipelines/bufferedPipeline";
 import {
   type BufferedSource,
   getStoredBufferedSource,
+  getStoredFileName,
   serverUrlRecord,
 } from "../../streaming/store/publisherRecords";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
@@ -68,19 +69,18 @@ function followOwnStream(own: StreamEntry | undefined): void {
   else void resume(own.roomId, { assetId, damType: (damType as DamType | undefined) ?? DamType.LOCAL });
 }
 
-async function resume(roomId: string, source: BufferedSource): Promise<void> {
+async function resume(roomId: string, { assetId, damType }: BufferedSource): Promise<void> {
   if (hasTriedResume) return;
   hasTriedResume = true;
-  const { assetId, damType } = source;
   const isComplete = await checkDamAssetCompleted(assetId, damType);
   const upload = isComplete ? null : await resumeBufferedUploadItem(assetId, damType);
   if (!isLeftOver(roomId)) return;
   // Nobody could finish or stop what the room shows.
   if (!isComplete && !upload) return stopOrphan(roomId);
 
-  const damFile = { ...source, name: upload?.fileName ?? "" };
+  const damFile = { assetId, damType, name: upload?.fileName ?? getStoredFileName(assetId) };
   streamingStoreActions.setSelectedSource({ type: "dam", damFile });
-  streamingStoreActions.setPublisherRoomId(roomId, source);
+  streamingStoreActions.setPublisherRoomId(roomId, damFile);
   if (upload) sharedStore.set(upsertUploadItemAtom, upload);
   resumeLivePublish("dam", damPublishRecord(damFile, roomId));
 }

@@ -70,7 +70,7 @@ export function createBufferedPipeline(deps: BufferedDeps, seat: Seat): Pipeline
             damOptions: { damType, assetId, metadataDuration, playbackState },
             ...securityFlagsForDam(damType, sharedStore.get(drmActiveAtom)),
           },
-          bufferedSource: { assetId, damType },
+          bufferedSource: file,
           goLive(roomId) {
             startLivePublish("dam", damPublishRecord(file, roomId));
             deps.announceReady(seatSource());

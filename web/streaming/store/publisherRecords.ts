@@ -18,19 +18,26 @@ export const startProtectionRecord = record("publisher-start-protection");
 
 const BUFFERED_SOURCE_KEY = "publisher-buffered-source";
 
-export type BufferedSource = Pick<SelectedDamFile, "assetId" | "damType">;
+export type BufferedSource = Pick<SelectedDamFile, "assetId" | "damType"> &
+  Partial<Pick<SelectedDamFile, "name">>;
 
 /** The buffered file that this tab presents. It goes on after a reload, but not after the tab has closed. */
 export function getStoredBufferedSource(): BufferedSource | null {
   try {
-    const { assetId, damType } = JSON.parse(tabStorage.read(BUFFERED_SOURCE_KEY) ?? "");
+    const { assetId, damType, name } = JSON.parse(tabStorage.read(BUFFERED_SOURCE_KEY) ?? "");
     const isWhole = typeof assetId === "string" && typeof damType === "string";
-    return isWhole ? ({ assetId, damType } as BufferedSource) : null;
+    return isWhole ? ({ assetId, damType, name: String(name ?? "") } as BufferedSource) : null;
   } catch {
     return null;
   }
 }
 
+/** What this tab called the file before a reload: the service's list of streams doesn't name it. */
+export function getStoredFileName(assetId: string): string {
+  const stored = getStoredBufferedSource();
+  return (stored?.assetId === assetId && stored.name) || "";
+}
+
 export function storeBufferedSource(source: BufferedSource | null): void {
-  tabStorage.write(BUFFERED_SOURCE_KEY, source && JSON.stringify(source, ["assetId", "damType"]));
+  tabStorage.write(BUFFERED_SOURCE_KEY, source && JSON.stringify(source, ["assetId", "damType", "name"]));
 }
