@@ -11,10 +11,10 @@ const RECORD = {
 };
 const CONTENT = Uint8Array.from({ length: 200 }, (_, index) => index);
 
-const resume = (change: object = {}, stat: GrantedFile | null = SOURCE) =>
+const resume = (change: object = {}, stat = async (): Promise<GrantedFile | null> => SOURCE) =>
   resumeBufferedUploadItem("a_b", "local", {
     storage: { read: () => JSON.stringify({ ...RECORD, ...change }), write() {} },
-    files: { stat: async () => stat, readRange: async (_path, start, end) => CONTENT.subarray(start, end) },
+    files: { stat, readRange: async (_path, start, end) => CONTENT.subarray(start, end) },
   });
 
 it.each<[string, object, (GrantedFile | null)?]>([
@@ -27,7 +27,7 @@ it.each<[string, object, (GrantedFile | null)?]>([
   ["source file missing or changed", {}, { ...SOURCE, size: 201 }],
 ])("does not resume: %s", async (reason, change, stat = SOURCE) => {
   const info = vi.spyOn(console, "info");
-  expect(await resume(change, stat)).toBeNull();
+  expect(await resume(change, async () => stat)).toBeNull();
   expect(info).toHaveBeenCalledWith(`[BufferedUploadResume] not resuming a_b: ${reason}`);
 });
 
@@ -43,6 +43,18 @@ it("rebuilds the item, with a file that reads exactly the bytes asked for", asyn
     ...new Uint8Array((await item?.file?.slice(start, end).arrayBuffer()) ?? []),
   ];
   expect([await read(3.9, 5), await read(-2, 999), await read(9, 2)]).toEqual([[3, 4], [198, 199], []]);
+});
+
+it.each<[string, GrantedFile | null]>([
+  ["changed", { ...SOURCE, mtimeMs: 8 }],
+  ["moved", null],
+])("reads nothing more of a file that was %s since", async (_what, later) => {
+  const stat = vi.fn(async (): Promise<GrantedFile | null> => SOURCE);
+  const item = await resume({}, stat);
+  stat.mockResolvedValue(later);
+  await expect(item?.file?.slice(0, 9).arrayBuffer()).rejects.toThrow(
+    expect.objectContaining({ name: "NotReadableError" }),
+  );
 });
 
 it.each<[string, number, number | undefined]>([

@@ -44,7 +44,14 @@ export async function resumeBufferedUploadItem(
     source: DamType.LOCAL,
     fileName: record.fileName,
     file: new FileRangeFile({
-      read: (start, end) => files.readRange(record.path, start, end),
+      async read(start, end) {
+        const bytes = files.readRange(record.path, start, end);
+        await bytes.catch(() => {});
+        // As the browser does for a picked file: its upload must not go on with parts of another version.
+        if (!isSameGrantedFile(record, await files.stat(record.path)))
+          throw new DOMException("The file was changed or moved", "NotReadableError");
+        return bytes;
+      },
       size: record.size,
       type: record.fileType || "video/mp4",
       path: record.path,
