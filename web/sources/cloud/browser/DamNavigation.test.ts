@@ -75,6 +75,18 @@ it("lists every page once, though scrolling asked for the next one already", asy
   expect(shown()[2]).toBe("root-1 root-2 root-3");
 });
 
+it("lists an item once that two pages name, and ends where a cursor leads to itself", async () => {
+  vi.spyOn(damApi, "listFolderChildren")
+    .mockResolvedValueOnce(page("a b", "2"))
+    .mockResolvedValueOnce(page("b c", "3"))
+    .mockResolvedValueOnce(page("d", "3"))
+    .mockRejectedValue(new Error("asked again"));
+  await browser.reload();
+  await browser.loadAllPages();
+  expect(shown()[2]).toBe("a b c d");
+  expect(sharedStore.get(browser.listing).next).toBeNull();
+});
+
 it("finds its place again, and starts anew where that is gone", async () => {
   await browser.open(folder("shots"));
   browser = new DamNavigation("box");

@@ -34,6 +34,11 @@ interface Failure {
   toastGroup?: string;
 }
 
+/** Where a file was added between two requests, the second page begins with the last item of the first. */
+const withoutRepeats = (items: readonly DamItem[]): DamItem[] => [
+  ...new Map(items.map((item) => [`${item.type} ${item.id}`, item])).values(),
+];
+
 /**
  * Walks one provider's tree. Every change of place gets a number of its own, and a response that arrives
  * after the next change is dropped: it must never fill another folder.
@@ -161,13 +166,14 @@ export class DamNavigation {
         const page: DamPage | null = await listPlace(this.damType, place, next);
         if (visit !== this.visit || !page) return;
         loaded.push(...page.data);
-        next = page.next || null;
+        // A cursor that leads to itself would be followed for ever.
+        next = page.next === next ? null : page.next || null;
       } while (isAll && next);
       if (!isAll) {
         const counts = { currentCount: items.length, loadedCount: loaded.length };
         trackDamBrowseEvent(this.damType, ...loadedMoreEvent(place, counts));
       }
-      this.change({ items: [...items, ...loaded], next, isLoadingMore: false });
+      this.change({ items: withoutRepeats([...items, ...loaded]), next, isLoadingMore: false });
     } catch (error) {
       if (visit !== this.visit) return;
       this.handle(error, { log: isAll ? "Error loading all pages for search:" : "Error loading more data:" });
