@@ -3,6 +3,7 @@ import { fileExtensionOf } from "../../../analytics/fileExtension";
 import { mixpanelService } from "../../../analytics/service";
 import type { DamItem } from "../../../api/damApi";
 import { damApi } from "../../../api/damApi";
+import { isUnauthorizedError } from "../../../api/errors";
 import { syncMediaPackageChannels } from "../../../ingest/channel/queue/mediaPackageQueue";
 import { adjustMediaPackageChannelCount } from "../../../ingest/channel/queue/mediaPackageState";
 import { uploadQueue } from "../../../ingest/upload/queue/uploadQueue";
@@ -15,6 +16,7 @@ import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import type { StorageProvider } from "../../../stores/vocabulary";
 import { currentOrganizationIdAtom } from "../../../stores/workspaceState";
+import { damSessionActions } from "../../../streaming/store/damSessions";
 import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { streaming } from "../../../streaming/streaming";
 import { toast } from "../../../ui/toast";
@@ -48,6 +50,8 @@ async function resolveDownloadUrl(
     return url || null;
   } catch (error) {
     console.error(`[DAMBrowser] Failed to resolve ${label} download URL:`, error);
+    // The panel then offers to connect again. Another try would end like this one.
+    if (isUnauthorizedError(error)) damSessionActions.setAuthFailed(damType, true);
     toast.error(isBox ? "Failed to start Box file preparation" : `Failed to get file URL from ${label}`, {
       group: "dam-load-error",
     });

@@ -1,11 +1,13 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, it, vi } from "vitest";
 import { damApi } from "../../../api/damApi";
+import { testRefusal } from "../../../api/testRefusal";
 import { mediaPackageChannelCountAtom } from "../../../ingest/channel/queue/mediaPackageState";
 import { uploadQueue } from "../../../ingest/upload/queue/uploadQueue";
 import { fileBufferModeOverrideAtom } from "../../../policy/bufferState";
 import { connectWebSocket } from "../../../realtime/socket";
 import { sharedStore } from "../../../stores/sharedStore";
+import { damAuthFailedAtomFamily } from "../../../streaming/store/damSessions";
 import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { cancelPreparation, prepareCloudFile, removePreparedFile } from "./cloudPreparation";
 import { cloudFileHandlers } from "./useCloudFileEvents";
@@ -81,6 +83,15 @@ it.each([true, false])("hears of a removal before its reply (cancelled: %s)", as
     : removePreparedFile({ damType: "box", assetId: "77" }));
   expect(uploadQueue.getItemById("77") === null).toBe(isCancelled);
   expect(sharedStore.get(mediaPackageChannelCountAtom)).toBe(isCancelled ? 0 : 1);
+});
+
+it("offers to connect again when a file can't be prepared because the provider's token has ended", async () => {
+  vi.spyOn(damApi, "getBoxDownloadUrl").mockRejectedValueOnce(testRefusal(401));
+  vi.spyOn(console, "error").mockReturnValue();
+  connectWebSocket("mara");
+  await prepareCloudFile("box", { id: "77", name: "b.mp4", type: "file" }, null);
+  expect(uploadQueue.getItemById("77")).toBeNull();
+  expect(sharedStore.get(damAuthFailedAtomFamily("box"))).toBe(true);
 });
 
 it("asks again for a file whose outcome may have been sent during an outage", async () => {
