@@ -11,6 +11,7 @@ import { readBufferedUploadResume } from "../resume/resumeRecord";
 import { HlsSegmenter } from "./HlsSegmenter";
 import { createLocalSegmentLoader } from "./localSegmentLoader";
 import { currentProgressiveSessionAtom } from "./progressiveSession";
+import { Upload } from "./Upload";
 
 // Not jsdom: FFmpeg's core needs Node's own typed arrays and Blobs.
 vi.hoisted(() => {
@@ -201,6 +202,16 @@ it("gives up on a file that has become unreadable, also after a seek, without tr
   await segmenter.handleSeek("a", 21);
   expect([await done, log]).toEqual([null, ["SourceAnalysisError"]]);
   expect(slice.mock.calls.length).toBeLessThan(15);
+});
+
+it("keeps no copy in memory of a recording that it had to rewrap", async () => {
+  const container = "-movflags empty_moov+frag_keyframe";
+  const recording = asRangeFile(
+    await testFilmFile("recording.mp4", { seconds: 8, fps: 5, audio: false, container }),
+  );
+  expect(await start(recording)).not.toBeNull();
+  const { run } = Upload.of("a", recording, undefined, false);
+  expect(run?.analysisFor(recording, false)?.source.file).toBe(recording);
 });
 
 it("fails rather than store a file in the clear that should have been protected", async () => {

@@ -419,6 +419,8 @@ export class UploadRun {
     );
     this.isComplete = !this.lifetime.signal.aborted;
     this.end();
+    // Late seeks need only the plan, and a rewrapped file takes up to 1 GiB.
+    this.options.analysis.source.file = this.options.file;
   }
 
   private async publishPlaylists(): Promise<void> {
