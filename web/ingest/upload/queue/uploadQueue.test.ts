@@ -52,6 +52,20 @@ it("merges a history entry into the row of the same name, which keeps its id and
   expect(history()).toMatchObject([{ id: "old", duration: 3, fileSize: 9 }]);
 });
 
+it.each([
+  ["failed", true, 1],
+  ["queued", false, 0],
+] as const)(
+  "deletes a %s file from the service if its upload had begun: %s",
+  async (status, hasBegun, deletions) => {
+    vi.spyOn(damApi, "cancelUpload").mockResolvedValue({});
+    const remove = vi.spyOn(damApi, "deleteLocalFile").mockReset().mockResolvedValue({});
+    uploadQueue.addToQueue({ source: "local", fileName: "a.mp4", status, hasBegun });
+    for (const item of queue()) await uploadQueue.discardUpload(item);
+    expect([queue(), remove.mock.calls.length]).toEqual([[], deletions]);
+  },
+);
+
 it("ends the uploads at the service when somebody signs out, or their files could not be added again", () => {
   const cancel = vi.spyOn(damApi, "cancelUpload").mockResolvedValue({});
   const begun = uploadQueue.addToQueue({ source: "local", fileName: "a.mp4", status: "uploading" });

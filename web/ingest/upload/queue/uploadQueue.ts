@@ -158,7 +158,7 @@ async function discardUpload(item: UploadQueueItem): Promise<void> {
   try {
     await damApi.cancelUpload({ s3Key, fileName: item.fileName });
     // A file that was playable is listed at the service, and would come back with the next fetch.
-    if (hasBegun(item) || item.status === "completed") await damApi.deleteLocalFile({ s3Key });
+    if (item.hasBegun || item.status !== "queued") await damApi.deleteLocalFile({ s3Key });
   } catch (error) {
     if (!isForbiddenOrNotFound(error)) console.warn("[UploadQueue] cancelUpload failed:", error);
   }
