@@ -5,7 +5,7 @@ import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { uploadHistoryAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
 import { askToReAddFile } from "../../streaming/store/streamNotices";
-import { selectDamFile } from "../files/damFileSelection";
+import { deselectDamFile, selectDamFile } from "../files/damFileSelection";
 import { removeLocalFile } from "../files/storedLocalFiles";
 import { usePreparedLocalFilesSeed } from "../files/usePreparedLocalFilesSeed";
 import type { ReadyItem } from "../rows/readyItem";
@@ -55,6 +55,8 @@ function retry(row: ReadyItem): void {
     askToReAddFile(row.name);
     return;
   }
+  // Otherwise the file that is gone could still be presented, and the new upload would not select itself.
+  deselectDamFile(DamType.LOCAL, row.id);
   // What the failed upload left at the service would make it refuse the name.
   remove(row)
     .then(() => uploadQueue.addFilesToQueue([file], entry?.localFilePath))

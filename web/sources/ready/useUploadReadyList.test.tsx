@@ -1,0 +1,40 @@
+// @vitest-environment jsdom
+import { act } from "react";
+import { createRoot } from "react-dom/client";
+import { expect, it, vi } from "vitest";
+import { damApi } from "../../api/damApi";
+import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { sharedStore } from "../../stores/sharedStore";
+import { uploadQueueAtom } from "../../stores/uploadQueueState";
+import { selectedSourceAtom } from "../../streaming/store/selectedSource";
+import type { ReadyList } from "../rows/readyList";
+import { useUploadReadyList } from "./useUploadReadyList";
+
+vi.mock("../../media/thumbnails/poster", () => ({ extractPoster: async () => undefined }));
+
+let list: ReadyList | undefined;
+function Page() {
+  list = useUploadReadyList();
+  return null;
+}
+
+it("uploads a failed file anew, and no longer offers to present the one that failed", async () => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  vi.spyOn(damApi, "cancelUpload").mockResolvedValue({});
+  vi.spyOn(damApi, "deleteLocalFile").mockResolvedValue({});
+  vi.spyOn(damApi, "checkFileExists").mockResolvedValue({ exists: false });
+  const file = new File(["x"], "a.mp4");
+  const failed = uploadQueue.addToQueue({ source: "local", fileName: "a.mp4", file, status: "failed" });
+  const damFile = { assetId: failed, name: "a.mp4", damType: "local" } as const;
+  sharedStore.set(selectedSourceAtom, { type: "dam", damFile });
+
+  const root = createRoot(document.createElement("div"));
+  act(() => root.render(<Page />));
+  act(() => root.unmount());
+  for (const row of list?.items ?? []) list?.retry(row);
+  await vi.waitFor(() => {
+    const [item] = sharedStore.get(uploadQueueAtom);
+    expect([item?.status, item?.id === failed]).toEqual(["queued", false]);
+  });
+  expect(sharedStore.get(selectedSourceAtom)).toBeNull();
+});
