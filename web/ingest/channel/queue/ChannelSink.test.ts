@@ -69,6 +69,24 @@ test("a push outlasts an outage, but not a refusal", async () => {
   );
 });
 
+test("a push goes on after a laptop has slept through an outage, and gives up after five minutes of trying", async () => {
+  const { sink } = open("mp-1", () => ({}));
+  const push = vi.mocked(mediaPackageApi.ingestSegmentDirect);
+  const offline = new TypeError("Failed to fetch");
+  push.mockRejectedValueOnce(offline).mockRejectedValueOnce(offline);
+  const pushed = sink.pushSegment("seg0.ts", new Blob());
+  await vi.advanceTimersByTimeAsync(0);
+  const clock = vi.spyOn(performance, "now").mockReturnValue(performance.now() + 3_600_000);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(await pushed).toEqual({ ok: true });
+
+  clock.mockRestore();
+  push.mockRejectedValue(offline);
+  const refused = expect(sink.pushSegment("seg1.ts", new Blob())).rejects.toThrow("Failed to fetch");
+  await vi.advanceTimersByTimeAsync(6 * 60_000);
+  await refused;
+});
+
 test("a slow push counts as activity for some minutes, but not for ever: the connection may be dead", async () => {
   const { sink, onActivity } = open("mp-1", () => ({}));
   vi.mocked(mediaPackageApi.ingestSegmentDirect).mockReturnValueOnce(new Promise(() => {}));

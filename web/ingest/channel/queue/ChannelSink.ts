@@ -17,7 +17,7 @@ const ARMING = { tries: 40, intervalMs: 3000, primeAtTry: 10 };
 const CATCH_UP = { tries: 90, intervalMs: 2000, toleranceSec: 0.25, holdBackSec: 6, plateauRepeats: 3 };
 const VERIFY = { tries: 20, intervalMs: 2000, toleranceSec: 0.5, reportedGapSec: 1.5 };
 const REPAIR = { rounds: 2, waitMs: 4000 };
-const OUTAGE = { firstDelayMs: 1000, longestDelayMs: 10_000, limitMs: 5 * 60_000 };
+const OUTAGE = { firstDelayMs: 1000, longestDelayMs: 10_000, longestTryMs: 60_000, limitMs: 5 * 60_000 };
 const ACTIVITY_MS = 10_000;
 /** The packager needs this long to take the last segment in. */
 const SETTLE_MS = 5000;
@@ -113,6 +113,7 @@ export class ChannelSink implements PipelineSink {
   private async outlastOutage(request: () => Promise<unknown>): Promise<void> {
     const { signal, onActivity } = this.deps;
     let failedAt: number | undefined;
+    let outageMs = 0;
     for (let delayMs = OUTAGE.firstDelayMs; ; delayMs = Math.min(2 * delayMs, OUTAGE.longestDelayMs)) {
       signal.throwIfAborted();
       const startedAt = performance.now();
@@ -124,8 +125,11 @@ export class ChannelSink implements PipelineSink {
         await request();
         return;
       } catch (error) {
-        failedAt ??= performance.now();
-        if (!isOutage(error) || performance.now() - failedAt > OUTAGE.limitMs) throw error;
+        const now = performance.now();
+        // On some systems this clock goes on while a laptop sleeps, which then has had no chance to try.
+        outageMs += Math.min(now - (failedAt ?? now), OUTAGE.longestTryMs);
+        failedAt = now;
+        if (!isOutage(error) || outageMs > OUTAGE.limitMs) throw error;
         this.log(`trying again after: ${errorMessage(error)}`);
       } finally {
         clearInterval(activity);
