@@ -136,3 +136,13 @@ test("an abort ends the hold without closing the playlist", async () => {
   await expect(held).rejects.toThrow();
   expect(sent).toEqual([]);
 });
+
+test("a protected file has failed when nothing of it is ever served, but not when the service can't tell", async () => {
+  const { sink, sent, degraded } = open("mp-drm-1", () => ({ segmentCount: 0, duration: 0 }));
+  const empty = expect(sink.pushPlaylist("stream", FINAL)).rejects.toThrow("never became available");
+  await vi.runAllTimersAsync();
+  await empty;
+  vi.mocked(mediaPackageApi.probePlayback).mockRejectedValue(new TypeError("Failed to fetch"));
+  await Promise.all([sink.pushPlaylist("stream", FINAL), vi.runAllTimersAsync()]);
+  expect([sent, degraded]).toEqual([[], ["drm-egress-never-served", "drm-egress-never-served"]]);
+});

@@ -22,6 +22,8 @@ const ACTIVITY_MS = 10_000;
 /** The packager needs this long to take the last segment in. */
 const SETTLE_MS = 5000;
 
+const NEVER_SERVED_TEXT = "The protected stream never became available. Remove the file and add it again.";
+
 export interface ChannelSinkDeps {
   channelId: string;
   signal: AbortSignal;
@@ -95,14 +97,16 @@ export class ChannelSink implements PipelineSink {
     const durations = extinfDurations(text);
     const total = sum(durations);
     if (total > 0) this.deps.updateItem({ hlsDuration: total });
-    if (!this.isDrm || durations.length === 0 || (await this.waitForEgress(total, durations.length))) {
-      return this.finalize(text, total);
-    }
+    const egress =
+      this.isDrm && durations.length > 0 ? await this.waitForEgress(total, durations.length) : "whole";
+    if (egress === "whole") return this.finalize(text, total);
     this.deps.onDegraded({
       reason: "drm-egress-never-served",
       detail:
         "The DRM endpoints never served a manifest, so this asset will not play. ENDLIST was skipped to avoid finalizing them empty.",
     });
+    // What lags behind can be watched so far. Without anything, the file must not be listed as ready.
+    if (egress === "empty") throw new Error(NEVER_SERVED_TEXT);
   }
 
   private async ingest(text: string, variant = "stream"): Promise<void> {
@@ -185,14 +189,17 @@ export class ChannelSink implements PipelineSink {
     );
   }
 
-  private async waitForEgress(total: number, count: number): Promise<boolean> {
+  private async waitForEgress(total: number, count: number): Promise<"whole" | "behind" | "empty"> {
     this.log(
       `all ${count} segments ingested (${total.toFixed(1)}s) — holding ENDLIST until DRM egress has caught up`,
     );
     let previous: number | undefined;
     let repeats = 0;
+    let isEmpty = false;
     const caughtUp = await this.poll(CATCH_UP, (probe, attempt) => {
       const { duration = 0, segmentCount = 0 } = probe ?? {};
+      // A service that can't be asked says nothing about the endpoint.
+      isEmpty = probe !== undefined && duration === 0 && segmentCount === 0;
       this.log(
         `egress wait ${attempt + 1}/${CATCH_UP.tries}: duration=${duration}/${total.toFixed(1)} segs=${segmentCount}/${count}`,
       );
@@ -203,7 +210,8 @@ export class ChannelSink implements PipelineSink {
       previous = duration;
       return repeats >= CATCH_UP.plateauRepeats;
     });
-    return caughtUp !== undefined;
+    if (caughtUp) return "whole";
+    return isEmpty ? "empty" : "behind";
   }
 
   private async finalize(text: string, total: number): Promise<void> {
