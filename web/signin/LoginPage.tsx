@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { useSearchParams } from "react-router";
+import { useLocation } from "react-router";
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
 import { useTeamsPlugin } from "../hosts/teams/useTeamsPlugin";
@@ -20,14 +20,13 @@ async function startLogin(connection: string): Promise<void> {
 }
 
 export default function LoginPage() {
-  const [query] = useSearchParams();
-  const target = query.get("redirectUrl") ?? query.get("redirect");
+  const { search } = useLocation();
   const inDesktopApp = useDesktopShellDetector();
   const { isOnline } = useInternetStatus();
   useExistingSession();
   useSignInCodes();
   useTeamsPlugin();
-  useEffect(() => rememberReturnPath(target), [target]);
+  useEffect(() => rememberReturnPath(search), [search]);
 
   const isCutOff = inDesktopApp && !isOnline;
   const SignIn = hostCapabilities().isMeetingClient ? MeetingRoomLoginView : ProviderSignInScreen;

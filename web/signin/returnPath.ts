@@ -4,17 +4,24 @@ import { safeReturnPath } from "../platform/routePaths";
 /** Where to go after a sign-in that leaves the page, for instance to a provider. */
 const RETURN_KEY = "auth-redirect-url";
 
-export function rememberReturnPath(target: string | null): void {
-  browserStorage.write(RETURN_KEY, safeReturnPath(target) ?? null);
+function namedTarget(search: string): string | null {
+  const query = new URLSearchParams(search);
+  return query.get("redirectUrl") ?? query.get("redirect");
+}
+
+/** Remembers the path that the sign-in page's query names, or none. */
+export function rememberReturnPath(search: string): void {
+  browserStorage.write(RETURN_KEY, safeReturnPath(namedTarget(search)) ?? null);
 }
 
 export function rememberedReturnPath(): string | undefined {
-  return safeReturnPath(browserStorage.read(RETURN_KEY));
+  // The page's own URL first: all tabs share the storage, and another one's sign-in page may have written to it.
+  return safeReturnPath(namedTarget(window.location.search) ?? browserStorage.read(RETURN_KEY));
 }
 
 export function takeRememberedReturnPath(): string {
   const path = rememberedReturnPath();
-  rememberReturnPath(null);
+  browserStorage.write(RETURN_KEY, null);
   return path ?? "/";
 }
 
