@@ -33,16 +33,17 @@ export function EmailSignInForm({
       setProblem(mistake);
       return;
     }
-    void run(async () => {
+    void run(async (signal) => {
       const address = normalizeEmail(email);
       const connection = await resolveSsoConnection(address);
+      if (signal.aborted) return;
       if (connection) {
         mixpanelService.track(MixpanelEvent.MeetingRoomStartLogin, { type: "sso-start" });
         await onSso(connection);
         return;
       }
       await sendEmailCode(address);
-      onOtpSent(address);
+      if (!signal.aborted) onOtpSent(address);
     });
   };
 

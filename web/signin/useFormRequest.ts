@@ -1,27 +1,30 @@
-import { useCallback, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 import { apiErrorMessage } from "../api/errors";
 
 /**
  * A form's one request: busy while it runs, and the reason in words when it failed. Fields are read-only
- * meanwhile: a disabled one loses the focus, and the next key that is pressed would go nowhere.
+ * meanwhile: a disabled one loses the focus, and the next key that is pressed would go nowhere. The request's
+ * signal aborts when the form is gone: a late response must not take the user away from what they do by then.
  */
 export function useFormRequest(fallbackMessage: string) {
   const [isBusy, setIsBusy] = useState(false);
   const [problem, setProblem] = useState<string>();
+  const [shown] = useState(() => new AbortController());
+  useEffect(() => () => shown.abort(), [shown]);
 
   const run = useCallback(
-    async (request: () => Promise<void>) => {
+    async (request: (signal: AbortSignal) => Promise<void>) => {
       setIsBusy(true);
       setProblem(undefined);
       try {
-        await request();
+        await request(shown.signal);
       } catch (error) {
         setProblem(apiErrorMessage(error) ?? fallbackMessage);
       } finally {
         setIsBusy(false);
       }
     },
-    [fallbackMessage],
+    [fallbackMessage, shown],
   );
 
   return { isBusy, problem, setProblem, run };
