@@ -7,6 +7,7 @@ import { openConsole } from "./support/openConsole";
 import { openPortal, type PortalUser } from "./support/portalUser";
 import { openRemotePresenter } from "./support/remotePresenter";
 import { scenario } from "./support/scenario";
+import { signIn } from "./support/signIn";
 
 const API = "/api/v1/workspaces/northlight";
 const ALL_TABS = ["Overview", "Members", "Usage", "Features", "Authentication", "Settings"];
@@ -23,6 +24,7 @@ export default scenario("portal", async (harness) => {
   await present(harness, noel);
   await rename(harness, noel, ada);
   await loseEveryWorkspace(harness, noel);
+  await loseTheSession(harness, noel);
   await startAlone(harness);
   await reachSupport(harness);
 });
@@ -199,6 +201,13 @@ async function loseEveryWorkspace(harness: Harness, noel: PortalUser) {
   await page.goto("/home");
   await noel.click("Try again");
   await page.getByRole("heading", { name: "Northlight Pictures" }).waitFor();
+}
+
+async function loseTheSession(harness: Harness, noel: PortalUser) {
+  harness.step("when somebody else signs in in another tab, this page becomes theirs at the next refusal");
+  await signIn(harness, noel.page.context(), "priya@example.com");
+  await noel.openTab("Members");
+  await noel.sees("Welcome, Priya!");
 }
 
 async function startAlone(harness: Harness) {

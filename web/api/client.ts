@@ -10,6 +10,8 @@ import {
   sessionBearerHeaders,
   setSessionBearer,
 } from "../platform/sessionBearer";
+import { type SessionUser, userAtom } from "../stores/identityState";
+import { sharedStore } from "../stores/sharedStore";
 import { organizationHeader } from "../stores/workspaceState";
 import { toast } from "../ui/toast";
 import { apiErrorCode, apiErrorStatus, isApiError } from "./errors";
@@ -56,13 +58,21 @@ function adoptRotatedBearer(response: Pick<ApiResponse, "headers" | "request"> |
   if (token) setSessionBearer(token);
 }
 
+/** Somebody else has signed in in another tab, and this page still shows the former user's workspaces. */
+function isSomeoneElse(sessionUser: unknown): boolean {
+  const shown = sharedStore.get(userAtom);
+  const id = (sessionUser as Partial<SessionUser> | null)?.id;
+  return shown !== null && id !== undefined && id !== shown.id;
+}
+
 /** Set while a probe runs, and for good once it sends the page away. */
 let probing = false;
 
 async function probeSession(): Promise<void> {
   probing = true;
   try {
-    await apiClient.get("/users/me");
+    const { data } = await apiClient.get("/users/me");
+    if (isSomeoneElse(data)) window.location.reload();
   } catch (error) {
     const status = apiErrorStatus(error);
     const { pathname, search } = window.location;
