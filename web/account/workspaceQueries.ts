@@ -1,5 +1,5 @@
 import { keepPreviousData, useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
-import { isForbiddenOrNotFound } from "../api/errors";
+import { isForbiddenOrNotFound, isPassingFailure } from "../api/errors";
 import { usersApi } from "../api/usersApi";
 import type { NewWorkspace, UsageRange, WorkspaceSettingsChange } from "../api/workspacesApi";
 import { workspacesApi } from "../api/workspacesApi";
@@ -144,10 +144,13 @@ function useWorkspaceMutation<Arguments extends unknown[], Answer>(
   staleKeys: readonly (readonly unknown[])[] = [workspaceKey(slug)],
 ) {
   const cache = useQueryClient();
+  const refresh = () => Promise.all(staleKeys.map((queryKey) => cache.invalidateQueries({ queryKey })));
   return useMutation({
     mutationFn: (args: Arguments) => request(slug, ...args),
-    onSuccess: async () => {
-      await Promise.all(staleKeys.map((queryKey) => cache.invalidateQueries({ queryKey })));
+    onSuccess: refresh,
+    onError: (error) => {
+      // What the user acted on is out of date: another admin has changed it, or the user's own role.
+      if (!isPassingFailure(error)) void refresh();
     },
   });
 }
