@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo } from "react";
+import { useCallback, useEffect, useLayoutEffect, useMemo } from "react";
 import { isForbiddenOrNotFound } from "../api/errors";
 import { currentUserIdAtom, userAtom } from "../stores/identityState";
 import { atom, sharedStore, useAtomValue } from "../stores/sharedStore";
@@ -80,8 +80,9 @@ export function useCurrentWorkspace(enabled = true) {
   const organizationId = (isSomebodyHere && record.data?.organization?.id) || null;
   const resolvedSlug = workspaces ? slug : null;
   const publishedSlug = isSomebodyHere ? resolvedSlug : null;
-  useEffect(() => sharedStore.set(currentOrganizationIdAtom, organizationId), [organizationId]);
-  useEffect(() => sharedStore.set(currentWorkspaceSlugAtom, publishedSlug), [publishedSlug]);
+  // Ahead of the effects that send requests: one for the next workspace must not name the former organisation.
+  useLayoutEffect(() => sharedStore.set(currentOrganizationIdAtom, organizationId), [organizationId]);
+  useLayoutEffect(() => sharedStore.set(currentWorkspaceSlugAtom, publishedSlug), [publishedSlug]);
 
   return {
     slug,
