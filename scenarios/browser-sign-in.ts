@@ -150,7 +150,6 @@ async function acceptInvitation(harness: Harness): Promise<void> {
   await page.getByText("Invitation accepted").waitFor();
   const sent = await harness.control.listRequests("/api/v1/workspaces/invitations/*");
   assert.equal(sent.filter(({ method }) => method === "POST").length, 1, "a double click accepted twice");
-  await page.goto("/workspaces/northlight");
   await page.getByText("You are part of the Northlight Films workspace.").waitFor();
 
   harness.step("the link is good once, and a made-up one says so");

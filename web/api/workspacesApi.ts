@@ -326,6 +326,9 @@ export const workspacesApi = {
       apiPath`/workspaces/invitations/${token}`,
       record<InvitationPreview>({ status: given, invitedEmail: given }),
     ),
-  acceptInvite: async (token: string) =>
-    (await apiClient.post(apiPath`/workspaces/invitations/${token}/accept`, {})).data,
+  /** Returns the slug of the joined workspace, if the service names it. */
+  async acceptInvite(token: string): Promise<string | undefined> {
+    const { data } = await apiClient.post(apiPath`/workspaces/invitations/${token}/accept`, {});
+    return readWorkspace(data)?.slug;
+  },
 };

@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { useNavigate, useSearchParams } from "react-router";
 import { fetchSessionUser } from "../account/fetchSessionUser";
 import { useAuthActions } from "../account/useAuthActions";
+import { setWorkspaceSlug } from "../account/useCurrentWorkspace";
 import { useLogout } from "../account/useLogout";
 import { useAcceptInvitation, useInvitationPreview } from "../account/workspaceQueries";
 import { apiErrorMessage, SERVER_UNREACHABLE_TEXT } from "../api/errors";
@@ -71,8 +72,10 @@ export default function AcceptInvitation() {
   const accept = async () => {
     setIsAccepting(true);
     try {
-      await acceptInvitation(token);
+      const joined = await acceptInvitation(token);
       toast.info("Invitation accepted");
+      // "/home" leads to the workspace that was chosen last.
+      if (joined) setWorkspaceSlug(joined);
       await navigate("/home");
     } catch (error) {
       toast.error(apiErrorMessage(error) ?? "Could not accept invitation");

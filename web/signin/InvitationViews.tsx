@@ -5,7 +5,7 @@ import { LogoSignature } from "../ui/LogoSignature";
 export function InvitationFrame({ children }: { children: ReactNode }) {
   return (
     <main className="grid min-h-screen place-items-center p-6">
-      <div className="flex w-full max-w-[420px] flex-col items-start gap-6 rounded-lg border border-line p-8">
+      <div className="flex w-full max-w-[420px] flex-col items-start gap-6 rounded-lg border border-line p-8 wrap-anywhere">
         <LogoSignature className="mb-4 w-48" />
         {children}
       </div>
@@ -26,7 +26,7 @@ export function InvitationMismatchView(props: InvitationMismatchViewProps) {
   return (
     <InvitationFrame>
       <h1 className="text-h2">You're signed in with a different account</h1>
-      <p className="max-w-full break-words text-ink-muted">
+      <p className="text-ink-muted">
         This invitation to <b className="font-semibold text-ink">{orgName}</b> was sent to {invitedEmail}, but
         you're signed in as {signedInEmail}.
       </p>
