@@ -95,8 +95,7 @@ export function SignInMethodsCard({ slug, canManage, hasVerifiedDomain }: SignIn
         <ConfirmRequestDialog
           title={`Turn off ${toTurnOff.name} sign in?`}
           confirmLabel="Turn off"
-          isBusy={update.isPending}
-          onConfirm={() => void save([...off, toTurnOff.method]).finally(() => setToTurnOff(null))}
+          onConfirm={() => save([...off, toTurnOff.method]).finally(() => setToTurnOff(null))}
           onClose={() => setToTurnOff(null)}
         >
           <p>

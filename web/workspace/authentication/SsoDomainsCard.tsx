@@ -172,20 +172,13 @@ function SsoDomainRow({ slug, entry, isOnly, canManage }: SsoDomainRowProps) {
       </PortalRow>
       {dialog === "verify" && <DnsRecordDialog slug={slug} entry={entry} onClose={close} />}
       {dialog === "remove" && (
-        <RemoveSsoDomainDialog
-          domain={domain}
-          isOnly={isOnly}
-          isBusy={remove.isPending}
-          onConfirm={() => void removeNow()}
-          onClose={close}
-        />
+        <RemoveSsoDomainDialog domain={domain} isOnly={isOnly} onConfirm={removeNow} onClose={close} />
       )}
       {dialog && typeof dialog === "object" && (
         <RequireSsoDialog
           domain={domain}
           enforced={dialog.enforced}
-          isBusy={update.isPending}
-          onConfirm={() => void change(dialog).finally(close)}
+          onConfirm={() => change(dialog).finally(close)}
           onClose={close}
         />
       )}
@@ -195,8 +188,7 @@ function SsoDomainRow({ slug, entry, isOnly, canManage }: SsoDomainRowProps) {
 
 interface DomainDialogProps {
   domain: string;
-  isBusy: boolean;
-  onConfirm: () => void;
+  onConfirm: () => Promise<unknown>;
   onClose: () => void;
 }
 

@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useState } from "react";
 import { Button } from "../../ui/Button";
 import {
   Dialog,
@@ -43,22 +43,27 @@ export function PortalDialog({ title, description, className, onClose, children 
 interface ConfirmRequestDialogProps {
   title: string;
   confirmLabel: string;
-  /** The confirmed request is running. The caller closes the dialog when it ends. */
-  isBusy: boolean;
-  onConfirm: () => void;
+  /** Sends the request, and closes the dialog when that is due. */
+  onConfirm: () => Promise<unknown>;
   onClose: () => void;
   children: ReactNode;
 }
 
 export function ConfirmRequestDialog(props: ConfirmRequestDialogProps) {
-  const { title, confirmLabel, isBusy, onConfirm, onClose, children } = props;
+  const { title, confirmLabel, onConfirm, onClose, children } = props;
+  // A mutation's own flag comes a moment after the click, and a double click would send the request twice.
+  const [isBusy, setBusy] = useState(false);
+  const confirm = () => {
+    setBusy(true);
+    void onConfirm().finally(() => setBusy(false));
+  };
   return (
     <PortalDialog title={title} description={children} className="max-w-md" onClose={onClose}>
       <DialogFooter>
         <Button variant="outline" onClick={onClose}>
           Cancel
         </Button>
-        <Button loading={isBusy} onClick={onConfirm}>
+        <Button loading={isBusy} onClick={confirm}>
           {confirmLabel}
         </Button>
       </DialogFooter>

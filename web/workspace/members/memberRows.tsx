@@ -183,8 +183,7 @@ export function PendingInvitesSection({ invites }: { invites: readonly PendingIn
         <ConfirmRequestDialog
           title="Cancel invite"
           confirmLabel="Cancel invite"
-          isBusy={revoke.isPending}
-          onConfirm={() => void cancel(toCancel)}
+          onConfirm={() => cancel(toCancel)}
           onClose={() => setToCancel(null)}
         >
           Cancel the invite to {toCancel.email}? The invite link will stop working. You can invite them again

@@ -39,8 +39,7 @@ export default function WorkspaceSettingsPage() {
         key={name}
         saved={{ name, slug }}
         canManage={can("settings:manage")}
-        isSaving={update.isPending}
-        onSave={(settings) => void save(settings).catch(reportFailure("Could not save settings"))}
+        onSave={(settings) => save(settings).catch(reportFailure("Could not save settings"))}
       />
       {can("audit:export") && <AuditLogSection slug={slug} />}
     </div>
@@ -50,19 +49,22 @@ export default function WorkspaceSettingsPage() {
 interface WorkspaceSettingsFormProps {
   saved: Settings;
   canManage: boolean;
-  isSaving: boolean;
-  onSave: (settings: Settings) => void;
+  onSave: (settings: Settings) => Promise<void>;
 }
 
-function WorkspaceSettingsForm({ saved, canManage, isSaving, onSave }: WorkspaceSettingsFormProps) {
+function WorkspaceSettingsForm({ saved, canManage, onSave }: WorkspaceSettingsFormProps) {
   const [draft, setDraft] = useState(() => startDraft(saved));
+  // A mutation's own flag comes a moment after the click: a double click would save twice, the second time at
+  // the former URL.
+  const [isSaving, setSaving] = useState(false);
   const check = checkDraft(draft, saved);
   const nameError = useSettled(check.nameError);
   const slugError = useSettled(check.slugError);
 
   function submit(event: FormEvent) {
     event.preventDefault();
-    onSave({ name: draft.name, slug: draft.slug });
+    setSaving(true);
+    void onSave({ name: draft.name, slug: draft.slug }).finally(() => setSaving(false));
   }
 
   return (

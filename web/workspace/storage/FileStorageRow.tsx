@@ -207,8 +207,7 @@ function ByoS3DisconnectDialog({
     <ConfirmRequestDialog
       title="Disconnect S3 bucket"
       confirmLabel="Disconnect"
-      isBusy={disconnect.isPending}
-      onConfirm={() => void confirm()}
+      onConfirm={confirm}
       onClose={onClose}
     >
       <p>
