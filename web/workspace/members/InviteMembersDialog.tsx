@@ -1,5 +1,5 @@
 import { X } from "lucide-react";
-import { type ClipboardEvent, type KeyboardEvent, useId, useState } from "react";
+import { type ClipboardEvent, type KeyboardEvent, useEffect, useId, useState } from "react";
 import { PORTAL_ROLE_OPTIONS } from "../../account/orgAccess";
 import { useInviteMember } from "../../account/workspaceQueries";
 import { apiErrorMessage } from "../../api/errors";
@@ -34,6 +34,8 @@ export function InviteMembersDialog({
   const field = useAddressField();
   const [roles, setRoles] = useState<string[]>([]);
   const [isSending, setSending] = useState(false);
+  const [open] = useState(() => new AbortController());
+  useEffect(() => () => open.abort(), [open]);
 
   async function submit() {
     const emails = field.commit();
@@ -58,7 +60,8 @@ export function InviteMembersDialog({
         "Invitations sent",
         `${emails.length} ${emails.length === 1 ? "person" : "people"} invited.`,
       );
-      return onClose();
+      // The user may have closed this dialog meanwhile, and be typing into the next one.
+      return open.signal.aborted ? undefined : onClose();
     }
     const detail = apiErrorMessage(results.find((result) => result.status === "rejected")?.reason);
     toast.error(

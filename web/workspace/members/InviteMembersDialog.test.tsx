@@ -1,0 +1,36 @@
+// @vitest-environment jsdom
+import { QueryClientProvider } from "@tanstack/react-query";
+import { createRoot } from "react-dom/client";
+import { expect, it, vi } from "vitest";
+import { workspacesApi } from "../../api/workspacesApi";
+import { queryClient } from "../../stores/queryClient";
+import { toast } from "../../ui/toast";
+import { InviteMembersDialog } from "./InviteMembersDialog";
+
+it("closes nothing when its response comes after the user has closed it: the next one may be open", async () => {
+  let answer: (response: unknown) => void = () => {};
+  const invite = vi
+    .spyOn(workspacesApi, "invite")
+    .mockReturnValue(new Promise((resolve) => (answer = resolve)));
+  const reportSuccess = vi.spyOn(toast, "info").mockReturnValue(undefined);
+  const onClose = vi.fn();
+  const root = createRoot(document.createElement("div"));
+  root.render(
+    <QueryClientProvider client={queryClient}>
+      <InviteMembersDialog slug="acme" blockedEmails={[]} canAssignRoles={false} onClose={onClose} />
+    </QueryClientProvider>,
+  );
+  const field = await vi.waitUntil(() => document.querySelector("input"));
+  const clipboardData = { getData: () => "ada@example.com, bob@example.com" };
+  field.dispatchEvent(Object.assign(new Event("paste", { bubbles: true }), { clipboardData }));
+  const submit = await vi.waitUntil(() =>
+    [...document.querySelectorAll("button")].find((one) => one.textContent === "Submit" && !one.disabled),
+  );
+  submit.click();
+  await vi.waitFor(() => expect(invite).toHaveBeenCalledTimes(2));
+
+  root.unmount();
+  answer({});
+  await vi.waitFor(() => expect(reportSuccess).toHaveBeenCalled());
+  expect(onClose).not.toHaveBeenCalled();
+});
