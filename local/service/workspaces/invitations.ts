@@ -130,6 +130,9 @@ export function openInvitations(
         throw new Refusal(410, `invitation_${status}`, "This invitation can't be accepted any more.");
       }
       if (invitation.email !== person.email) throw forbidden("This invitation was sent to someone else.");
+      if (workspace.members.some(({ userId, blockedAt }) => blockedAt && userId === person.id)) {
+        throw forbidden("An admin has blocked you from this workspace.");
+      }
       table.set(invitation.id, { ...invitation, status: "accepted" });
       return workspaces.addMember(workspace, person.id, invitation.role, invitation.portalRoles);
     },

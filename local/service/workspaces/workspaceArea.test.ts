@@ -55,6 +55,21 @@ it("protects the owner from other admins, and takes a demoted admin's rights awa
   expect(responses.map(({ status }) => status)).toEqual([403, 403, 403, 200, 200, 403]);
 });
 
+it("gives an invited admin the role though their domain has made them a member on the way", async () => {
+  const jonas = await person("jonas@harbour.example");
+  await jonas.ask("POST", `${HARBOUR}/invitations`, { email: "tess@harbour.example", role: "admin" });
+  await fetch(`${jonas.origin}/api/v1/auth/provider/continue`, {
+    method: "POST",
+    body: new URLSearchParams({ connection: "harbour-sso", email: "tess@harbour.example" }),
+    redirect: "manual",
+  });
+  const tess = await person("tess@harbour.example");
+  expect((await tess.ask("GET", HARBOUR)).body.membership.role).toBe("member");
+  const link = new URL(await control().readLink("tess@harbour.example"));
+  await tess.ask("POST", `/workspaces/invitations/${link.searchParams.get("token")}/accept`, {});
+  expect((await tess.ask("GET", HARBOUR)).body.membership.role).toBe("admin");
+});
+
 it("refuses a member a sign-in method that is off, until the last verified domain is removed", async () => {
   const iris = await person("iris@example.com");
   const requestCode = async (email: string) =>

@@ -161,10 +161,19 @@ export function openWorkspaces(tables: JsonTables, people: People) {
       });
     },
 
+    /** Whoever is a member already, for instance by their domain, gets the roles in addition. */
     addMember(workspace: Workspace, userId: string, role: MemberRole, portalRoles: string[] = []): Workspace {
-      if (workspace.members.some((member) => member.userId === userId)) return workspace;
-      const member = { userId, role, portalRoles, createdAt: new Date().toISOString() };
-      return save({ ...workspace, members: [...workspace.members, member] });
+      const present = workspace.members.find((member) => member.userId === userId);
+      if (present?.blockedAt) return workspace;
+      const member: Membership = {
+        userId,
+        createdAt: new Date().toISOString(),
+        ...present,
+        role: present && present.role !== "member" ? present.role : role,
+        portalRoles: [...new Set([...(present?.portalRoles ?? []), ...portalRoles])],
+      };
+      const others = workspace.members.filter((one) => one !== present);
+      return save({ ...workspace, members: [...others, member] });
     },
 
     change(
