@@ -1,3 +1,4 @@
+import { useEffect, useRef } from "react";
 import { useEffectiveFeatureDefaults, useFeatureDefaults } from "../../account/workspaceQueries";
 import type { FeatureDefaults } from "../../api/workspacesApi";
 import { isDrmDefaultOn, isForensicDefaultOn, isHardwareDrmDefault } from "../../policy/securityChoice";
@@ -92,11 +93,18 @@ export default function WorkspaceFeaturesPage() {
 /** Returns a function that saves a change, after asking where it needs confirmation. */
 function useApplyChange(slug: string) {
   const { mutate } = useSaveFeatureDefaults(slug);
+  const closeQuestion = useRef(() => {});
+  // "Back" leads to another page under the open question, and that may belong to another workspace.
+  useEffect(() => () => closeQuestion.current(), []);
   return ({ patch, confirmation }: DefaultsChange) => {
     if (!confirmation) return mutate(patch);
     const texts = CONFIRMATIONS[confirmation];
     const body = `${texts.body} ${NEXT_PRESENTATION_NOTE}`;
-    dialogs.open(DialogKind.Confirm, { ...texts, body, onConfirm: () => mutate(patch) });
+    closeQuestion.current = dialogs.open(DialogKind.Confirm, {
+      ...texts,
+      body,
+      onConfirm: () => mutate(patch),
+    });
   };
 }
 
