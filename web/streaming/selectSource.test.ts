@@ -1,8 +1,9 @@
 // @vitest-environment jsdom
-import { beforeEach, expect, it, vi } from "vitest";
+import { beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { applySecurityDefaults } from "../policy/securityState";
 import { isMirisStreamingAtom, streamingLoadingAtom } from "../stores/activityState";
 import { desktopBusyReasonAtom } from "../stores/busyState";
+import { shareAudioAtom } from "../stores/consoleState";
 import type { PipelineState } from "../stores/presentation";
 import { atom, sharedStore } from "../stores/sharedStore";
 import type { SelectionRequest } from "./selectSource";
@@ -169,6 +170,15 @@ it("goes back to what the engine shows when a window has gone, also after two qu
   expect(answers.map(({ reason }) => reason)).toEqual(["id_not_in_list", "id_not_in_list"]);
   expect(selection()).toMatchObject(WINDOW);
   expect(sharedStore.get(streamingLoadingAtom).isLoading).toBe(false);
+});
+
+it("keeps a window's sound back from its first moment, also right after a file", async () => {
+  sharedStore.set(shareAudioAtom, false);
+  onTestFinished(() => sharedStore.set(shareAudioAtom, true));
+  const { selectSource, audibleWindows } = createTestStreaming();
+  await Promise.all([selectSource(FILE), selectSource(WINDOW)]);
+  expect(selection()).toMatchObject(WINDOW);
+  expect(audibleWindows).toEqual([]);
 });
 
 it("presents nothing new while the former source can't be stopped", async () => {

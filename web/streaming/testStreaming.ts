@@ -25,6 +25,8 @@ export function createTestStreaming({
   const locks: PublisherSeatLock[] = [];
   let video: EngineSourceVideo = { type: "window", windowId: 7 };
   let janus: "publishing" | "disconnected" = "disconnected";
+  let isAudible = true;
+  const audibleWindows: number[] = [];
   const status = (): StreamingStatus => ({ source: { video }, publishers: { janus } });
   const show = async (next = video) => {
     video = next;
@@ -38,13 +40,21 @@ export function createTestStreaming({
   const engine: Partial<DesktopApi["streaming"]> = {
     getStatus: async () => status(),
     clearSource: () => show({ type: "none" }),
+    async setAudioEnabled(isOn) {
+      isAudible = isOn;
+      return { success: true };
+    },
     selectScreenSource: async () => ({ success: false, error: "No such display" }),
-    selectWindowSource: async (windowId) =>
-      windowId < 10 ? select({ type: "window", windowId }) : { success: false, reason: "id_not_in_list" },
-    selectFileSource: async (filePath) =>
-      filePath.endsWith("gone.mp4")
-        ? { success: false, error: "File not found" }
-        : select({ type: "file", filePath, playback: { currentTime: 0, duration: 60 } }),
+    async selectWindowSource(windowId) {
+      if (windowId >= 10) return { success: false, reason: "id_not_in_list" };
+      if (isAudible) audibleWindows.push(windowId);
+      return select({ type: "window", windowId });
+    },
+    async selectFileSource(filePath) {
+      if (filePath.endsWith("gone.mp4")) return { success: false, error: "File not found" };
+      isAudible = true;
+      return select({ type: "file", filePath, playback: { currentTime: 0, duration: 60 } });
+    },
     pausePlayback: async () => ({ success: true }),
     seekTo: (currentTime) => show({ ...video, playback: { ...video.playback, currentTime } }),
     async startJanusPublishing(payload) {
@@ -91,5 +101,5 @@ export function createTestStreaming({
     askToSignIn: () => void log.push("asks to sign in"),
     ...deps,
   });
-  return { ...streaming, log, locks, engineSource: () => video };
+  return { ...streaming, log, locks, audibleWindows, engineSource: () => video };
 }

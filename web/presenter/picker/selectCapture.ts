@@ -1,10 +1,8 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { baseFileName } from "../../lib/fileNames";
-import { desktopBridge } from "../../platform/desktopBridge";
 import { getOperatingSystem } from "../../platform/platform";
 import { useLocalFileSelect } from "../../sources/files/useLocalFileSelect";
-import { shareAudioAtom } from "../../stores/consoleState";
 import { sharedStore } from "../../stores/sharedStore";
 import { screenAccessStateAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
@@ -32,8 +30,6 @@ export async function mayCapture(): Promise<boolean> {
 
 export async function selectWindow(window: DesktopWindowEntry): Promise<void> {
   if (!(await mayCapture())) return;
-  const sound = await desktopBridge()?.streaming.setAudioEnabled(sharedStore.get(shareAudioAtom));
-  if (sound && !sound.success) console.warn("The window's sound was not switched:", sound.error);
   const answer = await streaming.selectSource({
     type: "window",
     windowId: windowNumberOf(window),

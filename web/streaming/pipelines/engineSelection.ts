@@ -9,6 +9,7 @@ import {
 import { mixpanelService } from "../../analytics/service";
 import { baseFileName } from "../../lib/fileNames";
 import { publisherRoomIdAtom } from "../../stores/activityState";
+import { shareAudioAtom } from "../../stores/consoleState";
 import { sharedStore } from "../../stores/sharedStore";
 import { ConnectionStatus } from "../../stores/vocabulary";
 import type { SelectedSource } from "../store/selectedSource";
@@ -82,8 +83,10 @@ async function callEngine(engine: Engine, source: SelectedSource): Promise<Selec
     case "file":
       return engine.selectFileSource(source.filePath ?? "");
     case "window":
+      await applySharedSound(engine);
       return engine.selectWindowSource(source.windowId ?? 0);
     case "screen":
+      await applySharedSound(engine);
       return engine.selectScreenSource(source.displayId ?? 0);
     case "premiere":
       return engine.selectPremiereSource();
@@ -92,6 +95,12 @@ async function callEngine(engine: Engine, source: SelectedSource): Promise<Selec
     case "screenshare":
       return { success: false };
   }
+}
+
+/** Directly before the capture begins: a file that was selected in between has turned the sound on. */
+async function applySharedSound(engine: Engine): Promise<void> {
+  const { success, error } = await engine.setAudioEnabled(sharedStore.get(shareAudioAtom));
+  if (!success) console.warn("[useStreaming] The system's sound was not switched:", error);
 }
 
 function switchMetadata(source: SelectedSource, answer: SelectWindowResult): Record<string, unknown> {

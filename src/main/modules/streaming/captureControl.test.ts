@@ -87,6 +87,24 @@ test("the internal screenshare bitrate holds for windows and screens only", () =
   expect(seen).toEqual([3_000_000]);
 });
 
+test("a file has its sound after a window without any, and beside one that is refused", () => {
+  const { sources, select } = openSources();
+  let isAudible = true;
+  engine.setAudioEnabled = (enabled) => {
+    isAudible = enabled;
+    return true;
+  };
+  isAudible = false;
+  select({ type: "window" });
+  expect(isAudible).toBe(false);
+  select({ type: "file" });
+  expect(isAudible).toBe(true);
+  isAudible = false;
+  engine.selectWindowSource = () => false;
+  sources.selectWindowSource(5);
+  expect(isAudible).toBe(true);
+});
+
 test("a file is shown from its first frame", () => {
   const positions: number[] = [];
   engine.seekTo = (seconds) => positions.push(seconds) > 0;

@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import type { NativeCallResult, SelectWindowResult } from "../../../shared/desktopApi";
+import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
 import { callEngine, engineFailure, missingMethod } from "../native/callEngine";
 import type { NativeEngine } from "../native/nativeEngine";
@@ -46,6 +47,8 @@ export class SourceSelection {
     } catch (error) {
       const failure = engineFailure("selectWindowSource", error, { windowId });
       return { ...failure, reason: "capturer_create_failed" };
+    } finally {
+      this.hearOwnSound();
     }
   }
 
@@ -100,6 +103,21 @@ export class SourceSelection {
     this.deps.announcer.pushPublisherSourceUpdate(operation);
     this.deps.announcer.pushSwitchSource(operation);
     this.deps.bitrate.syncScreenshareBitrate(operation);
+    this.hearOwnSound();
+  }
+
+  /**
+   * The engine has one switch for all sound. What the presenter keeps back is the system's, which only windows and
+   * screens carry: a file or the editor's output must not stay silent after one, nor after one that was refused.
+   */
+  private hearOwnSound(): void {
+    const engine = this.deps.getEngine();
+    try {
+      const type = engine?.getStatus?.()?.source?.video?.type;
+      if (type === "file" || type === "premiere") engine?.setAudioEnabled?.(true);
+    } catch (error) {
+      log.warn("Turning on the source's sound failed:", errorText(error));
+    }
   }
 }
 
