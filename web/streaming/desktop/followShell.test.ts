@@ -4,6 +4,7 @@ import type { DesktopApi, JanusConnectionLost } from "../../../src/shared/deskto
 import type { StreamingStatus } from "../../../src/shared/streamingStatus";
 import { rememberLivePublish, takeLivePublish } from "../../analytics/livePublishes";
 import { handlePublisherReadyFailed } from "../seat/publisherReadyFailed";
+import type { SelectedSource } from "../store/selectedSource";
 import { beginUserStop, markSelfSeatRelease, setModeSwitchInProgress } from "../store/streamingGuards";
 import { streamingStoreActions } from "../store/streamingStoreActions";
 import { followShell } from "./followShell";
@@ -25,6 +26,7 @@ function fakeShell() {
   let leave = nothing;
   let report: (delivery: unknown, status: StreamingStatus) => void = nothing;
   const unsubscribe = () => nothing;
+  const ended: string[] = [];
   const bridge = {
     on: (_kind: string, listener: typeof report) => {
       report = listener;
@@ -35,6 +37,8 @@ function fakeShell() {
       return nothing;
     },
     streaming: {
+      stopJanusPublishing: () => ended.push("publish"),
+      clearSource: () => ended.push("capture"),
       onBlockedProcessesChanged: unsubscribe,
       onJanusReconnected: unsubscribe,
       onJanusConnectionLost: (listener: typeof lose) => {
@@ -45,6 +49,7 @@ function fakeShell() {
   };
   return {
     bridge: bridge as unknown as DesktopApi,
+    ended,
     lose: (lost: JanusConnectionLost) => lose(lost),
     leave: () => leave(),
     report: (status: StreamingStatus) => report({}, status),
@@ -98,6 +103,18 @@ it.each<[reason: JanusConnectionLost["reason"], when: string, doing: () => void,
   shell.lose({ reason, message: "gone" });
   expect(endLostPublish).toHaveBeenCalledTimes(ends ? 1 : 0);
   end();
+});
+
+it.each<[page: string, chosen: SelectedSource | null, ended: string[]]>([
+  ["without a source ends what an earlier one left running", null, ["publish", "capture"]],
+  ["that captures by itself, too", { type: "screenshare" }, ["publish", "capture"]],
+  ["on which a file was chosen already keeps it", { type: "file", filePath: "/films/a.mp4" }, []],
+])("a page %s", (_page, chosen, ended) => {
+  streamingStoreActions.setSelectedSource(chosen);
+  const shell = fakeShell();
+  followShell(shell.bridge, { endLostPublish: async () => {} })();
+  expect(shell.ended).toEqual(ended);
+  streamingStoreActions.setSelectedSource(null);
 });
 
 it.each([true, false])("the media fail (and the connection to the gateway: %s)", (isLineLost) => {

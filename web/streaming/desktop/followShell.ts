@@ -13,6 +13,7 @@ import { publisherRoomIdAtom, streamingStatusAtom } from "../../stores/activityS
 import { sharedStore } from "../../stores/sharedStore";
 import { ConnectionStatus } from "../../stores/vocabulary";
 import { serverUrlRecord } from "../store/publisherRecords";
+import { pipelineOf, selectedSourceAtom } from "../store/selectedSource";
 import { isModeSwitchInProgress, isUserStopInProgress } from "../store/streamingGuards";
 import { awaitedRoomAtom, isGatewayAwaitedAtom, type ScreenAccessState } from "../store/streamingState";
 import { streamingStoreActions } from "../store/streamingStoreActions";
@@ -37,12 +38,18 @@ async function checkPermission({ screen }: DesktopApi): Promise<void> {
   changeScreenAccess({ hasPermission: await screen.checkPermission() });
 }
 
-/** Takes the engine's state over, and ends what it still does for an earlier page. */
+/**
+ * Takes the engine's state over, and ends what it still does for an earlier page. On a bad connection this part of
+ * the page is loaded late: the presenter may have chosen a source by then, or be live with it.
+ */
 async function readShell(bridge: DesktopApi): Promise<void> {
   const { streaming } = bridge;
+  const chosen = sharedStore.get(selectedSourceAtom);
   try {
-    void streaming.stopJanusPublishing();
-    void streaming.clearSource();
+    if (!chosen || pipelineOf(chosen) !== "engine") {
+      void streaming.stopJanusPublishing();
+      void streaming.clearSource();
+    }
     const status = await streaming.getStatus();
     if (status) setStreamingStatus(status);
     await checkPermission(bridge);
