@@ -53,11 +53,19 @@ async function startAgain(harness: Harness, userDataDir: string): Promise<Deskto
 }
 
 async function recoverFromOutage(harness: Harness, page: Page): Promise<void> {
-  harness.step("the service goes down: the offline page shows and stays on a vain try");
+  const isAsWideAs = (width: number) =>
+    until(`the window is ${width} pixels wide`, async () => (await page.evaluate("innerWidth")) === width);
+
+  harness.step("she narrows the window, and the service goes down: the offline page has the whole width");
+  await page.getByRole("button", { name: "Collapse settings" }).click();
+  await isAsWideAs(360);
   await harness.service.stop();
   await page.reload().catch(() => {});
   const retry = page.getByRole("button", { name: "Try again" });
   await retry.waitFor();
+  await isAsWideAs(720);
+
+  harness.step("it stays on a vain try");
   await harness.screenshot(page, "offline");
   await retry.click();
   await until("the button can be pressed again", () => retry.isEnabled().catch(() => false));
