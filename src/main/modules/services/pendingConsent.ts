@@ -1,32 +1,38 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
 
 const LONGEST_CONSENT_MS = 60 * 60_000;
 
 /**
- * The storage service whose consent page was opened last. Anybody can make a link that ends a consent, with a
- * storage account of their own; it counts once, and only for a consent that was asked for here. Kept in a file,
- * since the link may start the application anew.
+ * The storage services whose consent pages are open in the browser; several can be, since a panel opens its page by
+ * itself. Anybody can make a link that ends a consent, with a storage account of their own; it counts once, and only
+ * for a consent that was asked for here. Kept in a file, since the link may start the application anew.
  */
 export class PendingConsent {
   constructor(private readonly file: string) {}
 
   begin(damType: string, now = Date.now()): void {
-    writeFileSync(
-      this.file,
-      JSON.stringify({ damType: damType.toLowerCase(), until: now + LONGEST_CONSENT_MS }),
-    );
+    this.write({ ...this.read(), [damType.toLowerCase()]: now + LONGEST_CONSENT_MS });
   }
 
   /** Whether the consent was pending; it no longer is. */
   take(damType: string, now = Date.now()): boolean {
-    if (!existsSync(this.file)) return false;
+    const { [damType.toLowerCase()]: until, ...others } = this.read();
+    if (until === undefined) return false;
+    this.write(others);
+    return until > now;
+  }
+
+  /** By service, until when its consent counts. */
+  private read(): Record<string, number> {
     try {
-      const pending = JSON.parse(readFileSync(this.file, "utf8"));
-      if (pending.damType !== damType.toLowerCase()) return false;
-      rmSync(this.file);
-      return pending.until > now;
+      return JSON.parse(readFileSync(this.file, "utf8"));
     } catch {
-      return false;
+      return {};
     }
+  }
+
+  private write(pending: Record<string, number>): void {
+    if (Object.keys(pending).length > 0) writeFileSync(this.file, JSON.stringify(pending));
+    else rmSync(this.file, { force: true });
   }
 }
