@@ -29,6 +29,9 @@ export const bridgeEvents = {
   showUpdateNotification: "show-update-notification",
 } as const;
 
+/** A page's screen capture is denied when nobody has chosen a source for it by then. */
+export const DISPLAY_MEDIA_PICK_LIMIT_MS = 60_000;
+
 /** The events that the page may subscribe to by name, through `on`. */
 export const LISTENABLE_CHANNELS = [
   bridgeEvents.engineStatus,

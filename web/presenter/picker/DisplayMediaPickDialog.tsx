@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from "react";
-import { bridgeEvents } from "../../../src/shared/bridgeRoutes";
+import { bridgeEvents, DISPLAY_MEDIA_PICK_LIMIT_MS } from "../../../src/shared/bridgeRoutes";
 import type { SourcePickerEntry } from "../../../src/shared/desktopApi";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { ENTIRE_SCREEN_LABEL } from "../../publishing/whip/screenshareState";
@@ -32,8 +32,12 @@ export function DisplayMediaPickDialog() {
   useEffect(() => {
     const bridge = desktopBridge();
     if (!bridge) return;
+    let limit: ReturnType<typeof setTimeout> | undefined;
     const ask = async (_delivery: unknown, requestId: number) => {
       unanswered.current = requestId;
+      // After that, a choice in the open dialog would do nothing.
+      clearTimeout(limit);
+      limit = setTimeout(answer, DISPLAY_MEDIA_PICK_LIMIT_MS, null, false);
       try {
         const listed = await bridge.getSourcesWithThumbnails();
         if (listed.length > 0) setSources(listed);
@@ -49,6 +53,7 @@ export function DisplayMediaPickDialog() {
     bridge.on(bridgeEvents.displayMediaPickRequest, listener);
     return () => {
       bridge.removeListener(bridgeEvents.displayMediaPickRequest, listener);
+      clearTimeout(limit);
       answer(null, false);
     };
   }, [answer]);

@@ -1,8 +1,8 @@
 import type { Streams } from "electron";
+import { DISPLAY_MEDIA_PICK_LIMIT_MS } from "../../../shared/bridgeRoutes";
 import { createLogger } from "../core/logging";
 
 const log = createLogger("MainWindow");
-const PICK_LIMIT_MS = 60_000;
 
 export interface Pick {
   /** None when the user cancelled. */
@@ -45,7 +45,7 @@ function waitForPick(page: PickerPage, requestId: number): Promise<Pick | null> 
     const limit = setTimeout(() => {
       log.warn(`[mainWindow] getDisplayMedia #${requestId}: picker timed out`);
       settle(null);
-    }, PICK_LIMIT_MS);
+    }, DISPLAY_MEDIA_PICK_LIMIT_MS);
     const subscriptions = [
       page.onAnswer((pick, answeredId) => {
         if (answeredId === requestId) settle(pick);

@@ -1,0 +1,37 @@
+// @vitest-environment jsdom
+import { act } from "react";
+import { createRoot } from "react-dom/client";
+import { expect, it, onTestFinished, vi } from "vitest";
+import type { DesktopApi } from "../../../src/shared/desktopApi";
+import { DisplayMediaPickDialog } from "./DisplayMediaPickDialog";
+
+it("closes when the desktop app takes no choice any more", async () => {
+  vi.useFakeTimers();
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  let request = (_delivery: unknown, _requestId: number) => {};
+  const selectDisplayMediaSource = vi.fn();
+  window.desktopAPI = {
+    on: (_event: string, listener: typeof request) => {
+      request = listener;
+    },
+    removeListener: () => {},
+    getSourcesWithThumbnails: async () => [],
+    selectDisplayMediaSource,
+  } as unknown as DesktopApi;
+  const root = createRoot(document.createElement("div"));
+  await act(async () => root.render(<DisplayMediaPickDialog />));
+  onTestFinished(() => {
+    act(() => root.unmount());
+    delete window.desktopAPI;
+    vi.useRealTimers();
+    vi.unstubAllGlobals();
+  });
+  const isOpen = () => document.querySelector("[role=dialog]") !== null;
+
+  await act(async () => request({}, 1));
+  await act(() => vi.advanceTimersByTimeAsync(59_000));
+  expect(isOpen()).toBe(true);
+  await act(() => vi.advanceTimersByTimeAsync(1_000));
+  expect(isOpen()).toBe(false);
+  expect(selectDisplayMediaSource.mock.calls).toEqual([[null, false, 1]]);
+});
