@@ -1,12 +1,13 @@
 import { errorMessage } from "../../lib/errorMessage";
 import { isDismissedPick } from "../../publishing/screenPicker";
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
-import { screenshareCaptureAtom } from "../../publishing/whip/screenshareState";
+import { isScreensharingAtom, screenshareCaptureAtom } from "../../publishing/whip/screenshareState";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { SourceType } from "../../stores/vocabulary";
 import { isScreenshareLiveAtom } from "../../streaming/store/liveState";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { showPresentedScreenGone, showPresentedWindowClosed } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
 import { WINDOW_CLOSED_TEXT } from "../../ui/appNotFoundMessage";
 import { toast } from "../../ui/toast";
@@ -24,11 +25,19 @@ export const bufferedScreenshareLabelAtom = atom<BufferedScreenshareLabel | null
 
 /** A capture also ends by itself: its window is closed, or the share is ended from elsewhere. */
 sharedStore.sub(screenshareCaptureAtom, () => {
-  const isGone = sharedStore.get(screenshareCaptureAtom) === null;
-  if (isGone && sharedStore.get(selectedSourceAtom)?.type === SourceType.Screenshare) {
+  const capture = sharedStore.get(screenshareCaptureAtom);
+  // Not sent when the page itself ends the capture.
+  capture?.getVideoTracks()[0]?.addEventListener("ended", explainEnd);
+  if (!capture && sharedStore.get(selectedSourceAtom)?.type === SourceType.Screenshare) {
     streamingStoreActions.setSelectedSource(null);
   }
 });
+
+function explainEnd(): void {
+  if (!sharedStore.get(isScreensharingAtom)) return;
+  if (sharedStore.get(selectedSourceAtom)?.windowTitle) showPresentedWindowClosed();
+  else showPresentedScreenGone();
+}
 
 /**
  * Lets the presenter choose a screen or window for a buffered screenshare. While something is presented, the

@@ -19,6 +19,8 @@ export const showStreamReconnected = () => toast.info("Stream reconnected succes
 
 /** The presentation ends with its window, which can be closed by a crash of its program. */
 export const showPresentedWindowClosed = () => toast.warning("Stream stopped", WINDOW_CLOSED_TEXT);
+export const showPresentedScreenGone = () =>
+  toast.warning("Stream stopped", "This screen was disconnected. Pick a different one to present.");
 
 export function showStreamSuperseded(reason: string | null | undefined): void {
   const why =
