@@ -10,7 +10,7 @@ interface StoredStream {
 
 const BACK_BUFFER_SECONDS = 30;
 
-/** Loads a stored file into the element until the signal ends it. */
+/** Loads a stored file into the element until the signal ends it. Rejects when it can't go on. */
 export async function playStoredFile(
   video: HTMLVideoElement,
   { url, mode }: StoredStream,
@@ -32,4 +32,11 @@ export async function playStoredFile(
   hls.attachMedia(video);
   hls.loadSource(url);
   signal.addEventListener("abort", () => hls.destroy());
+  await new Promise<never>((_, reject) => {
+    hls.on(Hls.Events.ERROR, (_event, { fatal, error }) => {
+      if (!fatal) return;
+      hls.destroy();
+      reject(error);
+    });
+  });
 }
