@@ -17,14 +17,22 @@ function takePin(room: PinnedRoom | null): void {
   if (isLive) meetingRoomStreams.setActiveRoomId(room.roomId);
 }
 
+/** The answer to a request is lost with its connection. */
+const forgetRequest = () => meetingRoomStreams.setIsPinning(false);
+
 /** Puts the pinned room on the stage. Returns the function that ends this. */
 export const followPin = (): (() => void) =>
-  followSocket((socket) =>
-    onEvents(meetingEventsOf(socket), pinEvents.toPage, {
+  followSocket((socket) => {
+    const stopListening = onEvents(meetingEventsOf(socket), pinEvents.toPage, {
       "pin-room": takePin,
       "pin-room-error": ({ error }) => {
         meetingRoomStreams.setIsPinning(false);
         showPinFailure(error);
       },
-    }),
-  );
+    });
+    socket.on("disconnect", forgetRequest);
+    return () => {
+      stopListening();
+      socket.off("disconnect", forgetRequest);
+    };
+  });
