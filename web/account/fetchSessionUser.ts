@@ -1,6 +1,6 @@
 import { authApi } from "../api/authApi";
 import { isPassingFailure } from "../api/errors";
-import { retryWithDelays } from "../lib/retryWithDelays";
+import { retryWithDelays } from "../lib/retry";
 import type { SessionUser } from "../stores/identityState";
 import { isSignOutUnsent } from "../stores/unsentSignOut";
 import { endServiceSession } from "./endServiceSession";

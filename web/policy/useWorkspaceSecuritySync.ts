@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import { workspacesApi } from "../api/workspacesApi";
-import { retryWithDelays } from "../lib/retryWithDelays";
+import { retryWithDelays } from "../lib/retry";
 import { useAtomValue } from "../stores/sharedStore";
 import { currentWorkspaceSlugAtom } from "../stores/workspaceState";
 import { applyFeatureDefaults } from "./securityState";

@@ -14,7 +14,7 @@ import {
   Vector3,
   type WebGLRenderer,
 } from "three";
-import { outlast } from "../lib/outlast";
+import { outlast } from "../lib/retry";
 import { settings } from "../platform/settings";
 import type { StreamBounds } from "./sceneGeometry";
 

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import { apiErrorMessage, isPassingFailure } from "../api/errors";
 import { mirisApi } from "../api/mirisApi";
 import { errorMessage } from "../lib/errorMessage";
-import { outlast } from "../lib/outlast";
+import { outlast } from "../lib/retry";
 
 interface ViewerKeyState {
   viewerKey: string | null;

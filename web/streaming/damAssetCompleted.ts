@@ -3,13 +3,13 @@ import { damApi } from "../api/damApi";
 import { apiErrorStatus } from "../api/errors";
 import { getJson } from "../api/jsonRequests";
 import { record } from "../api/readJson";
-import { delay } from "../lib/delay";
+import { retryWithDelays } from "../lib/retry";
 import { sharedStore } from "../stores/sharedStore";
 import { DamType } from "../stores/vocabulary";
 import { isWorkspaceKnownAtom } from "../stores/workspaceState";
 
 const WORKSPACE_WAIT_MS = 5000;
-const ATTEMPT_DELAYS_MS = [0, 1000, 3000];
+const RETRY_DELAYS_MS = [1000, 3000];
 
 class AssetNotFound extends Error {}
 
@@ -42,16 +42,11 @@ export async function checkDamAssetCompleted(assetId: string, damType: string): 
   if (damType !== DamType.LOCAL && damType !== DamType.MEDIAPACKAGE) return true;
   const isReady = damType === DamType.LOCAL ? isLocalFileReady : isChannelReady;
   if (damType === DamType.LOCAL && !(await waitForWorkspaceContext())) return true;
-  let failure: unknown;
-  for (const delayMs of ATTEMPT_DELAYS_MS) {
-    await delay(delayMs);
-    try {
-      return await isReady(assetId);
-    } catch (error) {
-      failure = error;
-    }
+  try {
+    return await retryWithDelays(() => isReady(assetId), RETRY_DELAYS_MS);
+  } catch (error) {
+    if (error instanceof AssetNotFound || apiErrorStatus(error) === 404) return false;
+    console.warn("[checkDamAssetCompleted] Completion check failed after retries; assuming complete:", error);
+    return true;
   }
-  if (failure instanceof AssetNotFound || apiErrorStatus(failure) === 404) return false;
-  console.warn("[checkDamAssetCompleted] Completion check failed after retries; assuming complete:", failure);
-  return true;
 }

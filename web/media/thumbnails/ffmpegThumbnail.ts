@@ -1,4 +1,4 @@
-import { retryWithDelays } from "../../lib/retryWithDelays";
+import { retryWithDelays } from "../../lib/retry";
 import { buildMiniMov } from "../chunks/buildMiniMov";
 import { openChunkSource } from "../chunks/chunkSource";
 import { planChunks } from "../chunks/planChunks";

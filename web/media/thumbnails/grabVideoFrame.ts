@@ -1,5 +1,6 @@
 import { delay } from "../../lib/delay";
 import { errorMessage } from "../../lib/errorMessage";
+import { retry } from "../../lib/retry";
 import { canvasToJpeg, type FrameSize, type JpegImage } from "./jpeg";
 
 export const FRAME_GRAB_TIMEOUT_MS = 4000;
@@ -111,15 +112,12 @@ export async function grabVideoFrame(source: VideoSource, options: FrameGrabOpti
 }
 
 /** Tries again after an error of the element, which a browser also reports when it is short of decoders. */
-export async function grabWithRetry(source: VideoSource, options: FrameGrabOptions): Promise<GrabbedFrame> {
-  for (let retriesLeft = options.loadErrorRetries ?? 1; ; retriesLeft--) {
-    try {
-      return await grabVideoFrame(source, options);
-    } catch (error) {
-      if (!(error instanceof FrameGrabError && error.elementError) || retriesLeft <= 0) throw error;
-      await delay(RETRY_DELAY_MS);
-    }
-  }
+export function grabWithRetry(source: VideoSource, options: FrameGrabOptions): Promise<GrabbedFrame> {
+  return retry(() => grabVideoFrame(source, options), {
+    attempts: 1 + (options.loadErrorRetries ?? 1),
+    delayMs: () => RETRY_DELAY_MS,
+    shouldRetry: (error) => error instanceof FrameGrabError && error.elementError,
+  });
 }
 
 /** Grabs a frame for each time, skipping those that fail. Rejects only when the source cannot be loaded at all. */

@@ -1,7 +1,7 @@
 import { isDrmMediaPackageAsset } from "../../../analytics/drmAssets";
 import { type ChannelAnalytics, mediaPackageApi } from "../../../api/mediaPackageApi";
 import { errorMessage } from "../../../lib/errorMessage";
-import { retryWithDelays } from "../../../lib/retryWithDelays";
+import { retryWithDelays } from "../../../lib/retry";
 import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
 import { probeMp4SourceMedia } from "../../../media/container/describeSourceMedia";
 import { isSourceAnalysisError } from "../../../media/container/sourceAnalysisError";

@@ -1,5 +1,5 @@
 import { apiErrorStatus, isApiError } from "../../../api/errors";
-import { delay } from "../../../lib/delay";
+import { type RetryOptions, retry } from "../../../lib/retry";
 
 /** Storage refused a PUT. */
 export class HttpStatusError extends Error {
@@ -28,31 +28,8 @@ export function isOutage(error: unknown): boolean {
   return (error instanceof HttpStatusError || isApiError(error)) && isRetryableStatus(errorStatusOf(error));
 }
 
-export interface RetryOptions {
-  attempts: number;
-  /** The wait after a failed attempt; attempts count from 0. */
-  delayMs(attempt: number): number;
-  shouldRetry?(error: unknown): boolean;
-  signal?: AbortSignal;
-}
-
-/** Rejects with the last error, or with the signal's reason as soon as it is aborted between attempts. */
-export async function retryAsync<Result>(
+/** Unless told otherwise, retries only what `isRetryableStatus`. */
+export const retryAsync = <Result>(
   step: (attempt: number) => Promise<Result>,
-  {
-    attempts,
-    delayMs,
-    shouldRetry = (error) => isRetryableStatus(errorStatusOf(error)),
-    signal,
-  }: RetryOptions,
-): Promise<Result> {
-  for (let attempt = 0; ; attempt += 1) {
-    signal?.throwIfAborted();
-    try {
-      return await step(attempt);
-    } catch (error) {
-      if (attempt + 1 >= attempts || !shouldRetry(error)) throw error;
-      await delay(delayMs(attempt), signal);
-    }
-  }
-}
+  { shouldRetry = (error) => isRetryableStatus(errorStatusOf(error)), ...options }: RetryOptions,
+): Promise<Result> => retry(step, { shouldRetry, ...options });

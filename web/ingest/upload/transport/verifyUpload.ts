@@ -4,9 +4,10 @@ import { damApi } from "../../../api/damApi";
 import { apiErrorCode, isApiError } from "../../../api/errors";
 import { backoffMs } from "../../../lib/backoff";
 import { decodeIndexRanges } from "../../../lib/indexRanges";
+import type { RetryOptions } from "../../../lib/retry";
 import { withDefault } from "../../../lib/schemaFields";
 import type { UploadProgress } from "../resume/resumeRecord";
-import { isOutage, type RetryOptions, retryAsync, StorageUnavailableError } from "./retryAsync";
+import { isOutage, retryAsync, StorageUnavailableError } from "./retryAsync";
 
 const KeptPlan = z.object({
   segmentDurations: z.array(z.number()),
