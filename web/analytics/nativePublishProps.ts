@@ -1,3 +1,4 @@
+import type { DesktopApi } from "../../src/shared/desktopApi";
 import type { StreamingStatus } from "../../src/shared/streamingStatus";
 import { delay } from "../lib/delay";
 import { formatMbps, resolutionLabel } from "../lib/formatters";
@@ -87,17 +88,25 @@ export function outputMatchesSource(status: StreamingStatus): boolean {
   return !source.recommendedBitrate || output.bitrate === source.recommendedBitrate;
 }
 
+/** Returns the engine's status once the encoder follows the source, or the last one when it never does. */
+export async function readSettledStatus(
+  streaming: Pick<DesktopApi["streaming"], "getStatus">,
+): Promise<StreamingStatus | null> {
+  let status = await streaming.getStatus();
+  for (let tries = 0; status && !outputMatchesSource(status) && tries < NATIVE_REFRESH_TRIES; tries += 1) {
+    await delay(NATIVE_REFRESH_DELAY_MS);
+    status = await streaming.getStatus();
+  }
+  return status;
+}
+
 export function makeNativePublishPropsRefresher(
   context: NativePublishContext,
 ): (() => Promise<EventProperties | null>) | undefined {
   const streaming = desktopBridge()?.streaming;
   if (!streaming?.getStatus) return undefined;
   return async () => {
-    let status = await streaming.getStatus();
-    for (let tries = 0; status && !outputMatchesSource(status) && tries < NATIVE_REFRESH_TRIES; tries += 1) {
-      await delay(NATIVE_REFRESH_DELAY_MS);
-      status = await streaming.getStatus();
-    }
+    const status = await readSettledStatus(streaming);
     const type = status?.source?.video?.type;
     return type && type !== "none" ? nativePublishAnalyticsProps(status, context) : null;
   };

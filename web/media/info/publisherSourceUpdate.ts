@@ -1,13 +1,9 @@
-import { nativeStreamAnalyticsProps, outputMatchesSource } from "../../analytics/nativePublishProps";
-import { delay } from "../../lib/delay";
+import { nativeStreamAnalyticsProps, readSettledStatus } from "../../analytics/nativePublishProps";
 import { desktopBridge } from "../../platform/desktopBridge";
 import type { EventSender } from "../../realtime/serviceSocket";
 import { getSocket } from "../../realtime/socket";
 import { hasMediaInfo, mediaInfoFromNativeStatus, type PublisherMediaInfo } from "./publisherMediaInfo";
 import { type HdrTransfer, transferClass } from "./transferClass";
-
-const STATUS_TRIES = 6;
-const STATUS_DELAY_MS = 250;
 
 let lastPayload: string | undefined;
 
@@ -37,11 +33,7 @@ export function sendPublisherSourceUpdate(
 async function sendEngineSource(): Promise<void> {
   const streaming = desktopBridge()?.streaming;
   if (!streaming?.getStatus) return;
-  let status = await streaming.getStatus();
-  for (let tries = 0; status && !outputMatchesSource(status) && tries < STATUS_TRIES; tries += 1) {
-    await delay(STATUS_DELAY_MS);
-    status = await streaming.getStatus();
-  }
+  const status = await readSettledStatus(streaming);
   const video = status?.source?.video;
   sendPublisherSourceUpdate(getSocket(), mediaInfoFromNativeStatus(status, nativeStreamAnalyticsProps), {
     colorTransfer: transferClass(video?.colorTransfer),
