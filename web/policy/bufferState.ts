@@ -1,5 +1,5 @@
 import { browserStorage } from "../platform/browserStorage";
-import { atom, sharedStore } from "../stores/sharedStore";
+import { atom } from "../stores/sharedStore";
 import {
   DEFAULT_FILE_BUFFER_MODE,
   DEFAULT_SCREENSHARE_BUFFER_MODE,
@@ -43,16 +43,6 @@ export const areBufferModesKnownAtom = atom(false);
 
 /** Whether it can be decided how a new source travels. Before that, every source would go out in real time. */
 export const isDeliveryKnownAtom = atom((get) => get(areBufferModesKnownAtom) && get(protectionSyncedAtom));
-
-export function untilDeliveryKnown(): Promise<void> {
-  if (sharedStore.get(isDeliveryKnownAtom)) return Promise.resolve();
-  return new Promise((resolve) => {
-    const unsubscribe = sharedStore.sub(isDeliveryKnownAtom, () => {
-      unsubscribe();
-      resolve();
-    });
-  });
-}
 
 /** Frozen while a presentation is live, so that a change applies from the next one. */
 export const fileBufferModeOverrideAtom = atom<FileBufferMode | null>(null);

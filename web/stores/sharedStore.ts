@@ -8,6 +8,27 @@ export { atom, useAtom, useAtomValue, useSetAtom } from "jotai";
 /** The page's one store: plain functions read and write the same atoms as the components, without a provider. */
 export const sharedStore = getDefaultStore();
 
+/** Resolves once the atom is true. Rejects with the signal's reason as soon as it is aborted. */
+export async function untilTrue(target: Atom<boolean>, signal?: AbortSignal): Promise<void> {
+  signal?.throwIfAborted();
+  if (sharedStore.get(target)) return;
+  await new Promise<void>((resolve, reject) => {
+    const unsubscribe = sharedStore.sub(target, () => {
+      if (!sharedStore.get(target)) return;
+      unsubscribe();
+      resolve();
+    });
+    signal?.addEventListener(
+      "abort",
+      () => {
+        unsubscribe();
+        reject(signal.reason);
+      },
+      { once: true },
+    );
+  });
+}
+
 /** Reads the atom when called, without re-rendering the component that asked. */
 export function useAtomGetter<Value>(target: Atom<Value>): () => Value {
   return useCallback(() => sharedStore.get(target), [target]);

@@ -3,8 +3,9 @@ import { damApi } from "../api/damApi";
 import { apiErrorStatus } from "../api/errors";
 import { getJson } from "../api/jsonRequests";
 import { record } from "../api/readJson";
+import { delay } from "../lib/delay";
 import { retryWithDelays } from "../lib/retry";
-import { sharedStore } from "../stores/sharedStore";
+import { sharedStore, untilTrue } from "../stores/sharedStore";
 import { DamType } from "../stores/vocabulary";
 import { isWorkspaceKnownAtom } from "../stores/workspaceState";
 
@@ -13,17 +14,9 @@ const RETRY_DELAYS_MS = [1000, 3000];
 
 class AssetNotFound extends Error {}
 
-function waitForWorkspaceContext(): Promise<boolean> {
-  if (sharedStore.get(isWorkspaceKnownAtom)) return Promise.resolve(true);
-  return new Promise((resolve) => {
-    const end = () => {
-      clearTimeout(timer);
-      unsubscribe();
-      resolve(sharedStore.get(isWorkspaceKnownAtom));
-    };
-    const unsubscribe = sharedStore.sub(isWorkspaceKnownAtom, end);
-    const timer = setTimeout(end, WORKSPACE_WAIT_MS);
-  });
+async function waitForWorkspaceContext(): Promise<boolean> {
+  await Promise.race([untilTrue(isWorkspaceKnownAtom), delay(WORKSPACE_WAIT_MS)]);
+  return sharedStore.get(isWorkspaceKnownAtom);
 }
 
 async function isLocalFileReady(assetId: string): Promise<boolean> {

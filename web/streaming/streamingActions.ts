@@ -6,7 +6,7 @@ import { errorMessage } from "../lib/errorMessage";
 import { fileReadinessByName } from "../media/info/readiness";
 import { protectionSyncedAtom } from "../policy/securityState";
 import { type PipelineName, publisherRoomIdAtom, type StreamingLoading } from "../stores/activityState";
-import { sharedStore } from "../stores/sharedStore";
+import { sharedStore, untilTrue } from "../stores/sharedStore";
 import { uploadHistoryAtom, uploadQueueAtom } from "../stores/uploadQueueState";
 import { DamType, StreamMode } from "../stores/vocabulary";
 import type { Pipeline, Pipelines } from "./pipelines/pipeline";
@@ -68,7 +68,9 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
     const run = async () => {
       try {
         await former;
-        await untilProtectionKnown(signal);
+        // A start before the workspace's protection settings are known would leave out what was chosen. The buttons
+        // wait too, but not a switch of the presentation.
+        await untilTrue(protectionSyncedAtom, signal);
         const source = sourceToPresent();
         if (signal.aborted) return;
         start.pipeline = pipeline ? pipelines.get(pipeline) : pipelines.for(source);
@@ -232,23 +234,6 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
 }
 
 export type StreamingActions = ReturnType<typeof createStreamingActions>;
-
-/**
- * Waits for the workspace's protection settings: a start before them would leave out what was chosen. The
- * buttons wait too, but not a switch of the presentation.
- */
-async function untilProtectionKnown(signal: AbortSignal): Promise<void> {
-  if (sharedStore.get(protectionSyncedAtom)) return;
-  await new Promise<void>((resolve) => {
-    const finish = () => {
-      unsubscribe();
-      resolve();
-    };
-    const unsubscribe = sharedStore.sub(protectionSyncedAtom, finish);
-    signal.addEventListener("abort", finish, { once: true });
-    if (signal.aborted) finish();
-  });
-}
 
 const isWorthShowing = (error: unknown) =>
   !(error instanceof SurfacedStreamingError) &&

@@ -1,8 +1,8 @@
-import { untilDeliveryKnown } from "../../policy/bufferState";
+import { isDeliveryKnownAtom } from "../../policy/bufferState";
 import { isChannelModeAtom } from "../../sources/channels/channelFiles";
 import { isDuplicateLocalFile } from "../../sources/files/localFileRows";
 import { addLocalFiles, type LocalFileSelectOptions } from "../../sources/files/useLocalFileSelect";
-import { sharedStore } from "../../stores/sharedStore";
+import { sharedStore, untilTrue } from "../../stores/sharedStore";
 
 const INTO_STORAGE: LocalFileSelectOptions = {
   source: "present_panel_inline",
@@ -17,7 +17,7 @@ export const fileAddOptions = (): LocalFileSelectOptions =>
 
 /** Takes a file also while the entry for files is still closed, and adds it once that opens. Ignores a listed one. */
 export async function addDroppedFile(file: File): Promise<void> {
-  await untilDeliveryKnown();
+  await untilTrue(isDeliveryKnownAtom);
   const options = fileAddOptions();
   if (!options.isDuplicateFile?.(file.name)) await addLocalFiles([file], options);
 }
