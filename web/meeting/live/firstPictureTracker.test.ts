@@ -8,11 +8,6 @@ function open() {
   const pictures: Record<string, unknown>[] = [];
   const reports: Record<string, unknown>[] = [];
   const tracker = new FirstPictureTracker({
-    now: () => Date.now(),
-    schedule: (task, delayMs) => {
-      const timer = setTimeout(task, delayMs);
-      return () => clearTimeout(timer);
-    },
     track: (_event, properties) => pictures.push(properties),
     report: (report) => reports.push(report),
   });

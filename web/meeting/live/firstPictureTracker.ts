@@ -32,12 +32,10 @@ interface Wait {
   phase: Phase;
   attempts: number;
   failure?: { reason: StartFailure; httpStatus?: number };
-  cancel(): void;
+  timer: ReturnType<typeof setTimeout>;
 }
 
 export interface FirstPictureDeps {
-  now(): number;
-  schedule(task: () => void, delayMs: number): () => void;
   track(event: MixpanelEvent, properties: EventProperties): void;
   report(report: EventProperties): void;
 }
@@ -71,16 +69,16 @@ export class FirstPictureTracker {
     }
     const isKnown = this.wait?.roomId === roomId || this.quiet.has(roomId) || this.shown.has(roomId);
     if (trigger === "subscribe" && isKnown) return;
-    this.wait?.cancel();
+    clearTimeout(this.wait?.timer);
     this.quiet.delete(roomId);
     this.shown.delete(roomId);
     const wait: Wait = {
       roomId,
       trigger,
-      startedAt: this.deps.now(),
+      startedAt: Date.now(),
       phase: "watch",
       attempts: 0,
-      cancel: this.deps.schedule(() => this.giveUp(wait), MEDIA_TIMEOUT_MS),
+      timer: setTimeout(() => this.giveUp(wait), MEDIA_TIMEOUT_MS),
     };
     this.wait = wait;
   }
@@ -98,7 +96,7 @@ export class FirstPictureTracker {
   }
 
   private endWait(): void {
-    this.wait?.cancel();
+    clearTimeout(this.wait?.timer);
     this.wait = null;
   }
 
@@ -147,7 +145,7 @@ export class FirstPictureTracker {
   }
 
   private elapsed({ startedAt }: Wait): number {
-    return Math.max(0, Math.round(this.deps.now() - startedAt));
+    return Math.max(0, Math.round(Date.now() - startedAt));
   }
 
   private attempt<Result>(action: () => Result): Result | undefined {
@@ -190,11 +188,6 @@ export class FirstPictureTracker {
 }
 
 export const firstPictureTracker = new FirstPictureTracker({
-  now: () => Date.now(),
-  schedule: (task, delayMs) => {
-    const timer = setTimeout(task, delayMs);
-    return () => clearTimeout(timer);
-  },
   track: (event, properties) => mixpanelService.track(event, properties),
   report: (report) => sendWebrtcTelemetryReport("viewer_never_started", report),
 });

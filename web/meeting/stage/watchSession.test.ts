@@ -1,36 +1,23 @@
-import { beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { mixpanelService } from "../../analytics/service";
 import { type WatchedPicture, WatchSession } from "./watchSession";
 
-let now = 0;
-let timers: { at: number; task: () => void }[] = [];
 let events: string[] = [];
 let session: WatchSession;
 
 beforeEach(() => {
-  now = 0;
-  timers = [];
+  vi.useFakeTimers();
   events = [];
-  session = new WatchSession({
-    now: () => now,
-    after(delayMs, task) {
-      const timer = { at: now + delayMs, task };
-      timers.push(timer);
-      return () => {
-        timers = timers.filter((one) => one !== timer);
-      };
-    },
-    track(event, { streamId, duration, watchResumes, startReason, endReason }, { unloading }) {
-      const details = { duration, watchResumes, startReason, endReason, unloading: unloading || undefined };
-      const name = event.includes("Start") ? "start" : "stop";
-      events.push(`${name} ${streamId} ${JSON.stringify(details).replaceAll('"', "")}`);
-    },
+  session = new WatchSession();
+  vi.spyOn(mixpanelService, "track").mockImplementation((event, properties = {}, options = {}) => {
+    const { streamId, duration, watchResumes, startReason, endReason } = properties;
+    const unloading = options.unloading || undefined;
+    const details = { duration, watchResumes, startReason, endReason, unloading };
+    const name = event.includes("Start") ? "start" : "stop";
+    events.push(`${name} ${streamId} ${JSON.stringify(details).replaceAll('"', "")}`);
   });
 });
-
-function pass(ms: number): void {
-  now += ms;
-  for (const { at, task } of [...timers]) if (at <= now) task();
-}
+afterEach(() => void vi.useRealTimers());
 
 const picture = (streamId: string, roomId = "1"): WatchedPicture => ({
   key: `${roomId}:${streamId}`,
@@ -44,20 +31,20 @@ const shown = { waitedMs: 5 };
 
 test("counts a video that comes back in time as one visit, and its interruptions", () => {
   session.start(picture("a"), shown);
-  pass(10_000);
+  vi.advanceTimersByTime(10_000);
   session.end({ mayReturn: true });
-  pass(4_000);
+  vi.advanceTimersByTime(4_000);
   session.start(picture("a"), shown);
-  pass(6_000);
+  vi.advanceTimersByTime(6_000);
   session.end({ mayReturn: true });
   expect(events).toEqual(["start a {}"]);
-  pass(5_000);
+  vi.advanceTimersByTime(5_000);
   expect(events).toEqual(["start a {}", "stop a {duration:20,watchResumes:1}"]);
 });
 
 test("another video ends the visit before its own begins, also in another room with the same number", () => {
   session.start(picture("a"), shown);
-  pass(2_000);
+  vi.advanceTimersByTime(2_000);
   session.end({ mayReturn: true });
   session.start(picture("a", "2"), shown);
   session.end({ mayReturn: false });
@@ -72,7 +59,7 @@ test("reports the visit when the page unloads, and begins a new one when it retu
   session.flush(true);
   session.start(picture("b"), { startReason: "bfcache-restore" });
   session.end({ mayReturn: false, endReason: "bfcache", isUnloading: true });
-  pass(60_000);
+  vi.advanceTimersByTime(60_000);
   expect(events).toEqual([
     "start a {}",
     "stop a {duration:0}",

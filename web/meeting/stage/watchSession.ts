@@ -33,29 +33,12 @@ interface WaitingStop {
   cancel(): void;
 }
 
-export interface WatchSessionDeps {
-  now(): number;
-  after(delayMs: number, task: () => void): () => void;
-  track(event: MixpanelEvent, properties: EventProperties, options: { unloading: boolean }): void;
-}
-
-const pageDeps: WatchSessionDeps = {
-  now: () => Date.now(),
-  after(delayMs, task) {
-    const timer = setTimeout(task, delayMs);
-    return () => clearTimeout(timer);
-  },
-  track: (event, properties, options) => mixpanelService.track(event, properties, options),
-};
-
 const regionOf = ({ wsUrl }: WatchedPicture) => (wsUrl ? janusRegionLabel(wsUrl) : undefined);
 
 /** Counts how long the viewer watches each presentation. */
 export class WatchSession {
   private visit: Visit | null = null;
   private waitingStop: WaitingStop | null = null;
-
-  constructor(private readonly deps: WatchSessionDeps = pageDeps) {}
 
   /** The key's video is on the stage. */
   start(picture: WatchedPicture, timing: { startReason: string } | { waitedMs: number }): void {
@@ -67,8 +50,8 @@ export class WatchSession {
       return;
     }
     waiting?.send();
-    this.visit = { ...picture, startedAt: this.deps.now(), resumes: 0 };
-    this.deps.track(
+    this.visit = { ...picture, startedAt: Date.now(), resumes: 0 };
+    mixpanelService.track(
       MixpanelEvent.MeetingRoomStartWatchingStream,
       compactProps({
         ...picture.analytics,
@@ -100,27 +83,27 @@ export class WatchSession {
       meetingId,
       streamId: visit.streamId,
       region: regionOf(visit),
-      duration: Math.floor((this.deps.now() - visit.startedAt) / 1000),
+      duration: Math.floor((Date.now() - visit.startedAt) / 1000),
       watchResumes: visit.resumes || undefined,
       drmSystem: visit.getDrmSystem?.(),
       endReason,
     });
     const track = (unloading: boolean) =>
-      this.deps.track(MixpanelEvent.MeetingRoomStopWatchingStream, stop, { unloading });
+      mixpanelService.track(MixpanelEvent.MeetingRoomStopWatchingStream, stop, { unloading });
     if (!mayReturn) {
       track(isUnloading);
       return;
     }
 
     const cancel = () => {
-      cancelTimer();
+      clearTimeout(timer);
       this.waitingStop = null;
     };
     const send = (unloading = false) => {
       cancel();
       track(unloading);
     };
-    const cancelTimer = this.deps.after(GRACE_MS, send);
+    const timer = setTimeout(send, GRACE_MS);
     this.waitingStop = { visit, send, cancel };
   }
 
