@@ -1,3 +1,5 @@
+import { isApiError } from "../api/errors";
+
 export const StreamingErrorCode = {
   INITIALIZATION_FAILED: "INITIALIZATION_FAILED",
   WEBRTC_FAILURE: "WEBRTC_FAILURE",
@@ -41,7 +43,7 @@ export interface CrossWorkspaceConflict {
 
 /** The body of a refused request when the account already streams in another workspace. */
 export function crossWorkspaceConflictOf(error: unknown): CrossWorkspaceConflict | undefined {
-  const body = (error as { response?: { data?: { code?: unknown } } } | null | undefined)?.response?.data;
+  const body = isApiError(error) ? error.response?.data : undefined;
   return body?.code === "CROSS_WORKSPACE_STREAM_ACTIVE" ? (body as CrossWorkspaceConflict) : undefined;
 }
 

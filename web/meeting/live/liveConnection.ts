@@ -1,5 +1,6 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
+import { apiErrorStatus } from "../../api/errors";
 import type { StreamEntry, WatchAnswer } from "../../realtime/events/streams";
 import { StreamMode } from "../../stores/vocabulary";
 import { classifyJanusError } from "../../webrtc/janusHandle";
@@ -63,11 +64,6 @@ export interface LiveConnectionDeps<Client extends ViewingClient> {
   /** Rooms that are live by the service's list but could not be reached in all attempts. */
   onUnreachable(roomIds: string[]): void;
   onError(error: Error | null): void;
-}
-
-function httpStatusOf(error: unknown): number | undefined {
-  const status = (error as { response?: { status?: unknown } } | null)?.response?.status;
-  return typeof status === "number" && status >= 100 && status <= 599 ? status : undefined;
 }
 
 /**
@@ -174,7 +170,7 @@ export class LiveConnection<Client extends ViewingClient> {
     try {
       await this.token.get();
     } catch (error) {
-      firstPicture.failed(target.roomId, "auth_janus_failed", httpStatusOf(error));
+      firstPicture.failed(target.roomId, "auth_janus_failed", apiErrorStatus(error));
       this.retries.noteFailure(target.roomId, "got no token");
       this.armRetry();
       throw error;
@@ -229,7 +225,7 @@ export class LiveConnection<Client extends ViewingClient> {
       console.error(`[useJanusConnection] Failed to get stream info for room ${roomId}:`, error);
       const isRefused = this.deps.isRefusal(error);
       const reason = isRefused ? "watch_refused" : "watch_failed";
-      this.deps.firstPicture.failed(roomId, reason, httpStatusOf(error));
+      this.deps.firstPicture.failed(roomId, reason, apiErrorStatus(error));
       if (isRefused) this.retries.refuse(roomId);
       else this.retries.noteFailure(roomId, "watch failed");
       return undefined;
@@ -434,7 +430,7 @@ export class LiveConnection<Client extends ViewingClient> {
   }
 }
 
-/** Rejects the pending waiters. */
+/** In this order: "disconnected" ends an attempt that still waits for the client. */
 function release(client: ViewingClient): void {
   client.disconnect();
   client.removeAllListeners();

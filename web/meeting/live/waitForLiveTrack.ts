@@ -3,7 +3,10 @@ const LIMIT_MS = 15_000;
 
 const isLive = (track: MediaStreamTrack) => track.readyState === "live" && !track.muted;
 
-/** Resolves to whether frames arrive on the track within the timeout. Some browsers miss the "unmute" event. */
+/**
+ * Reports whether frames arrive on the track within the time limit, unless it is aborted before. Polls, because some
+ * browsers miss the "unmute" event.
+ */
 export function waitForLiveTrack(
   track: MediaStreamTrack,
   signal: AbortSignal,

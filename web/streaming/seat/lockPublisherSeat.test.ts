@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { expect, it, vi } from "vitest";
 import { meetingApi, type PublisherSeat, type PublisherSeatLock } from "../../api/meetingApi";
+import { testRefusal } from "../../api/testRefusal";
 import { sharedStore } from "../../stores/sharedStore";
 import { type ConfirmDialogConfig, DialogKind, dialogRegistryAtom, dialogs } from "../../ui/dialogs";
 import { pendingStopRecord } from "../store/publisherRecords";
@@ -10,7 +11,7 @@ import { createSeatLock, lockPublisherSeat } from "./lockPublisherSeat";
 const request: PublisherSeatLock = { source: "desktop", forensicWatermarkEnabled: false };
 const seat = { video_room_id: 1 } as PublisherSeat;
 const { signal } = new AbortController();
-const refused = (code: string) => ({ response: { data: { code } } });
+const refused = (code: string) => testRefusal(409, { code });
 
 /** Refuses every request; only an agreed one may pass a conflict. */
 function lockAgainst(code: string, answer: (question: ConfirmDialogConfig) => void) {
