@@ -19,28 +19,28 @@ export const CLOUD_PROVIDERS = {
     eventKey: "FrameIO",
     setting: "frameioEnabled",
     connectsBy: "consent",
-    mark: { ground: "#4b3fbf", strokes: "M3.5 5V3.500H5M7 3.500h1.500V5M8.5 7v1.500H7M5 8.500H3.500V7" },
+    mark: { ground: "#4b3fbf", strokes: "M3.5 5V3.5H5M7 3.5h1.5V5M8.5 7v1.5H7M5 8.5H3.5V7" },
   },
   box: {
     label: "Box",
     eventKey: "Box",
     setting: "boxEnabled",
     connectsBy: "consent",
-    mark: { ground: "#1b5fbf", strokes: "m6 3 3 1.500v3L6 9 3 7.500v-3zM3 4.5 6 6l3-1.500M6 6v3" },
+    mark: { ground: "#1b5fbf", strokes: "m6 3 3 1.5v3L6 9 3 7.5v-3zM3 4.5 6 6l3-1.5M6 6v3" },
   },
   iconik: {
     label: "Iconik",
     eventKey: "Iconik",
     setting: "iconikEnabled",
     connectsBy: "credentials",
-    mark: { ground: "#3d3a8c", strokes: "M6 5.500v3M6 3.500v.01" },
+    mark: { ground: "#3d3a8c", strokes: "M6 5.5v3M6 3.5v.01" },
   },
   flowpt: {
     label: "Flow Production Tracking",
     eventKey: "FlowPT",
     setting: "flowptEnabled",
     connectsBy: "credentials",
-    mark: { ground: "#1f5f8b", strokes: "M3.5 4.5h5M3.5 6h3M3.5 7.500h4" },
+    mark: { ground: "#1f5f8b", strokes: "M3.5 4.5h5M3.5 6h3M3.5 7.5h4" },
   },
 } as const satisfies Record<StorageProvider, CloudProvider>;
 

@@ -24,13 +24,12 @@ export const activeStreamAtom = atom((get) => entryOfRoom(get(streamListCell), g
 
 export const isDesktopApp = ({ sourceApp }: StreamEntry): boolean => sourceApp?.toLowerCase() === "desktop";
 
-/** Returns the list as it is afterwards. */
-export function changeStreamList(change: (list: StreamList) => StreamList): StreamList {
+export function changeStreamList(change: (list: StreamList) => StreamList): void {
   const before = sharedStore.get(streamListCell);
   const list = change(before);
-  if (list === before) return list;
+  if (list === before) return;
   sharedStore.set(streamListCell, list);
-  if (list.streams === before.streams && list.isLoading === before.isLoading) return list;
+  if (list.streams === before.streams && list.isLoading === before.isLoading) return;
 
   const rooms = list.streams.map(({ roomId }) => roomId);
   const active = sharedStore.get(activeRoomIdAtom);
@@ -56,5 +55,4 @@ export function changeStreamList(change: (list: StreamList) => StreamList): Stre
   sharedStore.set(ownPresentingRoomIdAtom, own?.roomId ?? null);
   sharedStore.set(ownBufferedScreenshareRoomIdAtom, screen?.roomId ?? null);
   sharedStore.set(ownBufferedScreenshareDrmAtom, screen?.drmEnabled === true);
-  return list;
 }

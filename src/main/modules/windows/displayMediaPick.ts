@@ -12,25 +12,23 @@ export interface Pick {
 
 type Unsubscribe = () => void;
 
+interface Navigation {
+  isSameDocument?: boolean;
+  isMainFrame?: boolean;
+}
+
 /** The page that shows the picker, and what happens to it. */
 export interface PickerPage {
   sendPickRequest(requestId: number): void;
   /** Every answer of the page, to whichever request. */
   onAnswer(listener: (pick: Pick, requestId: unknown) => void): Unsubscribe;
   onDestroyed(listener: () => void): Unsubscribe;
-  onNavigation(
-    listener: (details?: { isSameDocument?: boolean; isMainFrame?: boolean }) => void,
-  ): Unsubscribe;
+  onNavigation(listener: (details?: Navigation) => void): Unsubscribe;
   listSources(): Promise<{ id: string; name: string }[]>;
 }
 
-interface Navigation {
-  isSameDocument?: boolean;
-  isMainFrame?: boolean;
-}
-
 /** Whether a navigation takes away the page's open picker: not a route change, nor an embedded frame's. */
-function navigationCancelsPicker(details?: Navigation | null): boolean {
+function navigationCancelsPicker(details?: Navigation): boolean {
   return !(details?.isSameDocument === true || details?.isMainFrame === false);
 }
 
