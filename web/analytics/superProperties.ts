@@ -1,4 +1,5 @@
 import { APP_VERSION, BUILD_ID } from "../platform/buildInfo";
+import { settings } from "../platform/settings";
 import { sharedStore } from "../stores/sharedStore";
 import { currentOrganizationIdAtom, currentWorkspaceSlugAtom } from "../stores/workspaceState";
 import type { EventProperties } from "./scrubEventProperties";
@@ -6,7 +7,7 @@ import type { EventProperties } from "./scrubEventProperties";
 export const IDENTITY_KEYS = ["userEmail", "userName", "isGuest"] as const;
 
 export function analyticsEnv(): string {
-  return import.meta.env?.VITE_ANALYTICS_ENV?.trim() || "development";
+  return settings.analyticsEnv;
 }
 
 export function shellVersionFromUserAgent(userAgent: string): string | undefined {

@@ -4,6 +4,8 @@ const env = import.meta.env;
 export const settings = {
   crashReportDsn: (env.VITE_CRASH_REPORT_DSN ?? "") as string,
   analyticsToken: (env.VITE_ANALYTICS_TOKEN ?? "") as string,
+  /** Named in each analytics event. */
+  analyticsEnv: (env.VITE_ANALYTICS_ENV?.trim() || "development") as string,
   privacyPolicyUrl: (env.VITE_PRIVACY_POLICY_URL ?? "") as string,
   termsOfUseUrl: (env.VITE_TERMS_OF_USE_URL ?? "") as string,
   supportPageUrl: (env.VITE_SUPPORT_PAGE_URL ?? "") as string,
@@ -25,4 +27,12 @@ export const settings = {
   bitratePassPhrase: (env.VITE_BITRATE_PASS_PHRASE ?? "") as string,
   /** JSON: each passcode with the list of features that it unlocks. */
   advancedModePasscodes: (env.VITE_ADVANCED_MODE_PASSCODES ?? "{}") as string,
+  /** Used when the service lists no STUN server. */
+  publicStunUrl: (env.VITE_PUBLIC_STUN_URL ?? "") as string,
+  /** The TURN relay of development hosts. */
+  devTurnHost: (env.VITE_DEV_TURN_HOST ?? "") as string,
+  devTurnUsername: (env.VITE_DEV_TURN_USERNAME ?? "") as string,
+  devTurnPassword: (env.VITE_DEV_TURN_PASSWORD ?? "") as string,
+  /** Separated by commas. */
+  devTunnelDomains: (env.VITE_DEV_TUNNEL_DOMAINS ?? "") as string,
 };

@@ -1,25 +1,22 @@
 import { gaConfigApi } from "../api/gaConfigApi";
 import { iceServersApi } from "../api/iceServersApi";
 import { isDevHost } from "../platform/devHost";
+import { settings } from "../platform/settings";
 import { isGaFilterEnabled } from "./iceCandidateFilter";
-
-const PUBLIC_STUN_URL: string = import.meta.env.VITE_PUBLIC_STUN_URL ?? "";
-const DEV_TURN_HOST: string = import.meta.env.VITE_DEV_TURN_HOST ?? "";
-const DEV_TURN_USERNAME: string = import.meta.env.VITE_DEV_TURN_USERNAME ?? "";
-const DEV_TURN_PASSWORD: string = import.meta.env.VITE_DEV_TURN_PASSWORD ?? "";
 
 /** An entry without a URL makes every new peer connection throw, so unset settings give no entry. */
 export function fallbackIceServers(): RTCIceServer[] {
-  return PUBLIC_STUN_URL ? [{ urls: [PUBLIC_STUN_URL] }] : [];
+  return settings.publicStunUrl ? [{ urls: [settings.publicStunUrl] }] : [];
 }
 
 function developmentIceServers(): RTCIceServer[] {
+  const { devTurnHost: host, devTurnUsername: username, devTurnPassword: credential } = settings;
   const relay = {
-    urls: [`turns:${DEV_TURN_HOST}:5349?transport=tcp`, `turn:${DEV_TURN_HOST}:3478?transport=udp`],
-    username: DEV_TURN_USERNAME,
-    credential: DEV_TURN_PASSWORD,
+    urls: [`turns:${host}:5349?transport=tcp`, `turn:${host}:3478?transport=udp`],
+    username,
+    credential,
   };
-  return DEV_TURN_HOST ? [...fallbackIceServers(), relay] : fallbackIceServers();
+  return host ? [...fallbackIceServers(), relay] : fallbackIceServers();
 }
 
 /** The service's list: STUN servers first, then TURN relays. */
