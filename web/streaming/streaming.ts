@@ -10,18 +10,19 @@ import { provideSignOutCleaner } from "../stores/signOutCleaners";
 import { DialogKind, dialogs } from "../ui/dialogs";
 import { toast } from "../ui/toast";
 import { isGaFilterEnabled } from "../webrtc/iceCandidateFilter";
-import { getIceServers } from "../webrtc/iceServers";
+import { publishIceServers } from "../webrtc/iceServers";
 import { createStreaming } from "./createStreaming";
 import type { PublishRoute } from "./pipelines/startPublishingPayload";
 import { lockPublisherSeat } from "./seat/lockPublisherSeat";
 import { sendWatermarkToNewRoom, setWatermark } from "./setWatermark";
 
 async function findRoute(): Promise<PublishRoute> {
-  const { gaAnycastIp } = await gaConfigApi.getGaConfig();
-  const isThroughAccelerator = gaAnycastIp !== null && isGaFilterEnabled();
-  // Through the accelerator a publisher is reached by host candidates alone.
-  const iceServers = isThroughAccelerator ? [] : await getIceServers();
-  return { anycastIp: gaAnycastIp, isThroughAccelerator, iceServers };
+  const [{ gaAnycastIp }, iceServers] = await Promise.all([gaConfigApi.getGaConfig(), publishIceServers()]);
+  return {
+    anycastIp: gaAnycastIp,
+    isThroughAccelerator: gaAnycastIp !== null && isGaFilterEnabled(),
+    iceServers,
+  };
 }
 
 /** Only the latest attempt's outcome counts. */

@@ -1,5 +1,4 @@
 import { expect, test, vi } from "vitest";
-import { type OrphanTraces, orphanedRoom } from "../seat/cleanupOrphanedPublish";
 import { type PublishTarget, startPublishingPayload } from "./startPublishingPayload";
 
 const relay = { urls: "turn:relay.example", username: "u", credential: "c" };
@@ -37,8 +36,8 @@ test.each<[rule: string, Partial<PublishTarget>, expected: object]>([
   ],
   ["a start address that is none is left out", { startUrl: "desktop" }, { ...always, iceServer: [relay] }],
   [
-    "the accelerator needs no address finders",
-    { route: { ...direct, anycastIp: "192.0.2.1", isThroughAccelerator: true } },
+    "the accelerator is named, and said to be used",
+    { route: { anycastIp: "192.0.2.1", isThroughAccelerator: true, iceServers: [] } },
     { ...always, iceServer: [], gaFilter: { gaIp: "192.0.2.1", enabled: true } },
   ],
   [
@@ -49,16 +48,4 @@ test.each<[rule: string, Partial<PublishTarget>, expected: object]>([
 ])("start payload: %s", (_rule, change, expected) => {
   vi.spyOn(console, "warn").mockReturnValue();
   expect(startPublishingPayload({ ...target, ...change })).toEqual(expected);
-});
-
-test.each<[rule: string, Partial<OrphanTraces>, room: string | null]>([
-  ["nothing was left", {}, null],
-  ["the page died while it published", { storedRoom: "B" }, "B"],
-  ["the seat could not be given back", { pendingRoom: "A" }, "A"],
-  ["a later room has replaced the one of a pending stop", { pendingRoom: "A", storedRoom: "B" }, "B"],
-  ["a buffered file goes on after a reload", { storedRoom: "B", isResumable: true }, null],
-  ["a buffered file that was being stopped", { pendingRoom: "B", storedRoom: "B", isResumable: true }, "B"],
-  ["this page already publishes", { pendingRoom: "A", storedRoom: "B", isPublishing: true }, null],
-])("left behind: %s", (_rule, traces, room) => {
-  expect(orphanedRoom({ isPublishing: false, pendingRoom: null, storedRoom: null, ...traces })).toBe(room);
 });

@@ -42,7 +42,7 @@ export function startPublishingPayload(target: PublishTarget): StartPublishingPa
     ...(pin && { "streaming.pin": pin }),
     ...(origin && { "streaming.origin": origin }),
     ...((pin || origin) && { streaming: room }),
-    iceServer: isThroughAccelerator ? [] : iceServers,
+    iceServer: iceServers,
     ...(anycastIp && { gaFilter: { gaIp: anycastIp, enabled: isThroughAccelerator } }),
   };
 }
