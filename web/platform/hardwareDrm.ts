@@ -38,11 +38,12 @@ export function buildPlayReadyProbePssh(): Uint8Array<ArrayBuffer> {
   return box;
 }
 
-const isNotSupported = (error: unknown) => error instanceof Error && error.name === "NotSupportedError";
+const isNotSupported = (error: unknown): error is Error =>
+  error instanceof Error && error.name === "NotSupportedError";
 
 /** Windows grants access even where no session can be created. The excepted error code is temporary. */
 export function isPlayReadyUnavailableError(error: unknown): boolean {
-  if (!(error instanceof Error) || error.name !== "NotSupportedError") return false;
+  if (!isNotSupported(error)) return false;
   const isTransient = /\((2147750152|0x80041108)\)/i.test(error.message);
   return error.message.includes("Failed to create MF PR CdmSession") && !isTransient;
 }

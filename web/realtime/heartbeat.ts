@@ -115,4 +115,5 @@ function createClassicWorker(): Worker | null {
 }
 
 export const backgroundHeartbeat = new BackgroundHeartbeat();
+/** For the seat, which must not be lost: its worker also starts where module workers do not, and after a deployment. */
 export const publisherHeartbeatTicker = new BackgroundHeartbeat({ createWorker: createClassicWorker });
