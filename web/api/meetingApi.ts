@@ -2,7 +2,7 @@ import type { DamType, StreamMode } from "../stores/vocabulary";
 import { apiPath } from "./apiPath";
 import { apiClient } from "./client";
 import { getJson, postJson } from "./jsonRequests";
-import { given, listOf, record } from "./readJson";
+import { given, listOf, type Reader, record } from "./readJson";
 
 export interface DamSeatOptions {
   damType: DamType;
@@ -61,21 +61,39 @@ export interface ParticipantFilter {
   offset?: number | null;
 }
 
-export interface ParticipantRecord {
-  id?: string;
-  name?: string;
-  [field: string]: unknown;
+/** A presenter or viewer. Only a permission that is true counts as granted. */
+export interface ListedParticipant {
+  id: string;
+  name?: string | null;
+  email?: string | null;
+  permissionRole?: string | null;
+  canPresent?: boolean | null;
+  canPinStream?: boolean | null;
+  canDraw?: boolean | null;
+  isGuest?: boolean;
+  region?: string | null;
+  servers?: { region?: string | null }[] | null;
+  operatingSystem?: string | null;
+  deviceType?: string | null;
+  streamType?: string | null;
 }
 
-export interface ParticipantPage {
-  data: ParticipantRecord[];
+/** Somebody in the host's meeting who has not joined the presentation yet. */
+export interface AwaitingParticipant {
+  participantUUID: string;
+  screenName: string;
+  isGuest?: boolean;
+}
+
+export interface ParticipantPage<Entry> {
+  data: Entry[];
   total: number;
 }
 
 export interface MeetingParticipants {
-  viewers: ParticipantPage;
-  publishers: ParticipantPage;
-  awaiting: ParticipantPage;
+  viewers: ParticipantPage<ListedParticipant>;
+  publishers: ParticipantPage<ListedParticipant>;
+  awaiting: ParticipantPage<AwaitingParticipant>;
 }
 
 export type PermissionAudience = "everyone" | "admins" | "no-one";
@@ -107,11 +125,13 @@ const SEAT_LOCK_TIMEOUT_MS = 15_000;
 
 const readSeat = record<PublisherSeat>({ video_room_id: given });
 const readPermissions = record<ParticipantPermissions>({ permissionRole: given });
-const readPage = record<ParticipantPage>({ data: listOf(record<ParticipantRecord>()), total: given });
+const pageOf = <Entry>(entry: Reader<Entry>) =>
+  record<ParticipantPage<Entry>>({ data: listOf(entry), total: given });
+const readListed = pageOf(record<ListedParticipant>({ id: given }));
 const readParticipants = record<MeetingParticipants>({
-  viewers: readPage,
-  publishers: readPage,
-  awaiting: readPage,
+  viewers: readListed,
+  publishers: readListed,
+  awaiting: pageOf(record<AwaitingParticipant>({ participantUUID: given, screenName: given })),
 });
 
 export const meetingApi = {

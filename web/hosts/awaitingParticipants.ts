@@ -1,12 +1,6 @@
+import type { AwaitingParticipant } from "../api/meetingApi";
 import { type Atom, atom, sharedStore } from "../stores/sharedStore";
 import { provideSignOutCleaner } from "../stores/signOutCleaners";
-
-/** Somebody in the host's meeting who has not joined the presentation yet. */
-export interface AwaitingParticipant {
-  participantUUID: string;
-  screenName: string;
-  [field: string]: unknown;
-}
 
 export const awaitingParticipantsAtom = atom<AwaitingParticipant[]>([]);
 export const awaitingParticipantCountAtom = atom((get) => get(awaitingParticipantsAtom).length);

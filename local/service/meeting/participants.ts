@@ -148,14 +148,14 @@ export function openParticipants({ attendance, meetings, streams }: ParticipantD
     list(meetingId: string, { pType, search, limit, offset }: ParticipantQuery): MeetingParticipants {
       const wanted = search.trim().toLowerCase();
       const size = Math.min(limit || DEFAULT_PAGE, LARGEST_PAGE);
-      const page = (kind: string, all: object[], nameOf: (one: never) => string): ParticipantPage => {
+      const page = <Entry>(
+        kind: string,
+        all: Entry[],
+        nameOf: (one: Entry) => string,
+      ): ParticipantPage<Entry> => {
         if (pType !== "all" && pType !== kind) return { data: [], total: 0 };
-        const found = all.filter((one) =>
-          nameOf(one as never)
-            .toLowerCase()
-            .includes(wanted),
-        );
-        return { data: found.slice(offset, offset + size) as ParticipantPage["data"], total: found.length };
+        const found = all.filter((one) => nameOf(one).toLowerCase().includes(wanted));
+        return { data: found.slice(offset, offset + size), total: found.length };
       };
       const presenters = streams.entriesIn(meetingId).map((stream) => {
         const person = attendance.find(meetingId, stream.userId);
@@ -165,9 +165,9 @@ export function openParticipants({ attendance, meetings, streams }: ParticipantD
       });
       const watching = viewers(meetingId).map((person) => recordOf(meetingId, person));
       return {
-        publishers: page("publisher", presenters, (one: JoinedParticipant) => one.name ?? ""),
-        viewers: page("viewer", watching, (one: JoinedParticipant) => one.name ?? ""),
-        awaiting: page("awaiting", awaited(meetingId), (one: AwaitedPerson) => one.screenName),
+        publishers: page("publisher", presenters, ({ name }) => name ?? ""),
+        viewers: page("viewer", watching, ({ name }) => name ?? ""),
+        awaiting: page("awaiting", awaited(meetingId), ({ screenName }) => screenName),
       };
     },
   };

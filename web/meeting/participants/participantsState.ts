@@ -1,3 +1,4 @@
+import type { ListedParticipant } from "../../api/meetingApi";
 import { type Atom, atom, sharedStore } from "../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../stores/signOutCleaners";
 
@@ -12,22 +13,9 @@ export const ParticipantType = {
 export type ParticipantType = (typeof ParticipantType)[keyof typeof ParticipantType];
 export type ParticipantKind = Exclude<ParticipantType, "all">;
 
-/** A presenter or viewer. Only a permission that is true counts as granted. */
-export interface ParticipantRecord {
-  id: string;
-  name?: string;
-  email?: string | null;
+/** A presenter or viewer, with what this page knows besides the service's list. */
+export interface ParticipantRecord extends ListedParticipant {
   type?: "publisher";
-  permissionRole?: string | null;
-  canPresent?: boolean | null;
-  canPinStream?: boolean | null;
-  canDraw?: boolean | null;
-  isGuest?: boolean;
-  region?: string | null;
-  servers?: { region?: string }[];
-  operatingSystem?: string | null;
-  deviceType?: string | null;
-  streamType?: string | null;
   /** In the host meeting; only of people who just joined. */
   platformUserId?: string | null;
   expiresAt?: number;

@@ -1,14 +1,9 @@
 import type { MeetingParticipants } from "../../api/meetingApi";
-import { type AwaitingParticipant, awaitingParticipantsActions } from "../../hosts/awaitingParticipants";
+import { awaitingParticipantsActions } from "../../hosts/awaitingParticipants";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { adoptOwnPermissions } from "./adoptOwnPermissions";
-import {
-  type ParticipantRecord,
-  ParticipantType,
-  participantSearchAtom,
-  participantsStore,
-} from "./participantsState";
+import { ParticipantType, participantSearchAtom, participantsStore } from "./participantsState";
 
 export interface ParticipantsRequest {
   pType: ParticipantType;
@@ -30,33 +25,28 @@ export function writeParticipantsPage(
     if (isAll && !text) participantsStore.updateTotal({ viewer: viewers.total, awaiting: awaiting.total });
     return;
   }
-  const found = {
-    viewers: viewers.data as unknown as ParticipantRecord[],
-    publishers: publishers.data as unknown as ParticipantRecord[],
-    awaiting: awaiting.data as unknown as AwaitingParticipant[],
-  };
 
   if (isAll || pType === ParticipantType.VIEWER) {
-    if (isFirst) participantsStore.replaceViewers(found.viewers);
-    else participantsStore.addViewers(found.viewers);
+    if (isFirst) participantsStore.replaceViewers(viewers.data);
+    else participantsStore.addViewers(viewers.data);
     participantsStore.updateTotal(
       text ? { searchViewer: { search: text, count: viewers.total } } : { viewer: viewers.total },
     );
-    participantsStore.setHasMoreViewers(offset + found.viewers.length < viewers.total);
+    participantsStore.setHasMoreViewers(offset + viewers.data.length < viewers.total);
   }
   if (isAll || pType === ParticipantType.PUBLISHER) {
-    if (isFirst) participantsStore.replacePublishers(found.publishers);
-    else participantsStore.addPublishers(found.publishers);
+    if (isFirst) participantsStore.replacePublishers(publishers.data);
+    else participantsStore.addPublishers(publishers.data);
     participantsStore.updateTotal({ publisher: publishers.total });
   }
   if (isAll || pType === ParticipantType.AWAITING) {
-    if (isAll || isFirst) awaitingParticipantsActions.setAwaitingParticipants(found.awaiting);
-    else awaitingParticipantsActions.addAwaitingParticipants(found.awaiting);
+    if (isAll || isFirst) awaitingParticipantsActions.setAwaitingParticipants(awaiting.data);
+    else awaitingParticipantsActions.addAwaitingParticipants(awaiting.data);
     participantsStore.updateTotal({ awaiting: awaiting.total });
   }
   if (pType === ParticipantType.AWAITING) return;
 
   const ownId = sharedStore.get(currentUserIdAtom);
-  const own = ownId && [...found.publishers, ...found.viewers].find(({ id }) => id === ownId);
+  const own = ownId && [...publishers.data, ...viewers.data].find(({ id }) => id === ownId);
   if (own) adoptOwnPermissions(own);
 }

@@ -24,7 +24,7 @@ it.each([
     notConnected: [[cleo, {}]],
     connectedViewerCount: 11,
   });
-  const names = (list: { name?: string }[]) => list.map(({ name }) => name);
+  const names = (list: { name?: string | null }[]) => list.map(({ name }) => name);
   expect([names(sections.viewers), sections.viewerCount, names(sections.notConnected)]).toEqual(expected);
 });
 
