@@ -103,6 +103,7 @@ async function readJsonOrThrow(response: Response): Promise<unknown> {
   return response.status === 204 ? undefined : response.json();
 }
 
+/** Without the time limit of `apiClient`, which would end a push over a slow connection. */
 async function request(path: string, options?: RequestInit): Promise<unknown> {
   const response = await authorizedFetch(mediaPackagePath(path), { ...options, credentials: "include" });
   return readJsonOrThrow(response);

@@ -27,7 +27,6 @@ export interface PlaybackAuthOptions {
   pageOrigin: string;
   /** Safari keeps cookies from a page framed by another site. */
   isCookielessFrame: boolean;
-  now?: () => number;
 }
 
 interface MintUnderWay {
@@ -40,8 +39,8 @@ interface MintUnderWay {
  * one runs at a time; the generation makes responses harmless that arrive after a sign-out.
  */
 export function createPlaybackAuth(options: PlaybackAuthOptions) {
-  const { requestCookie, pageOrigin, isCookielessFrame, now = Date.now } = options;
-  const tokens = new PlaybackTokens(now);
+  const { requestCookie, pageOrigin, isCookielessFrame } = options;
+  const tokens = new PlaybackTokens();
   const liveScopes = new Map<string, PlaybackScope>();
   const backOffs = new Map<string, { notBefore: number; refusals: number }>();
   let activeScope: PlaybackScope | null = null;
@@ -110,15 +109,15 @@ export function createPlaybackAuth(options: PlaybackAuthOptions) {
     return cookiePrefixes.some((prefix) => path.startsWith(prefix));
   }
 
-  const expiresSoon = () => cookieExpiresAt - now() < REFRESH_WINDOW_MS;
+  const expiresSoon = () => cookieExpiresAt - Date.now() < REFRESH_WINDOW_MS;
 
   function backOff(key: string): void {
     for (const [other, { notBefore }] of backOffs) {
-      if (now() - notBefore > FORGET_WAIT_MS) backOffs.delete(other);
+      if (Date.now() - notBefore > FORGET_WAIT_MS) backOffs.delete(other);
     }
     const refusals = (backOffs.get(key)?.refusals ?? 0) + 1;
     const waitMs = backoffMs(refusals, FIRST_WAIT_MS, LONGEST_WAIT_MS);
-    backOffs.set(key, { notBefore: now() + waitMs, refusals });
+    backOffs.set(key, { notBefore: Date.now() + waitMs, refusals });
     if (refusals === 1)
       console.warn(`[playbackCookie] ${key} was refused; next try in ${waitMs} ms at the earliest`);
   }
@@ -161,7 +160,7 @@ export function createPlaybackAuth(options: PlaybackAuthOptions) {
     const asked = generation;
     // A caller that waited through a sign-out must not mint a token for the previous user.
     while (generation === asked) {
-      if (!oneShot && now() < (backOffs.get(key)?.notBefore ?? 0)) return;
+      if (!oneShot && Date.now() < (backOffs.get(key)?.notBefore ?? 0)) return;
       if (!underWay) {
         const mint: MintUnderWay = { key, promise: Promise.resolve() };
         underWay = mint;
@@ -187,7 +186,7 @@ export function createPlaybackAuth(options: PlaybackAuthOptions) {
     },
 
     async refreshExpiringPlaybackCookies(): Promise<void> {
-      const startedAt = now();
+      const startedAt = Date.now();
       const begun = generation;
       const done = new Set<string>();
       for (const entry of tokens.all()) {

@@ -56,8 +56,6 @@ function isOwnThumbnail(path: string, sub: string | undefined): boolean {
 export class PlaybackTokens {
   private readonly entries = new Map<string, PlaybackTokenEntry>();
 
-  constructor(private readonly now: () => number) {}
-
   all(): PlaybackTokenEntry[] {
     return [...this.entries.values()];
   }
@@ -87,14 +85,14 @@ export class PlaybackTokens {
       expiresAtMs,
       scopes,
       sub: claims.sub,
-      lastUsedAt: existing?.lastUsedAt ?? this.now(),
+      lastUsedAt: existing?.lastUsedAt ?? Date.now(),
     });
     this.discardSurplus();
   }
 
   private discardSurplus(): void {
     for (const [scope, entry] of this.entries) {
-      if (entry.expiresAtMs <= this.now()) this.entries.delete(scope);
+      if (entry.expiresAtMs <= Date.now()) this.entries.delete(scope);
     }
     while (this.entries.size > MAX_TOKENS) {
       const [stalest] = [...this.entries].reduce((oldest, candidate) =>
@@ -118,13 +116,13 @@ export class PlaybackTokens {
   }
 
   best(path: string): PlaybackTokenEntry | null {
-    return this.match(path, (entry) => entry.expiresAtMs - this.now() >= MIN_LIFE_LEFT_MS);
+    return this.match(path, (entry) => entry.expiresAtMs - Date.now() >= MIN_LIFE_LEFT_MS);
   }
 
   use(path: string): string | null {
     const entry = this.best(path);
     if (!entry) return null;
-    entry.lastUsedAt = this.now();
+    entry.lastUsedAt = Date.now();
     return entry.token;
   }
 

@@ -15,14 +15,13 @@ import {
 interface ResumeDeps {
   files?: Pick<DesktopApi["files"], "stat" | "readRange">;
   storage?: PageStorage;
-  now?: () => number;
 }
 
 /** Rebuilds the queue item of an upload that a reload interrupted. Returns null if it can't be resumed. */
 export async function resumeBufferedUploadItem(
   assetId: string,
   damType: string,
-  { files = desktopBridge()?.files, storage, now = Date.now }: ResumeDeps = {},
+  { files = desktopBridge()?.files, storage }: ResumeDeps = {},
 ): Promise<UploadQueueItem | null> {
   if (damType !== DamType.LOCAL) return null;
   const refuse = (reason: string) => {
@@ -63,7 +62,7 @@ export async function resumeBufferedUploadItem(
     progress: 0,
     s3Key: null,
     error: null,
-    addedAt: now(),
+    addedAt: Date.now(),
     fileSize: record.size,
     useDrm: record.drm,
     resume: resumeStateFromRecord(record),
