@@ -2,7 +2,6 @@ import { listen } from "../../lib/listen";
 import { reportedPath } from "../../platform/redactUrl";
 import { isAdvancing } from "../sync/bufferedRanges";
 import {
-  type CompiledOpusModule,
   createCompiledOpusDecoder,
   createPlatformOpusDecoder,
   type DecodedAudio,
@@ -35,7 +34,6 @@ export interface OpusBridgeOptions {
   clock?(): number | null;
   /** The first audio was scheduled. */
   onAudio?(): void;
-  loadCompiledDecoder?(): Promise<CompiledOpusModule>;
 }
 
 interface QueuedAudio {
@@ -176,8 +174,7 @@ export class OpusAudioBridge {
       });
       return;
     }
-    const { loadCompiledDecoder = () => import("opus-decoder") } = this.options;
-    createCompiledOpusDecoder(config, output, loadCompiledDecoder).then(
+    createCompiledOpusDecoder(config, output, () => import("opus-decoder")).then(
       (decoder) => {
         if (!isCurrent()) return decoder.close();
         this.decoder = decoder;
