@@ -184,6 +184,21 @@ it("starts again after a stop while it was connecting", async () => {
   expect(log).toEqual(["lock 1", "release 1", "lock 2", "live"]);
 });
 
+it("does not go live when its connection comes up after the stop", async () => {
+  let connected = (_connection: WhipConnection) => {};
+  const { pick, publish, stop, finish, log } = setUp({
+    connect: () => new Promise((resolve) => (connected = resolve)),
+  });
+  await pick();
+  const published = publish().catch((error: Error) => error);
+  await vi.advanceTimersByTimeAsync(0);
+  const stopped = stop();
+  connected({} as WhipConnection);
+  await finish(stopped);
+  expect(await published).toMatchObject({ name: "AbortError" });
+  expect(log).toEqual(["lock 1", "release 1"]);
+});
+
 it("frees a seat that another page of this account has left", async () => {
   const { stop, finish, log } = setUp();
   expect(await finish(stop("stop", "7"))).toBe(false);

@@ -101,6 +101,8 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
     if (share === live) share = null;
     endLivePublishes({ kinds: ["screenshare"], endReason });
     const run = async () => {
+      // One that viewers don't see yet must not go live while its seat is being released.
+      if (!live.isSeen) live.close();
       try {
         return holdsSeat && live.roomId ? await releaseSeat(live.roomId) : false;
       } finally {

@@ -44,6 +44,8 @@ const rejectOnAbort = (signal: AbortSignal) =>
 export class ShareAttempt {
   /** Known from the moment that the seat is ours. */
   roomId: string | null = null;
+  /** Viewers have been told of it. */
+  isSeen = false;
   private readonly lifetime = new AbortController();
   private readonly flags: SecurityFlags = securityFlagsForOption("buffered-screenshare", {
     drm: sharedStore.get(drmActiveAtom),
@@ -82,6 +84,7 @@ export class ShareAttempt {
 
   /** Ends the connection and its reports. The page no longer counts as sharing. */
   close(): void {
+    if (this.isClosed) return;
     this.lifetime.abort(new DOMException("The share has ended", "AbortError"));
     this.deps.onSeat(null);
     sharedStore.set(screenshareRoomIdAtom, null);
@@ -130,6 +133,7 @@ export class ShareAttempt {
     const connection = await Promise.race([connecting, rejectOnAbort(signal)]);
     signal.throwIfAborted();
     sharedStore.set(screenshareDrmActiveAtom, seat.drm_effective === true);
+    this.isSeen = true;
     sharedStore.set(isScreensharingAtom, true);
     deps.announceLive();
     try {
