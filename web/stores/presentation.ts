@@ -59,6 +59,11 @@ export const isPresentingAtom = atom((get) => {
   return presentation.phase !== "idle" && presentation.pipeline !== null;
 });
 
+/** What is chosen now goes live at once, in place of what is presented. After the press of Stop it does not. */
+export const isReplaceableAtom = atom(
+  (get) => get(isPresentingAtom) && get(presentationAtom).phase !== "stopping",
+);
+
 /** Viewers see something. A switch passes through a moment in which they don't, and counts too. */
 export const isPresentationShownAtom = atom((get) => {
   const presentation = get(presentationAtom);

@@ -250,6 +250,24 @@ it("a stop in the middle of a switch is final, and leaves the page idle", async 
   expect(log).not.toContain("lock 2");
 });
 
+it("what is chosen after the press of Stop waits for Start", async () => {
+  let freeSeat = () => {};
+  const { selectSource, toggleStreaming, log } = await presenting(WINDOW, {
+    releaseSeat: () =>
+      new Promise((resolve) => {
+        freeSeat = resolve;
+      }),
+  });
+  const stopped = toggleStreaming();
+  const selected = selectSource(BUFFERED);
+  await new Promise((resolve) => setTimeout(resolve));
+  freeSeat();
+  await Promise.all([stopped, selected]);
+  expect(log).toEqual(["stop engine"]);
+  expect(selection()).toMatchObject(BUFFERED);
+  expect(sharedStore.get(streamingLoadingAtom).isLoading).toBe(false);
+});
+
 it("starts a 3D scene with the shared perspective as it was last switched", async () => {
   const { locks, selectSource, stopStreaming, toggleStreaming } = await presenting(scene(" a "));
   expect(locks[0]).toMatchObject({

@@ -3,7 +3,8 @@ import { getPublishFailureTag, trackPublishFailure } from "../analytics/publishF
 import { errorMessage } from "../lib/errorMessage";
 import { baseFileName, isVideoFileName } from "../lib/fileNames";
 import { publisherRoomIdAtom } from "../stores/activityState";
-import { sharedStore } from "../stores/sharedStore";
+import { presentationAtom } from "../stores/presentation";
+import { atom, sharedStore, untilTrue } from "../stores/sharedStore";
 import { ALLOWED_STREAM_MODES, type StreamMode } from "../stores/vocabulary";
 import type { Pipelines, SelectionResult } from "./pipelines/pipeline";
 import { needsOwnPresentation } from "./protectionBlock";
@@ -19,6 +20,8 @@ export type SelectionRequest = SelectedSource & {
   /** Counts only where the source's type allows it. */
   mode?: StreamMode;
 };
+
+const isNothingEndingAtom = atom((get) => get(presentationAtom).phase !== "stopping");
 
 export function createSourceSelection(pipelines: Pipelines, actions: StreamingActions) {
   let latest: Promise<unknown> = Promise.resolve();
@@ -84,10 +87,11 @@ export function createSourceSelection(pipelines: Pipelines, actions: StreamingAc
 
   /**
    * Shows another source, also in the middle of a presentation. Selections run one after the other, so that a
-   * refused one goes back to what is really shown.
+   * refused one goes back to what is really shown. After the press of Stop, one waits until all has ended, and
+   * then for the next Start.
    */
   return function selectSource(request: SelectionRequest): Promise<SelectionResult> {
-    const result = latest.then(() => select(request));
+    const result = latest.then(() => untilTrue(isNothingEndingAtom)).then(() => select(request));
     latest = result;
     return result;
   };

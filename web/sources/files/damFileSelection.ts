@@ -3,7 +3,7 @@ import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
 import { getPlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
 import { getSocket } from "../../realtime/socket";
 import { activeDamAssetIdAtom, publisherRoomIdAtom } from "../../stores/activityState";
-import { isPresentingAtom } from "../../stores/presentation";
+import { isReplaceableAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType, type PlaybackMode } from "../../stores/vocabulary";
 import { promptForGraphicsAcceleration } from "../../streaming/promptForGraphicsAcceleration";
@@ -95,7 +95,7 @@ export async function selectDamFile(
   const isSelected = sharedStore.get(selectedSourceAtom)?.damFile?.assetId === assetId;
   // An upload that has become playable selects itself, also while the room sees something else.
   const isElsewhereLive =
-    sharedStore.get(isPresentingAtom) && sharedStore.get(activeDamAssetIdAtom) !== assetId;
+    sharedStore.get(isReplaceableAtom) && sharedStore.get(activeDamAssetIdAtom) !== assetId;
   if (isSelected && !isElsewhereLive) return false;
   if (isElsewhereLive) {
     if (promptForGraphicsAcceleration(assetId)) return false;

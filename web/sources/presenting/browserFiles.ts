@@ -4,7 +4,7 @@ import { extractPoster } from "../../media/thumbnails/poster";
 import { drmActiveAtom } from "../../policy/securityState";
 import { webPublisherController } from "../../publishing/realTime/webPublisherController";
 import { type BrowserFile, browserFileList, localFileListAtom } from "../../stores/browserFileList";
-import { isPresentingAtom } from "../../stores/presentation";
+import { isReplaceableAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
@@ -39,7 +39,7 @@ async function describeFile({ id, file }: BrowserFile): Promise<void> {
 export function selectBrowserFile(id: string): void {
   const entry = findFile(id);
   if (!entry) return;
-  const isLive = sharedStore.get(isPresentingAtom);
+  const isLive = sharedStore.get(isReplaceableAtom);
   streaming.releaseOthers("browser");
   browserFileList.select(id);
   if (isLive) void presentInstead("browser");

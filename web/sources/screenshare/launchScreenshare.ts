@@ -5,7 +5,7 @@ import { isDismissedPick } from "../../publishing/screenPicker";
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
 import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
 import { getSocket } from "../../realtime/socket";
-import { isPresentingAtom } from "../../stores/presentation";
+import { isReplaceableAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
@@ -50,7 +50,7 @@ async function captureHere(): Promise<void> {
   let isElsewhere = false;
   await screensharePublisher.prepare(() => {
     // Not sooner: a presentation that ended while the picker was open must not begin again.
-    isLive = sharedStore.get(isPresentingAtom);
+    isLive = sharedStore.get(isReplaceableAtom);
     isElsewhere = sharedStore.get(isDetachedLiveAtom);
   });
   streaming.releaseOthers("screenshare");

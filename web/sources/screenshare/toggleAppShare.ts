@@ -1,7 +1,7 @@
 import { webPublisherLifecycleView } from "../../publishing/realTime/createWebPublisherController";
 import { webPublisherController } from "../../publishing/realTime/webPublisherController";
 import { browserFileList } from "../../stores/browserFileList";
-import { isPresentingAtom } from "../../stores/presentation";
+import { isReplaceableAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
 import { presentInstead } from "../presenting/presenting";
@@ -13,7 +13,7 @@ export async function toggleAppShare(): Promise<void> {
   let isLive = false;
   const isPicked = await webPublisherController.prepareScreen(() => {
     // Not sooner: a presentation that ended while the picker was open must not begin again.
-    isLive = sharedStore.get(isPresentingAtom);
+    isLive = sharedStore.get(isReplaceableAtom);
   });
   if (!isPicked) return;
   streaming.releaseOthers("browser");

@@ -8,7 +8,7 @@ import {
 import { SCREENSHARE_FAILED } from "../../publishing/whip/screensharePipeline";
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
 import { ownBufferedScreenshareRoomIdAtom } from "../../stores/meetingRoomState";
-import { isPresentingAtom } from "../../stores/presentation";
+import { isReplaceableAtom } from "../../stores/presentation";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { sendWatermarkToNewRoom } from "../../streaming/setWatermark";
 import { streaming } from "../../streaming/streaming";
@@ -61,7 +61,7 @@ function followDetachedWindow(meetingId: string): () => void {
       "capture-ready": ({ label = null, hasAudio, restore }) => {
         setDetachedCapture({ label, hasAudio });
         if (restore) return;
-        const isOtherLive = sharedStore.get(isPresentingAtom) && !sharedStore.get(isDetachedLiveAtom);
+        const isOtherLive = sharedStore.get(isReplaceableAtom) && !sharedStore.get(isDetachedLiveAtom);
         streaming.releaseOthers("detached");
         if (isOtherLive) void presentInstead("detached");
       },
