@@ -122,8 +122,8 @@ test.each<[when: string, code: string, arrange: () => object | undefined]>([
   ["the engine does not send", "start_error", () => failEngine("startStreaming")],
 ])("a start is reported with its own code when %s", async (_when, code, arrange) => {
   expect(await control.start({ ...payload(), ...arrange() })).toMatchObject({ success: false });
-  // A lost connection is also reported by itself, before.
-  expect(told.slice(-2)).toEqual([code, "start_failed"]);
+  // Only the first failure gets into the report.
+  expect(told).toEqual([code, "start_failed"]);
 });
 
 test("a refusal after the acknowledgement fails the start, and closes the engine's connection", async () => {

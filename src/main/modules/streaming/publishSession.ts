@@ -28,6 +28,8 @@ export class PublishSession {
   /** Stopped, replaced or failed: the events of its connection are ignored from now on. */
   isEnding = false;
 
+  /** Until then, whatever goes wrong fails the start, which reports it. */
+  private hasStarted = false;
   private client: JanusClient | undefined;
   private bridge: StreamingBridge | undefined;
   private running: Promise<void> | undefined;
@@ -93,6 +95,7 @@ export class PublishSession {
     this.checkIsWanted();
     const { roomId = DEFAULT_ROOM_ID, displayName, pin, userId, gaFilter } = request;
     await bridge.startPublishing(roomId, displayName, pin, userId, gaFilter);
+    this.hasStarted = true;
   }
 
   private checkIsWanted(): void {
@@ -149,6 +152,7 @@ export class PublishSession {
         log.info("Janus connection closed during user-initiated teardown (suppressed)");
         return;
       }
+      if (!this.hasStarted) return;
       log.warn("Janus connection lost, notifying renderer");
       telemetry.publishFailed({ code: "ws_disconnected", message: "Janus WebSocket closed" });
       tellConnectionLost("disconnected", CONNECTION_LOST_TEXT);
