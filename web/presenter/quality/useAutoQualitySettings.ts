@@ -9,7 +9,7 @@ import { automaticOutput } from "./streamQuality";
 export function useAutoQualitySettings(isEnabled: boolean): void {
   const source = useAtomValue(streamingStatusAtom).source?.video;
   const output = isEnabled ? automaticOutput(source) : undefined;
-  const key = output && [output.width, output.height, output.fps].join();
+  const key = output && [output.width, output.height, output.fps, output.bitrate].join();
   const applied = useRef<string | undefined>(undefined);
 
   useEffect(() => {
