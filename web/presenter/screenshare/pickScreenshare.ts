@@ -2,6 +2,7 @@ import { errorMessage } from "../../lib/errorMessage";
 import { isDismissedPick } from "../../publishing/screenPicker";
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
 import { isScreensharingAtom, screenshareCaptureAtom } from "../../publishing/whip/screenshareState";
+import { isReplaceableAtom } from "../../stores/presentation";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { SourceType } from "../../stores/vocabulary";
 import { isScreenshareLiveAtom } from "../../streaming/store/liveState";
@@ -44,10 +45,13 @@ function explainEnd(): void {
  * meeting goes over to it at once.
  */
 export async function pickScreenshare(): Promise<void> {
-  const isChange = sharedStore.get(isScreenshareLiveAtom);
+  let isChange = false;
   sharedStore.set(bufferedScreenshareLabelAtom, null);
   try {
-    await screensharePublisher.prepare();
+    await screensharePublisher.prepare(() => {
+      // Not sooner: a share that ended while the picker was open must not begin again.
+      isChange = sharedStore.get(isScreenshareLiveAtom) && sharedStore.get(isReplaceableAtom);
+    });
   } catch (error) {
     // With a choice made, the browser refuses only what is no longer there.
     if (sharedStore.get(bufferedScreenshareLabelAtom)) {

@@ -51,7 +51,7 @@ async function captureHere(): Promise<void> {
   await screensharePublisher.prepare(() => {
     // Not sooner: a presentation that ended while the picker was open must not begin again.
     isLive = sharedStore.get(isReplaceableAtom);
-    isElsewhere = sharedStore.get(isDetachedLiveAtom);
+    isElsewhere = isLive && sharedStore.get(isDetachedLiveAtom);
   });
   streaming.releaseOthers("screenshare");
   // Another window's share of the same account ends by itself when this one takes the seat.
