@@ -41,8 +41,25 @@ export function DropdownMenuContent({
   );
 }
 
-export function DropdownMenuItem({ className, inset, ...rest }: ComponentProps<typeof Menu.Item> & Inset) {
-  return <Menu.Item className={mergeClassNames(ITEM, inset && GUTTER, className)} {...rest} />;
+/** The second click of a double click comes while the menu fades out, and would choose the item again. */
+const isFadingOut = ({ currentTarget }: Event) =>
+  currentTarget instanceof Element && currentTarget.closest("[role=menu][data-state=closed]") !== null;
+
+export function DropdownMenuItem({
+  className,
+  inset,
+  onSelect,
+  ...rest
+}: ComponentProps<typeof Menu.Item> & Inset) {
+  return (
+    <Menu.Item
+      className={mergeClassNames(ITEM, inset && GUTTER, className)}
+      onSelect={(event) => {
+        if (!isFadingOut(event)) onSelect?.(event);
+      }}
+      {...rest}
+    />
+  );
 }
 
 export function DropdownMenuCheckboxItem({
