@@ -1,10 +1,16 @@
 // @vitest-environment jsdom
 import { expect, it, vi } from "vitest";
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
-import { isScreenshareStoppingAtom } from "../../publishing/whip/screenshareState";
+import {
+  isScreenshareStoppingAtom,
+  isScreensharingAtom,
+  screenshareCaptureAtom,
+} from "../../publishing/whip/screenshareState";
 import { screenshareRoomIdAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
+import { toast } from "../../ui/toast";
 import { pickScreenshare } from "./pickScreenshare";
 
 it.each([
@@ -21,4 +27,20 @@ it.each([
   sharedStore.set(isScreenshareStoppingAtom, isStopping);
   await pickScreenshare();
   expect(startStreaming).toHaveBeenCalledTimes(starts);
+});
+
+it.each([
+  { source: "window", windowTitle: "Reel 3", isLive: true, notice: ["window was closed"] },
+  { source: "screen", windowTitle: undefined, isLive: true, notice: ["screen was disconnected"] },
+  { source: "window that waits for Start", windowTitle: "Reel 3", isLive: false, notice: [] },
+])("a $source that goes away is missed with $notice", ({ windowTitle, isLive, notice }) => {
+  const warning = vi.spyOn(toast, "warning").mockReset();
+  const track = new EventTarget();
+  sharedStore.set(screenshareCaptureAtom, { getVideoTracks: () => [track] } as unknown as MediaStream);
+  streamingStoreActions.setSelectedSource({ type: "screenshare", windowTitle });
+  sharedStore.set(isScreensharingAtom, isLive);
+  track.dispatchEvent(new Event("ended"));
+  expect(warning.mock.calls.map(([, body]) => body)).toEqual(
+    notice.map((text) => expect.stringContaining(text)),
+  );
 });
