@@ -1,8 +1,9 @@
 import { Pencil, Type } from "lucide-react";
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { type ReactNode, type Ref, useEffect, useRef, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { IconButton } from "../../ui/IconButton";
+import { useFallbackFocus } from "../../ui/useFallbackFocus";
 import type { DrawingControls, DrawingTool } from "../annotations/useDrawingControls";
 import { ToolbarButton } from "./ToolbarButton";
 
@@ -27,6 +28,7 @@ export function DrawingToolsMenu({ drawing }: { drawing: DrawingControls }) {
   /** The browser's colour picker lies outside the page: the pointer leaves the menu to use it. */
   const isPicking = useRef(false);
   useEffect(() => () => clearTimeout(closeTimer.current), []);
+  const colourButton = useFallbackFocus<HTMLButtonElement>(shown === "palette");
 
   const open = () => {
     clearTimeout(closeTimer.current);
@@ -76,6 +78,7 @@ export function DrawingToolsMenu({ drawing }: { drawing: DrawingControls }) {
               <Type {...ICON} />
             </DrawingToolButton>
             <DrawingToolButton
+              ref={colourButton}
               label="Colour"
               selected={shown === "palette"}
               onClick={() => setShown(shown === "palette" ? "tools" : "palette")}
@@ -123,6 +126,7 @@ export function DrawingToolsMenu({ drawing }: { drawing: DrawingControls }) {
 }
 
 interface DrawingToolButtonProps {
+  ref?: Ref<HTMLButtonElement>;
   label: string;
   selected: boolean;
   onClick(): void;

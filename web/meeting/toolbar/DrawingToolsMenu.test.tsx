@@ -1,0 +1,36 @@
+// @vitest-environment jsdom
+import { act } from "react";
+import { createRoot } from "react-dom/client";
+import { expect, it, vi } from "vitest";
+import type { DrawingControls } from "../annotations/useDrawingControls";
+import { DrawingToolsMenu } from "./DrawingToolsMenu";
+
+const drawing: DrawingControls = {
+  canDraw: true,
+  isDrawing: true,
+  toggleDrawing() {},
+  startDrawing() {},
+  tool: "pen",
+  setTool() {},
+  color: "#ffffff",
+  setColor() {},
+};
+
+it("keeps the keyboard focus in the menu when the chosen colour goes with its palette", () => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  const host = document.body.appendChild(document.createElement("div"));
+  const root = createRoot(host);
+  const press = (label: string) =>
+    act(() => {
+      const button = host.querySelector<HTMLElement>(`[aria-label="${label}"]`);
+      button?.focus();
+      button?.click();
+    });
+  act(() => root.render(<DrawingToolsMenu drawing={drawing} />));
+  press("Stop drawing");
+  press("Colour");
+  press("Colour #34C759");
+  expect(host.querySelector('[aria-label="Colour #34C759"]')).toBeNull();
+  expect(document.activeElement?.getAttribute("aria-label")).toBe("Colour");
+  act(() => root.unmount());
+});
