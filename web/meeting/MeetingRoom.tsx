@@ -62,7 +62,7 @@ export function MeetingRoom({ visit }: { visit: MeetingVisit }) {
     activeStream?.roomId,
   );
   const lacksPlaybackControl = canAskForPlaybackControl && requestState !== "granted";
-  const drawing = useDrawingControls(meetingId);
+  const drawing = useDrawingControls(meetingId, activeClient !== null);
   const isStageLoading = useAtomValue(isStageLoadingAtom) && room.streams.length > 0;
   const hasStageStarted = useStartWait(!room.isLoading && !isStageLoading, !room.isLoading);
   const RoomControls = useOnDemand(loadControls, hasStageStarted).loaded?.RoomControls;

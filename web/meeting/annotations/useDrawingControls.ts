@@ -8,11 +8,13 @@ import { useAvatarUserKey } from "../session/useMeetingIdentity";
 
 export type DrawingTool = "pen" | "text";
 
-/** Whether this participant draws, with which tool and in which colour. */
-export function useDrawingControls(meetingId: string) {
-  const { canDraw } = useAtomValue(meetingPermissionsAtom);
-  const [isDrawing, setDrawing] = useState(false);
-  if (isDrawing && !canDraw) setDrawing(false);
+/** Whether this participant draws, with which tool and in which colour. Only videos can be drawn on. */
+export function useDrawingControls(meetingId: string, hasVideo: boolean) {
+  const isAllowed = useAtomValue(meetingPermissionsAtom).canDraw;
+  const [isOn, setDrawing] = useState(false);
+  if (isOn && !isAllowed) setDrawing(false);
+  const canDraw = isAllowed && hasVideo;
+  const isDrawing = isOn && hasVideo;
   const [tool, setTool] = useState<DrawingTool>("pen");
   const [chosenColor, setColor] = useState<string>();
   const userKey = useAvatarUserKey(meetingId);

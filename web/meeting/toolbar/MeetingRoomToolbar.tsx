@@ -67,6 +67,7 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
   ...playback
 }: MeetingRoomToolbarProps) {
   const { activeClient, videoPlayerRef } = playback;
+  const { canDraw, isDrawing } = drawing;
   const isAdmin = useMeetingRole().role === "admin";
   const participantCount = useParticipantCount();
   const hasAudio = useActiveStreamHasAudio(activeClient);
@@ -77,7 +78,6 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
   );
   const onRequest = showSeekBar && canAskForPlaybackControl ? onRequestPlaybackControl : undefined;
   const { canShowPanel } = usePresenterPanelAccess();
-  const showDrawing = drawing.canDraw && activeClient !== null;
 
   const unmuteAndResume = () => {
     const player = videoPlayerRef.current;
@@ -97,7 +97,7 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
       className={mergeClassNames(
         "absolute inset-x-6 bottom-6 z-30 flex justify-end gap-2 transition-[opacity,translate] duration-slow",
         isIOS() && hostCapabilities().coversPageOnIOS && "bottom-10 landscape:bottom-6",
-        !showOverlay && !drawing.isDrawing && "pointer-events-none translate-y-6 opacity-0",
+        !showOverlay && !isDrawing && "pointer-events-none translate-y-6 opacity-0",
       )}
     >
       <ViewerLine isAdmin={isAdmin} isOverSeekBar={showSeekBar} />
@@ -114,7 +114,7 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
           meetingId={meetingId}
           isAdmin={isAdmin}
           onDecidePlaybackRequest={onDecidePlaybackRequest}
-          rightButtonCount={1 + (onRequest ? 1 : 0) + (showDrawing ? 1 : 0) + (canShowPanel ? 1 : 0)}
+          rightButtonCount={1 + (onRequest ? 1 : 0) + (canDraw ? 1 : 0) + (canShowPanel ? 1 : 0)}
         >
           <ToolbarButton
             title="View participants"
@@ -125,7 +125,7 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
           </ToolbarButton>
         </ParticipantsPanel>
         {onRequest && <PlaybackRequestButton state={playbackRequestState} onClick={onRequest} />}
-        {showDrawing && <DrawingToolsMenu drawing={drawing} />}
+        {canDraw && <DrawingToolsMenu drawing={drawing} />}
         {canShowPanel && (
           <FileBufferButton open={activePanel === "files"} onOpenChange={changePanel("files")} />
         )}
