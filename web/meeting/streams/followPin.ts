@@ -9,20 +9,27 @@ import { meetingRoomStreams } from "../state/meetingRoomStreams";
 
 export const showPinFailure = (reason: string) => toast.error("Pin failed", reason);
 
-/** A new pin moves everybody, whatever they had chosen before. */
-function takePin(room: PinnedRoom | null): void {
-  meetingRoomStreams.setIsPinning(false);
-  meetingRoomStreams.setPinnedRoom(room);
-  const isLive = room && sharedStore.get(liveRoomIdsAtom)?.includes(room.roomId);
-  if (isLive) meetingRoomStreams.setActiveRoomId(room.roomId);
-}
-
 /** The answer to a request is lost with its connection. */
 const forgetRequest = () => meetingRoomStreams.setIsPinning(false);
 
-/** Puts the pinned room on the stage. Returns the function that ends this. */
-export const followPin = (): (() => void) =>
-  followSocket((socket) => {
+/** A new pin moves everybody, whatever they had chosen before. Returns the function that ends this. */
+export function followPin(): () => void {
+  /** After a reconnection the pin comes before the list that names its room. */
+  let awaited: string | null = null;
+  const showWhenLive = () => {
+    if (!awaited || !sharedStore.get(liveRoomIdsAtom)?.includes(awaited)) return;
+    meetingRoomStreams.setActiveRoomId(awaited);
+    awaited = null;
+  };
+  const takePin = (room: PinnedRoom | null) => {
+    meetingRoomStreams.setIsPinning(false);
+    meetingRoomStreams.setPinnedRoom(room);
+    awaited = room?.roomId ?? null;
+    showWhenLive();
+  };
+  // After the change is complete: the list sets the active room in the same turn.
+  const stopWaiting = sharedStore.sub(liveRoomIdsAtom, () => queueMicrotask(showWhenLive));
+  const stopFollowing = followSocket((socket) => {
     const stopListening = onEvents(meetingEventsOf(socket), pinEvents.toPage, {
       "pin-room": takePin,
       "pin-room-error": ({ error }) => {
@@ -36,3 +43,8 @@ export const followPin = (): (() => void) =>
       socket.off("disconnect", forgetRequest);
     };
   });
+  return () => {
+    stopWaiting();
+    stopFollowing();
+  };
+}
