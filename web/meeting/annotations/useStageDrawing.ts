@@ -2,6 +2,8 @@ import { useEffect, useMemo } from "react";
 import { DEFAULT_STROKE_WIDTH } from "../../overlays/drawing/paintAnnotations";
 import { serverNow, useServerTimeSync } from "../../playback/sync/serverClock";
 import { DrawingEvent, drawingEvents, type StrokeRecord } from "../../realtime/events/drawing";
+import { playbackEvents } from "../../realtime/events/playback";
+import { publisherEvents } from "../../realtime/events/publisher";
 import { onEvents } from "../../realtime/onEvents";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { useMeetingIdentity } from "../session/useMeetingIdentity";
@@ -27,17 +29,32 @@ export function useStageDrawing(meetingId: string, streamId: string | null) {
   useEffect(() => {
     if (!socket || !streamId) return;
     const isHere = (message: { streamId?: string }) => !message.streamId || message.streamId === streamId;
-    return onEvents(socket, drawingEvents.toPage, {
-      "draw-stroke": (message) => {
-        if (isHere(message) && message.userId !== userId) strokes.addStroke(message.stroke);
-      },
-      "clear-all": (message) => {
-        if (isHere(message) && message.initiatorId !== userId) strokes.clear();
-      },
-      "sync-strokes": (message) => {
-        if (isHere(message)) for (const stroke of message.strokes) strokes.addStroke(stroke);
-      },
-    });
+    /** The service sends the living marks again when a video starts, those on the former source too. */
+    let sourceSince = 0;
+    const startSource = ({ roomId }: { roomId: string }) => {
+      if (roomId !== streamId) return;
+      sourceSince = serverNow();
+      strokes.clear();
+    };
+    const stops = [
+      onEvents(socket, drawingEvents.toPage, {
+        "draw-stroke": (message) => {
+          if (isHere(message) && message.userId !== userId) strokes.addStroke(message.stroke);
+        },
+        "clear-all": (message) => {
+          if (isHere(message) && message.initiatorId !== userId) strokes.clear();
+        },
+        "sync-strokes": (message) => {
+          if (!isHere(message)) return;
+          for (const stroke of message.strokes) if (stroke.createdAt > sourceSince) strokes.addStroke(stroke);
+        },
+      }),
+      onEvents(socket, publisherEvents.toPage, { "switch-source": startSource }),
+      onEvents(socket, playbackEvents.toPage, { "dam-source-changed": startSource }),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+    };
   }, [socket, streamId, userId, strokes]);
 
   return useMemo(() => {
