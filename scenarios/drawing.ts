@@ -91,11 +91,17 @@ export default scenario("drawing", async (harness) => {
   await drawBoth();
   await harness.screenshot(viewer, "file");
 
-  harness.step("drawing ends with the permission");
+  harness.step("drawing ends with the permission, and takes the line in progress along");
   await control.setPermissions(MEETING, VIEWER, { canDraw: true });
   await pickUpPen(viewer);
+  const { pixelOf } = pictureBox(viewer);
+  await viewer.mouse.move(...pixelOf([0.2, 0.1]));
+  await viewer.mouse.down();
+  await viewer.mouse.move(...pixelOf([0.7, 0.2]), { steps: 3 });
   await control.setPermissions(MEETING, VIEWER, { canDraw: false });
   await viewer.getByRole("button", { name: "Stop drawing" }).waitFor({ state: "detached" });
+  assert.equal(await marksOf(viewer, [0.05, 0.25]), undefined);
+  await viewer.mouse.up();
   assert.equal(await overlayOf(viewer).evaluate((canvas) => getComputedStyle(canvas).pointerEvents), "none");
 });
 

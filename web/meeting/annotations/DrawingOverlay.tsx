@@ -95,8 +95,11 @@ export function DrawingOverlay(props: DrawingOverlayProps) {
 
   useEffect(() => {
     if (tool !== "text") closeText(true);
-    if (tool !== "pen") liftPen();
-  }, [tool, closeText, liftPen]);
+    if (tool === "pen") return;
+    // A line cut short by a withdrawn permission would be refused, and only this participant would see it.
+    pen.points = [];
+    redraw();
+  }, [tool, closeText, pen, redraw]);
 
   const pointOf = ({ clientX, clientY, currentTarget }: PointerEvent) => {
     const { left, top } = currentTarget.getBoundingClientRect();
