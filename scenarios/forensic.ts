@@ -52,12 +52,17 @@ export default scenario("forensic", async (harness) => {
   harness.step("somebody removes the visible text: it comes back");
   const text = "Property of Northlight";
   const place = { positionX: 0.5, positionY: 0.85, size: "medium" };
+  await noel.page.locator("video").evaluate((video: HTMLVideoElement) => {
+    video.controls = true;
+    return video.requestFullscreen();
+  });
   await harness.control.sendEvent("noel@example.com", "watermark-updated", { roomId, text, ...place });
   const visible = noel.page.getByText(text);
   await visible.waitFor();
+  await noel.page.waitForFunction(() => !document.fullscreenElement);
   const isKeptInPage = await noel.page.locator("video").evaluate((video: HTMLVideoElement) => {
     const menu = new MouseEvent("contextmenu", { bubbles: true, cancelable: true });
-    return video.disablePictureInPicture && !video.dispatchEvent(menu);
+    return video.disablePictureInPicture && !video.controls && !video.dispatchEvent(menu);
   });
   assert.ok(isKeptInPage, "the browser shows the picture beside the page, without the text");
   await noel.page.locator("[data-wm]").evaluate((mark: HTMLElement) => mark.remove());

@@ -28,10 +28,18 @@ function useKeptInPage(
     // Whoever shows the same element next decides it anew.
     video.disablePictureInPicture = isNeeded;
     if (!isNeeded) return;
+    leaveNativeViews(video);
     const refuse = (event: Event) => event.preventDefault();
     video.addEventListener("contextmenu", refuse);
     return () => video.removeEventListener("contextmenu", refuse);
   }, [videoRef, isNeeded, hasPicture]);
+}
+
+/** The viewer may have opened them before the presenter set the watermark. */
+function leaveNativeViews(video: HTMLVideoElement): void {
+  video.controls = false;
+  if (document.fullscreenElement === video) void document.exitFullscreen().catch(() => {});
+  if (document.pictureInPictureElement === video) void document.exitPictureInPicture().catch(() => {});
 }
 
 /** A video under its presenter's text watermark. */
