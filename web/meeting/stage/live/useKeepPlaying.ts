@@ -1,6 +1,7 @@
 import { type RefObject, useEffect } from "react";
+import { playMedia } from "../../../lib/playMedia";
 
-const play = (video: HTMLVideoElement) => void video.play().catch(() => {});
+const play = (video: HTMLVideoElement) => void playMedia(video).catch(() => {});
 
 /**
  * Browsers pause live video in hidden tabs, during calls and on media keys; the viewer has no play button.

@@ -1,4 +1,5 @@
 import { type RefObject, useLayoutEffect, useRef, useState } from "react";
+import { playMedia } from "../../../lib/playMedia";
 
 interface StageAttachInput {
   videoRef: RefObject<HTMLVideoElement | null>;
@@ -45,7 +46,7 @@ function attach(
   // Set again, the stream that the element already shows would start anew.
   if (video.srcObject !== stream) video.srcObject = stream;
   console.info(`${TAG} attached stream ${stream.id} tracks ${describeTracks(stream)}`);
-  video.play().then(
+  playMedia(video).then(
     () => console.info(`${TAG} play() ok (tracks ${describeTracks(stream)})`),
     (error: Error) => {
       if (signal.aborted) return;
