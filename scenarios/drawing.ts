@@ -98,6 +98,7 @@ export default scenario("drawing", async (harness) => {
   await viewer.mouse.move(...pixelOf([0.2, 0.1]));
   await viewer.mouse.down();
   await viewer.mouse.move(...pixelOf([0.7, 0.2]), { steps: 3 });
+  await until("the line shows", () => marksOf(viewer, [0.05, 0.25]));
   await control.setPermissions(MEETING, VIEWER, { canDraw: false });
   await viewer.getByRole("button", { name: "Stop drawing" }).waitFor({ state: "detached" });
   assert.equal(await marksOf(viewer, [0.05, 0.25]), undefined);

@@ -11,6 +11,7 @@ import {
   setSessionBearer,
 } from "../platform/sessionBearer";
 import { type SessionUser, userAtom } from "../stores/identityState";
+import { isPresentingAtom } from "../stores/presentation";
 import { sharedStore } from "../stores/sharedStore";
 import { organizationHeader } from "../stores/workspaceState";
 import { toast } from "../ui/toast";
@@ -72,7 +73,11 @@ async function probeSession(): Promise<void> {
   probing = true;
   try {
     const { data } = await apiClient.get("/users/me");
-    if (isSomeoneElse(data)) window.location.reload();
+    // A reload would end what this page presents.
+    if (isSomeoneElse(data) && !sharedStore.get(isPresentingAtom)) {
+      window.location.reload();
+      return;
+    }
   } catch (error) {
     const status = apiErrorStatus(error);
     const { pathname, search } = window.location;

@@ -8,7 +8,7 @@ const SHORTEST_WAIT_MS = 100;
 
 export interface ConnectRetryEntry {
   attempts: number;
-  /** Wall time; never, for a room that was refused to this viewer or is gone from the gateway. */
+  /** Of `performance.now()`; never, for a room that was refused to this viewer or is gone from the gateway. */
   nextRetryAt: number;
 }
 

@@ -64,7 +64,7 @@ export interface ProgressiveReport {
   seekId?: string | null;
 }
 
-/** The last play or pause that the user asked for. Times are wall-clock milliseconds. */
+/** The last play or pause that the user asked for. Times are of `performance.now()`. */
 interface Intent {
   action: "play" | "pause";
   epoch: number;

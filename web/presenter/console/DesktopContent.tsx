@@ -9,7 +9,12 @@ import { usePreparedLocalFilesSeed } from "../../sources/files/usePreparedLocalF
 import { useDrmModeGuard } from "../../sources/security/useDrmModeGuard";
 import { publisherRoomIdAtom } from "../../stores/activityState";
 import { graphicsAccelerationPromptAtom, integrationPanelAtom } from "../../stores/consoleState";
-import { isPresentationUnderWayAtom, isPresentingAtom, presentationAtom } from "../../stores/presentation";
+import {
+  isPresentationUnderWayAtom,
+  isPresentingAtom,
+  isReplaceableAtom,
+  presentationAtom,
+} from "../../stores/presentation";
 import { sharedStore, useAtom, useAtomValue } from "../../stores/sharedStore";
 import { usePublisherReadyFailedHandler } from "../../streaming/seat/publisherReadyFailed";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
@@ -43,8 +48,9 @@ const UploadQueueRunner = onDemand(() => import("./UploadQueueRunner"));
 function useStopWithoutSource(): void {
   const isGone = useAtomValue(selectedSourceAtom) === null;
   const { phase } = useAtomValue(presentationAtom);
-  // Also a start that still waits, for its seat or an answer of the presenter.
-  const isLive = useAtomValue(isPresentingAtom) || phase === "starting";
+  // Also a start that still waits, for its seat or an answer of the presenter. What is being stopped already must not
+  // be stopped again: that would discard what is picked meanwhile.
+  const isLive = useAtomValue(isReplaceableAtom) || phase === "starting";
   useEffect(() => {
     if (!isGone || !isLive) return;
     streaming.stopStreaming().catch((error: unknown) => {

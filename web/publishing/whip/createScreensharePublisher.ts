@@ -6,7 +6,7 @@ import {
 import { type PrimitiveAtom, sharedStore } from "../../stores/sharedStore";
 import type { SeatRelease } from "../../streaming/seat/publisherSeat";
 import { isModeSwitchInProgress, isUserStopInProgress } from "../../streaming/store/streamingGuards";
-import { STREAM_LOST_TITLE } from "../../streaming/store/streamNotices";
+import { CONNECTION_LAPSED_TEXT, STREAM_LOST_TITLE } from "../../streaming/store/streamNotices";
 import { isCrossWorkspaceCancel } from "../../streaming/streamingErrors";
 import { ScreenPicker, stopCapture } from "../screenPicker";
 import { createShareSeatRelease } from "./releaseShareSeat";
@@ -173,10 +173,7 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
     }
     const own = new ShareAttempt(deps, capture, () => {
       if (share !== own) return;
-      deps.warn(
-        STREAM_LOST_TITLE,
-        "The connection to the server lapsed. Start Presenting again to restore it.",
-      );
+      deps.warn(STREAM_LOST_TITLE, CONNECTION_LAPSED_TEXT);
       void stop("connection-lost");
     });
     share = own;

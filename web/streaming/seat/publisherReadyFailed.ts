@@ -10,7 +10,7 @@ import {
   isModeSwitchInProgress,
   isUserStopInProgress,
 } from "../store/streamingGuards";
-import { STREAM_LOST_TITLE } from "../store/streamNotices";
+import { CONNECTION_LAPSED_TEXT, STREAM_LOST_TITLE } from "../store/streamNotices";
 
 export interface PublisherReadyFailure {
   roomId?: string | null;
@@ -27,7 +27,7 @@ const TITLE = "Couldn’t start presenting";
 const MESSAGES: Readonly<Record<string, { title: string; body: string } | undefined>> = {
   seat_lost: {
     title: STREAM_LOST_TITLE,
-    body: "The connection to the server lapsed. Start Presenting again to restore it.",
+    body: CONNECTION_LAPSED_TEXT,
   },
   no_video_room: {
     title: TITLE,

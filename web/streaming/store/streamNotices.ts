@@ -9,6 +9,8 @@ import { toast } from "../../ui/toast";
 type Notice<Name extends keyof typeof streamEvents.toPage> = z.output<(typeof streamEvents.toPage)[Name]>;
 
 export const STREAM_LOST_TITLE = "Your stream stopped reaching the meeting";
+export const CONNECTION_LAPSED_TEXT =
+  "The connection to the server lapsed. Start Presenting again to restore it.";
 
 /** Every failed reconnect attempt is reported; only the latest notice is shown. */
 const CONNECTION_NOTICE = { group: "stream-connection" };

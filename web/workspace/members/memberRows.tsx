@@ -165,7 +165,8 @@ export function PendingInvitesSection({ invites }: { invites: readonly PendingIn
       .mutateAsync([id])
       .then(() => toast.info("Invitation cancelled"))
       .catch(reportFailure("Could not cancel invitation"))
-      .finally(() => setToCancel(null));
+      // Another one may be asked about by now.
+      .finally(() => setToCancel((asked) => (asked?.id === id ? null : asked)));
 
   return (
     <>

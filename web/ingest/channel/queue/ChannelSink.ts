@@ -195,11 +195,13 @@ export class ChannelSink implements PipelineSink {
     );
     let previous: number | undefined;
     let repeats = 0;
+    let hasServed = false;
     let isEmpty = false;
     const caughtUp = await this.poll(CATCH_UP, (probe, attempt) => {
       const { duration = 0, segmentCount = 0 } = probe ?? {};
       // A service that can't be asked says nothing about the endpoint.
-      isEmpty = probe !== undefined && duration === 0 && segmentCount === 0;
+      hasServed ||= duration > 0 || segmentCount > 0;
+      isEmpty = probe !== undefined && !hasServed;
       this.log(
         `egress wait ${attempt + 1}/${CATCH_UP.tries}: duration=${duration}/${total.toFixed(1)} segs=${segmentCount}/${count}`,
       );
