@@ -72,9 +72,13 @@ async function pauseFile(day: Day): Promise<void> {
 
 type Rgb = [red: number, green: number, blue: number];
 
-async function everybodySees(day: Day, what: string, isThere: (colours: Rgb[]) => boolean): Promise<void> {
+async function everybodySees(
+  viewers: Partial<Day["viewers"]>,
+  what: string,
+  isThere: (colours: Rgb[]) => boolean,
+): Promise<void> {
   await Promise.all(
-    Object.entries(day.viewers).map(([name, viewer]) =>
+    Object.entries(viewers).map(([name, viewer]) =>
       until(
         `${name} sees ${what}`,
         async () => {
@@ -92,19 +96,21 @@ async function everybodySees(day: Day, what: string, isThere: (colours: Rgb[]) =
 }
 
 async function draw(day: Day): Promise<void> {
-  const { chromium } = day;
+  const { chromium, viewers } = day;
+  // Firefox can't mark the file's frames, and shows neither it nor what is drawn on it.
+  const watching = day.live === "marked file" ? { chromium: viewers.chromium } : viewers;
   await pickUpPen(chromium);
   await drawLine(chromium, [0.2, 0.35], [0.7, 0.5]);
-  await everybodySees(day, "the line", (colours) => colours.some(isMagenta));
+  await everybodySees(watching, "the line", (colours) => colours.some(isMagenta));
   await clickOverlayControl(chromium, (options) =>
     chromium.getByRole("button", { name: "Stop drawing" }).click(options),
   );
-  await everybodySees(day, "no line any more", (colours) => !colours.some(isMagenta));
+  await everybodySees(watching, "no line any more", (colours) => !colours.some(isMagenta));
 }
 
 /** Somebody else presents too, and everybody is made to watch them for a while. */
 async function pinAnother(day: Day): Promise<void> {
-  const { chromium, control } = day;
+  const { chromium, control, viewers } = day;
   const isGreenish = ([red, green, blue]: Rgb) => green > red + 15 && green > blue + 15;
   await control.presentLive(MEETING, "green");
   try {
@@ -115,7 +121,7 @@ async function pinAnother(day: Day): Promise<void> {
     const question = chromium.getByRole("button", { name: "OK" });
     if (await question.isVisible()) await question.click();
     await everybodySees(
-      day,
+      viewers,
       "the pinned presentation",
       (colours) => colours.filter(isGreenish).length > colours.length / 2,
     );
