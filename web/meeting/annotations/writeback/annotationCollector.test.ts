@@ -25,7 +25,12 @@ function collecting(video: Partial<HTMLVideoElement> = { paused: true }) {
   const socket = { connected: true, timeout: () => ({ emitWithAck }) } as never;
   const element = video as HTMLVideoElement;
   const collector = new AnnotationCollector(
-    { streamId: "7", element: () => element, getMediaTimeSec: () => 20, isCaptureBlocked: true },
+    {
+      streamId: "7",
+      element: () => element,
+      getMediaTimeSec: () => video.currentTime ?? 20,
+      isCaptureBlocked: true,
+    },
     () => socket,
   );
   return { collector, commits };
@@ -51,6 +56,32 @@ it("waits while a text is typed", async () => {
   collector.hold(false);
   await vi.advanceTimersByTimeAsync(3000);
   expect(commits).toHaveLength(1);
+});
+
+it("makes a note of its own of what is drawn on another paused frame", async () => {
+  const video = { paused: true, currentTime: 8 };
+  const { collector, commits } = collecting(video);
+  collector.add(line());
+  video.currentTime = 8.01;
+  collector.add(line());
+  video.currentTime = 8.04;
+  collector.add(line());
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(commits).toMatchObject([
+    { mediaTimeSec: 8, strokeCount: 2 },
+    { mediaTimeSec: 8.04, strokeCount: 1 },
+  ]);
+});
+
+it("keeps a text with the frame that it was begun on", async () => {
+  const video = { paused: true, currentTime: 8 };
+  const { collector, commits } = collecting(video);
+  collector.hold(true);
+  video.currentTime = 9;
+  collector.add(line());
+  collector.hold(false);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(commits).toMatchObject([{ mediaTimeSec: 8, strokeCount: 1 }]);
 });
 
 it("dates a line on a moving video to where it began", async () => {

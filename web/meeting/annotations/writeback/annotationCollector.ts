@@ -3,6 +3,8 @@ import {
   encodeCanvasJpegUnderLimit,
 } from "../../../overlays/drawing/annotationImages";
 import { drawAnnotations } from "../../../overlays/drawing/paintAnnotations";
+import { frameDurationFromFps } from "../../../playback/sync/frameMath";
+import { declaredFrameRate } from "../../../playback/sync/timeMapping";
 import {
   type AnnotationCommit,
   AnnotationWritebackEvent,
@@ -40,6 +42,8 @@ interface PendingAnnotation {
   mediaTimeSec: number;
   /** The frame that was drawn on. */
   frame: HTMLCanvasElement | null;
+  /** The element's own time at that frame. */
+  elementTime: number;
   strokes: StrokeRecord[];
 }
 
@@ -55,21 +59,35 @@ export class AnnotationCollector {
   ) {}
 
   add(stroke: StrokeRecord): void {
-    this.pending ??= this.begin(stroke.points[0]?.timestamp);
-    this.pending.strokes.push(stroke);
+    this.annotate(stroke.points[0]?.timestamp).strokes.push(stroke);
     this.arm();
   }
 
   /** Nothing is sent while a text is being typed. */
   hold(isHeld: boolean): void {
+    if (isHeld) this.annotate();
     this.isHeld = isHeld;
-    if (isHeld) this.pending ??= this.begin();
     this.arm();
   }
 
   cancel(): void {
     clearTimeout(this.timer);
     this.pending = null;
+  }
+
+  /** What is drawn on another paused frame is a note of its own. A text stays with the frame it was begun on. */
+  private annotate(firstPointAtMs?: number): PendingAnnotation {
+    if (!this.isHeld && this.isOnOtherFrame()) void this.commit();
+    this.pending ??= this.begin(firstPointAtMs);
+    return this.pending;
+  }
+
+  private isOnOtherFrame(): boolean {
+    const video = this.video.element();
+    if (!this.pending || !video?.paused) return false;
+    // A paused element may still be moved within its frame.
+    const halfFrame = frameDurationFromFps(declaredFrameRate(video)) / 2;
+    return Math.abs(video.currentTime - this.pending.elementTime) > halfFrame;
   }
 
   private arm(): void {
@@ -87,6 +105,7 @@ export class AnnotationCollector {
       annotationId: crypto.randomUUID(),
       mediaTimeSec: Math.max(0, this.video.getMediaTimeSec() - elapsedSeconds),
       frame: video && !this.video.isCaptureBlocked ? captureVideoFrameCanvas(video) : null,
+      elementTime: video?.currentTime ?? 0,
       strokes: [],
     };
   }
@@ -119,7 +138,8 @@ export class AnnotationCollector {
   }
 }
 
-function commitOf({ frame, strokes, ...annotation }: PendingAnnotation, streamId: string): AnnotationCommit {
+function commitOf(annotation: PendingAnnotation, streamId: string): AnnotationCommit {
+  const { annotationId, mediaTimeSec, frame, strokes } = annotation;
   const lines = normalizeCommitStrokes(strokes);
   const texts = normalizeCommitTexts(strokes);
   const context = frame?.getContext("2d");
@@ -127,7 +147,8 @@ function commitOf({ frame, strokes, ...annotation }: PendingAnnotation, streamId
   const imageDataUrl = frame && encodeCanvasJpegUnderLimit(frame);
   return {
     streamId,
-    ...annotation,
+    annotationId,
+    mediaTimeSec,
     strokeCount: lines.length,
     strokes: lines,
     ...(texts.length > 0 && { texts }),
