@@ -199,9 +199,10 @@ test("an unfinished file that ended while the event channel was down is no longe
   expect(sharedStore.get(publisherRoomIdAtom)).toBeNull();
 });
 
-test("a presented file keeps its name over a reload, and all that is known of it over an outage", async () => {
+test("a presented file keeps its name and origin over a reload, and all that is known of it over an outage", async () => {
   vi.spyOn(damApi, "getLocalFiles").mockResolvedValue([]);
-  streamingStoreActions.setPublisherRoomId("5", { ...file, name: "Film.mov" });
+  const named = { ...file, name: "Film.mov", sourceDamType: "frameio", sourceAssetId: "version-2" } as const;
+  streamingStoreActions.setPublisherRoomId("5", named);
   sharedStore.set(heldRoomAtom, null);
   sharedStore.set(selectedSourceAtom, null);
   const listAgain = async () => {
@@ -211,9 +212,9 @@ test("a presented file keeps its name over a reload, and all that is known of it
     close();
   };
   await listAgain();
-  expect(sharedStore.get(selectedSourceAtom)?.damFile).toEqual({ ...file, name: "Film.mov" });
+  expect(sharedStore.get(selectedSourceAtom)?.damFile).toEqual(named);
 
-  const known = { type: "dam", damFile: { ...file, name: "Film.mov" }, thumbnailUrl: "film.jpg" } as const;
+  const known = { type: "dam", damFile: named, thumbnailUrl: "film.jpg" } as const;
   sharedStore.set(selectedSourceAtom, known);
   await listAgain();
   expect(sharedStore.get(selectedSourceAtom)).toEqual(known);

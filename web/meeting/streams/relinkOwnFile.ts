@@ -7,7 +7,7 @@ import { getStoredPublisherRoomId, heldRoomAtom, publisherRoomIdAtom } from "../
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType, StreamMode } from "../../stores/vocabulary";
 import { checkDamAssetCompleted } from "../../streaming/damAssetCompleted";
-import { getStoredFileName } from "../../streaming/store/publisherRecords";
+import { restoreFile } from "../../streaming/store/publisherRecords";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { endOwnFile } from "./ownPresentation";
@@ -29,15 +29,14 @@ export function createOwnFileLink() {
     );
     // A list that comes later, after an outage for example, finds the file still selected.
     if (sharedStore.get(selectedSourceAtom)?.damFile?.assetId === assetId) return;
-    const damFile = { assetId, damType, name: getStoredFileName(assetId) };
-    sharedStore.set(selectedSourceAtom, { type: "dam", damFile });
+    sharedStore.set(selectedSourceAtom, { type: "dam", damFile: restoreFile(assetId, damType) });
   };
 
   const resume = async (roomId: string, assetId: string, damType: DamType) => {
     const isComplete = await checkDamAssetCompleted(assetId, damType);
     if (getStoredPublisherRoomId() !== roomId) return;
     link(roomId, assetId, damType);
-    streamingStoreActions.setPublisherRoomId(roomId, { assetId, damType, name: getStoredFileName(assetId) });
+    streamingStoreActions.setPublisherRoomId(roomId, restoreFile(assetId, damType));
     setUnfinished(roomId, !isComplete);
     const drm = isDrmAsset(assetId, sharedStore.get(drmActiveAtom));
     resumeLivePublish("dam", damPublishAnalyticsPropsWithCache({ assetId, damType, roomId, drm }));

@@ -19,7 +19,7 @@ import { damPublishRecord } from "../../streaming/pipelines/bufferedPipeline";
 import {
   type BufferedSource,
   getStoredBufferedSource,
-  getStoredFileName,
+  restoreFile,
   serverUrlRecord,
 } from "../../streaming/store/publisherRecords";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
@@ -78,7 +78,8 @@ async function resume(roomId: string, { assetId, damType }: BufferedSource): Pro
   // Nobody could finish or stop what the room shows.
   if (!isComplete && !upload) return stopOrphan(roomId);
 
-  const damFile = { assetId, damType, name: upload?.fileName ?? getStoredFileName(assetId) };
+  const stored = restoreFile(assetId, damType);
+  const damFile = { ...stored, name: upload?.fileName ?? stored.name };
   streamingStoreActions.setSelectedSource({ type: "dam", damFile });
   streamingStoreActions.setPublisherRoomId(roomId, damFile);
   if (upload) sharedStore.set(upsertUploadItemAtom, upload);

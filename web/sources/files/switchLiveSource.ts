@@ -16,7 +16,7 @@ import {
 } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { damPublishRecord } from "../../streaming/pipelines/bufferedPipeline";
-import { type BufferedSource, getStoredFileName } from "../../streaming/store/publisherRecords";
+import { type BufferedSource, restoreFile } from "../../streaming/store/publisherRecords";
 import {
   type SelectedDamFile,
   type SelectedSource,
@@ -101,7 +101,7 @@ function readShown(): Applied {
   const damType = sharedStore.get(meetingStreamDamTypeAtom);
   return {
     source: sharedStore.get(selectedSourceAtom),
-    file: assetId && damType ? { assetId, damType, name: getStoredFileName(assetId) } : null,
+    file: assetId && damType ? restoreFile(assetId, damType) : null,
   };
 }
 

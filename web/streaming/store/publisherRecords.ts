@@ -1,4 +1,5 @@
 import { browserStorage, tabStorage } from "../../platform/browserStorage";
+import type { DamType } from "../../stores/vocabulary";
 import type { SelectedDamFile } from "./selectedSource";
 
 /** A value that outlives the page, so that the next page can clean up after this one. */
@@ -17,27 +18,27 @@ export const serverUrlRecord = record("publisher-server-url");
 export const startProtectionRecord = record("publisher-start-protection");
 
 const BUFFERED_SOURCE_KEY = "publisher-buffered-source";
+const STORED_FIELDS = ["assetId", "damType", "name", "sourceDamType", "sourceAssetId"];
 
 export type BufferedSource = Pick<SelectedDamFile, "assetId" | "damType"> &
-  Partial<Pick<SelectedDamFile, "name">>;
+  Partial<Pick<SelectedDamFile, "name" | "sourceDamType" | "sourceAssetId">>;
 
 /** The buffered file that this tab presents. It goes on after a reload, but not after the tab has closed. */
 export function getStoredBufferedSource(): BufferedSource | null {
   try {
-    const { assetId, damType, name } = JSON.parse(tabStorage.read(BUFFERED_SOURCE_KEY) ?? "");
-    const isWhole = typeof assetId === "string" && typeof damType === "string";
-    return isWhole ? ({ assetId, damType, name: String(name ?? "") } as BufferedSource) : null;
+    const source = JSON.parse(tabStorage.read(BUFFERED_SOURCE_KEY) ?? "");
+    return typeof source.assetId === "string" && typeof source.damType === "string" ? source : null;
   } catch {
     return null;
   }
 }
 
-/** What this tab called the file before a reload: the service's list of streams doesn't name it. */
-export function getStoredFileName(assetId: string): string {
+/** Adds what this tab knew of the file before a reload: the service's list of streams has no name and no origin. */
+export function restoreFile(assetId: string, damType: DamType): SelectedDamFile {
   const stored = getStoredBufferedSource();
-  return (stored?.assetId === assetId && stored.name) || "";
+  return { name: "", ...(stored?.assetId === assetId && stored), assetId, damType };
 }
 
 export function storeBufferedSource(source: BufferedSource | null): void {
-  tabStorage.write(BUFFERED_SOURCE_KEY, source && JSON.stringify(source, ["assetId", "damType", "name"]));
+  tabStorage.write(BUFFERED_SOURCE_KEY, source && JSON.stringify(source, STORED_FIELDS));
 }
