@@ -14,7 +14,7 @@ import {
   meetingStreamDamTypeAtom,
   publisherRoomIdAtom,
 } from "../../stores/activityState";
-import { sharedStore } from "../../stores/sharedStore";
+import { atom, sharedStore } from "../../stores/sharedStore";
 import { damPublishRecord } from "../../streaming/pipelines/bufferedPipeline";
 import { type BufferedSource, restoreFile } from "../../streaming/store/publisherRecords";
 import {
@@ -56,11 +56,20 @@ function bookkeepingOf(channel: Channel, roomId: string): Bookkeeping {
   return entry;
 }
 
+/** Switches whose outcome is open: until then the room may still show the former file. */
+export const openSwitchesAtom = atom(0);
+
 /**
  * Moves a live room to another buffered file. The page shows the new file at once, and goes back when the
  * service does not confirm. `currentChannel` differs from `channel` once the socket has been replaced.
  */
-export async function switchLiveSource(
+export async function switchLiveSource(...request: Parameters<typeof requestSwitch>): Promise<void> {
+  const count = (change: number) => sharedStore.set(openSwitchesAtom, (open) => open + change);
+  count(1);
+  await requestSwitch(...request).finally(() => count(-1));
+}
+
+async function requestSwitch(
   channel: Channel,
   roomId: string,
   source: BufferedSelection,

@@ -4,11 +4,13 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { annotationsApi } from "../../api/annotationsApi";
 import { damApi } from "../../api/damApi";
 import { testRefusal } from "../../api/testRefusal";
+import type { ControlResult } from "../../playback/sync/playbackRecordChannel";
 import { heldRoomAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType } from "../../stores/vocabulary";
 import { damTokenExpiryAtomFamily } from "../../streaming/store/damSessions";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { type BufferedSelection, switchLiveSource } from "../files/switchLiveSource";
 import { type NotesSocket, saveRequestedDrawings } from "./saveDrawings";
 
 let results: object[];
@@ -85,6 +87,35 @@ it("leaves out a broken image, and refuses what was drawn before a switch", asyn
   });
   deliver("during");
   await vi.waitFor(() => expect(results).toMatchObject([{ ok: true }, { ok: false }]));
+});
+
+it("saves nothing with the next file while the room may still show the one before", async () => {
+  const post = vi
+    .spyOn(annotationsApi, "postAnnotation")
+    .mockResolvedValue({ noteUrl: "/note", attachmentUploaded: false });
+  let nowMs = performance.now();
+  vi.spyOn(performance, "now").mockImplementation(() => nowMs);
+  let answer = (_result: ControlResult) => {};
+  const control = () =>
+    new Promise<ControlResult>((resolve) => {
+      answer = resolve;
+    });
+  const channel = { control, sync: async () => null };
+  const next: BufferedSelection = {
+    type: "dam",
+    damFile: { assetId: "file-2", name: "Next.mp4", damType: DamType.FRAMEIO },
+  };
+
+  const switched = switchLiveSource(channel, "7", next, () => channel);
+  nowMs += 10_000;
+  deliver("while it switches");
+  await vi.waitFor(() => expect(results).toMatchObject([{ ok: false }]));
+  answer({ sent: true, ack: { ok: true } });
+  await switched;
+  nowMs += 10_000;
+  deliver("on the next file");
+  await vi.waitFor(() => expect(results).toMatchObject([{ ok: false }, { ok: true }]));
+  expect(post.mock.calls.map(([, fileId]) => fileId)).toEqual(["file-2"]);
 });
 
 it("tells the author why a drawing wasn't saved", async () => {

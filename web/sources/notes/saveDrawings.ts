@@ -16,6 +16,7 @@ import { userAtom } from "../../stores/identityState";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { ANNOTATION_PROVIDER_NAMES, type AnnotationProvider } from "../../stores/vocabulary";
 import { toast } from "../../ui/toast";
+import { openSwitchesAtom } from "../files/switchLiveSource";
 import { type AnnotationTarget, annotationTargetAtom } from "./annotationTarget";
 import { annotationSaveErrorText } from "./noteErrors";
 import { dataUrlToPngBlob } from "./noteImages";
@@ -78,7 +79,9 @@ const handledIds = new Set<string>();
 /** One after the other, so that the notes stand in the tool as they were drawn. */
 let latest: Promise<void> = Promise.resolve();
 
+/** Null while the room may show another file than this page. */
 const shownFileAtom = atom((get) => {
+  if (get(openSwitchesAtom) > 0) return null;
   const { provider, assetId } = get(annotationTargetAtom) ?? {};
   return `${provider}:${assetId}`;
 });
@@ -96,7 +99,8 @@ export function saveRequestedDrawings(socket: NotesSocket): () => void {
       // Now: by the time its turn comes, the room may show another file.
       const isOwnRoom = request.streamId === sharedStore.get(publisherRoomIdAtom);
       // The request names no file. What comes this soon after a switch was drawn on the one before.
-      const isOfShownFile = performance.now() - switchedAt >= LEAST_DRAWING_AGE_MS;
+      const isOfShownFile =
+        sharedStore.get(shownFileAtom) !== null && performance.now() - switchedAt >= LEAST_DRAWING_AGE_MS;
       const target = isOwnRoom && isOfShownFile ? sharedStore.get(annotationTargetAtom) : null;
       latest = latest.then(async () => {
         const outcome = await saveDrawing(request, target);
