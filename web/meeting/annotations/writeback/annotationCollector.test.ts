@@ -22,7 +22,7 @@ function collecting(video: Partial<HTMLVideoElement> = { paused: true }) {
     commits.push(body);
     return { forwarded: true };
   };
-  const socket = { connected: true, timeout: () => ({ emitWithAck }) } as never;
+  const socket = { connected: true, timeout: () => ({ emitWithAck }) };
   const element = video as HTMLVideoElement;
   const collector = new AnnotationCollector(
     {
@@ -31,9 +31,9 @@ function collecting(video: Partial<HTMLVideoElement> = { paused: true }) {
       getMediaTimeSec: () => video.currentTime ?? 20,
       isCaptureBlocked: true,
     },
-    () => socket,
+    () => socket as never,
   );
-  return { collector, commits };
+  return { collector, commits, socket };
 }
 
 it("sends what was drawn in one go as one note, once the viewer has paused", async () => {
@@ -89,6 +89,20 @@ it("dates a line on a moving video to where it began", async () => {
   collector.add(line(Date.now() - 1500));
   await vi.advanceTimersByTimeAsync(3000);
   expect(commits).toMatchObject([{ mediaTimeSec: 17 }]);
+});
+
+it("sends a drawing once the connection is back, unless the room has changed by then", async () => {
+  const [stayed, changed] = [collecting(), collecting()];
+  for (const { collector, socket } of [stayed, changed]) {
+    socket.connected = false;
+    collector.add(line());
+  }
+  await vi.advanceTimersByTimeAsync(20_000);
+  for (const { socket } of [stayed, changed]) socket.connected = true;
+  await vi.advanceTimersByTimeAsync(2000);
+  changed.collector.cancel();
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect([stayed.commits.length, changed.commits.length]).toEqual([1, 0]);
 });
 
 it("forgets a drawing when the room changes", async () => {

@@ -1,3 +1,4 @@
+import { delay } from "../../../lib/delay";
 import {
   captureVideoFrameCanvas,
   encodeCanvasJpegUnderLimit,
@@ -52,6 +53,7 @@ export class AnnotationCollector {
   private pending: PendingAnnotation | null = null;
   private isHeld = false;
   private timer: ReturnType<typeof setTimeout> | undefined;
+  private cancellations = 0;
 
   constructor(
     private readonly video: AnnotatedVideo,
@@ -73,6 +75,7 @@ export class AnnotationCollector {
   cancel(): void {
     clearTimeout(this.timer);
     this.pending = null;
+    this.cancellations += 1;
   }
 
   /** What is drawn on another paused frame is a note of its own. A text stays with the frame it was begun on. */
@@ -111,10 +114,18 @@ export class AnnotationCollector {
   }
 
   private async commit(): Promise<void> {
-    const annotation = this.pending;
+    const { pending: annotation, cancellations } = this;
     this.pending = null;
+    if (!annotation?.strokes.length) return;
+    const isCancelled = () => cancellations !== this.cancellations;
+    const isOffline = () => !this.getSocket()?.connected;
+    if (isOffline()) {
+      while (isOffline() && !isCancelled()) await delay(COMMIT_DELAY_MS);
+      // The page takes a moment to learn that the room has moved to another file meanwhile.
+      await delay(COMMIT_DELAY_MS);
+    }
     const socket = this.getSocket();
-    if (!annotation?.strokes.length || !socket?.connected) return;
+    if (!socket || isCancelled()) return;
     const { streamId } = this.video;
     const state = await requestReply(
       socket,
@@ -122,7 +133,7 @@ export class AnnotationCollector {
       { streamId },
       { reply: annotationAcks[AnnotationWritebackEvent.QUERY], timeoutMs: QUERY_REPLY_MS },
     );
-    if (!state?.enabled) return;
+    if (!state?.enabled || isCancelled()) return;
     const reply = await requestReply(
       socket,
       AnnotationWritebackEvent.COMMIT,
