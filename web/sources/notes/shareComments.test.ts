@@ -6,9 +6,8 @@ import { toast } from "../../ui/toast";
 import type { NotesSocket } from "./saveDrawings";
 import { shareComments } from "./shareComments";
 
-it("publishes unchanged comments again on a new connection, and announces them once", async () => {
+async function startSharing() {
   vi.spyOn(annotationsApi, "getSourceAnnotations").mockResolvedValue({ annotations: [], untimed: 0 });
-  const announce = vi.spyOn(toast, "info");
   const emitWithAck = vi.fn(async () => ({ ok: true }));
   const socket = Object.assign(new EventEmitter(), { connected: true, timeout: () => ({ emitWithAck }) });
   const sharing = new AbortController();
@@ -19,8 +18,23 @@ it("publishes unchanged comments again on a new connection, and announces them o
     sharing.signal,
   );
   await vi.waitFor(() => expect(emitWithAck).toHaveBeenCalledTimes(1));
+  return { socket, emitWithAck, sharing };
+}
+
+it("publishes unchanged comments again on a new connection, and announces them once", async () => {
+  const announce = vi.spyOn(toast, "info");
+  const { socket, emitWithAck, sharing } = await startSharing();
   socket.emit("connect");
   await vi.waitFor(() => expect(emitWithAck).toHaveBeenCalledTimes(2));
   sharing.abort();
   expect(announce).toHaveBeenCalledOnce();
+});
+
+it("takes the comments from the room also when it ends during an outage", async () => {
+  const { socket, sharing } = await startSharing();
+  const clear = vi.fn();
+  socket.on("source-annotations-clear", clear);
+  socket.connected = false;
+  sharing.abort();
+  expect(clear).toHaveBeenCalledWith({ roomId: "7" });
 });

@@ -138,7 +138,8 @@ export function shareComments(
     for (const timeout of afterSave) clearTimeout(timeout);
     stopListening();
     socket.off("connect", onConnect);
-    if (socket.connected) socket.emit(SourceAnnotationsEvent.CLEAR, { roomId });
+    // Also during an outage: the service keeps the comments, and the socket delivers this when it is back.
+    socket.emit(SourceAnnotationsEvent.CLEAR, { roomId });
   });
   refreshNow();
 }
