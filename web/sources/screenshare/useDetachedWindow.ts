@@ -1,4 +1,5 @@
 import { useEffect } from "react";
+import { hostCapabilities } from "../../platform/platform";
 import {
   drmActiveAtom,
   forensicActiveAtom,
@@ -46,7 +47,12 @@ export function useDetachedWindow(meetingId: string | undefined): void {
 function followDetachedWindow(meetingId: string): () => void {
   const page = new AbortController();
   const { signal } = page;
-  const leave = () => announceCallEnded(meetingId);
+  // Only meeting clients need the window. In a browser, this page can be the presenter's second view of the
+  // meeting: closing it must not end the share.
+  const { isMeetingClient } = hostCapabilities();
+  const leave = () => {
+    if (isMeetingClient) announceCallEnded(meetingId);
+  };
   window.addEventListener("beforeunload", leave, { signal });
   window.addEventListener("pagehide", leave, { signal });
   // From the browser's cache the page comes back as it was, and without a new connection.

@@ -1,0 +1,31 @@
+// @vitest-environment jsdom
+import { createRoot } from "react-dom/client";
+import { afterEach, expect, it, vi } from "vitest";
+import { useDetachedWindow } from "./useDetachedWindow";
+
+afterEach(() => void vi.unstubAllGlobals());
+
+function Meeting() {
+  useDetachedWindow("m1");
+  return null;
+}
+
+it.each([
+  ["a meeting client ends the share of its window", "/teams/meeting/m1", ["meeting-alive", "call-ended"]],
+  ["a browser, as the presenter's second view, does not", "/web/meeting/m1", ["meeting-alive"]],
+])("closing the meeting in %s", async (_rule, path, messages) => {
+  const posted: string[] = [];
+  class WindowChannel {
+    postMessage = ({ type }: { type: string }) => posted.push(type);
+    addEventListener() {}
+    close() {}
+  }
+  vi.stubGlobal("BroadcastChannel", WindowChannel);
+  window.history.replaceState(null, "", path);
+  const root = createRoot(document.createElement("div"));
+  root.render(<Meeting />);
+  await vi.waitFor(() => expect(posted).toEqual(["meeting-alive"]));
+  window.dispatchEvent(new Event("pagehide"));
+  expect(posted).toEqual(messages);
+  root.unmount();
+});
