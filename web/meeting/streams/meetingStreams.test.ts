@@ -219,3 +219,18 @@ test("a presented file keeps its name and origin over a reload, and all that is 
   await listAgain();
   expect(sharedStore.get(selectedSourceAtom)).toEqual(known);
 });
+
+test.each([
+  ["the tab's own, and ends", "meeting-room", []],
+  ["the desktop app's, and goes on", "desktop", ["me:5"]],
+])("a live stream in the room that the tab had before a reload is %s", async (_whose, sourceApp, left) => {
+  const releaseSeat = vi.spyOn(meetingApi, "releasePublisherSeat").mockResolvedValue();
+  streamingStoreActions.setPublisherRoomId("5");
+  sharedStore.set(heldRoomAtom, null);
+  sharedStore.set(selectedSourceAtom, null);
+  const streams = openStreams();
+  close = streams.close;
+  await streams.takeFullList([{ ...entry("me", "5"), sourceApp }]);
+  expect(shown()).toEqual(left);
+  expect(releaseSeat).toHaveBeenCalledTimes(left.length === 0 ? 1 : 0);
+});

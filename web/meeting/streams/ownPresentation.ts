@@ -23,6 +23,8 @@ const LOST_BY_RELOAD: readonly StreamEntry["streamType"][] = [StreamMode.WebRTC,
  * and gives its seat back.
  */
 export function dropStreamLostByReload(entry: StreamEntry): boolean {
+  // The app can have got the room in which this tab presented last.
+  if (isDesktopApp(entry)) return false;
   const { roomId, streamType } = entry;
   const isIdle = !sharedStore.get(selectedSourceAtom) && !sharedStore.get(publisherRoomIdAtom);
   if (!isIdle || !LOST_BY_RELOAD.includes(streamType) || getStoredPublisherRoomId() !== roomId) return false;
