@@ -1,12 +1,9 @@
 import { useEffect } from "react";
-import { useNavigate, useParams } from "react-router";
-import { authActions } from "../account/useAuthActions";
+import { useParams } from "react-router";
 import { useSupportChat } from "../account/useSupportChat";
 import { mixpanelService } from "../analytics/service";
 import { useZoomCollaborateGuard } from "../hosts/zoom/useZoomCollaborateGuard";
 import { probeHardwareDrmEarly } from "../platform/hardwareDrm";
-import { detectPlatform } from "../platform/platform";
-import { buildLoginRedirectUrl } from "../platform/routePaths";
 import { useServerTimeSync } from "../playback/sync/serverClock";
 import { useApplyWorkspaceSecurityDefaults } from "../policy/useApplyWorkspaceSecurityDefaults";
 import { usePublisherHeartbeat } from "../realtime/publisherHeartbeat";
@@ -24,6 +21,7 @@ import { useMeetingIdentity } from "./session/useMeetingIdentity";
 import { useMeetingPermissionsQuery } from "./session/useMeetingPermissionsQuery";
 import { useMeetingRoomAuth } from "./session/useMeetingRoomAuth";
 import { usePresenterPanelAccess } from "./session/usePresenterPanelAccess";
+import { useSignInAgain } from "./session/useSignInAgain";
 import { permissionSetters } from "./state/permissionSetters";
 import { useViewerStreamReporter } from "./streams/useViewerStreamReporter";
 
@@ -114,14 +112,4 @@ export default function MeetingRoomPage() {
       {canShowPanel && <PendingWorkspaceSetupDialog />}
     </>
   );
-}
-
-/** The service does not know this participant (any more). */
-function useSignInAgain(isRefused: boolean): void {
-  const navigate = useNavigate();
-  useEffect(() => {
-    if (!isRefused) return;
-    authActions.clearAllAuth();
-    void navigate(buildLoginRedirectUrl(detectPlatform(), window.location), { replace: true });
-  }, [isRefused, navigate]);
 }
