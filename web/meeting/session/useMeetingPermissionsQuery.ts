@@ -53,8 +53,16 @@ export function useMeetingPermissionsQuery(meetingId: string | undefined) {
     const askWhenDismissed = (reason: string) => {
       if (reason === "io server disconnect") void refetch();
     };
+    // A session that ends while the page sleeps ends unheard: the connection is only refused from then on.
+    const askWhenRefused = () => {
+      if (!socket.active) void refetch();
+    };
     socket.on("disconnect", askWhenDismissed);
-    return () => void socket.off("disconnect", askWhenDismissed);
+    socket.on("connect_error", askWhenRefused);
+    return () => {
+      socket.off("disconnect", askWhenDismissed);
+      socket.off("connect_error", askWhenRefused);
+    };
   }, [socket, userId, refetch]);
 
   return { isLoading, isError, isAuthError: isError && isRefused(error) };
