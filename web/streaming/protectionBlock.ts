@@ -7,7 +7,8 @@ import {
   forensicEnforcedAtom,
   hardwareDrmActiveAtom,
 } from "../policy/securityState";
-import { sharedStore } from "../stores/sharedStore";
+import { heldRoomAtom } from "../stores/activityState";
+import { atom, sharedStore } from "../stores/sharedStore";
 import { type BlockMessage, getStreamBlockMessage } from "../ui/streamBlockMessage";
 import { startProtectionRecord } from "./store/publisherRecords";
 import type { SelectedSource } from "./store/selectedSource";
@@ -43,13 +44,20 @@ const chosenProtections = () =>
 
 export const noteStartProtection = () => startProtectionRecord.write(chosenProtections().join());
 
+const protectionsAtStart = () => startProtectionRecord.read()?.split(",") ?? [];
+
+/** Whether viewers get what is presented now encrypted, whatever is chosen for the next presentation. */
+export const isPresentedWithDrmAtom = atom(
+  (get) => get(heldRoomAtom) !== null && protectionsAtStart().includes("drm"),
+);
+
 /**
  * Whether another source needs a presentation of its own: the room keeps the protection that it started with.
  * In a room without a protection that was switched on since, the source would be seen unprotected. And a room
  * with DRM takes no file without an encrypted copy, also after DRM was switched off.
  */
 export function needsOwnPresentation({ damFile }: SelectedSource): boolean {
-  const atStart = startProtectionRecord.read()?.split(",") ?? [];
+  const atStart = protectionsAtStart();
   const chosen = chosenProtections();
   const isWithoutDrm = damFile?.drmProtected === false && !chosen.includes("drm");
   return chosen.some((one) => !atStart.includes(one)) || (isWithoutDrm && atStart.includes("drm"));

@@ -10,6 +10,7 @@ import { activeDamAssetIdAtom } from "../../stores/activityState";
 import { atom, type Getter, sharedStore } from "../../stores/sharedStore";
 import { type UploadQueueItem, type UploadStatus, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
+import { isPresentedWithDrmAtom } from "../../streaming/protectionBlock";
 import { fileNameOf, selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { filePathsAtom } from "../../streaming/store/streamingState";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
@@ -150,7 +151,7 @@ function storedFileToRow(
       ...readyItemLabels(measures),
       status: "ready",
       source: "local",
-      isDrm,
+      isDrm: isActive ? get(isPresentedWithDrmAtom) : isDrm,
       drmProtected,
       selectable: !disabledReason,
       disabledReason: isActive ? undefined : disabledReason,

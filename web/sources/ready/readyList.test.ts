@@ -16,7 +16,7 @@ const ROWS = [
 ];
 const IDLE: ReadyContext = {
   ...{ isDrmOn: false, isDrmEnforced: false, isForensicOn: false, bufferMode: "s3" },
-  ...{ presentedAssetIds: [], presentingId: null, selected: null },
+  ...{ presentedAssetIds: [], presentingId: null, isPresentedWithDrm: false, selected: null },
 };
 const CHANNELS = { bufferMode: "mediapackage", isDrmOn: true } as const;
 
@@ -46,4 +46,9 @@ it.each<[rule: string, context: Partial<ReadyContext>, ready: string[], nowPlayi
   const merged = mergeReadyItems(ROWS, { ...IDLE, ...context });
   expect(merged.ready.map(({ id, selectable }) => (selectable ? id : `(${id})`))).toEqual(ready);
   expect(merged.nowPlaying?.name).toBe(nowPlaying);
+});
+
+it.each([false, true])("calls the presented file protected only if it is: %s", (isPresentedWithDrm) => {
+  const context = { ...IDLE, presentedAssetIds: ["cloud"], isPresentedWithDrm, isDrmOn: !isPresentedWithDrm };
+  expect(mergeReadyItems(ROWS, context).nowPlaying?.isDrm).toBe(isPresentedWithDrm);
 });

@@ -14,6 +14,7 @@ export interface ReadyContext {
   presentedAssetIds: readonly (string | null)[];
   /** The browser file that is being presented. */
   presentingId: string | null;
+  isPresentedWithDrm: boolean;
   selected: SelectedSource | null;
 }
 
@@ -29,7 +30,9 @@ export function mergeReadyItems(
         ? { ...row, isDrm: drmStateForUpload(context.isDrmOn, row.drmProtected).isDrm }
         : row,
     );
-  const nowPlaying = findNowPlaying(merged, context);
+  const playing = findNowPlaying(merged, context);
+  const nowPlaying =
+    playing && readyItemAction(playing) ? { ...playing, isDrm: context.isPresentedWithDrm } : playing;
   const ready = merged
     .filter((row) => !isReadyItemId(row, nowPlaying?.id) && isOfferedInMode(row, context))
     .flatMap((row) => (context.isDrmOn ? underDrm(row, context.isDrmEnforced) : row))

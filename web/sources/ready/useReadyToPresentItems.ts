@@ -5,6 +5,7 @@ import { activeDamAssetIdAtom, meetingDamAssetIdAtom } from "../../stores/activi
 import { localFileListAtom } from "../../stores/browserFileList";
 import { useAtomValue } from "../../stores/sharedStore";
 import { promptForGraphicsAcceleration } from "../../streaming/promptForGraphicsAcceleration";
+import { isPresentedWithDrmAtom } from "../../streaming/protectionBlock";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { useCloudReadyList } from "../cloud/preparation/useCloudReadyList";
 import type { ReadyItem } from "../rows/readyItem";
@@ -36,6 +37,7 @@ export function useReadyToPresentItems() {
       bufferMode: useAtomValue(fileBufferModeAtom),
       presentedAssetIds: [useAtomValue(meetingDamAssetIdAtom), activeAssetId],
       presentingId: browserFiles.presentingId,
+      isPresentedWithDrm: useAtomValue(isPresentedWithDrmAtom),
       selected,
     },
   );

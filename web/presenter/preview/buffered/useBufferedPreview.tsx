@@ -11,6 +11,7 @@ import { progressiveSeekHandlerAtom } from "../../../stores/progressiveSeek";
 import { atom, sharedStore, useAtomValue } from "../../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { DamType } from "../../../stores/vocabulary";
+import { isPresentedWithDrmAtom } from "../../../streaming/protectionBlock";
 import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { isModeSwitchInProgress, setModeSwitchInProgress } from "../../../streaming/store/streamingGuards";
 import { playbackStateAtom } from "../../../streaming/store/streamingState";
@@ -65,8 +66,9 @@ export function useBufferedPreview(videoRef: RefObject<HTMLVideoElement | null>)
   const uploadStatus = useAtomValue(uploadStatusAtom);
   const knownDuration = useAtomValue(knownDurationAtom);
   const segmenter = useAtomValue(segmenterAtom);
-  const isDrm = isDrmAsset(file?.assetId, useAtomValue(drmActiveAtom));
   const isPresenting = useAtomValue(activeDamAssetIdAtom) === file?.assetId;
+  const hasDrm = useAtomValue(isPresenting ? isPresentedWithDrmAtom : drmActiveAtom);
+  const isDrm = isDrmAsset(file?.assetId, hasDrm);
   const hasChannelMedia = useAtomValue(hasChannelMediaAtom);
   const isPlayable = uploadStatus !== "queued" && uploadStatus !== "uploading" && hasChannelMedia;
 

@@ -1,0 +1,47 @@
+// @vitest-environment jsdom
+import { act, useRef } from "react";
+import { createRoot } from "react-dom/client";
+import { afterEach, expect, it, vi } from "vitest";
+import { damApi } from "../../../api/damApi";
+import type { FeatureDefaults } from "../../../api/workspacesApi";
+import { applyFeatureDefaults } from "../../../policy/securityState";
+import { heldRoomAtom } from "../../../stores/activityState";
+import { sharedStore } from "../../../stores/sharedStore";
+import { noteStartProtection } from "../../../streaming/protectionBlock";
+import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
+import { useBufferedPreview } from "./useBufferedPreview";
+
+const FILE = { assetId: "a", damType: "local" } as const;
+
+let saysProtected: boolean | undefined;
+
+function Preview() {
+  saysProtected = useBufferedPreview(useRef<HTMLVideoElement>(null))?.replacement !== undefined;
+  return null;
+}
+
+afterEach(() => {
+  sharedStore.set(heldRoomAtom, null);
+  sharedStore.set(selectedSourceAtom, null);
+  applyFeatureDefaults(undefined);
+  vi.unstubAllGlobals();
+});
+
+it.each<[atStart: FeatureDefaults["drmDefault"], next: FeatureDefaults["drmDefault"], isProtected: boolean]>([
+  ["off", "software", false],
+  ["software", "off", true],
+])("shows a live file as it started, with DRM %s, after DRM was set to %s", (atStart, next, isProtected) => {
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  vi.spyOn(damApi, "getPreviewUrl").mockReturnValue(new Promise(() => {}));
+  sharedStore.set(selectedSourceAtom, { type: "dam", damFile: { ...FILE, name: "a.mp4" } });
+  applyFeatureDefaults({ drmDefault: atStart });
+  noteStartProtection();
+  sharedStore.set(heldRoomAtom, { roomId: "1", pipeline: "buffered", file: FILE });
+  const root = createRoot(document.createElement("div"));
+  act(() => root.render(<Preview />));
+  act(() => applyFeatureDefaults({ drmDefault: next }));
+  expect(saysProtected).toBe(isProtected);
+  act(() => sharedStore.set(heldRoomAtom, null));
+  expect(saysProtected).toBe(!isProtected);
+  act(() => root.unmount());
+});
