@@ -3,9 +3,11 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { DesktopApi, JanusConnectionLost } from "../../../src/shared/desktopApi";
 import type { StreamingStatus } from "../../../src/shared/streamingStatus";
 import { rememberLivePublish, takeLivePublish } from "../../analytics/livePublishes";
+import { sharedStore } from "../../stores/sharedStore";
 import { handlePublisherReadyFailed } from "../seat/publisherReadyFailed";
 import type { SelectedSource } from "../store/selectedSource";
 import { beginUserStop, markSelfSeatRelease, setModeSwitchInProgress } from "../store/streamingGuards";
+import { watermarkTextAtom } from "../store/streamingState";
 import { streamingStoreActions } from "../store/streamingStoreActions";
 import { followShell } from "./followShell";
 
@@ -36,7 +38,11 @@ function fakeShell() {
       leave = listener;
       return nothing;
     },
+    screen: { checkPermission: async () => true },
     streaming: {
+      getStatus: async () => null,
+      checkBlockedProcesses: async () => null,
+      getWatermark: async () => ({ success: true, watermark: "" }),
       stopJanusPublishing: () => ended.push("publish"),
       clearSource: () => ended.push("capture"),
       onBlockedProcessesChanged: unsubscribe,
@@ -115,6 +121,15 @@ it.each<[page: string, chosen: SelectedSource | null, ended: string[]]>([
   followShell(shell.bridge, { endLostPublish: async () => {} })();
   expect(shell.ended).toEqual(ended);
   streamingStoreActions.setSelectedSource(null);
+});
+
+it("keeps a text watermark that was typed before the shell's state is known", async () => {
+  streamingStoreActions.setWatermark("Reel 3");
+  const end = followShell(fakeShell().bridge, { endLostPublish: async () => {} });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(sharedStore.get(watermarkTextAtom)).toBe("Reel 3");
+  end();
+  streamingStoreActions.setWatermark("");
 });
 
 it.each([true, false])("the media fail (and the connection to the gateway: %s)", (isLineLost) => {

@@ -15,7 +15,12 @@ import { ConnectionStatus } from "../../stores/vocabulary";
 import { serverUrlRecord } from "../store/publisherRecords";
 import { pipelineOf, selectedSourceAtom } from "../store/selectedSource";
 import { isModeSwitchInProgress, isUserStopInProgress } from "../store/streamingGuards";
-import { awaitedRoomAtom, isGatewayAwaitedAtom, type ScreenAccessState } from "../store/streamingState";
+import {
+  awaitedRoomAtom,
+  isGatewayAwaitedAtom,
+  type ScreenAccessState,
+  watermarkTextAtom,
+} from "../store/streamingState";
 import { streamingStoreActions } from "../store/streamingStoreActions";
 import { showStreamDisconnected, showStreamReconnected } from "../store/streamNotices";
 import { createPublisherStatsWindow } from "./publisherStatsWindow";
@@ -40,7 +45,7 @@ async function checkPermission({ screen }: DesktopApi): Promise<void> {
 
 /**
  * Takes the engine's state over, and ends what it still does for an earlier page. On a bad connection this part of
- * the page is loaded late: the presenter may have chosen a source by then, or be live with it.
+ * the page is loaded late: the presenter may have chosen a source or typed a watermark by then, or be live.
  */
 async function readShell(bridge: DesktopApi): Promise<void> {
   const { streaming } = bridge;
@@ -55,7 +60,7 @@ async function readShell(bridge: DesktopApi): Promise<void> {
     await checkPermission(bridge);
     applyBlockedProcesses(await streaming.checkBlockedProcesses());
     const { success, watermark } = await streaming.getWatermark();
-    if (success) setWatermark(watermark);
+    if (success && !sharedStore.get(watermarkTextAtom)) setWatermark(watermark);
   } catch (error) {
     console.error(`${TAG} Failed to read the desktop app's state:`, error);
   }
