@@ -42,7 +42,13 @@ const chosenProtections = () =>
     sharedStore.get(forensicActiveAtom) && "forensic",
   ].filter((one) => one !== false);
 
-export const noteStartProtection = () => startProtectionRecord.write(chosenProtections().join());
+/** A channel with DRM is presented with it, whatever is chosen. */
+const DRM_CHANNEL = "drm-channel";
+
+export function noteStartProtection(assetId?: string): void {
+  const ofFile = isDrmMediaPackageAsset(assetId) ? [DRM_CHANNEL] : [];
+  startProtectionRecord.write([...chosenProtections(), ...ofFile].join());
+}
 
 const protectionsAtStart = () => startProtectionRecord.read()?.split(",") ?? [];
 
@@ -60,5 +66,6 @@ export function needsOwnPresentation({ damFile }: SelectedSource): boolean {
   const atStart = protectionsAtStart();
   const chosen = chosenProtections();
   const isWithoutDrm = damFile?.drmProtected === false && !chosen.includes("drm");
-  return chosen.some((one) => !atStart.includes(one)) || (isWithoutDrm && atStart.includes("drm"));
+  const hasDrm = atStart.includes("drm") || atStart.includes(DRM_CHANNEL);
+  return chosen.some((one) => !atStart.includes(one)) || (isWithoutDrm && hasDrm);
 }

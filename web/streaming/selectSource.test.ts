@@ -152,6 +152,18 @@ it("leaves a room with DRM for a file without an encrypted copy, once DRM is swi
   expect(locks.map(({ drmEnabled }) => drmEnabled)).toEqual([true, false]);
 });
 
+it("leaves a protected channel for one without DRM, although DRM was never switched on here", async () => {
+  const channel = (assetId: string, drmProtected: boolean): SelectionRequest => ({
+    type: "dam",
+    damFile: { assetId, name: `${assetId}.mp4`, damType: "mediapackage", drmProtected },
+  });
+  const { selectSource, log } = await presenting(channel("mp-drm-1", true));
+  await selectSource(channel("mp-drm-2", true));
+  expect(log).toEqual([]);
+  await selectSource(channel("mp-3", false));
+  expect(log).toEqual(["release 1", "lock 2", "ready"]);
+});
+
 it("a start that waits for its seat shows another source only with the protection switched on since", async () => {
   const { selectSource, grantSeat, started, log, locks } = await starting(WINDOW);
   applySecurityDefaults({ ...ALL_OFF, forensicDefaultOn: true }, true);

@@ -165,12 +165,13 @@ export function createPublisherSeat(deps: SeatDeps) {
 
   /** Takes the seat and goes live in its room. A start that fails, or is aborted, leaves no seat behind. */
   async function startConnection(start: SeatStart, signal: AbortSignal): Promise<void> {
-    const block = protectionBlock(start.option, start.request.damOptions?.assetId);
+    const assetId = start.request.damOptions?.assetId;
+    const block = protectionBlock(start.option, assetId);
     if (block) {
       deps.warn(block.title, block.body);
       throw new SurfacedStreamingError(block.title, StreamingErrorCode.INVALID_STATE);
     }
-    noteStartProtection();
+    noteStartProtection(assetId);
     // Frees the seat of an earlier presentation first: the service would report its end as that of the new
     // one.
     const formerRoom = sharedStore.get(publisherRoomIdAtom);

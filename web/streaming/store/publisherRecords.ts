@@ -14,7 +14,7 @@ function record(key: string) {
 export const pendingStopRecord = record("publisher-stop-pending");
 /** URL of the gateway that the presentation goes to. */
 export const serverUrlRecord = record("publisher-server-url");
-/** The protections that were switched on when the presentation started, separated by commas. */
+/** The protections that the presentation started with, separated by commas. */
 export const startProtectionRecord = record("publisher-start-protection");
 
 const BUFFERED_SOURCE_KEY = "publisher-buffered-source";
