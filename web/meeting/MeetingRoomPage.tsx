@@ -3,7 +3,7 @@ import { useParams } from "react-router";
 import { useSupportChat } from "../account/useSupportChat";
 import { mixpanelService } from "../analytics/service";
 import { useZoomCollaborateGuard } from "../hosts/zoom/useZoomCollaborateGuard";
-import { probeHardwareDrmEarly } from "../platform/hardwareDrm";
+import { detectHardwareDrm } from "../platform/hardwareDrm";
 import { useServerTimeSync } from "../playback/sync/serverClock";
 import { useApplyWorkspaceSecurityDefaults } from "../policy/useApplyWorkspaceSecurityDefaults";
 import { usePublisherHeartbeat } from "../realtime/publisherHeartbeat";
@@ -76,7 +76,8 @@ export default function MeetingRoomPage() {
   useEffect(() => {
     if (isGuest) permissionSetters.setRole("viewer");
   }, [isGuest]);
-  useEffect(() => void probeHardwareDrmEarly(), []);
+  // So that the result is there when a protected stream starts.
+  useEffect(() => void detectHardwareDrm(), []);
   // Stream toasts are irrelevant on the sign-in page and to the next user.
   useEffect(() => toast.dismissNews, []);
   useAnalyticsMeetingId(meetingId);

@@ -40,13 +40,15 @@ test.each<[string, Record<string, Access>, string | undefined]>([
   expect(drm.detectedHardwareKeySystem()).toBe(keySystem);
 });
 
-test("probes again 3 s after a failure that may be temporary", async () => {
+test("calls a device unable only after a second failure, if the first may be temporary", async () => {
   const access = { createMediaKeys: () => refuse("InvalidStateError") } as Access;
   const granted = { [PLAYREADY]: access };
   const drm = await openBrowser(granted);
-  await drm.probeHardwareDrmEarly();
+  const detected = drm.detectHardwareDrm();
+  await vi.advanceTimersByTimeAsync(2999);
   expect(drm.isHardwareDrmSupported()).toBe(false);
   granted[PLAYREADY] = sessionThat(async () => {});
-  await vi.advanceTimersByTimeAsync(3000);
+  await vi.advanceTimersByTimeAsync(1);
+  expect(await detected).toBe(true);
   expect(drm.isHardwareDrmSupported()).toBe(true);
 });

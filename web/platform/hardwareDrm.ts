@@ -1,3 +1,4 @@
+import { delay } from "../lib/delay";
 import { hasWebKitMediaKeys } from "./platform";
 
 export type HardwareKeySystem = "fairplay" | "playready" | "widevine";
@@ -103,18 +104,20 @@ async function probe(): Promise<boolean> {
   }
 }
 
+/** A failure may be temporary, and a viewer whose device is called unable gets no video. */
+async function probeTwice(): Promise<boolean> {
+  const isFound = await probe();
+  if (isFound || result.supported === false) return isFound;
+  await delay(RETRY_MS);
+  return probe();
+}
+
 /** Whether this device can keep protected frames inside its hardware. Never rejects. */
 export function detectHardwareDrm(): Promise<boolean> {
   if (result.supported !== undefined) return Promise.resolve(result.supported);
   if (typeof window === "undefined") return Promise.resolve(false);
-  running ??= probe().finally(() => {
+  running ??= probeTwice().finally(() => {
     running = undefined;
   });
   return running;
-}
-
-/** Probes early, so that the result is ready when a protected stream starts. */
-export async function probeHardwareDrmEarly(): Promise<void> {
-  if ((await detectHardwareDrm()) || result.supported !== undefined) return;
-  setTimeout(() => void detectHardwareDrm(), RETRY_MS);
 }
