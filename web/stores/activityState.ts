@@ -72,6 +72,12 @@ export function storePublisherRoomId(roomId: string | null): void {
   roomStorage().write(PUBLISHER_ROOM_KEY, roomId);
 }
 
+/** False for a file that another device presents: this page has only joined in its control. */
+export function hasStartedHeldRoom(): boolean {
+  const roomId = sharedStore.get(publisherRoomIdAtom);
+  return roomId !== null && roomId === getStoredPublisherRoomId();
+}
+
 /** This page presents in the room, or did before it was reloaded. */
 export const isOwnRoom = (roomId: string): boolean =>
   roomId === sharedStore.get(publisherRoomIdAtom) || roomId === getStoredPublisherRoomId();

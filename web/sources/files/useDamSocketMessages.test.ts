@@ -3,6 +3,7 @@ import { EventEmitter } from "node:events";
 import type { Socket } from "socket.io-client";
 import { afterEach, expect, it, vi } from "vitest";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { storePublisherRoomId } from "../../stores/activityState";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
@@ -26,14 +27,16 @@ it("names the file that could not be prepared, which the lists then drop", () =>
   expect(shown.mock.calls[0]?.slice(0, 2)).toEqual(["Failed to prepare file", "Reel.mov: It is damaged."]);
 });
 
-it.each<[rule: string, reason: string, reconnectsAfterMs: number, resets: number]>([
+it.each<[rule: string, reason: string, reconnectsAfterMs: number, resets: number, isStartedHere?: boolean]>([
   ["a short loss keeps the presentation", "transport close", 59_000, 0],
   ["a long one ends it, once for all lists", "transport close", 60_000, 1],
   ["the service's own disconnect ends it at once", "io server disconnect", 0, 1],
-])("%s", (_rule, reason, reconnectsAfterMs, resets) => {
+  ["a file that another device presents goes on without this one", "transport close", 60_000, 0, false],
+])("%s", (_rule, reason, reconnectsAfterMs, resets, isStartedHere = true) => {
   vi.useFakeTimers();
   const reset = vi.spyOn(streaming, "resetStreaming").mockClear().mockResolvedValue();
   streamingStoreActions.setPublisherRoomId("1", { assetId: "a", damType: "local" });
+  if (!isStartedHere) storePublisherRoomId(null);
   const socket = new EventEmitter();
   for (const current of [{}, {}]) listenToDamMessages(socket as unknown as Socket, { current });
   socket.emit("disconnect", reason);

@@ -9,7 +9,7 @@ import { onEvents } from "../../realtime/onEvents";
 import type { ServiceSocket } from "../../realtime/serviceSocket";
 import { isPageUnloading } from "../../realtime/socket";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
-import { activeDamAssetIdAtom } from "../../stores/activityState";
+import { activeDamAssetIdAtom, hasStartedHeldRoom } from "../../stores/activityState";
 import { CLOUD_PROVIDERS, isStorageProvider } from "../../stores/cloudProviders";
 import { sharedStore } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
@@ -95,7 +95,7 @@ function follow(socket: ServiceSocket) {
   };
   const giveUp = () => {
     endGrace();
-    if (sharedStore.get(activeDamAssetIdAtom)) void streaming.resetStreaming();
+    if (sharedStore.get(activeDamAssetIdAtom) && hasStartedHeldRoom()) void streaming.resetStreaming();
     tell((handlers) => handlers.onSocketDisconnect?.());
   };
   const onDisconnect = (reason: string) => {
