@@ -221,11 +221,16 @@ test("a presented file keeps its name and origin over a reload, and all that is 
 });
 
 test.each([
-  ["the tab's own, and ends", "meeting-room", []],
-  ["the desktop app's, and goes on", "desktop", ["me:5"]],
-])("a live stream in the room that the tab had before a reload is %s", async (_whose, sourceApp, left) => {
+  ["the tab's own, and ends", "meeting-room", true, []],
+  ["that of the tab which this one is a copy of, and goes on", "meeting-room", false, ["me:5"]],
+  ["the desktop app's, and goes on", "desktop", true, ["me:5"]],
+])("a live stream in the room that the tab has stored is %s", async (_whose, sourceApp, isReload, left) => {
   const releaseSeat = vi.spyOn(meetingApi, "releasePublisherSeat").mockResolvedValue();
+  sessionStorage.clear();
+  const former = openStreams();
   streamingStoreActions.setPublisherRoomId("5");
+  if (isReload) window.dispatchEvent(new Event("pagehide"));
+  former.close();
   sharedStore.set(heldRoomAtom, null);
   sharedStore.set(selectedSourceAtom, null);
   const streams = openStreams();

@@ -21,6 +21,7 @@ import {
   endOwnFile,
   forgetOwnRoom,
   isViewerHere,
+  rememberRoomOnLeaving,
   trackOwnStart,
 } from "./ownPresentation";
 import { createOwnFileLink } from "./relinkOwnFile";
@@ -78,6 +79,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
   const { requestList } = deps;
   const toasts = createStreamToasts();
   const ownFile = createOwnFileLink();
+  const stopRemembering = rememberRoomOnLeaving();
   // A decision made before an await is void when a newer event has arrived meanwhile.
   let listsTaken = 0;
   let notices = 0;
@@ -287,6 +289,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
 
     close() {
       isClosed = true;
+      stopRemembering();
       clearTimeout(syncTimer);
       clearTimeout(returnTimer);
       changeStreamList(() => NO_STREAMS);

@@ -2,8 +2,9 @@ import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { meetingApi } from "../../api/meetingApi";
 import { errorMessage } from "../../lib/errorMessage";
+import { tabStorage } from "../../platform/browserStorage";
 import type { StreamEntry } from "../../realtime/events/streams";
-import { getStoredPublisherRoomId, isOwnRoom, publisherRoomIdAtom } from "../../stores/activityState";
+import { isOwnRoom, publisherRoomIdAtom } from "../../stores/activityState";
 import { meetingRoleAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
@@ -14,6 +15,18 @@ import { viewerTotalAtom } from "../participants/participantsState";
 import { isDesktopApp } from "./streamsState";
 
 export const isViewerHere = () => sharedStore.get(meetingRoleAtom) === "viewer";
+
+const LEFT_ROOM_KEY = "publisher-left-room";
+
+/**
+ * Stores the room that this page presents in when the page goes, for the one that follows after a reload. A duplicated
+ * tab starts with a copy of the storage too, but then the presentation goes on. Returns the function that ends it.
+ */
+export function rememberRoomOnLeaving(): () => void {
+  const remember = () => tabStorage.write(LEFT_ROOM_KEY, sharedStore.get(publisherRoomIdAtom));
+  window.addEventListener("pagehide", remember);
+  return () => window.removeEventListener("pagehide", remember);
+}
 
 /** Buffered files alone are taken up again after a reload. */
 const LOST_BY_RELOAD: readonly StreamEntry["streamType"][] = [StreamMode.WebRTC, StreamMode.Miris];
@@ -27,7 +40,8 @@ export function dropStreamLostByReload(entry: StreamEntry): boolean {
   if (isDesktopApp(entry)) return false;
   const { roomId, streamType } = entry;
   const isIdle = !sharedStore.get(selectedSourceAtom) && !sharedStore.get(publisherRoomIdAtom);
-  if (!isIdle || !LOST_BY_RELOAD.includes(streamType) || getStoredPublisherRoomId() !== roomId) return false;
+  const isOfFormerPage = tabStorage.read(LEFT_ROOM_KEY) === roomId;
+  if (!isIdle || !LOST_BY_RELOAD.includes(streamType) || !isOfFormerPage) return false;
   console.warn(`[useStreams] ${streamType} stream detected after reload — tearing down stale stream`, roomId);
   streamingStoreActions.setPublisherRoomId(null);
   meetingApi.releasePublisherSeat(false, undefined, roomId).catch((error: unknown) => {
