@@ -4,6 +4,7 @@ import { damApi } from "../../api/damApi";
 import { meetingApi } from "../../api/meetingApi";
 import { storeRoomThumbnail } from "../../overlays/previewThumbnail";
 import { publishPlaybackState, roomPlaybackStatesAtom } from "../../playback/sync/playbackState";
+import { drmChoiceAtom, drmEntitledAtom } from "../../policy/securityState";
 import type { StreamEntry } from "../../realtime/events/streams";
 import { isDetachedLiveAtom } from "../../sources/presenting/detachedPipeline";
 import { heldRoomAtom, publisherRoomIdAtom } from "../../stores/activityState";
@@ -15,7 +16,8 @@ import {
   watchBlockAtom,
 } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
-import { pendingStopRecord } from "../../streaming/store/publisherRecords";
+import { needsOwnPresentation } from "../../streaming/protectionBlock";
+import { pendingStopRecord, startProtectionRecord } from "../../streaming/store/publisherRecords";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
@@ -238,4 +240,18 @@ test.each([
   await streams.takeFullList([{ ...entry("me", "5"), sourceApp }]);
   expect(shown()).toEqual(left);
   expect(releaseSeat).toHaveBeenCalledTimes(left.length === 0 ? 1 : 0);
+});
+
+test.each([false, true])("the room of another device takes a file with DRM: %s", async (drmEnabled) => {
+  vi.spyOn(damApi, "getLocalFiles").mockResolvedValue([]);
+  streamingStoreActions.setPublisherRoomId(null);
+  startProtectionRecord.write(drmEnabled ? null : "drm");
+  sharedStore.set(drmEntitledAtom, true);
+  sharedStore.set(drmChoiceAtom, true);
+  const streams = openStreams();
+  close = streams.close;
+  await streams.takeFullList([{ ...film, drmEnabled }]);
+  const next = { type: "dam", damFile: { ...file, assetId: "next", name: "", drmProtected: true } } as const;
+  expect(needsOwnPresentation(next)).toBe(!drmEnabled);
+  sharedStore.set(drmEntitledAtom, false);
 });

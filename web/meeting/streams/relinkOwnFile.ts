@@ -7,7 +7,7 @@ import { getStoredPublisherRoomId, heldRoomAtom, publisherRoomIdAtom } from "../
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType, StreamMode } from "../../stores/vocabulary";
 import { checkDamAssetCompleted } from "../../streaming/damAssetCompleted";
-import { restoreFile } from "../../streaming/store/publisherRecords";
+import { restoreFile, startProtectionRecord } from "../../streaming/store/publisherRecords";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { endOwnFile } from "./ownPresentation";
@@ -65,6 +65,8 @@ export function createOwnFileLink() {
       // What the desktop app presents belongs to its own console.
       if (key !== linked && (isOfThisTab || !isDesktopApp(own))) {
         linked = key;
+        // Another device has started it, perhaps without the protection that this one presented with last.
+        if (!isOfThisTab) startProtectionRecord.write(own.drmEnabled ? "drm" : "");
         link(roomId, assetId, damType);
         if (!isResumed) {
           void checkDamAssetCompleted(assetId, damType).then((isComplete) => {
