@@ -7,7 +7,7 @@ import { publishPlaybackState, roomPlaybackStatesAtom } from "../../playback/syn
 import { drmChoiceAtom, drmEntitledAtom } from "../../policy/securityState";
 import type { StreamEntry } from "../../realtime/events/streams";
 import { isDetachedLiveAtom } from "../../sources/presenting/detachedPipeline";
-import { heldRoomAtom, publisherRoomIdAtom } from "../../stores/activityState";
+import { heldRoomAtom, meetingDamAssetIdAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { userCell } from "../../stores/identityState";
 import {
   activeRoomIdAtom,
@@ -199,6 +199,22 @@ test("an unfinished file that ended while the event channel was down is no longe
   expect(sharedStore.get(publisherRoomIdAtom)).toBe("5");
   await streams.takeFullList([]);
   expect(sharedStore.get(publisherRoomIdAtom)).toBeNull();
+});
+
+test.each<[change: string, isStartedHere: boolean, list: StreamEntry[], held: string | null]>([
+  ["the same person presents on another device", true, [entry("me", "9")], null],
+  ["the device that had started it stopped it", false, [], null],
+  ["its seat lapsed, which the service tells by itself", true, [], "5"],
+])("a file is presented, and while the event channel is down %s", async (_, isStartedHere, list, held) => {
+  const cloudFile = { assetId: "film", damType: "box" } as const;
+  streamingStoreActions.setPublisherRoomId(isStartedHere ? "5" : null, cloudFile);
+  const streams = openStreams();
+  close = streams.close;
+  await streams.takeFullList([{ ...film, damMetadata: cloudFile }]);
+  await vi.waitFor(() => expect(sharedStore.get(meetingDamAssetIdAtom)).toBe("film"));
+  await streams.takeFullList(list);
+  expect(sharedStore.get(publisherRoomIdAtom)).toBe(held);
+  streamingStoreActions.setPublisherRoomId(null);
 });
 
 test("a presented file keeps its name and origin over a reload, and all that is known of it over an outage", async () => {

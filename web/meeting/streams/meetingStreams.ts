@@ -142,11 +142,12 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
       infos.map((entry) => [entry.roomId, { userId: entry.userId, info: mediaInfoOf(entry) ?? {} }]),
     );
     sharedStore.set(publisherMediaInfoAtom, byRoom);
+    const former = list().streams.find(isOwn);
     changeStreamList((held) => withFullList(held, entries));
     // It is newer than the end of a share that ended here: the room that it lists is the next one's.
     sharedStore.set(endedScreenshareRoomIdAtom, null);
     for (const { roomId } of entries) tellRoomEvent("janus-room-liveness", { openedRoomId: roomId });
-    ownFile.follow(entries.find(isOwn), isFirst);
+    ownFile.follow(entries.find(isOwn), former, isFirst);
     for (const entry of entries.filter(isUnauthorized)) warnOfUnauthorized(entry);
     participantsStore.reconcilePublishers(
       entries.filter((entry) => !isUnauthorized(entry)).map(publisherRecord),

@@ -3,7 +3,12 @@ import { isDrmAsset } from "../../analytics/drmAssets";
 import { resumeLivePublish } from "../../analytics/livePublishes";
 import { drmActiveAtom } from "../../policy/securityState";
 import type { StreamEntry } from "../../realtime/events/streams";
-import { getStoredPublisherRoomId, heldRoomAtom, publisherRoomIdAtom } from "../../stores/activityState";
+import {
+  getStoredPublisherRoomId,
+  hasStartedHeldRoom,
+  heldRoomAtom,
+  publisherRoomIdAtom,
+} from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType, StreamMode } from "../../stores/vocabulary";
 import { checkDamAssetCompleted } from "../../streaming/damAssetCompleted";
@@ -47,12 +52,18 @@ export function createOwnFileLink() {
       linked = null;
     },
 
-    /** Called with the participant's own entry of each full list. */
-    follow(own: StreamEntry | undefined, isFirstList: boolean): void {
+    /** Called with the participant's own entry of each full list, and with the one of the list before. */
+    follow(own: StreamEntry | undefined, former: StreamEntry | undefined, isFirstList: boolean): void {
       const assetId = own?.damMetadata?.assetId;
       const held = sharedStore.get(heldRoomAtom);
-      // Nothing keeps its seat, so it can end unheard while the connection is down.
-      if (!own && held?.isUnfinished) endOwnFile([held.roomId]);
+      if (held && held.roomId !== own?.roomId) {
+        // A start that has only its seat is in no list yet.
+        const wasListed = held.isUnfinished || held.roomId === former?.roomId;
+        // It ended while the connection was down. The service still tells a tab that has started it and kept its seat,
+        // but not when the same person presents elsewhere by now.
+        const isStillTold = !own && !held.isUnfinished && hasStartedHeldRoom();
+        if (wasListed && !isStillTold) endOwnFile([held.roomId]);
+      }
       if (!own || own.streamType !== StreamMode.DAM || !assetId) {
         linked = null;
         return;

@@ -10,7 +10,8 @@ import { seatEvents } from "../../realtime/events/seat";
 import { streamEvents } from "../../realtime/events/streams";
 import { type EventSource, onEvents } from "../../realtime/onEvents";
 import { useWebSocket, type WebSocketState } from "../../realtime/socket";
-import { isOwnRoom } from "../../stores/activityState";
+import { isOwnRoom, publisherRoomIdAtom } from "../../stores/activityState";
+import { currentUserIdAtom } from "../../stores/identityState";
 import { isPresentingAtom } from "../../stores/presentation";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { currentWorkspaceSlugAtom } from "../../stores/workspaceState";
@@ -41,9 +42,22 @@ function endWithoutSeat(roomId: string, options: EndOptions): void {
   );
 }
 
+/** The same person presents elsewhere now. */
+function endSuperseded(roomId: string, reason?: string | null): void {
+  endWithoutSeat(roomId, { endReason: "superseded" });
+  showStreamSuperseded(reason);
+}
+
 /** Handles the service's events for a presenter's console. */
 function followConsoleEvents(socket: EventSource): () => void {
+  /** The presentation during which the connection was lost, until the next list. */
+  let unheard: string | null = null;
+  const noteRoom = () => {
+    unheard = sharedStore.get(publisherRoomIdAtom);
+  };
+  socket.on("disconnect", noteRoom);
   const ends = [
+    () => socket.off("disconnect", noteRoom),
     followPublishOutcome(socket),
     onEvents(socket, seatEvents.toPage, {
       "meeting-permissions-update": (update) => {
@@ -61,8 +75,16 @@ function followConsoleEvents(socket: EventSource): () => void {
           markSelfSeatRelease();
           return;
         }
-        endWithoutSeat(oldRoomId, { endReason: "superseded" });
-        showStreamSuperseded(reason);
+        endSuperseded(oldRoomId, reason);
+      },
+      // A computer that slept has missed the event, and nothing else tells it.
+      "streams-sync": ({ type, streams }) => {
+        if (type !== "full") return;
+        const roomId = unheard;
+        unheard = null;
+        const own = streams.find(({ userId }) => userId === sharedStore.get(currentUserIdAtom));
+        const isHeld = roomId !== null && roomId === sharedStore.get(publisherRoomIdAtom);
+        if (isHeld && own && own.roomId !== roomId) endSuperseded(roomId);
       },
       "stream-blocked": showStreamBlocked,
       "stream-stopped": ({ roomId, reason, cause }) => {

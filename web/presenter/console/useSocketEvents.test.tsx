@@ -1,0 +1,42 @@
+// @vitest-environment jsdom
+import { EventEmitter } from "node:events";
+import { createRoot } from "react-dom/client";
+import { expect, it, vi } from "vitest";
+import { publisherRoomIdAtom } from "../../stores/activityState";
+import { userCell } from "../../stores/identityState";
+import { sharedStore } from "../../stores/sharedStore";
+import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
+import { toast } from "../../ui/toast";
+import { useSocketEvents } from "./useSocketEvents";
+
+const socket = new EventEmitter();
+vi.mock("../../realtime/socket", async (original) => ({
+  ...(await original<typeof import("../../realtime/socket")>()),
+  useWebSocket: () => ({ socket, isConnected: true }),
+}));
+
+function Console() {
+  useSocketEvents();
+  return null;
+}
+
+it("a computer that slept while its user went on elsewhere presents nothing any more", async () => {
+  const warning = vi.spyOn(toast, "warning").mockImplementation(() => {});
+  sharedStore.set(userCell, { id: "me", name: "Me", email: "" });
+  streamingStoreActions.setPublisherRoomId("5", { assetId: "film", damType: "local" });
+  const root = createRoot(document.createElement("div"));
+  root.render(<Console />);
+  await vi.waitFor(() => expect(socket.listenerCount("streams-sync")).toBe(1));
+  const takeList = (roomId: string) => {
+    const streams = [{ roomId, userId: "me", streamType: "webrtc" }];
+    socket.emit("streams-sync", { type: "full", streams });
+    return sharedStore.get(publisherRoomIdAtom);
+  };
+  expect(takeList("9"), "a list from before this start").toBe("5");
+  socket.emit("disconnect");
+  expect(takeList("5")).toBe("5");
+  socket.emit("disconnect");
+  expect(takeList("9")).toBeNull();
+  expect(warning.mock.calls).toMatchObject([["Stream stopped", expect.stringContaining("another device")]]);
+  root.unmount();
+});
