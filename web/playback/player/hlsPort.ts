@@ -4,7 +4,7 @@ import { mixpanelService } from "../../analytics/service";
 import type { HlsLevelFacts } from "../../media/info/receivedMedia";
 import type { DrmConfig } from "../../realtime/events/files";
 import { bufferedAhead } from "../sync/bufferedRanges";
-import { setMediaOffset } from "../sync/timeMapping";
+import { setMediaOffset, storeDeclaredFrameRate } from "../sync/timeMapping";
 import { attachFairplayDiagnostics, fairplayMseConfig } from "./drm/fairplayMse";
 import { capPlayReadyRate, clearMediaKeys, keySystemConfig } from "./drm/keySystemConfig";
 import { configuredDrmSystems, keySystemOfKeyFormat } from "./drm/keySystems";
@@ -195,9 +195,7 @@ export class HlsPort {
     const isFairplayMse = Boolean(options.fairplayMse && drmConfig?.fairplay);
 
     hls.on(Hls.Events.MANIFEST_PARSED, (_, { levels }) => {
-      const frameRate = levels.find((level) => level.frameRate > 0)?.frameRate;
-      if (frameRate) video.dataset.frameRate = String(frameRate);
-      else delete video.dataset.frameRate;
+      storeDeclaredFrameRate(video, levels);
       // The URL may have been renewed while this playlist was loading.
       this.renewTimeWindow();
     });

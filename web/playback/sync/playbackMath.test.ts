@@ -4,7 +4,14 @@ import type { PlaybackRecord } from "../../realtime/events/playback";
 import { extrapolatePlaybackState } from "./extrapolation";
 import { frameIndexAt, frameIndexFloor, frameStepDuration, validFrameDuration } from "./frameMath";
 import { isNewerRecord, recordPositionAt } from "./playbackRecord";
-import { elementToAssetTime, setMediaOffset, toAssetTime, toLocalTime } from "./timeMapping";
+import {
+  declaredFrameRate,
+  elementToAssetTime,
+  setMediaOffset,
+  storeDeclaredFrameRate,
+  toAssetTime,
+  toLocalTime,
+} from "./timeMapping";
 
 beforeEach(() => vi.restoreAllMocks());
 
@@ -60,6 +67,18 @@ test("frames: a time just before a boundary belongs to the frame behind it", () 
   expect(frameStepDuration(durations, 2.01, "forward", false)).toBe(0.04);
   expect(frameStepDuration(durations, 2.03, "forward", false)).toBeNull();
   expect(frameStepDuration(durations, 2.03, "backward", true)).toBe(0.02);
+});
+
+test.each([
+  [23.976, 24_000 / 1001],
+  [29.97, 30_000 / 1001],
+  [59.94, 60_000 / 1001],
+  [25, 25],
+])("frames are counted right 90 minutes into a film that declares %f fps", (declared, fps) => {
+  const video = document.createElement("video");
+  storeDeclaredFrameRate(video, [{ frameRate: 0 }, { frameRate: declared }]);
+  const frame = Math.floor(5400 * fps);
+  expect(frameIndexFloor(frame / fps, declaredFrameRate(video) ?? 0)).toBe(frame);
 });
 
 test("player time and file time map onto each other, also behind a media offset", () => {

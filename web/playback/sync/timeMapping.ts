@@ -1,4 +1,5 @@
 import { isPositiveNumber } from "../../lib/numbers";
+import { normalizeFps } from "../../webrtc/frames/ptsTrailer";
 
 /** How a player's own time relates to the time of the file. All in seconds. */
 export type TimeMapping =
@@ -63,6 +64,16 @@ export const assetToElementTime = (source: HTMLElement | number, assetTime: numb
 
 export const elementDurationInAssetTime = (element: HTMLMediaElement): number =>
   elementToAssetTime(element, element.duration);
+
+/**
+ * Stores a playlist's frame rate on the element that plays it. Playlists round to thousandths, and with 23.976 in place
+ * of 24000/1001, frames would be taken for their neighbours after seven minutes.
+ */
+export function storeDeclaredFrameRate(element: HTMLElement, levels: readonly { frameRate: number }[]): void {
+  const declared = levels.find(({ frameRate }) => frameRate > 0)?.frameRate;
+  if (declared) element.dataset.frameRate = String(normalizeFps(declared));
+  else delete element.dataset.frameRate;
+}
 
 /** The frame rate that the playlist declares, which the player stores on the element. */
 export function declaredFrameRate(element: HTMLElement): number | null {

@@ -6,7 +6,11 @@ import { reloadFilledGaps } from "../../../playback/player/reloadFilledGaps";
 import { trackMediaOffset } from "../../../playback/player/trackMediaOffset";
 import { ReadyState } from "../../../playback/sync/bufferedRanges";
 import { createDesktopHlsPreviewAdapter, type HlsPlayerAdapter } from "../../../playback/sync/playerAdapter";
-import { assetToElementTime, setMediaOffset } from "../../../playback/sync/timeMapping";
+import {
+  assetToElementTime,
+  setMediaOffset,
+  storeDeclaredFrameRate,
+} from "../../../playback/sync/timeMapping";
 import { PlaybackMode } from "../../../stores/vocabulary";
 
 const BACK_BUFFER_SECONDS = 30;
@@ -105,8 +109,7 @@ export class HlsPreviewPlayer {
     reloadFilledGaps(hls, () => this.hls === hls);
     hls.on(Hls.Events.MANIFEST_PARSED, (_, { levels }) => {
       this.manifestErrors = 0;
-      const frameRate = levels.find((level) => level.frameRate > 0)?.frameRate;
-      if (frameRate) this.video.dataset.frameRate = String(frameRate);
+      storeDeclaredFrameRate(this.video, levels);
     });
     if (this.measureMediaOffset) trackMediaOffset(hls, this.video);
     hls.on(Hls.Events.ERROR, (_, error) => error.fatal && this.hls === hls && this.recover(hls, error));

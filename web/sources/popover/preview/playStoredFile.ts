@@ -1,6 +1,7 @@
 import Hls from "hls.js";
 import { ensurePlaybackCookie } from "../../../api/playbackAuth";
 import { bufferedConfig } from "../../../playback/player/hlsConfig";
+import { storeDeclaredFrameRate } from "../../../playback/sync/timeMapping";
 import { PlaybackMode } from "../../../stores/vocabulary";
 
 interface StoredStream {
@@ -25,10 +26,7 @@ export async function playStoredFile(
   const hls = new Hls(
     bufferedConfig({ startPosition: 0, backBufferLength: BACK_BUFFER_SECONDS, isProtected: false }),
   );
-  hls.on(Hls.Events.MANIFEST_PARSED, (_, { levels }) => {
-    const frameRate = levels.find((level) => level.frameRate > 0)?.frameRate;
-    if (frameRate) video.dataset.frameRate = String(frameRate);
-  });
+  hls.on(Hls.Events.MANIFEST_PARSED, (_, { levels }) => storeDeclaredFrameRate(video, levels));
   hls.attachMedia(video);
   hls.loadSource(url);
   signal.addEventListener("abort", () => hls.destroy());
