@@ -12,6 +12,7 @@ import type { FfmpegInstance } from "../ffmpeg/FfmpegInstance";
 import { aacEncodeArgs, argv, silentInputArgs } from "../ffmpeg/ffmpegArgs";
 import { AAC_FRAME_SAMPLES, sliceAdtsFrames } from "./adts";
 import { requireVideoTrack } from "./chunkSource";
+import { shownSampleCount, usualSampleDuration } from "./editList";
 import type { ChunkPlanEntry } from "./planChunks";
 import { type ChunkAudio, findChunkAudio } from "./readSamples";
 
@@ -55,6 +56,24 @@ export function isCopyableAudio(track: MovTrack): boolean {
 /** The same for MPEG-TS, whose players also take other AAC, and more than two channels. */
 export const isCopyableToTs = (track: MovTrack | null) =>
   track !== null && isAacAudio(track.codecFourCC, track.audioObjectType) && !changesDescription(track);
+
+/**
+ * The audio of a copied segment, from the first sample that starts in it. Players place a segment by what starts first:
+ * if that were a sample from before the video, they would show the video up to 23 ms late, which is another frame.
+ */
+export function findAudioToCopy(movie: ParsedMovie, chunk: ChunkPlanEntry): ChunkAudio | undefined {
+  const { startTime, duration, sampleEnd } = chunk;
+  const track = movie.audioTrack;
+  if (!track?.timescale) return undefined;
+  // What ends one sample later starts in the segment. Half a tick less, for one that starts together with the video.
+  const delaySec = Math.max(0, usualSampleDuration(track) - 0.5) / track.timescale;
+  const isLast = sampleEnd >= shownSampleCount(requireVideoTrack(movie));
+  return findChunkAudio(movie, {
+    startTime: startTime + delaySec,
+    // The audio must not outlast the film.
+    duration: duration - (isLast ? delaySec : 0),
+  });
+}
 
 /** `floorSec` is where the audio starts. */
 export function aacFrameWindow(startSec: number, endSec: number | undefined, floorSec = 0): AacFrameWindow {

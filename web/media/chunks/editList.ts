@@ -39,15 +39,14 @@ function audioStartSeconds({ videoTrack, audioTrack }: ParsedMovie): number {
   return (audioTrack.editDelaySec ?? 0) - editDelaySec - lateTicks / timescale;
 }
 
+/** In ticks. The first sample and the last can differ. */
+export const usualSampleDuration = (track: MovTrack): number =>
+  [...samplesByDuration(track)].reduce((most, one) => (one[1] > most[1] ? one : most), [0, 0])[0];
+
 /** Whether a sample of this duration includes a pause: it lasts until the next one. */
 export function includesPause(track: MovTrack, ticks: number): boolean {
   const pauseTicks = MIN_PAUSE_SEC * track.timescale;
-  if (ticks <= pauseTicks) return false;
-  const [usual] = [...samplesByDuration(track)].reduce(
-    (most, one) => (one[1] > most[1] ? one : most),
-    [0, 0],
-  );
-  return ticks > usual + pauseTicks;
+  return ticks > pauseTicks && ticks > usualSampleDuration(track) + pauseTicks;
 }
 
 /** Whether the audio pauses or starts late. A player would wait for it, or lose the sync. */

@@ -4,7 +4,7 @@ import { type FfmpegInstance, uniqueStem } from "../ffmpeg/FfmpegInstance";
 import { argv, bitstreamFilterArgs, X264_ARGS } from "../ffmpeg/ffmpegArgs";
 import { withSharedFfmpeg } from "../ffmpeg/sharedFfmpeg";
 import { buildMiniMov, compositionLift } from "./buildMiniMov";
-import { encodeChunkAudio, findAudioToDecode, isCopyableAudio } from "./chunkAudio";
+import { encodeChunkAudio, findAudioToCopy, findAudioToDecode, isCopyableAudio } from "./chunkAudio";
 import { type ChunkSource, type ConvertMode, requireVideoTrack } from "./chunkSource";
 import { chunkDecodeArgs, chunkVideoFilter, decodeFrom, outputFrames } from "./chunkVideoFilter";
 import {
@@ -16,7 +16,7 @@ import {
 } from "./fragments";
 import { outputFpsArgs } from "./frameRates";
 import { type ChunkPlanEntry, reportUncopyableEdit } from "./planChunks";
-import { findChunkAudio, readChunkSamples, type TrackRange } from "./readSamples";
+import { readChunkSamples, type TrackRange } from "./readSamples";
 
 /** An empty moov and a single fragment. */
 const FMP4_OUTPUT_ARGS = argv("-f mp4 -movflags empty_moov+default_base_moof -frag_duration 999999999");
@@ -65,7 +65,7 @@ export async function processChunk(
   const decodesAudio =
     movie.audioTrack && (mode === "transcode" || chunk.padAudio || !isCopyableAudio(movie.audioTrack));
   const decoded = decodesAudio ? findAudioToDecode(movie, chunk) : undefined;
-  const audio = decoded ? decoded.samples : findChunkAudio(movie, chunk);
+  const audio = decoded ? decoded.samples : findAudioToCopy(movie, chunk);
 
   // Unique, because a seek can start a chunk that is still running on the same instance.
   const stem = uniqueStem(`chunk_${chunk.index}`);
