@@ -38,7 +38,8 @@ async function presentation(lock: Record<string, unknown> = {}) {
       strokes: [LINE],
       imageDataUrl,
     });
-  return { viewer, guest, outsider, presenter, roomId, register, commit };
+  const openSecondPage = () => iris.open({ meetingId: "m1" });
+  return { viewer, guest, outsider, presenter, roomId, register, commit, openSecondPage };
 }
 
 it("carries a drawing to the page that saves it, and the outcome to its author alone", async () => {
@@ -88,6 +89,19 @@ it("carries a drawing to the page that saves it, and the outcome to its author a
   await vi.waitFor(() =>
     expect(guest.heard["annotation-writeback-state"]?.at(-1)).toMatchObject({ enabled: false }),
   );
+});
+
+it("goes on saving drawings when the presenter closes a second page", async () => {
+  const { viewer, presenter, register, commit, openSecondPage } = await presentation();
+  await register(presenter);
+  const second = await openSecondPage();
+  const { id } = second.socket;
+  await register(second);
+  second.socket.close();
+  const isOpen = async () => (await control().listConnections()).some((one) => one.id === id);
+  await vi.waitFor(async () => expect(await isOpen()).toBe(false));
+  expect(await commit(viewer, "a1")).toEqual({ forwarded: true });
+  await presenter.next("annotation-writeback-request");
 });
 
 it("lets no frame of a protected file leave the meeting", async () => {

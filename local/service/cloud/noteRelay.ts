@@ -39,8 +39,11 @@ interface RelayDeps {
  */
 export function openNoteRelay({ channel, meetings, storage, preparations }: RelayDeps) {
   const { seats, streams, watching, rights } = meetings;
-  /** By room: the page that saves its drawings. */
-  const savers = new Map<string, { connection: Connection; provider: AnnotationProvider }>();
+  /** By room: the presenter's pages that can save its drawings. The last one does. */
+  const savers = new Map<string, { connection: Connection; provider: AnnotationProvider }[]>();
+  const saverOf = (roomId: string) => savers.get(roomId)?.at(-1);
+  const saversBut = (connection: Connection, roomId: string) =>
+    (savers.get(roomId) ?? []).filter((saver) => saver.connection !== connection);
   /** Drawings that are being saved, by their id. */
   const pending = new Map<string, { saver: Connection; author: Connection; provider: AnnotationProvider }>();
   const comments = new Map<string, Comments>();
@@ -67,7 +70,7 @@ export function openNoteRelay({ channel, meetings, storage, preparations }: Rela
   // ---- drawings on their way into the tool
 
   const savingState = (roomId: string) => {
-    const provider = savers.get(roomId)?.provider;
+    const provider = saverOf(roomId)?.provider;
     return { enabled: provider !== undefined, provider };
   };
   function announceSaving(roomId: string): void {
@@ -80,7 +83,11 @@ export function openNoteRelay({ channel, meetings, storage, preparations }: Rela
     if (savers.delete(roomId)) announceSaving(roomId);
   }
   channel.onClose((connection) => {
-    for (const [roomId, saver] of savers) if (saver.connection === connection) stopSaving(roomId);
+    for (const roomId of savers.keys()) {
+      const others = saversBut(connection, roomId);
+      if (others.length > 0) savers.set(roomId, others);
+      else stopSaving(roomId);
+    }
     for (const [id, { saver, author }] of pending) {
       if (saver === connection || author === connection) pending.delete(id);
     }
@@ -94,12 +101,12 @@ export function openNoteRelay({ channel, meetings, storage, preparations }: Rela
   channel.on(AnnotationWritebackEvent.REGISTER, (connection, { roomId, provider }, acknowledge) => {
     const error = refusalFor(connection, roomId, provider);
     if (error) return acknowledge({ ok: false, error });
-    savers.set(roomId, { connection, provider });
+    savers.set(roomId, [...saversBut(connection, roomId), { connection, provider }]);
     acknowledge({ ok: true });
     announceSaving(roomId);
   });
   channel.on(AnnotationWritebackEvent.UNREGISTER, ({ caller }, { roomId }) => {
-    if (savers.get(roomId)?.connection.caller.id === caller.id) stopSaving(roomId);
+    if (saverOf(roomId)?.connection.caller.id === caller.id) stopSaving(roomId);
   });
   channel.on(AnnotationWritebackEvent.QUERY, (connection, { streamId }, acknowledge) =>
     acknowledge(rights.watchable(connection, streamId) ? savingState(streamId) : { enabled: false }),
@@ -117,7 +124,7 @@ export function openNoteRelay({ channel, meetings, storage, preparations }: Rela
     const { streamId, annotationId, imageDataUrl, ...drawing } = commit;
     const seat = rights.watchable(connection, streamId);
     if (!seat || !rights.mayDraw(connection)) return refuse("no_draw_permission");
-    const saver = savers.get(streamId);
+    const saver = saverOf(streamId);
     if (!saver) return refuse("writeback_disabled");
     if (imageDataUrl !== undefined && !AnnotationImage.safeParse(imageDataUrl).success) {
       return refuse("invalid_image");
