@@ -238,22 +238,27 @@ test("a presented file keeps its name and origin over a reload, and all that is 
   expect(sharedStore.get(selectedSourceAtom)).toEqual(known);
 });
 
-test.each([
-  ["the tab's own, and ends", "meeting-room", true, []],
-  ["that of the tab which this one is a copy of, and goes on", "meeting-room", false, ["me:5"]],
-  ["the desktop app's, and goes on", "desktop", true, ["me:5"]],
-])("a live stream in the room that the tab has stored is %s", async (_whose, sourceApp, isReload, left) => {
+test.each<[whose: string, change: Partial<StreamEntry>, reloads: number, left: string[]]>([
+  ["the tab's own, and ends", {}, 1, []],
+  ["the tab's own also when it reloads twice, and ends", {}, 2, []],
+  ["its 3D scene, and ends", { streamType: "miris", sourceApp: "desktop" }, 1, []],
+  ["that of the tab which this one is a copy of, and goes on", {}, 0, ["me:5"]],
+  ["the desktop app's, and goes on", { sourceApp: "desktop" }, 1, ["me:5"]],
+])("a live stream in the room that the tab has stored is %s", async (_whose, change, reloads, left) => {
   const releaseSeat = vi.spyOn(meetingApi, "releasePublisherSeat").mockResolvedValue();
   sessionStorage.clear();
   const former = openStreams();
   streamingStoreActions.setPublisherRoomId("5");
-  if (isReload) window.dispatchEvent(new Event("pagehide"));
+  for (let reload = 0; reload < reloads; reload++) {
+    window.dispatchEvent(new Event("pagehide"));
+    sharedStore.set(heldRoomAtom, null);
+  }
   former.close();
   sharedStore.set(heldRoomAtom, null);
   sharedStore.set(selectedSourceAtom, null);
   const streams = openStreams();
   close = streams.close;
-  await streams.takeFullList([{ ...entry("me", "5"), sourceApp }]);
+  await streams.takeFullList([{ ...entry("me", "5"), sourceApp: "meeting-room", ...change }]);
   expect(shown()).toEqual(left);
   expect(releaseSeat).toHaveBeenCalledTimes(left.length === 0 ? 1 : 0);
 });

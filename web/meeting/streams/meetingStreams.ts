@@ -133,7 +133,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     const isFirst = isFirstList;
     isFirstList = false;
     const own = entries.find(isOwn);
-    if (dropStoppedStream(own) || (isFirst && own && dropStreamLostByReload(own))) {
+    if (dropStoppedStream(own) || (isFirst && dropStreamLostByReload(own))) {
       entries = entries.filter((entry) => entry !== own);
     }
 

@@ -23,10 +23,17 @@ const LEFT_ROOM_KEY = "publisher-left-room";
  * tab starts with a copy of the storage too, but then the presentation goes on. Returns the function that ends it.
  */
 export function rememberRoomOnLeaving(): () => void {
-  const remember = () => tabStorage.write(LEFT_ROOM_KEY, sharedStore.get(publisherRoomIdAtom));
+  const remember = () => {
+    const roomId = sharedStore.get(publisherRoomIdAtom);
+    // A page that goes before its first list leaves the record to the next one.
+    if (roomId) tabStorage.write(LEFT_ROOM_KEY, roomId);
+  };
   window.addEventListener("pagehide", remember);
   return () => window.removeEventListener("pagehide", remember);
 }
+
+/** A scene names the app also when a meeting's page presents it. */
+const isOfApp = (entry: StreamEntry) => entry.streamType !== StreamMode.Miris && isDesktopApp(entry);
 
 /** Buffered files alone are taken up again after a reload. */
 const LOST_BY_RELOAD: readonly StreamEntry["streamType"][] = [StreamMode.WebRTC, StreamMode.Miris];
@@ -35,13 +42,14 @@ const LOST_BY_RELOAD: readonly StreamEntry["streamType"][] = [StreamMode.WebRTC,
  * A reload ends what a tab published live, but the service does not know yet. Returns true for such a stream,
  * and gives its seat back.
  */
-export function dropStreamLostByReload(entry: StreamEntry): boolean {
+export function dropStreamLostByReload(entry: StreamEntry | undefined): boolean {
+  const leftRoom = tabStorage.read(LEFT_ROOM_KEY);
+  tabStorage.write(LEFT_ROOM_KEY, null);
   // The app can have got the room in which this tab presented last.
-  if (isDesktopApp(entry)) return false;
+  if (!entry || isOfApp(entry)) return false;
   const { roomId, streamType } = entry;
   const isIdle = !sharedStore.get(selectedSourceAtom) && !sharedStore.get(publisherRoomIdAtom);
-  const isOfFormerPage = tabStorage.read(LEFT_ROOM_KEY) === roomId;
-  if (!isIdle || !LOST_BY_RELOAD.includes(streamType) || !isOfFormerPage) return false;
+  if (!isIdle || !LOST_BY_RELOAD.includes(streamType) || leftRoom !== roomId) return false;
   console.warn(`[useStreams] ${streamType} stream detected after reload — tearing down stale stream`, roomId);
   streamingStoreActions.setPublisherRoomId(null);
   meetingApi.releasePublisherSeat(false, undefined, roomId).catch((error: unknown) => {
@@ -60,7 +68,7 @@ export function dropStreamLostByReload(entry: StreamEntry): boolean {
 export function dropStoppedStream(own: StreamEntry | undefined): boolean {
   const roomId = pendingStopRecord.read();
   if (!roomId) return false;
-  if (own?.roomId !== roomId || isDesktopApp(own)) {
+  if (own?.roomId !== roomId || isOfApp(own)) {
     // The service knows. A later presentation, perhaps on another device, may get the same room.
     pendingStopRecord.write(null);
     return false;

@@ -3,10 +3,10 @@ import type { DamType } from "../../stores/vocabulary";
 import type { SelectedDamFile } from "./selectedSource";
 
 /** A value that outlives the page, so that the next page can clean up after this one. */
-function record(key: string) {
+function record(key: string, storage = browserStorage) {
   return {
-    read: () => browserStorage.read(key),
-    write: (text: string | null) => browserStorage.write(key, text),
+    read: () => storage.read(key),
+    write: (text: string | null) => storage.write(key, text),
   };
 }
 
@@ -15,7 +15,7 @@ export const pendingStopRecord = record("publisher-stop-pending");
 /** URL of the gateway that the presentation goes to. */
 export const serverUrlRecord = record("publisher-server-url");
 /** The protections that the presentation started with, separated by commas. */
-export const startProtectionRecord = record("publisher-start-protection");
+export const startProtectionRecord = record("publisher-start-protection", tabStorage);
 
 const BUFFERED_SOURCE_KEY = "publisher-buffered-source";
 const STORED_FIELDS = ["assetId", "damType", "name", "sourceDamType", "sourceAssetId"];
