@@ -68,10 +68,12 @@ export function findAudioToCopy(movie: ParsedMovie, chunk: ChunkPlanEntry): Chun
   // What ends one sample later starts in the segment. Half a tick less, for one that starts together with the video.
   const delaySec = Math.max(0, usualSampleDuration(track) - 0.5) / track.timescale;
   const isLast = sampleEnd >= shownSampleCount(requireVideoTrack(movie));
+  // Nothing comes before the first segment's video.
+  const startDelaySec = startTime > 0 ? delaySec : 0;
   return findChunkAudio(movie, {
-    startTime: startTime + delaySec,
+    startTime: startTime + startDelaySec,
     // The audio must not outlast the film.
-    duration: duration - (isLast ? delaySec : 0),
+    duration: duration + (isLast ? 0 : delaySec) - startDelaySec,
   });
 }
 

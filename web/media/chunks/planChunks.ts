@@ -22,7 +22,10 @@ import {
 } from "./editList";
 import { sourceRate } from "./frameRates";
 
-/** The audio must reach this far into the last chunk to be sure that the chunk gets an audio frame. */
+/**
+ * The audio must reach this far into the last chunk to be sure that the chunk gets an audio frame. Copied audio may have
+ * none in a last chunk of one video frame.
+ */
 const AUDIO_REACH_SEC = 0.1;
 
 /** A run of video samples that starts on a keyframe and becomes one segment. */
