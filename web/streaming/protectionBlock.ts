@@ -51,11 +51,10 @@ export function noteStartProtection(assetId?: string): void {
 }
 
 const protectionsAtStart = () => startProtectionRecord.read()?.split(",") ?? [];
+const hadDrmAtStart = () => ["drm", DRM_CHANNEL].some((one) => protectionsAtStart().includes(one));
 
 /** Whether viewers get what is presented now encrypted, whatever is chosen for the next presentation. */
-export const isPresentedWithDrmAtom = atom(
-  (get) => get(heldRoomAtom) !== null && protectionsAtStart().includes("drm"),
-);
+export const isPresentedWithDrmAtom = atom((get) => get(heldRoomAtom) !== null && hadDrmAtStart());
 
 /**
  * Whether another source needs a presentation of its own: the room keeps the protection that it started with.
@@ -66,6 +65,5 @@ export function needsOwnPresentation({ damFile }: SelectedSource): boolean {
   const atStart = protectionsAtStart();
   const chosen = chosenProtections();
   const isWithoutDrm = damFile?.drmProtected === false && !chosen.includes("drm");
-  const hasDrm = atStart.includes("drm") || atStart.includes(DRM_CHANNEL);
-  return chosen.some((one) => !atStart.includes(one)) || (isWithoutDrm && hasDrm);
+  return chosen.some((one) => !atStart.includes(one)) || (isWithoutDrm && hadDrmAtStart());
 }

@@ -93,6 +93,7 @@ export function isDuplicateLocalFile(fileName: string): boolean {
 function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boolean): LocalFileRow {
   const { fileName: name, thumbnailUrl, vttUrl, duration, fileSize } = entry;
   const isRealTime = entry.uploadDeferred === true && entry.status === "queued";
+  const isActive = isSameStorageKey(get(activeDamAssetIdAtom), assetIdOf(entry));
   const isDrmOn = get(drmActiveAtom);
   const reason = isRealTime
     ? drmBlockReason(isDrmOn, get(drmEnforcedAtom))
@@ -107,7 +108,7 @@ function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boo
         source: "webrtc",
         selectable: true,
       }
-    : { ...uploadToReadyItem(entry), vttUrl };
+    : { ...uploadToReadyItem(entry), vttUrl, ...(isActive && { isDrm: get(isPresentedWithDrmAtom) }) };
   return {
     item: { ...item, selectable: item.selectable && !reason, disabledReason: isCurrent ? undefined : reason },
     isCurrent,

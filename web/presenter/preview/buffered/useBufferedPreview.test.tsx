@@ -27,21 +27,27 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-it.each<[atStart: FeatureDefaults["drmDefault"], next: FeatureDefaults["drmDefault"], isProtected: boolean]>([
+type Drm = FeatureDefaults["drmDefault"];
+
+it.each<[atStart: Drm, next: Drm, isProtected: boolean, channelAtStart?: string]>([
   ["off", "software", false],
   ["software", "off", true],
-])("shows a live file as it started, with DRM %s, after DRM was set to %s", (atStart, next, isProtected) => {
-  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
-  vi.spyOn(damApi, "getPreviewUrl").mockReturnValue(new Promise(() => {}));
-  sharedStore.set(selectedSourceAtom, { type: "dam", damFile: { ...FILE, name: "a.mp4" } });
-  applyFeatureDefaults({ drmDefault: atStart });
-  noteStartProtection();
-  sharedStore.set(heldRoomAtom, { roomId: "1", pipeline: "buffered", file: FILE });
-  const root = createRoot(document.createElement("div"));
-  act(() => root.render(<Preview />));
-  act(() => applyFeatureDefaults({ drmDefault: next }));
-  expect(saysProtected).toBe(isProtected);
-  act(() => sharedStore.set(heldRoomAtom, null));
-  expect(saysProtected).toBe(!isProtected);
-  act(() => root.unmount());
-});
+  ["off", "off", true, "mp-drm-channel"],
+])(
+  "shows a live file as it started, with DRM %s, after DRM was set to %s",
+  (atStart, next, isProtected, channel) => {
+    vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+    vi.spyOn(damApi, "getPreviewUrl").mockReturnValue(new Promise(() => {}));
+    sharedStore.set(selectedSourceAtom, { type: "dam", damFile: { ...FILE, name: "a.mp4" } });
+    applyFeatureDefaults({ drmDefault: atStart });
+    noteStartProtection(channel);
+    sharedStore.set(heldRoomAtom, { roomId: "1", pipeline: "buffered", file: FILE });
+    const root = createRoot(document.createElement("div"));
+    act(() => root.render(<Preview />));
+    act(() => applyFeatureDefaults({ drmDefault: next }));
+    expect(saysProtected).toBe(isProtected);
+    act(() => sharedStore.set(heldRoomAtom, null));
+    expect(saysProtected).toBe(!isProtected);
+    act(() => root.unmount());
+  },
+);
