@@ -56,12 +56,13 @@ export function DrawingOverlay(props: DrawingOverlayProps) {
       }),
   );
 
-  const isEditing = text !== null;
+  // Another text starts in the same moment in which the former one ends.
+  const anchor = text?.anchor;
   useEffect(() => {
-    if (!isEditing) return;
+    if (!anchor) return;
     onTextEditingChange(true);
     return () => onTextEditingChange(false);
-  }, [isEditing, onTextEditingChange]);
+  }, [anchor, onTextEditingChange]);
 
   const pendingFrame = useRef<number>(undefined);
   const redraw = useCallback(() => {

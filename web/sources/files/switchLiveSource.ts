@@ -56,17 +56,20 @@ function bookkeepingOf(channel: Channel, roomId: string): Bookkeeping {
   return entry;
 }
 
-/** Switches whose outcome is open: until then the room may still show the former file. */
-export const openSwitchesAtom = atom(0);
+/** The last switch, while its outcome is open: until then its room may still show the former file. */
+export const openSwitchAtom = atom<{ roomId: string } | null>(null);
 
 /**
  * Moves a live room to another buffered file. The page shows the new file at once, and goes back when the
  * service does not confirm. `currentChannel` differs from `channel` once the socket has been replaced.
  */
 export async function switchLiveSource(...request: Parameters<typeof requestSwitch>): Promise<void> {
-  const count = (change: number) => sharedStore.set(openSwitchesAtom, (open) => open + change);
-  count(1);
-  await requestSwitch(...request).finally(() => count(-1));
+  const [, roomId] = request;
+  const own = { roomId };
+  sharedStore.set(openSwitchAtom, own);
+  await requestSwitch(...request).finally(() =>
+    sharedStore.set(openSwitchAtom, (open) => (open === own ? null : open)),
+  );
 }
 
 async function requestSwitch(

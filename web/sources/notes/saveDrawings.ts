@@ -16,7 +16,7 @@ import { userAtom } from "../../stores/identityState";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { ANNOTATION_PROVIDER_NAMES, type AnnotationProvider } from "../../stores/vocabulary";
 import { toast } from "../../ui/toast";
-import { openSwitchesAtom } from "../files/switchLiveSource";
+import { openSwitchAtom } from "../files/switchLiveSource";
 import { type AnnotationTarget, annotationTargetAtom } from "./annotationTarget";
 import { annotationSaveErrorText } from "./noteErrors";
 import { dataUrlToPngBlob } from "./noteImages";
@@ -25,7 +25,7 @@ import { withDamTokenRefresh } from "./withDamTokenRefresh";
 const REGISTER_ATTEMPTS = 5;
 const REGISTER_RETRY_MS = 3000;
 const REGISTER_REPLY_MS = 5000;
-/** A viewer's page sends a drawing this long after its last line. */
+/** A viewer's page sends a drawing this long after its last line, or as soon as another paused frame is drawn on. */
 const LEAST_DRAWING_AGE_MS = 3000;
 
 /** The page's connection, as the exchange of notes uses it. */
@@ -81,7 +81,8 @@ let latest: Promise<void> = Promise.resolve();
 
 /** Null while the room may show another file than this page. */
 const shownFileAtom = atom((get) => {
-  if (get(openSwitchesAtom) > 0) return null;
+  const open = get(openSwitchAtom);
+  if (open && open.roomId === get(publisherRoomIdAtom)) return null;
   const { provider, assetId } = get(annotationTargetAtom) ?? {};
   return `${provider}:${assetId}`;
 });

@@ -16,8 +16,10 @@ import { type RequestSocket, requestReply } from "../../../realtime/requestReply
 import { toast } from "../../../ui/toast";
 import { normalizeCommitStrokes, normalizeCommitTexts } from "./annotationCommit";
 
-/** Lines that follow each other within this time belong to one note. */
+/** Lines that follow each other within this time belong to one note, unless the paused frame has changed. */
 const COMMIT_DELAY_MS = 3000;
+/** Until all pages have connected again after an outage, and know what the room shows. */
+const RETURN_MS = 10_000;
 export const QUERY_REPLY_MS = 5000;
 const COMMIT_REPLY_MS = 15_000;
 
@@ -121,8 +123,8 @@ export class AnnotationCollector {
     const isOffline = () => !this.getSocket()?.connected;
     if (isOffline()) {
       while (isOffline() && !isCancelled()) await delay(COMMIT_DELAY_MS);
-      // The page takes a moment to learn that the room has moved to another file meanwhile.
-      await delay(COMMIT_DELAY_MS);
+      // The room may have moved to another file meanwhile, and the presenter's page may return later.
+      await delay(RETURN_MS);
     }
     const socket = this.getSocket();
     if (!socket || isCancelled()) return;
