@@ -15,7 +15,7 @@ import { isPresentingAtom } from "../stores/presentation";
 import { sharedStore } from "../stores/sharedStore";
 import { organizationHeader } from "../stores/workspaceState";
 import { toast } from "../ui/toast";
-import { apiErrorCode, apiErrorStatus, isApiError } from "./errors";
+import { apiErrorCode, isApiError, isSessionRefused, isWafBlock } from "./errors";
 import { type ApiError, type ApiRequest, type ApiResponse, sendRequest } from "./http";
 
 const REQUEST_TIMEOUT_MS = 30_000;
@@ -46,13 +46,6 @@ function mayBeSignedOut(refusal: Refusal): boolean {
   return !hasBearer && platform === Platform.WEB;
 }
 
-export function isWafBlock(error: unknown): boolean {
-  const response = isApiError(error) ? error.response : undefined;
-  if (!response) return false;
-  if (response.headers["x-blocked-by"]) return true;
-  return response.status === 403 && (response.headers["content-type"] ?? "").includes("text/html");
-}
-
 function adoptRotatedBearer(response: Pick<ApiResponse, "headers" | "request"> | undefined): void {
   if (!response || epochOfRequest.get(response.request) !== sessionBearerEpoch()) return;
   const token = response.headers[SESSION_TOKEN_HEADER];
@@ -79,10 +72,9 @@ async function probeSession(): Promise<void> {
       return;
     }
   } catch (error) {
-    const status = apiErrorStatus(error);
     const { pathname, search } = window.location;
     // The page that was refused may have gone to a sign-in page of its own meanwhile.
-    if (!isWafBlock(error) && (status === 401 || status === 403) && !isSignInPage(pathname)) {
+    if (isSessionRefused(error) && !isSignInPage(pathname)) {
       window.location.assign(loginPathFor(pathname + search));
       return;
     }

@@ -9,9 +9,18 @@ export function apiErrorStatus(error: unknown): number | undefined {
   return isApiError(error) ? error.response?.status : undefined;
 }
 
+/** A firewall's page in place of the service's response: it says nothing about the session or the caller's rights. */
+export function isWafBlock(error: unknown): boolean {
+  const response = isApiError(error) ? error.response : undefined;
+  if (!response) return false;
+  if (response.headers["x-blocked-by"]) return true;
+  return response.status === 403 && (response.headers["content-type"] ?? "").includes("text/html");
+}
+
 /** Whether the network or the service failed, so that the same request may succeed a moment later. */
 export function isPassingFailure(error: unknown): boolean {
   if (!isApiError(error)) return false;
+  if (isWafBlock(error)) return true;
   const status = apiErrorStatus(error);
   return status === undefined || status >= 500 || status === 429;
 }
@@ -32,5 +41,11 @@ export const isUnauthorizedError = (error: unknown) => apiErrorStatus(error) ===
 
 export function isForbiddenOrNotFound(error: unknown): boolean {
   const status = apiErrorStatus(error);
-  return status === 403 || status === 404;
+  return !isWafBlock(error) && (status === 403 || status === 404);
+}
+
+/** The service doesn't know who asks, or doesn't let them in. */
+export function isSessionRefused(error: unknown): boolean {
+  const status = apiErrorStatus(error);
+  return !isWafBlock(error) && (status === 401 || status === 403);
 }

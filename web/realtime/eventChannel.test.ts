@@ -29,6 +29,7 @@ function openChannel() {
       return socket as unknown as ServiceSocket;
     },
     subscribeToTicks: () => () => {},
+    random: () => 0.5,
   });
   return { channel, sockets };
 }
@@ -72,21 +73,37 @@ test("whoever follows the channel has a new connection before it opens", () => {
   expect(followed).toEqual([null, sockets[0], null, sockets[1]]);
 });
 
-test("a refused handshake is tried again with growing waits, until the channel is closed", () => {
+const refuse = (socket: FakeSocket) => socket.raise("connect_error", new Error("unauthorized"));
+const dismiss = (socket: FakeSocket) => {
+  socket.raise("connect");
+  socket.raise("disconnect", "io server disconnect");
+};
+
+test.each([
+  ["refused handshake", refuse],
+  ["connection that the service dismisses at once", dismiss],
+])("a %s is tried again with growing waits, until the channel is closed", (_what, fail) => {
   const { channel, sockets } = openChannel();
   channel.ensure("ann");
   const socket = sockets[0] as FakeSocket;
   const waits: number[] = [];
   for (let refusal = 0; refusal < 5; refusal += 1) {
     socket.active = false;
-    socket.raise("connect_error", new Error("unauthorized"));
+    fail(socket);
     const [before, connects] = [Date.now(), socket.connects];
-    while (socket.connects === connects) vi.advanceTimersByTime(500);
+    while (socket.connects === connects && Date.now() < before + 60_000) vi.advanceTimersByTime(500);
     waits.push(Date.now() - before);
   }
   expect(waits).toEqual([1000, 2000, 4000, 5000, 5000]);
 
-  socket.raise("connect_error", new Error("unauthorized"));
+  socket.raise("connect");
+  vi.advanceTimersByTime(10_000);
+  socket.raise("disconnect", "io server disconnect");
+  const connects = socket.connects;
+  vi.advanceTimersByTime(1000);
+  expect(socket.connects, "after a connection that lasted").toBe(connects + 1);
+
+  fail(socket);
   channel.disconnect();
   expect(vi.getTimerCount()).toBe(0);
 });

@@ -1,4 +1,4 @@
-import { backoffMs } from "../lib/backoff";
+import { backoffMs, spreadMs } from "../lib/backoff";
 import type { ServiceSocket } from "./serviceSocket";
 
 export type ChannelQuery = Record<string, string>;
@@ -8,10 +8,15 @@ export interface EventChannelOptions {
   /** Makes a configured socket that has not connected yet. */
   createSocket: (query?: ChannelQuery) => ServiceSocket;
   subscribeToTicks: (listener: () => void) => () => void;
+  /** From 0 to 1. */
+  random?: () => number;
 }
 
-/** Grows like the client's own waits between attempts. */
-const refusedHandshakeDelayMs = (refusals: number) => backoffMs(refusals, 1000, 5000);
+/** Grow like the client's own waits between attempts. */
+const FIRST_RETRY_MS = 1000;
+const LONGEST_RETRY_MS = 5000;
+/** A service that is not ready yet can accept a connection and dismiss it at once. */
+const LASTING_MS = 10_000;
 
 const meetingOf = (query?: ChannelQuery) =>
   typeof query?.meetingId === "string" ? query.meetingId : undefined;
@@ -23,7 +28,8 @@ interface Connection {
 }
 
 /** The page's one connection to the event channel: for one person, and at most one meeting. */
-export function createEventChannel({ createSocket, subscribeToTicks }: EventChannelOptions) {
+export function createEventChannel(options: EventChannelOptions) {
+  const { createSocket, subscribeToTicks, random = Math.random } = options;
   const listeners = new Set<ChannelListener>();
   let current: Connection | null = null;
   let isConnected = false;
@@ -37,24 +43,30 @@ export function createEventChannel({ createSocket, subscribeToTicks }: EventChan
 
   function follow(socket: ServiceSocket): void {
     let connects = 0;
+    let connectedAt = 0;
     let refusals = 0;
+    /** The client retries after a lost connection, but never after a refused or dismissed one. */
+    const connectLater = () => {
+      refusals += 1;
+      clearTimeout(retry);
+      const waitMs = spreadMs(backoffMs(refusals, FIRST_RETRY_MS, LONGEST_RETRY_MS), random());
+      retry = setTimeout(() => socket.connect(), waitMs);
+    };
     socket.on("connect", () => {
       connects += 1;
-      refusals = 0;
+      connectedAt = performance.now();
       if (connects > 1) console.info("[useWebSocket] reconnected");
       changed(true);
     });
     socket.on("disconnect", (reason) => {
       console.info(`[useWebSocket] disconnected: ${reason}`);
+      if (performance.now() - connectedAt >= LASTING_MS) refusals = 0;
+      if (reason === "io server disconnect") connectLater();
       changed(false);
     });
     socket.on("connect_error", (error) => {
       console.error("[useWebSocket] Connection Error:", error);
-      // The client retries after a lost connection, but never after a refused handshake.
-      if (!socket.active) {
-        refusals += 1;
-        retry = setTimeout(() => socket.connect(), refusedHandshakeDelayMs(refusals));
-      }
+      if (!socket.active) connectLater();
       changed(false);
     });
   }

@@ -1,6 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { useEffect } from "react";
-import { apiErrorStatus } from "../../api/errors";
+import { isSessionRefused } from "../../api/errors";
 import { meetingApi } from "../../api/meetingApi";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { userAtom } from "../../stores/identityState";
@@ -8,11 +8,6 @@ import { useAtomValue } from "../../stores/sharedStore";
 import { adoptOwnPermissions } from "../participants/adoptOwnPermissions";
 
 const MAX_RETRIES = 3;
-
-function isRefused(error: unknown): boolean {
-  const status = apiErrorStatus(error);
-  return status === 401 || status === 403;
-}
 
 /** Requested before the page was rendered. */
 let askedAhead: { meetingId: string; answer: ReturnType<typeof meetingApi.getPermissionsMe> } | undefined;
@@ -41,7 +36,7 @@ export function useMeetingPermissionsQuery(meetingId: string | undefined) {
     queryKey: ["permissions", meetingId, userId],
     enabled: Boolean(userId && meetingId),
     queryFn: () => fetchOwnPermissions(meetingId ?? ""),
-    retry: (failures, reason) => !isRefused(reason) && failures < MAX_RETRIES,
+    retry: (failures, reason) => !isSessionRefused(reason) && failures < MAX_RETRIES,
     retryDelay: 1000,
     staleTime: 0,
   });
@@ -65,5 +60,5 @@ export function useMeetingPermissionsQuery(meetingId: string | undefined) {
     };
   }, [socket, userId, refetch]);
 
-  return { isLoading, isError, isAuthError: isError && isRefused(error) };
+  return { isLoading, isError, isAuthError: isError && isSessionRefused(error) };
 }

@@ -30,7 +30,8 @@ it("names the file that could not be prepared, which the lists then drop", () =>
 it.each<[rule: string, reason: string, reconnectsAfterMs: number, resets: number, isStartedHere?: boolean]>([
   ["a short loss keeps the presentation", "transport close", 59_000, 0],
   ["a long one ends it, once for all lists", "transport close", 60_000, 1],
-  ["the service's own disconnect ends it at once", "io server disconnect", 0, 1],
+  ["a service that is renewed keeps it too", "io server disconnect", 59_000, 0],
+  ["the page's own disconnect ends it at once", "io client disconnect", 0, 1],
   ["a file that another device presents goes on without this one", "transport close", 60_000, 0, false],
 ])("%s", (_rule, reason, reconnectsAfterMs, resets, isStartedHere = true) => {
   vi.useFakeTimers();

@@ -16,8 +16,6 @@ import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 
 const DAM_DISCONNECT_GRACE_MS = 60_000;
-/** One side closed the connection on purpose: it will not come back by itself. */
-const IMMEDIATE_DISCONNECT_REASONS = ["io client disconnect", "io server disconnect"];
 
 type Payload<Name extends keyof typeof fileEvents.toPage> = z.output<(typeof fileEvents.toPage)[Name]>;
 
@@ -100,7 +98,8 @@ function follow(socket: ServiceSocket) {
   };
   const onDisconnect = (reason: string) => {
     if (isPageUnloading()) return;
-    if (IMMEDIATE_DISCONNECT_REASONS.includes(reason)) giveUp();
+    // The page closed it on purpose: it will not come back by itself.
+    if (reason === "io client disconnect") giveUp();
     else grace ??= setTimeout(giveUp, DAM_DISCONNECT_GRACE_MS);
   };
   const onConnect = () => {
