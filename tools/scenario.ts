@@ -36,7 +36,7 @@ async function playScenario(name: string): Promise<keyof typeof EXIT_CODES> {
     return "failed";
   }
   const { default: scenario } = (await import(file)) as { default: Scenario };
-  const harness = new Harness(name);
+  const harness = new Harness(name, { rough: process.env.ROUGH ?? scenario.rough });
   const startedAt = Date.now();
   const { stuck, cancel } = stuckAfter(scenario.limitMs);
   console.log(`${name}`);

@@ -57,6 +57,7 @@ try {
     dataDir: join(projectRoot, "data"),
     webRoot,
     hasControls: false,
+    rough: process.env.ROUGH,
   });
   closers.push(() => service.stop());
 

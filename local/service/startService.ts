@@ -23,6 +23,7 @@ import { pageAssetRoutes } from "./core/htmlPage";
 import { createHttpServer } from "./core/httpServer";
 import { openJsonTables } from "./core/jsonTables";
 import { Recorder } from "./core/recorder";
+import { openRoughness } from "./core/roughness";
 import { newToken } from "./core/secrets";
 import { openContentKeys } from "./drm/contentKeys";
 import { keySystemScript } from "./drm/keySystemChoice";
@@ -86,6 +87,8 @@ export interface ServiceOptions {
   gateway?: Gateway;
   /** The controls for tests hand out sign-in codes, PINs and tokens: false wherever a person uses the service. */
   hasControls?: boolean;
+  /** Behaves like several nodes behind a load balancer: a seed, and maybe the troubles to make. See `openRoughness`. */
+  rough?: string;
 }
 
 export interface LocalService {
@@ -110,8 +113,9 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   seed(people, workspaces);
 
   const origins = new LocalOrigins();
-  const app = await createHttpServer({ recorder, faults, sessions, origins });
-  const channel = openEventChannel(app.server, { sessions, recorder, origins });
+  const roughness = openRoughness(options.rough);
+  const app = await createHttpServer({ recorder, faults, sessions, origins, roughness });
+  const channel = openEventChannel(app.server, { sessions, recorder, origins, roughness });
   const gateway = openGatewayAccess(options.gateway);
   const localFiles = openLocalFiles(tables, join(options.dataDir, "media"));
   const contentKeys = openContentKeys(tables);

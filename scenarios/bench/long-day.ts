@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import { randomNumbers } from "../../local/service/core/randomNumbers";
 import type { Bench, Figure } from "../support/bench";
 import { until } from "../support/expect";
 import { Harness } from "../support/harness";
@@ -19,17 +20,6 @@ interface Course {
   /** Of the viewer's page in Chromium, each time that nothing was presented. */
   heapMib: number[];
   workers: number[];
-}
-
-/** Returns numbers from 0 up to 1, the same ones for the same seed. */
-function randomNumbers(seed: number): () => number {
-  let state = seed;
-  return () => {
-    state = (state + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
-  };
 }
 
 /** Plays one meeting until its time is over, or until something is so wrong that it needs new viewers. */

@@ -42,7 +42,7 @@ export class Harness {
 
   constructor(
     readonly name: string,
-    private readonly serviceOptions: Partial<ServiceOptions> = {},
+    private readonly serviceOptions: Partial<ServiceOptions> = { rough: process.env.ROUGH },
   ) {}
 
   get origin(): string {

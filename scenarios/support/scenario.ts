@@ -5,13 +5,15 @@ export interface Scenario {
   play(harness: Harness): Promise<void>;
   /** How long the scenario may take before it counts as stuck. */
   limitMs: number;
+  /** Makes the local service rough, as `ROUGH` does, which comes first. */
+  rough?: string;
 }
 
 /** A user's scenario, played against the real service in a real browser. It fails by throwing. */
 export function scenario(
   name: string,
   play: (harness: Harness) => Promise<void>,
-  { limitMs = 600_000 }: { limitMs?: number } = {},
+  { limitMs = 600_000, rough }: Partial<Pick<Scenario, "limitMs" | "rough">> = {},
 ): Scenario {
-  return { name, play, limitMs };
+  return { name, play, limitMs, rough };
 }

@@ -7,7 +7,9 @@ import { bearerOf } from "../core/callerOf";
 import { notifyAll } from "../core/listeners";
 import { isNestedTooDeeply } from "../core/readInput";
 import type { Recorder } from "../core/recorder";
+import type { Roughness } from "../core/roughness";
 import { type Caller, GUEST_COOKIE, SESSION_COOKIE, type Sessions } from "../people/sessions";
+import { type RoughDelivery, roughDelivery } from "./roughDelivery";
 
 export interface Connection {
   id: string;
@@ -51,12 +53,21 @@ export interface EventChannel {
   sendTo<Event extends keyof PageEvents>(callerId: string, event: Event, payload: PageEvents[Event]): void;
   /** While set, every new connection is refused. */
   isRefusing: boolean;
+  /** Resolves when what was sent until now has arrived. Only a rough service takes time for it. */
+  settled(): Promise<unknown>;
   stop(): Promise<void>;
+}
+
+interface ChannelDeps {
+  sessions: Sessions;
+  recorder: Recorder;
+  origins: LocalOrigins;
+  roughness?: Roughness;
 }
 
 export function openEventChannel(
   http: HttpServer,
-  { sessions, recorder, origins }: { sessions: Sessions; recorder: Recorder; origins: LocalOrigins },
+  { sessions, recorder, origins, roughness }: ChannelDeps,
 ): EventChannel {
   const io = new Server(http, {
     path: "/api/socket.io/",
@@ -66,10 +77,12 @@ export function openEventChannel(
     // Cookies go along from any page of this machine, whatever its port.
     allowRequest: ({ headers }, respond) => {
       const isApplication = !headers.origin || isSameOrigin(headers) || origins.isApplication(headers.origin);
-      respond(null, isLoopbackHost(headers.host) && isApplication);
+      const isOut = headers.origin !== undefined && roughness?.isOut();
+      respond(null, isLoopbackHost(headers.host) && isApplication && !isOut);
     },
   });
   const open = new Map<string, Connection>();
+  const deliveries = new Map<string, RoughDelivery>();
   const handlers = new Map<string, Handler>();
   const openListeners: ((connection: Connection) => void)[] = [];
   const closeListeners: ((connection: Connection) => void)[] = [];
@@ -82,7 +95,12 @@ export function openEventChannel(
   });
 
   io.on("connection", (socket) => {
-    const connection = connectionOf(socket);
+    const direct = connectionOf(socket);
+    // Pages alone have an origin. Scripted presenters can't recover from trouble.
+    const isRough = roughness && socket.handshake.headers.origin !== undefined;
+    const rough = isRough ? roughDelivery(roughness, direct) : undefined;
+    const connection = rough ? { ...direct, send: rough.send } : direct;
+    if (rough) deliveries.set(socket.id, rough);
     const record = (direction: "received" | "sent") => (event: string, data: unknown) =>
       recorder.addEvent({
         at: Date.now(),
@@ -97,7 +115,8 @@ export function openEventChannel(
     for (const [event, handler] of handlers) {
       socket.on(event, (...values: unknown[]) => {
         const last = values.at(-1);
-        const acknowledge = typeof last === "function" ? (last as Acknowledge) : () => {};
+        const reply = typeof last === "function" ? (last as Acknowledge) : () => {};
+        const acknowledge: Acknowledge = rough ? (answer) => rough.reply(() => reply(answer)) : reply;
         const payload = typeof values[0] === "function" ? undefined : values[0];
         void handler(connection, payload, acknowledge);
       });
@@ -105,6 +124,8 @@ export function openEventChannel(
     open.set(socket.id, connection);
     socket.on("disconnect", () => {
       open.delete(socket.id);
+      deliveries.delete(socket.id);
+      rough?.close();
       notifyAll(closeListeners, connection);
     });
     notifyAll(openListeners, connection);
@@ -143,6 +164,7 @@ export function openEventChannel(
         if (connection.caller.id === callerId) connection.send(event, payload);
       }
     },
+    settled: () => Promise.all([...deliveries.values()].map((delivery) => delivery.settled())),
     stop: () => io.close(),
   };
   return channel;

@@ -72,6 +72,10 @@ export function controlActions(service: Service) {
       for (const connection of concerned) connection.drop();
       return concerned.length;
     },
+    /** Ends a person's connections as a node does that is taken out of service. */
+    dismissConnections(who: string) {
+      for (const one of channel.connections()) if (one.caller.id === idOf(who)) one.dismiss();
+    },
     /** Refuses new connections to the event channel until switched off again. */
     refuseConnections(isRefusing: boolean) {
       channel.isRefusing = isRefusing;

@@ -16,6 +16,9 @@ export function controlRoutes(app: FastifyInstance, service: Service) {
     const { action } = request.params;
     if (!isOwn || !Object.hasOwn(actions, action)) throw forbidden("Unknown control.");
     const run = actions[action as keyof ControlActions] as (...values: unknown[]) => unknown;
-    return { result: (await run(...(request.body as unknown[]))) ?? null };
+    const result = (await run(...(request.body as unknown[]))) ?? null;
+    // Presentations that a test starts one after the other must not become simultaneous.
+    if (action.startsWith("present")) await service.channel.settled();
+    return { result };
   });
 }

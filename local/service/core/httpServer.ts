@@ -8,19 +8,22 @@ import type { Faults } from "./faults";
 import { isNestedTooDeeply } from "./readInput";
 import type { Recorder } from "./recorder";
 import { Refusal } from "./refusal";
+import type { Roughness } from "./roughness";
+import { roughRequests } from "./roughRequests";
 
 interface HttpServerDeps {
   recorder: Recorder;
   faults: Faults;
   sessions: Sessions;
   origins: LocalOrigins;
+  roughness?: Roughness;
 }
 
 const BODY_LIMIT = 64 * 1024 * 1024;
 /** Of a larger body only its size is recorded: thousands of requests are kept in memory. */
 const RECORDED_BODY_LIMIT = 16 * 1024;
 
-export async function createHttpServer({ recorder, faults, sessions, origins }: HttpServerDeps) {
+export async function createHttpServer({ recorder, faults, sessions, origins, roughness }: HttpServerDeps) {
   const app = fastify({
     bodyLimit: BODY_LIMIT,
     forceCloseConnections: true,
@@ -35,6 +38,8 @@ export async function createHttpServer({ recorder, faults, sessions, origins }: 
       ? new Refusal(403, "origin_not_allowed", "This page may not use the local service.")
       : new Refusal(403, "host_not_allowed", "The local service is only served as localhost.");
   });
+
+  if (roughness) roughRequests(app, roughness);
 
   app.addHook("preHandler", async (request, reply) => {
     const path = request.url.split("?")[0] ?? "";
