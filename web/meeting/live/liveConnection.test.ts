@@ -97,11 +97,6 @@ async function open(
       setSnapshotReader: silent,
       reset: silent,
     },
-    // As the room does: it falls back to the first one at once, and says nothing when that is the same.
-    setActiveRoomId: (roomId) => {
-      const activeRoomId = roomId ?? target.streams[0]?.roomId ?? null;
-      if (activeRoomId !== target.activeRoomId) want({ activeRoomId });
-    },
     removeAvailableStream: silent,
     onClientsChanged: silent,
     onUnreachable: (roomIds) => {
@@ -111,7 +106,7 @@ async function open(
   });
   opened.push(connection);
   connection.open();
-  let target: LiveTarget = { streams: [stream("1")], viewerId: "me", activeRoomId: null, pinnedRoomId: null };
+  let target: LiveTarget = { streams: [stream("1")], viewerId: "me", activeRoomId: null };
   function want(change: Partial<LiveTarget>) {
     target = { ...target, ...change };
     connection.want(target);

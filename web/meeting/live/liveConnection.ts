@@ -26,7 +26,6 @@ export interface LiveTarget {
   streams: readonly LiveStreamEntry[];
   viewerId: string | null;
   activeRoomId: string | null;
-  pinnedRoomId: string | null;
 }
 
 export type ViewingClient = Pick<
@@ -57,7 +56,6 @@ export interface LiveConnectionDeps<Client extends ViewingClient> {
     FirstPictureTracker,
     "want" | "drop" | "connecting" | "connected" | "failed" | "setSnapshotReader" | "reset"
   >;
-  setActiveRoomId(roomId: string | null): void;
   removeAvailableStream(streamId: string): void;
   /** The set of clients changed. */
   onClientsChanged(): void;
@@ -72,7 +70,7 @@ export interface LiveConnectionDeps<Client extends ViewingClient> {
  */
 export class LiveConnection<Client extends ViewingClient> {
   readonly clients = new Map<string, Client>();
-  private target: LiveTarget = { streams: [], viewerId: null, activeRoomId: null, pinnedRoomId: null };
+  private target: LiveTarget = { streams: [], viewerId: null, activeRoomId: null };
   private readonly token: GatewayToken;
   private readonly retries: RoomRetries;
   private readonly inFlight = new Set<string>();
@@ -248,17 +246,13 @@ export class LiveConnection<Client extends ViewingClient> {
       return;
     }
     if (!isCurrent()) return;
-    const { pinnedRoomId, activeRoomId } = this.target;
-    if (this.targetStream()?.roomId !== roomId && pinnedRoomId !== roomId) {
+    if (this.targetStream()?.roomId !== roomId) {
       this.removeClient(roomId);
       return;
     }
     onError(null);
     firstPicture.connected(roomId);
     mixpanelService.track(MixpanelEvent.MeetingRoomConnected, { roomId, serverUrl: wsUrl });
-    if (pinnedRoomId === roomId && activeRoomId !== null && activeRoomId !== roomId) {
-      this.deps.setActiveRoomId(roomId);
-    }
     onClientsChanged();
   }
 
@@ -339,6 +333,7 @@ export class LiveConnection<Client extends ViewingClient> {
     this.retries.noteFailure(roomId, "failed");
   }
 
+  /** The room stays on the stage: which one is there follows from the list, or the viewer's choice. */
   private removeClient(roomId: string): void {
     const client = this.clients.get(roomId);
     if (!client) return;
@@ -346,7 +341,6 @@ export class LiveConnection<Client extends ViewingClient> {
     this.clients.delete(roomId);
     release(client);
     if (streamId) this.deps.removeAvailableStream(streamId);
-    if (this.target.activeRoomId === roomId) this.deps.setActiveRoomId(null);
     this.deps.onClientsChanged();
   }
 
@@ -422,10 +416,8 @@ export class LiveConnection<Client extends ViewingClient> {
   resubscribe(roomId: string): void {
     if (!this.clients.has(roomId) || this.inFlight.has(roomId)) return;
     console.info(`[useJanusConnection] Re-subscribing to room ${roomId} after source switch`);
-    const wasActive = this.target.activeRoomId === roomId;
     this.deps.firstPicture.want(roomId, "source_switch");
     this.removeClient(roomId);
-    if (wasActive) this.deps.setActiveRoomId(roomId);
     this.rerun();
   }
 }

@@ -4,7 +4,7 @@ import { iceServersApi } from "../../api/iceServersApi";
 import { getDeviceType, getOperatingSystem, hasWebRTC } from "../../platform/platform";
 import type { WatchAnswer } from "../../realtime/events/streams";
 import { currentUserIdAtom } from "../../stores/identityState";
-import { activeRoomIdAtom, pinnedRoomIdAtom, watchRetryNonceAtom } from "../../stores/meetingRoomState";
+import { activeRoomIdAtom, watchRetryNonceAtom } from "../../stores/meetingRoomState";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { startWorkerAhead } from "../../webrtc/frames/ptsTracker";
 import { meetingRoomStreams } from "../state/meetingRoomStreams";
@@ -29,7 +29,6 @@ const liveTargetAtom = atom(
     streams: get(streamsAtom),
     viewerId: get(currentUserIdAtom),
     activeRoomId: get(activeRoomIdAtom),
-    pinnedRoomId: get(pinnedRoomIdAtom),
   }),
 );
 
@@ -43,8 +42,6 @@ export function openLiveView({ watchStream, reportNoPublisher }: LiveViewDeps) {
     isRefusal: isBlockingWatchError,
     reportNoPublisher,
     firstPicture: firstPictureTracker,
-    setActiveRoomId: (roomId) =>
-      roomId === null ? meetingRoomStreams.resetActiveRoomId() : meetingRoomStreams.setActiveRoomId(roomId),
     removeAvailableStream: meetingRoomStreams.removeAvailableStream,
     onClientsChanged: meetingRoomStreams.updateClientsVersion,
     onUnreachable: (roomIds) => sharedStore.set(unreachableRoomIdsAtom, roomIds),
