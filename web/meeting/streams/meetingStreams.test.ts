@@ -98,6 +98,87 @@ test.each<[string, (streams: Streams) => void]>([
   expect(streams.requestList).toHaveBeenCalledTimes(1);
 });
 
+const ann = entry("ann", "1");
+const ben = entry("ben", "2");
+const benAgain = entry("ben", "3");
+
+test.each<[notice: string, tell: (streams: Streams) => unknown, left: string[]]>([
+  [
+    "the end of a room that its presenter has left",
+    async ({ takeStarted, takeStopped }) => {
+      await takeStarted(benAgain);
+      takeStopped("2", "ben");
+      takeStopped("2", "ben");
+    },
+    ["ann:1", "ben:3"],
+  ],
+  [
+    "the start in a room that its presenter has left",
+    async ({ takeStarted }) => {
+      await takeStarted(benAgain);
+      await takeStarted(ben);
+    },
+    ["ann:1", "ben:3"],
+  ],
+  [
+    "a list from before a start",
+    async ({ takeStarted, takeFullList }) => {
+      await takeStarted(benAgain);
+      await takeStarted(entry("cat", "4"));
+      await takeFullList([ann, ben]);
+    },
+    ["ann:1", "ben:3", "cat:4"],
+  ],
+  [
+    "a list from before an end",
+    async ({ takeStopped, takeFullList }) => {
+      takeStopped("2", "ben");
+      await takeFullList([ann, ben]);
+    },
+    ["ann:1"],
+  ],
+])("what is outdated changes nothing, and the list is asked for: %s", async (_notice, tell, left) => {
+  const streams = openStreams();
+  close = streams.close;
+  await streams.takeFullList([ann, ben]);
+  await tell(streams);
+  expect(shown()).toEqual(left);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(streams.requestList).toHaveBeenCalledOnce();
+  await streams.takeFullList([ann]);
+  expect(shown(), "by then the list is right").toEqual(["ann:1"]);
+});
+
+test("a late end of the stream before, in the same room, takes the next one away only until the list comes", async () => {
+  const streams = openStreams();
+  close = streams.close;
+  await streams.takeFullList([ben]);
+  streams.takeStopped("2", "ben");
+  await streams.takeStarted(ben);
+  streams.takeStopped("2", "ben");
+  expect(shown()).toEqual([]);
+  await vi.advanceTimersByTimeAsync(500);
+  expect(streams.requestList).toHaveBeenCalledOnce();
+  await streams.takeFullList([ben]);
+  expect(shown()).toEqual(["ben:2"]);
+});
+
+test("a file goes on when the end of its presenter's last one is told late, and ends at once with its own", async () => {
+  vi.spyOn(damApi, "getLocalFiles").mockResolvedValue([]);
+  const streams = openStreams();
+  close = streams.close;
+  streamingStoreActions.setPublisherRoomId("5", file);
+  await streams.takeFullList([film]);
+  streamingStoreActions.setPublisherRoomId("6", { ...file, assetId: "next" });
+  streams.takeStopped("5", "me");
+  expect(sharedStore.get(meetingDamAssetIdAtom), "before its own start is told").toBe("next");
+  await streams.takeStarted({ ...film, roomId: "6" });
+  streams.takeStopped("5", "me");
+  expect(sharedStore.get(meetingDamAssetIdAtom)).toBe("next");
+  streams.takeStopped("6", "me");
+  expect(sharedStore.get(publisherRoomIdAtom)).toBeNull();
+});
+
 test("a viewer who may not present here is not shown, and their presentation ends", async () => {
   const streams = openStreams(async () => false);
   close = streams.close;

@@ -7,6 +7,7 @@ import {
 import type { PublisherMediaInfo } from "../../media/info/publisherMediaInfo";
 import { needsOwnHdrConversion } from "../../platform/hdrConversion";
 import type { StreamEntry } from "../../realtime/events/streams";
+import { isSeatKeptByHeartbeatAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { endedScreenshareRoomIdAtom, pinnedRoomIdAtom, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
@@ -18,12 +19,12 @@ import { streamViewerCountsAtom } from "../state/streamViewerCounts";
 import {
   dropStoppedStream,
   dropStreamLostByReload,
-  endOwnFile,
   forgetOwnRoom,
   isViewerHere,
   rememberRoomOnLeaving,
   trackOwnStart,
 } from "./ownPresentation";
+import { createRecentNotices, OVERTAKING_MS } from "./recentNotices";
 import { createOwnFileLink } from "./relinkOwnFile";
 import { tellRoomEvent } from "./roomEvents";
 import {
@@ -32,7 +33,6 @@ import {
   isUnauthorized,
   NO_STREAMS,
   omitKeys,
-  stoppedEntry,
   withEntryChange,
   withFullList,
   withoutRoom,
@@ -79,6 +79,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
   const { requestList } = deps;
   const toasts = createStreamToasts();
   const ownFile = createOwnFileLink();
+  const recent = createRecentNotices();
   const stopRemembering = rememberRoomOnLeaving();
   // A decision made before an await is void when a newer event has arrived meanwhile.
   let listsTaken = 0;
@@ -99,9 +100,9 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     if (entry) participantsStore.removePublisher(entry.userId);
   };
 
-  const requestListSoon = () => {
+  const requestListSoon = (delayMs = SYNC_DELAY_MS) => {
     clearTimeout(syncTimer);
-    syncTimer = setTimeout(requestList, SYNC_DELAY_MS);
+    syncTimer = setTimeout(requestList, delayMs);
   };
 
   const warnOfUnauthorized = ({ userId, permissionRole }: StreamEntry) =>
@@ -129,6 +130,9 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
       requestListSoon();
       return;
     }
+    const corrected = recent.correct(entries);
+    if (corrected !== entries) requestListSoon(OVERTAKING_MS);
+    entries = corrected;
     onTaken();
     const isFirst = isFirstList;
     isFirstList = false;
@@ -194,6 +198,13 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
 
     const former = entryOfUser(list(), userId);
     const left = former && former.roomId !== roomId ? former.roomId : undefined;
+    if (recent.latest(roomId) === "end") {
+      // A notice that was sent twice, or another start in the same room.
+      requestListSoon(OVERTAKING_MS);
+      if (left) return;
+    }
+    recent.noteStart(entry);
+    if (left) recent.noteEnd(left);
     if (isOwn(entry) && (!former || left)) trackOwnStart(entry);
     if (former?.streamType === StreamMode.WebRTC && entry.streamType === StreamMode.DAM) {
       tellRoomEvent("force-disconnect-janus", { roomId: former.roomId });
@@ -212,30 +223,36 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
   const takeStopped = (stoppedRoomId: string, publisherId?: string) => {
     notices += 1;
     const before = list();
-    const entry = stoppedEntry(before, stoppedRoomId, publisherId);
+    const entry = entryOfRoom(before, stoppedRoomId);
     const userId = publisherId ?? entry?.userId ?? before.owners[stoppedRoomId];
-    const rooms = [...new Set([stoppedRoomId, ...(entry ? [entry.roomId] : [])])];
+    // The presenter may have gone on in another room, which this late notice doesn't concern.
+    const isListedElsewhere = !entry && entryOfUser(before, userId) !== undefined;
+    // Or in the same one: then it can mean the stream before this one, and the list decides.
+    const isNew = recent.latest(stoppedRoomId) === "start";
+    if (isListedElsewhere || isNew) requestListSoon();
+    if (isNew) recent.forget(stoppedRoomId);
+    else recent.noteEnd(stoppedRoomId);
 
-    sharedStore.set(streamViewerCountsAtom, (counts) => omitKeys(counts, rooms));
-    sharedStore.set(publisherMediaInfoAtom, (map) => {
-      const ofPublisher = Object.keys(map).filter((room) => userId && map[room]?.userId === userId);
-      return omitKeys(map, [...rooms, ...ofPublisher]);
-    });
+    sharedStore.set(streamViewerCountsAtom, (counts) => omitKeys(counts, [stoppedRoomId]));
+    sharedStore.set(publisherMediaInfoAtom, (map) => omitKeys(map, [stoppedRoomId]));
     const isLast = entry !== undefined && before.streams.every((one) => one.userId === entry.userId);
     if (isLast && sharedStore.get(pinnedRoomIdAtom) === entry.roomId) meetingRoomStreams.resetPinnedRoom();
     // The room's next stream may be allowed again.
-    sharedStore.set(watchBlockAtom, (held) => (isLast || rooms.includes(held?.roomId ?? "") ? null : held));
-    changeStreamList((held) => withStopped(held, stoppedRoomId, publisherId));
-    if (userId) participantsStore.removePublisher(userId);
-    for (const roomId of rooms) tellRoomEvent("janus-room-liveness", { closedRoomId: roomId });
-    if (!entry) return;
+    sharedStore.set(watchBlockAtom, (held) => (isLast || held?.roomId === stoppedRoomId ? null : held));
+    changeStreamList((held) => withStopped(held, stoppedRoomId));
+    if (userId && !isListedElsewhere) participantsStore.removePublisher(userId);
+    tellRoomEvent("janus-room-liveness", { closedRoomId: stoppedRoomId });
 
-    if (!isOwn(entry)) {
-      toasts.showStreamStoppedToast(entry.roomId, entry.userId, entry.userName);
-    } else if (entry.streamType === StreamMode.DAM) {
-      ownFile.forget();
-      endOwnFile(rooms);
-    } else if (entry.streamType === StreamMode.Miris) forgetOwnRoom(rooms);
+    if (userId !== ownId()) {
+      if (entry) toasts.showStreamStoppedToast(entry.roomId, entry.userId, entry.userName);
+      return;
+    }
+    if (entry?.streamType === StreamMode.DAM) ownFile.forget();
+    // The pipelines themselves end what this page sends.
+    const isLoadedByViewers = entry
+      ? entry.streamType === StreamMode.DAM || entry.streamType === StreamMode.Miris
+      : sharedStore.get(isSeatKeptByHeartbeatAtom);
+    if (isLoadedByViewers) forgetOwnRoom(stoppedRoomId);
   };
 
   return {
@@ -271,12 +288,14 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
 
     /** The service doesn't know the room any more: events about it are ignored until a new list has come. */
     removeGoneRoom(roomId: string) {
+      recent.forget(roomId);
       removePresenterOf(roomId);
       changeStreamList((held) => withStaleRoom(held, roomId));
     },
 
     removeStream(roomId: string, { skipSync = false } = {}) {
       console.info("[useStreams] Removing stale stream:", roomId);
+      recent.forget(roomId);
       removePresenterOf(roomId);
       changeStreamList((held) => withoutRoom(held, roomId));
       if (!skipSync) {

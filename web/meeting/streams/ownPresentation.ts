@@ -73,7 +73,7 @@ export function dropStoppedStream(own: StreamEntry | undefined): boolean {
     pendingStopRecord.write(null);
     return false;
   }
-  forgetOwnRoom([roomId]);
+  forgetOwnRoom(roomId);
   void import("../../streaming/streaming")
     .then(({ streaming }) => streaming.giveBackSeat(roomId, { isLeftOver: true }))
     .catch((error: unknown) => console.warn("[useStreams] A stopped stream goes on:", errorMessage(error)));
@@ -89,13 +89,7 @@ export function trackOwnStart({ roomId, streamType, sourceApp }: StreamEntry): v
   });
 }
 
-/** The participant's own buffered file ended: nothing of it is left to come back to. */
-export function endOwnFile(rooms: readonly string[]): void {
-  streamingStoreActions.setPresentedFile(null);
-  forgetOwnRoom(rooms);
-}
-
-/** The service has ended the participant's own presentation. */
-export function forgetOwnRoom(rooms: readonly string[]): void {
-  if (rooms.some(isOwnRoom)) streamingStoreActions.setPublisherRoomId(null);
+/** The service has ended the participant's own presentation: nothing of it is left to come back to. */
+export function forgetOwnRoom(roomId: string): void {
+  if (isOwnRoom(roomId)) streamingStoreActions.setPublisherRoomId(null);
 }

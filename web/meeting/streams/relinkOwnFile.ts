@@ -15,7 +15,7 @@ import { checkDamAssetCompleted } from "../../streaming/damAssetCompleted";
 import { restoreFile, startProtectionRecord } from "../../streaming/store/publisherRecords";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
-import { endOwnFile } from "./ownPresentation";
+import { forgetOwnRoom } from "./ownPresentation";
 import { isDesktopApp } from "./streamsState";
 
 const setUnfinished = (roomId: string, isUnfinished: boolean) =>
@@ -62,7 +62,7 @@ export function createOwnFileLink() {
         // It ended while the connection was down. The service still tells a tab that has started it and kept its seat,
         // but not when the same person presents elsewhere by now.
         const isStillTold = !own && !held.isUnfinished && hasStartedHeldRoom();
-        if (wasListed && !isStillTold) endOwnFile([held.roomId]);
+        if (wasListed && !isStillTold) forgetOwnRoom(held.roomId);
       }
       if (!own || own.streamType !== StreamMode.DAM || !assetId) {
         linked = null;

@@ -31,9 +31,9 @@ const started =
   (list) =>
     withStarted(list, one);
 const stopped =
-  (roomId: string, publisherId?: string): Step =>
+  (roomId: string): Step =>
   (list) =>
-    withStopped(list, roomId, publisherId);
+    withStopped(list, roomId);
 const watched =
   (roomId: string): Step =>
   (list) =>
@@ -54,12 +54,11 @@ test.each<[string, Step[], string, string]>([
   ["other rooms keep what was known", [full(a1, b3), watched("3"), started(a2)], "ann:2 ben:3", "3"],
   ["a stop by room", [full(a1, b3), watched("1"), stopped("1")], "ben:3", ""],
   [
-    "a late stop of the room before ends the presenter's new one",
-    [full(a2, b3), watched("2"), stopped("1", "ann")],
-    "ben:3",
-    "",
+    "a late stop leaves the presenter's new room",
+    [full(a2, b3), watched("2"), stopped("1")],
+    "ann:2 ben:3",
+    "2",
   ],
-  ["a late stop without a presenter leaves the new room", [full(a2, b3), stopped("1")], "ann:2 ben:3", ""],
   [
     "a list that lacks a room forgets its answer",
     [full(a1, b3), watched("1"), watched("3"), full(b3)],

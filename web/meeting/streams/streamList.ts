@@ -102,19 +102,14 @@ export function withStarted(list: StreamList, entry: StreamEntry): StreamList {
   };
 }
 
-/** The presentation that a notice speaks of. It may name the room, the presenter, or a room already left. */
-export const stoppedEntry = (list: StreamList, roomId: string, publisherId?: string) =>
-  publisherId ? entryOfUser(list, publisherId) : entryOfRoom(list, roomId);
-
-export function withStopped(list: StreamList, roomId: string, publisherId?: string): StreamList {
-  const entry = stoppedEntry(list, roomId, publisherId);
-  const rooms = entry ? [roomId, entry.roomId] : [roomId];
+export function withStopped(list: StreamList, roomId: string): StreamList {
+  const entry = entryOfRoom(list, roomId);
   return {
     ...list,
-    streams: entry ? list.streams.filter(({ userId }) => userId !== entry.userId) : list.streams,
-    videoRooms: list.videoRooms.filter(({ id }) => !rooms.includes(id)),
-    watermarks: omitKeys(list.watermarks, rooms),
-    owners: omitKeys(list.owners, rooms),
+    streams: entry ? list.streams.filter((one) => one !== entry) : list.streams,
+    videoRooms: list.videoRooms.filter(({ id }) => id !== roomId),
+    watermarks: omitKeys(list.watermarks, [roomId]),
+    owners: omitKeys(list.owners, [roomId]),
   };
 }
 
