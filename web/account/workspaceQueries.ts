@@ -133,7 +133,7 @@ export function useEffectiveFeatureDefaults(slug: Slug, enabled = true) {
     enabled: enabled && Boolean(slug),
     gcTime: 300_000,
     refetchOnMount: ({ state }) => state.isInvalidated,
-    refetchOnWindowFocus: true,
+    refetchOnWindowFocus: ({ state }) => !isForbiddenOrNotFound(state.error),
   });
 }
 

@@ -1,22 +1,59 @@
 import { useEffect } from "react";
 import { useCurrentWorkspace } from "../account/useCurrentWorkspace";
-import { useEffectiveFeatureDefaults, useWorkspaces } from "../account/workspaceQueries";
+import { useEffectiveFeatureDefaults, useWorkspace, useWorkspaces } from "../account/workspaceQueries";
+import { isPassingFailure } from "../api/errors";
+import { spreadMs } from "../lib/backoff";
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import { currentWorkspaceSlugAtom } from "../stores/workspaceState";
 import { applyFeatureDefaults, protectionSyncedAtom } from "./securityState";
 
-/** Keeps the protection rules in step with the current workspace while mounted. */
+const ASK_AGAIN_MS = 10_000;
+
+interface Asked {
+  data: unknown;
+  error: unknown;
+  errorUpdateCount: number;
+  refetch(): unknown;
+}
+
+/** A lasting refusal is an answer too: there are no settings then. An outage is none. */
+const isRefused = ({ data, error }: Asked) =>
+  data === undefined && error !== null && !isPassingFailure(error);
+const isAnswered = (query: Asked) => query.data !== undefined || isRefused(query);
+
+/** Each query has its own few retries; an outage can last longer than those. */
+function useAskingAgain(queries: Asked[]): void {
+  const failures = queries.reduce((sum, { errorUpdateCount }) => sum + errorUpdateCount, 0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each failure
+  useEffect(() => {
+    const failed = queries.filter((query) => !isAnswered(query) && query.error !== null);
+    if (failed.length === 0) return;
+    const timer = setTimeout(
+      () => {
+        for (const query of failed) void query.refetch();
+      },
+      spreadMs(ASK_AGAIN_MS, Math.random()),
+    );
+    return () => clearTimeout(timer);
+  }, [failures]);
+}
+
+/**
+ * Keeps the protection rules in step with the current workspace while mounted. Nothing can be started before the
+ * service has answered: what the workspace protects by default would go out without protection.
+ */
 export function useApplyWorkspaceSecurityDefaults(): void {
   const slug = useAtomValue(currentWorkspaceSlugAtom);
   const hasSlug = slug !== null;
-  const query = useEffectiveFeatureDefaults(slug, hasSlug);
   const { isLoading } = useCurrentWorkspace(hasSlug);
   const list = useWorkspaces(false);
+  const record = useWorkspace(slug, hasSlug && list.data !== undefined);
+  const settings = useEffectiveFeatureDefaults(slug, hasSlug);
+  useAskingAgain([list, record, settings]);
 
-  const { data: defaults } = query;
-  const isSettled = defaults !== undefined || query.isFetched || query.isError || query.failureCount > 0;
+  const { data: defaults } = settings;
   // Without the list of workspaces the presenter's own choices decide.
-  const isSynced = hasSlug ? !isLoading && isSettled : list.isError || list.failureCount > 0;
+  const isSynced = hasSlug ? !isLoading && isAnswered(record) && isAnswered(settings) : isRefused(list);
 
   useEffect(() => {
     // While another workspace loads, the last settings stay in effect: protection is never switched off by

@@ -4,23 +4,26 @@ import { act } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { apiClient } from "../api/client";
+import { testRefusal } from "../api/testRefusal";
 import { userCell } from "../stores/identityState";
 import { queryClient } from "../stores/queryClient";
 import { sharedStore } from "../stores/sharedStore";
 import { areBufferModesKnownAtom, screenshareBufferModeAtom } from "./bufferState";
-import { protectionSyncedAtom } from "./securityState";
+import { forensicActiveAtom, protectionSyncedAtom } from "./securityState";
 import { useApplyWorkspaceSecurityDefaults } from "./useApplyWorkspaceSecurityDefaults";
 import { useBufferPreferencesSync } from "./useBufferPreferencesSync";
 import { useSourceAvailability } from "./useSourceAvailability";
 
 const LIST = "/workspaces";
+const RECORD = "/workspaces/me";
+const SETTINGS = "/workspaces/me/feature-defaults/effective";
 const PREFERENCES = "/users/me/buffer-preferences";
 const USER = { id: "iris", name: "Iris", email: "iris@example.com" };
 const RESPONSES: Record<string, unknown> = {
   "/users/me": USER,
   [LIST]: [],
-  "/workspaces/me": { slug: "me", type: "personal" },
-  "/workspaces/me/feature-defaults/effective": {},
+  [RECORD]: { slug: "me", type: "personal" },
+  [SETTINGS]: { forensicWatermarkDefault: "on" },
   [PREFERENCES]: { appWindowBufferMode: "buffer" },
 };
 
@@ -76,11 +79,31 @@ it("offers no source before the saved buffer modes have arrived", async () => {
   expect([status, sharedStore.get(screenshareBufferModeAtom)]).toEqual(["available", "buffer"]);
 });
 
-it.each([PREFERENCES, LIST, "/workspaces/me", "/workspaces/me/feature-defaults/effective"])(
-  "offers sources although %s fails",
+it.each([
+  [PREFERENCES, 503],
+  [LIST, 404],
+  [RECORD, 403],
+  [SETTINGS, 404],
+])("offers sources although %s fails with %i", async (path, refusal) => {
+  await openPage(path, () => Promise.reject(testRefusal(refusal)));
+  await pass(60_000);
+  expect(status).toBe("available");
+});
+
+it.each([LIST, RECORD, SETTINGS])(
+  "offers nothing while %s has no answer, so that nothing goes out unprotected",
   async (path) => {
-    await openPage(path, () => Promise.reject(new Error("503")));
+    let isDown = true;
+    await openPage(path, () =>
+      isDown ? Promise.reject(testRefusal(503)) : Promise.resolve(RESPONSES[path]),
+    );
     await pass(60_000);
-    expect(status).toBe("available");
+    expect(status).toBe("disabled");
+    isDown = false;
+    await pass(20_000);
+    expect([sharedStore.get(protectionSyncedAtom), sharedStore.get(forensicActiveAtom)]).toEqual([
+      true,
+      true,
+    ]);
   },
 );

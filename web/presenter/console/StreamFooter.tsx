@@ -8,6 +8,7 @@ import { protectionSyncedAtom } from "../../policy/securityState";
 import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
 import { isIngestPlayableAtom } from "../../sources/channels/channelFiles";
 import { combinePipePhases } from "../../sources/controls/combinePipePhases";
+import { ProtectionWait } from "../../sources/controls/ProtectionWait";
 import { pipePhasesAtom } from "../../sources/controls/pipePhases";
 import { streamingLoadingAtom, streamingStatusAtom } from "../../stores/activityState";
 import { isPresentingAtom } from "../../stores/presentation";
@@ -71,24 +72,27 @@ export function StreamFooter() {
   ]);
 
   return (
-    <PresentButton
-      // Also while the engine connects again: it must be possible to stop what goes live by itself.
-      janusState={isLive ? ConnectionStatus.Publishing : ConnectionStatus.Disconnected}
-      isStreaming={isLive}
-      isLoading={loading.isLoading || busyPhase !== null || !isOnline}
-      loadingDirection={isOnline ? busyPhase : null}
-      hasSource={hasSource}
-      isOffline={!isOnline}
-      // A running presentation can be ended whatever has become of its source.
-      disabled={
-        !isOnline ||
-        isPicking ||
-        isStarting ||
-        busyPhase === "switching" ||
-        (!isLive && !(initialized && hasSource && isProtectionKnown))
-      }
-      onClick={isLive ? stop : () => void start()}
-    />
+    <>
+      {hasSource && !isLive && isOnline && <ProtectionWait />}
+      <PresentButton
+        // Also while the engine connects again: it must be possible to stop what goes live by itself.
+        janusState={isLive ? ConnectionStatus.Publishing : ConnectionStatus.Disconnected}
+        isStreaming={isLive}
+        isLoading={loading.isLoading || busyPhase !== null || !isOnline}
+        loadingDirection={isOnline ? busyPhase : null}
+        hasSource={hasSource}
+        isOffline={!isOnline}
+        // A running presentation can be ended whatever has become of its source.
+        disabled={
+          !isOnline ||
+          isPicking ||
+          isStarting ||
+          busyPhase === "switching" ||
+          (!isLive && !(initialized && hasSource && isProtectionKnown))
+        }
+        onClick={isLive ? stop : () => void start()}
+      />
+    </>
   );
 }
 

@@ -6,6 +6,7 @@ import { atom, useAtomValue } from "../../stores/sharedStore";
 import { ConnectionStatus } from "../../stores/vocabulary";
 import { PresentButton } from "../../ui/PresentButton";
 import { combinePipePhases } from "../controls/combinePipePhases";
+import { ProtectionWait } from "../controls/ProtectionWait";
 import { pipePhasesAtom } from "../controls/pipePhases";
 import { readyPipelineAtom, togglePresenting } from "../presenting/presenting";
 
@@ -32,6 +33,7 @@ export function PresentFooter({ holdPreview }: PresentFooterProps) {
           You are presenting from another window. A start here ends that presentation.
         </p>
       )}
+      {hasSource && !isPresenting && <ProtectionWait />}
       <PresentButton
         janusState={isPresenting ? ConnectionStatus.Publishing : ConnectionStatus.Disconnected}
         isStreaming={isPresenting}
