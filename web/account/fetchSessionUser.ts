@@ -1,6 +1,6 @@
 import { authApi } from "../api/authApi";
-import { isPassingFailure } from "../api/errors";
-import { retryWithDelays } from "../lib/retry";
+import { apiErrorStatus, isPassingFailure } from "../api/errors";
+import { outlast, retryWithDelays } from "../lib/retry";
 import type { SessionUser } from "../stores/identityState";
 import { isSignOutUnsent } from "../stores/unsentSignOut";
 import { endServiceSession } from "./endServiceSession";
@@ -9,7 +9,10 @@ import { askOutsideSignOut } from "./signingOut";
 /** A user who is taken for signed out is sent away from the page they were on. */
 const RETRY_DELAYS_MS = [500, 1_500];
 
-/** Returns the session's user. Rejects when signed out, or when the request fails. */
+/** It answers, but not yet with what it knows: a service that is being renewed is back in a moment. */
+const isServiceDown = (error: unknown) => isPassingFailure(error) && apiErrorStatus(error) !== undefined;
+
+/** Returns the session's user. Rejects when signed out, or when there is no network. */
 export function fetchSessionUser(signal?: AbortSignal): Promise<SessionUser> {
   return askOutsideSignOut(async () => {
     if (isSignOutUnsent()) {
@@ -18,6 +21,7 @@ export function fetchSessionUser(signal?: AbortSignal): Promise<SessionUser> {
         if (isSignOutUnsent()) throw error;
       });
     }
-    return retryWithDelays(() => authApi.getMe(signal), RETRY_DELAYS_MS, signal, isPassingFailure);
+    const ask = () => retryWithDelays(() => authApi.getMe(signal), RETRY_DELAYS_MS, signal, isPassingFailure);
+    return outlast(ask, isServiceDown, signal);
   });
 }

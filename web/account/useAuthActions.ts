@@ -2,7 +2,7 @@ import { mixpanelService } from "../analytics/service";
 import { authApi } from "../api/authApi";
 import { isPassingFailure } from "../api/errors";
 import { setViewerIdParam } from "../api/viewerParams";
-import { backoffMs } from "../lib/backoff";
+import { backoffMs, spreadMs } from "../lib/backoff";
 import { delay } from "../lib/delay";
 import { tabStorage } from "../platform/browserStorage";
 import { setReportContext, setReportUser } from "../platform/crashReports";
@@ -56,8 +56,12 @@ export function setCrashReportUser(user: SessionUser | null): void {
     .catch(() => undefined);
 }
 
+/** The guest whose session is being requested. */
+let opening: GuestIdentity | null = null;
+
 /** A guest can't join without a session, so a temporary failure is retried for as long as they stay. */
 async function openGuestSession(guest: GuestIdentity): Promise<void> {
+  opening = guest;
   const { id, name, email } = guest;
   for (let failures = 1; sharedStore.get(guestCell) === guest; failures++) {
     try {
@@ -67,8 +71,9 @@ async function openGuestSession(guest: GuestIdentity): Promise<void> {
       console.error("[guest] failed to mint guest session", error);
       if (!isPassingFailure(error)) break;
     }
-    await delay(backoffMs(failures, FIRST_RETRY_MS, LONGEST_RETRY_MS));
+    await delay(spreadMs(backoffMs(failures, FIRST_RETRY_MS, LONGEST_RETRY_MS), Math.random()));
   }
+  if (opening === guest) opening = null;
   sharedStore.set(awaitedGuestCell, (awaited) => (awaited === guest ? null : awaited));
 }
 
@@ -109,6 +114,12 @@ export const authActions = {
     mixpanelService.identify(id, { name, email, $email: email, isGuest: true, guest_id: id });
     sharedStore.set(awaitedGuestCell, guest);
     void openGuestSession(guest);
+  },
+
+  /** The service doesn't know the tab's guest any more, as after a night. */
+  renewGuestSession(): void {
+    const guest = sharedStore.get(guestCell);
+    if (guest && guest !== opening) void openGuestSession(guest);
   },
 
   clearAllAuth(): void {

@@ -1,4 +1,4 @@
-import { backoffMs } from "./backoff";
+import { backoffMs, spreadMs } from "./backoff";
 import { delay } from "./delay";
 
 const FIRST_PAUSE_MS = 1_000;
@@ -47,10 +47,10 @@ export const retryWithDelays = <Answer>(
 export const outlast = <Answer>(
   request: () => Promise<Answer>,
   mayPass: (error: unknown) => boolean,
-  signal: AbortSignal,
+  signal?: AbortSignal,
 ): Promise<Answer> =>
   retry(request, {
-    delayMs: (attempt) => backoffMs(attempt + 1, FIRST_PAUSE_MS, LONGEST_PAUSE_MS),
+    delayMs: (attempt) => spreadMs(backoffMs(attempt + 1, FIRST_PAUSE_MS, LONGEST_PAUSE_MS), Math.random()),
     shouldRetry: mayPass,
     signal,
   });

@@ -3,6 +3,8 @@ import { EventEmitter } from "node:events";
 import { QueryClientProvider } from "@tanstack/react-query";
 import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
+import { authActions } from "../../account/useAuthActions";
+import { authApi } from "../../api/authApi";
 import { meetingApi } from "../../api/meetingApi";
 import { testRefusal } from "../../api/testRefusal";
 import { userCell } from "../../stores/identityState";
@@ -18,6 +20,29 @@ function Meeting() {
   return isLoading ? "arriving" : isAuthError ? "signed out" : "here";
 }
 
+const open = () => {
+  const page = document.createElement("div");
+  const root = createRoot(page);
+  root.render(
+    <QueryClientProvider client={queryClient}>
+      <Meeting />
+    </QueryClientProvider>,
+  );
+  return { page, root };
+};
+
+it("opens a guest's session anew when the service doesn't know it any more", async () => {
+  const login = vi.spyOn(authApi, "loginAsGuest").mockResolvedValue({});
+  authActions.setGuest({ id: "guest_1", name: "Kim" });
+  const { root } = open();
+  await vi.waitFor(() => expect(socket.listenerCount("connect_error")).toBe(1));
+  expect(login).toHaveBeenCalledTimes(1);
+  socket.emit("connect_error", new Error("unauthorized"));
+  expect(login).toHaveBeenCalledTimes(2);
+  root.unmount();
+  authActions.clearAllAuth();
+});
+
 it.each([
   ["ends the connection", "disconnect", "io server disconnect"],
   ["refuses the connection, as after a night", "connect_error", new Error("unauthorized")],
@@ -27,13 +52,7 @@ it.each([
     .mockRejectedValue(testRefusal(401))
     .mockResolvedValueOnce({ permissionRole: "viewer", ...rights });
   sharedStore.set(userCell, { id: "iris", email: "iris@example.com" });
-  const page = document.createElement("div");
-  const root = createRoot(page);
-  root.render(
-    <QueryClientProvider client={queryClient}>
-      <Meeting />
-    </QueryClientProvider>,
-  );
+  const { page, root } = open();
   await vi.waitFor(() => expect(page.textContent).toBe("here"));
   socket.emit(event, reason);
   await vi.waitFor(() => expect(page.textContent).toBe("signed out"));

@@ -1,5 +1,6 @@
 import { useQuery } from "@tanstack/react-query";
 import { useEffect } from "react";
+import { authActions } from "../../account/useAuthActions";
 import { isSessionRefused } from "../../api/errors";
 import { meetingApi } from "../../api/meetingApi";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
@@ -43,14 +44,18 @@ export function useMeetingPermissionsQuery(meetingId: string | undefined) {
 
   const socket = useCurrentSocket();
   useEffect(() => {
-    if (!socket || !userId) return;
+    if (!socket) return;
+    const checkSession = () => {
+      if (userId) void refetch();
+      else authActions.renewGuestSession();
+    };
     // Signing out in another tab must stop the video here too.
     const askWhenDismissed = (reason: string) => {
-      if (reason === "io server disconnect") void refetch();
+      if (reason === "io server disconnect") checkSession();
     };
     // A session that ends while the page sleeps ends unheard: the connection is only refused from then on.
     const askWhenRefused = () => {
-      if (!socket.active) void refetch();
+      if (!socket.active) checkSession();
     };
     socket.on("disconnect", askWhenDismissed);
     socket.on("connect_error", askWhenRefused);

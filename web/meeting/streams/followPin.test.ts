@@ -35,4 +35,8 @@ it("shows a pinned room that the list names only later, and then leaves the view
   expect(await stageAfterList("1", "2")).toBe("2");
   sharedStore.set(activeRoomIdAtom, "1");
   expect(await stageAfterList("1", "2", "3")).toBe("1");
+  socket.emit("pin-room", { roomId: "2" });
+  expect(sharedStore.get(activeRoomIdAtom), "the same pin, after a reconnection").toBe("1");
+  socket.emit("pin-room", { roomId: "3" });
+  expect(sharedStore.get(activeRoomIdAtom)).toBe("3");
 });

@@ -2,7 +2,12 @@ import { pinEvents } from "../../realtime/events/pin";
 import { meetingEventsOf } from "../../realtime/meetingEvents";
 import { onEvents } from "../../realtime/onEvents";
 import { followSocket } from "../../realtime/socket";
-import { liveRoomIdsAtom, type PinnedRoom } from "../../stores/meetingRoomState";
+import {
+  activeRoomIdAtom,
+  liveRoomIdsAtom,
+  type PinnedRoom,
+  pinnedRoomIdAtom,
+} from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { toast } from "../../ui/toast";
 import { meetingRoomStreams } from "../state/meetingRoomStreams";
@@ -22,8 +27,12 @@ export function followPin(): () => void {
     awaited = null;
   };
   const takePin = (room: PinnedRoom | null) => {
+    const isRepeated = room !== null && room.roomId === sharedStore.get(pinnedRoomIdAtom);
+    const active = sharedStore.get(activeRoomIdAtom);
     meetingRoomStreams.setIsPinning(false);
     meetingRoomStreams.setPinnedRoom(room);
+    // Every new connection brings the pin again, and viewers may have chosen another presentation since.
+    if (isRepeated && active && sharedStore.get(liveRoomIdsAtom)?.includes(active)) return;
     awaited = room?.roomId ?? null;
     showWhenLive();
   };
