@@ -1,14 +1,19 @@
 // @vitest-environment jsdom
+import { act, createElement } from "react";
+import { createRoot } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { BUILD_ID } from "../platform/buildInfo";
 import { screenshareRoomIdAtom } from "../stores/activityState";
 import { sharedStore } from "../stores/sharedStore";
+import { toast } from "../ui/toast";
 import { isEditingText, isIdleRoute, newBuildReloadBlocker } from "./newBuildBlocker";
 import { createNewBuildReload } from "./newBuildReload";
+import { useNewBuildReload } from "./useNewBuildReload";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-function open({ deployed = "b2", blocker = null as string | null, reloadedFor = "" } = {}) {
+function open({ deployed = "b2" as string | null, blocker = null as string | null, reloadedFor = "" } = {}) {
   const log: string[] = [];
   const state = { deployed, blocker };
   const watch = createNewBuildReload<string>({
@@ -32,14 +37,18 @@ test("ignores the page's own build, and reloads an idle page for another one at 
   expect(log).toEqual(["reload b2"]);
 });
 
-test("waits while the page is busy, and reloads for the build that was reported first", async () => {
+test("waits while the page is busy or the service is away, and reloads for the build that was reported first", async () => {
   const { log, state, watch } = open({ blocker: "presenting" });
   await watch.check();
-  watch.declare("b3");
-  vi.advanceTimersByTime(60_000);
+  state.deployed = "b3";
+  await watch.check();
+  await vi.advanceTimersByTimeAsync(60_000);
   expect(log).toEqual(["b2 waits: presenting", "offer"]);
-  state.blocker = null;
-  vi.advanceTimersByTime(60_000);
+  Object.assign(state, { blocker: null, deployed: null });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(log).toHaveLength(2);
+  state.deployed = "b3";
+  await vi.advanceTimersByTimeAsync(60_000);
   expect(log.slice(2)).toEqual(["reload b2"]);
 });
 
@@ -71,4 +80,24 @@ test("reloads neither during a presentation nor offline", () => {
   expect(newBuildReloadBlocker()).toBe("offline");
   sharedStore.set(screenshareRoomIdAtom, "7");
   expect(newBuildReloadBlocker()).toBe("presenting");
+});
+
+const Page = () => void useNewBuildReload();
+
+test.each([
+  ["an outage", () => Promise.reject(new TypeError("Failed to fetch")), []],
+  ["the page's own build", async () => Response.json({ buildId: BUILD_ID }), []],
+  ["another build", async () => Response.json({ buildId: "b2" }), ["A new version of Tessavon is available"]],
+])("a module that can't be loaded means a new version only with %s", async (_what, respond, offered) => {
+  vi.stubGlobal("fetch", respond);
+  const offer = vi.spyOn(toast, "info").mockReturnValue();
+  vi.spyOn(navigator, "onLine", "get").mockReturnValue(false);
+  vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
+  const root = createRoot(document.createElement("div"));
+  act(() => root.render(createElement(Page)));
+  window.dispatchEvent(Object.assign(new Event("vite:preloadError"), { payload: new TypeError() }));
+  await vi.advanceTimersByTimeAsync(10);
+  expect(offer.mock.calls.map(([title]) => title)).toEqual(offered);
+  act(() => root.unmount());
+  vi.unstubAllGlobals();
 });

@@ -1,10 +1,8 @@
-/** A missing page module indicates a new deployment without naming it. */
-export const CHUNK_MISSING = "chunk-missing";
-
 const RECHECK_MS = 5_000;
 
 export interface NewBuildReloadOptions<Blocker extends string> {
   ownBuildId: string;
+  /** Null while the service can't be reached, or can't say. */
   fetchDeployedBuildId: () => Promise<string | null>;
   blocker: () => Blocker | null;
   hasReloadedFor: (buildId: string) => boolean;
@@ -33,15 +31,19 @@ export function createNewBuildReload<Blocker extends string>(options: NewBuildRe
     }
     options.onDeferred(buildId, blocker);
     offer();
-    recheck = setInterval(() => {
-      if (options.blocker() !== null) return;
-      clearInterval(recheck);
-      options.reload(buildId, true);
-    }, RECHECK_MS);
+    recheck = setInterval(() => void reloadWhenFree(buildId), RECHECK_MS);
+  }
+
+  async function reloadWhenFree(buildId: string): Promise<void> {
+    if (options.blocker() !== null) return;
+    // Without the service, a reload swaps a working page for an error page.
+    const isReachable = (await options.fetchDeployedBuildId()) !== null;
+    if (!isReachable || options.blocker() !== null) return;
+    clearInterval(recheck);
+    options.reload(buildId, true);
   }
 
   return {
-    declare,
     async check(): Promise<void> {
       if (pending !== null) return;
       const deployed = await options.fetchDeployedBuildId();

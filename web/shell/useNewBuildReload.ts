@@ -5,7 +5,7 @@ import { BUILD_ID } from "../platform/buildInfo";
 import { onMissingModule } from "../platform/missingModules";
 import { toast } from "../ui/toast";
 import { newBuildReloadBlocker } from "./newBuildBlocker";
-import { CHUNK_MISSING, createNewBuildReload } from "./newBuildReload";
+import { createNewBuildReload } from "./newBuildReload";
 
 export const AUTO_RELOADED_FOR_KEY = "tessavon:autoReloadedFor";
 
@@ -80,7 +80,8 @@ export function useNewBuildReload(): void {
     const timer = setInterval(check, CHECK_MS);
     document.addEventListener("visibilitychange", checkWhenSeen, { signal });
     window.addEventListener("online", checkWhenSeen, { signal });
-    onMissingModule(() => watch.declare(CHUNK_MISSING), signal);
+    // A deployment takes the former build's modules away, but they are missing during an outage, too.
+    onMissingModule(check, signal);
     return () => {
       clearInterval(timer);
       listeners.abort();
