@@ -1,5 +1,6 @@
 import type { BufferPreferences } from "../../web/api/usersApi";
 import type { Bucket } from "../bucket/startBucket";
+import type { GatewayAccess } from "../gateway/gatewayAccess";
 import type { MediaServer } from "../mediaServer/openMediaServer";
 import type { LocalOrigins } from "../origins";
 import type { EventChannel } from "./channel/eventChannel";
@@ -13,7 +14,6 @@ import type { ContentKeys } from "./drm/contentKeys";
 import type { LocalFiles } from "./media/localFiles";
 import type { MediaTokens } from "./media/mediaTokens";
 import type { PresentableFiles } from "./media/presentableFiles";
-import type { GatewayAccess } from "./meeting/gatewayAccess";
 import type { Meetings } from "./meeting/meetingArea";
 import type { StartPage } from "./pages/startPage";
 import type { ClientGrants } from "./people/clientGrants";

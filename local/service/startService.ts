@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { startBucket } from "../bucket/startBucket";
 import type { Gateway } from "../gateway/startGateway";
 import { hostPages } from "../hosts/hostPages";
-import { openMediaServer } from "../mediaServer/openMediaServer";
+import { type MediaPlane, openMediaPlane } from "../mediaServer/mediaPlane";
 import { LocalOrigins } from "../origins";
 import { openEventChannel } from "./channel/eventChannel";
 import { channelRoutes } from "./channels/channelRoutes";
@@ -33,7 +33,6 @@ import { openLocalFiles } from "./media/localFiles";
 import { mediaRoutes } from "./media/mediaRoutes";
 import { openMediaTokens } from "./media/mediaTokens";
 import { findLocalFile, openPresentableFiles } from "./media/presentableFiles";
-import { openGatewayAccess } from "./meeting/gatewayAccess";
 import { gatewayRoutes } from "./meeting/gatewayRoutes";
 import { openMeetings } from "./meeting/meetingArea";
 import { meetingRoutes } from "./meeting/meetingRoutes";
@@ -83,8 +82,8 @@ export interface ServiceOptions {
   webRoot: string;
   /** Pages made for scenarios. */
   scenarioRoot?: string;
-  /** Shared and left running; the service starts one of its own when it first needs it. */
-  gateway?: Gateway;
+  /** Left running, so that live video goes on over a restart. Without it, the service has one of its own. */
+  mediaPlane?: MediaPlane;
   /** The controls for tests hand out sign-in codes, PINs and tokens: false wherever a person uses the service. */
   hasControls?: boolean;
   /** Behaves like several nodes behind a load balancer: a seed, and maybe the troubles to make. See `openRoughness`. */
@@ -116,7 +115,8 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   const roughness = openRoughness(options.rough);
   const app = await createHttpServer({ recorder, faults, sessions, origins, roughness });
   const channel = openEventChannel(app.server, { sessions, recorder, origins, roughness });
-  const gateway = openGatewayAccess(options.gateway);
+  const mediaPlane = options.mediaPlane ?? openMediaPlane();
+  const { gateway, mediaServer } = mediaPlane;
   const localFiles = openLocalFiles(tables, join(options.dataDir, "media"));
   const contentKeys = openContentKeys(tables);
   const files = openPresentableFiles();
@@ -188,11 +188,11 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
     bucket,
     uploads,
     gateway,
-    mediaServer: openMediaServer(gateway.get),
+    mediaServer,
     channels,
     gatewayTokens: { lifeSeconds: 3600 },
     meetings,
-    playback: openPlayback({ channel, meetings, workspaces, files }),
+    playback: openPlayback({ tables, channel, meetings, workspaces, files }),
     presenters,
     livePresenters: openLivePresenters({ presenters, gateway, seats: meetings.seats }),
     scenes: openScenes({ tables, channel, meetings, dataDir: options.dataDir }),
@@ -257,6 +257,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   });
 
   channel.requireHandlers();
+  if (!options.mediaPlane) meetings.endLiveVideo();
   const resumePreparations = await service.cloud.preparations.recover();
   await app.listen({ port: options.port, host: "127.0.0.1" });
   origin = `http://localhost:${(app.server.address() as AddressInfo).port}`;
@@ -273,7 +274,6 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
       await service.presenters.stop();
       await service.cloud.preparations.stop();
       service.meetings.stop();
-      service.mediaServer.stop();
       app.server.close();
       const channelStopped = channel.stop();
       // Browsers open connections in advance; unused ones would hold the end up for a minute.
@@ -281,8 +281,8 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
       await channelStopped;
       await app.close();
       await bucket.stop();
-      await gateway.stop();
-      tables.flush();
+      if (!options.mediaPlane) await mediaPlane.stop();
+      tables.close();
       giveBackFolder();
     },
   };

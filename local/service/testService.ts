@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { io, type Socket } from "socket.io-client";
 import { afterEach, beforeEach, expect, vi } from "vitest";
 import type { Gateway } from "../gateway/startGateway";
+import { openMediaPlane } from "../mediaServer/mediaPlane";
 import { connectControl } from "./controls/connectControl";
 import { type LocalService, startService } from "./startService";
 
@@ -28,15 +29,13 @@ export function setUpTestService() {
     signToken: () => "token",
   });
 
+  const mediaPlane = openMediaPlane(gateway() as unknown as Gateway);
+  const start = (port = 0) => startService({ port, dataDir: folder, webRoot: folder, mediaPlane });
+
   beforeEach(async () => {
     rooms.clear();
     folder = await mkdtemp(join(tmpdir(), "service-"));
-    service = await startService({
-      port: 0,
-      dataDir: folder,
-      webRoot: folder,
-      gateway: gateway() as unknown as Gateway,
-    });
+    service = await start();
   });
   afterEach(async () => {
     for (const socket of sockets.splice(0)) socket.close();
@@ -91,5 +90,11 @@ export function setUpTestService() {
     };
   }
 
-  return { person, control, rooms, origin: () => service.origin };
+  /** At the same URL. Open pages come back by themselves. */
+  async function restart() {
+    await service.stop();
+    service = await start(Number(new URL(service.origin).port));
+  }
+
+  return { person, control, rooms, restart, origin: () => service.origin };
 }

@@ -3,11 +3,12 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Browser, BrowserContext, BrowserContextOptions, Page } from "playwright-core";
 import { buildScenarioPages, buildWeb, projectRoot } from "../../local/build/webBuild";
+import { openMediaPlane } from "../../local/mediaServer/mediaPlane";
 import { type Control, connectControl } from "../../local/service/controls/connectControl";
 import { type LocalService, type ServiceOptions, startService } from "../../local/service/startService";
 import type { launchDesktop } from "../../local/shell/launchDesktop";
 import { type Capture, launchBrowser } from "./chromium";
-import { PATIENCE_MS } from "./expect";
+import { PATIENCE_MS, pause } from "./expect";
 
 type DesktopOptions = Omit<Parameters<typeof launchDesktop>[0], "startUrl"> & { startUrl?: string };
 /** A page of either browser. */
@@ -39,6 +40,7 @@ export class Harness {
   private readonly pageLog: string[] = [];
   private startedAt = Date.now();
   private builds!: Pick<ServiceOptions, "dataDir" | "webRoot" | "scenarioRoot">;
+  private readonly mediaPlane = openMediaPlane();
 
   constructor(
     readonly name: string,
@@ -57,19 +59,21 @@ export class Harness {
     ]);
     this.builds = { dataDir, webRoot, scenarioRoot };
     await this.serve({ port: 0, ...this.serviceOptions });
+    this.atEnd(() => this.mediaPlane.stop());
     this.atEnd(() => this.service.stop());
     this.startedAt = Date.now();
   }
 
-  /** The same URL and the same data afterwards, as after a deployment. */
-  async restartService(): Promise<void> {
+  /** The same URL and the same data afterwards, as after a deployment. The gateway and the media server stay up. */
+  async restartService({ downMs = 0 } = {}): Promise<void> {
     const port = Number(new URL(this.origin).port);
     await this.service.stop();
+    await pause(downMs);
     await this.serve({ ...this.serviceOptions, port });
   }
 
   private async serve(options: Partial<ServiceOptions> & Pick<ServiceOptions, "port">): Promise<void> {
-    this.service = await startService({ ...this.builds, ...options });
+    this.service = await startService({ ...this.builds, ...options, mediaPlane: this.mediaPlane });
     this.control = connectControl(this.origin);
     await this.control.setSeatLife(SEAT_LIFE_MS);
   }

@@ -165,7 +165,11 @@ export function openEventChannel(
       }
     },
     settled: () => Promise.all([...deliveries.values()].map((delivery) => delivery.settled())),
-    stop: () => io.close(),
+    stop() {
+      // Pages come back to the next service: nobody is told that they have left.
+      closeListeners.length = 0;
+      return io.close();
+    },
   };
   return channel;
 }

@@ -13,13 +13,14 @@ export interface Table<Record> {
 
 export interface JsonTables {
   table<Record>(name: string): Table<Record>;
-  /** Writes what is still waiting. */
-  flush(): void;
+  /** Writes what is still waiting. Later changes are not kept: the next service may have opened the files. */
+  close(): void;
 }
 
 export function openJsonTables(folder: string): JsonTables {
   const dirty = new Map<string, Map<string, unknown>>();
   let isFlushPlanned = false;
+  let isClosed = false;
 
   const flush = () => {
     isFlushPlanned = false;
@@ -41,32 +42,41 @@ export function openJsonTables(folder: string): JsonTables {
   };
 
   return {
-    flush,
+    close() {
+      flush();
+      isClosed = true;
+    },
     table<Record>(name: string): Table<Record> {
       const records = readRecords<Record>(join(folder, `${name}.json`));
       const changed = () => {
+        if (isClosed) return;
         dirty.set(name, records);
         if (isFlushPlanned) return;
         isFlushPlanned = true;
         setImmediate(flushLater);
       };
-      return {
-        get: (key) => records.get(key),
-        set(key, record) {
-          records.set(key, record);
-          changed();
-        },
-        delete(key) {
-          const existed = records.delete(key);
-          if (existed) changed();
-          return existed;
-        },
-        values: () => [...records.values()],
-        entries: () => [...records.entries()],
-        get size() {
-          return records.size;
-        },
-      };
+      return openTable(records, changed);
+    },
+  };
+}
+
+/** Without `changed`, the records live in memory only. */
+export function openTable<Record>(records = new Map<string, Record>(), changed = () => {}): Table<Record> {
+  return {
+    get: (key) => records.get(key),
+    set(key, record) {
+      records.set(key, record);
+      changed();
+    },
+    delete(key) {
+      const existed = records.delete(key);
+      if (existed) changed();
+      return existed;
+    },
+    values: () => [...records.values()],
+    entries: () => [...records.entries()],
+    get size() {
+      return records.size;
     },
   };
 }

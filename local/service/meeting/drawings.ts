@@ -1,14 +1,18 @@
 import type { StrokeRecord } from "../../../web/realtime/events/drawing";
 import type { Connection, EventChannel } from "../channel/eventChannel";
+import type { Table } from "../core/jsonTables";
 import type { Attendance } from "./attendance";
 import type { RoomRights } from "./roomRights";
-import type { Seat } from "./seats";
+import type { Seat, Seats } from "./seats";
 import type { openWatching } from "./watching";
 
 /** As many as a page shows. */
 const MAX_STROKES = 100;
 
 interface DrawingDeps {
+  /** By room, and by meeting: a presentation can be shown in several, and each has its own marks. */
+  kept: Table<Record<string, StrokeRecord[]>>;
+  seats: Seats;
   channel: EventChannel;
   attendance: Attendance;
   rights: RoomRights;
@@ -16,15 +20,14 @@ interface DrawingDeps {
 }
 
 /** Relays the marks drawn on a presentation, and keeps the living ones for latecomers. */
-export function handleDrawingEvents({ channel, attendance, rights, watching }: DrawingDeps) {
-  /** By meeting: a presentation can be shown in several, and each has its own marks. */
-  const kept = new WeakMap<Seat, Map<string, StrokeRecord[]>>();
+export function handleDrawingEvents({ kept, seats, channel, attendance, rights, watching }: DrawingDeps) {
+  seats.onEnd(({ roomId }) => void kept.delete(roomId));
   const living = (seat: Seat, meetingId: string) =>
-    (kept.get(seat)?.get(meetingId) ?? []).filter(
+    (kept.get(seat.roomId)?.[meetingId] ?? []).filter(
       ({ ttl, createdAt }) => ttl <= 0 || createdAt + ttl > Date.now(),
     );
   const keep = (seat: Seat, meetingId: string, strokes: StrokeRecord[]) =>
-    kept.set(seat, (kept.get(seat) ?? new Map()).set(meetingId, strokes.slice(-MAX_STROKES)));
+    kept.set(seat.roomId, { ...kept.get(seat.roomId), [meetingId]: strokes.slice(-MAX_STROKES) });
 
   /** Undefined unless this connection may draw on that presentation. */
   function authorize(sender: Connection, streamId: string | undefined) {

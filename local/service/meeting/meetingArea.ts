@@ -1,3 +1,4 @@
+import type { GatewayAccess } from "../../gateway/gatewayAccess";
 import type { EventChannel } from "../channel/eventChannel";
 import type { JsonTables } from "../core/jsonTables";
 import { notFound, Refusal } from "../core/refusal";
@@ -10,7 +11,6 @@ import { openAttendance } from "./attendance";
 import { openConsoles } from "./consoles";
 import { handleDrawingEvents } from "./drawings";
 import { openForensicWatermarks } from "./forensicWatermark";
-import type { GatewayAccess } from "./gatewayAccess";
 import { openMeetingBook } from "./meetingBook";
 import { openParticipants } from "./participants";
 import { openPins } from "./pins";
@@ -34,7 +34,7 @@ export function openMeetings({ tables, channel, people, workspaces, files, gatew
   const attendance = openAttendance(channel);
   // Before anybody asks what the newcomer may do: the first one becomes the admin.
   attendance.onArrive((meetingId, person) => book.enter(meetingId, person));
-  const seats = openSeats({ gateway });
+  const seats = openSeats({ seats: tables.table("seats"), gateway });
   const streams = openStreams({ channel, people, attendance, meetings: book, seats });
   const consoles = openConsoles({ channel, attendance, meetings: book, seats, streams });
   handlePresenterEvents({ channel, seats, streams, consoles });
@@ -50,7 +50,7 @@ export function openMeetings({ tables, channel, people, workspaces, files, gatew
     gateway,
   });
   const rights = openRoomRights({ meetings: book, streams, watching });
-  handleDrawingEvents({ channel, attendance, rights, watching });
+  handleDrawingEvents({ kept: tables.table("drawings"), seats, channel, attendance, rights, watching });
 
   /** A presentation that is shown where this caller is, and that they may watch. `id` is its room or stream. */
   function watchableSeat(caller: Caller, id: string): Seat {
@@ -73,7 +73,7 @@ export function openMeetings({ tables, channel, people, workspaces, files, gatew
     participants,
     watching,
     rights,
-    pins: openPins({ channel, attendance, meetings: book, streams }),
+    pins: openPins({ pins: tables.table("pins"), channel, attendance, meetings: book, streams }),
     forensicWatermarks: openForensicWatermarks(),
 
     watchableSeat,
@@ -91,6 +91,13 @@ export function openMeetings({ tables, channel, people, workspaces, files, gatew
       const seat = seats.byStream(streamId);
       if (seat?.userId !== caller.id) throw notFound("Stream not found");
       return ingestPathOf(seat);
+    },
+    /** After a restart that the gateway and the media server did not outlive. */
+    endLiveVideo() {
+      for (const seat of seats.all()) {
+        const isFile = seat.streamType === "dam" || seat.streamType === "miris";
+        if (!isFile) seats.end(seat, { reason: "seat-lost" });
+      }
     },
     stop: () => seats.stop(),
   };

@@ -1,9 +1,12 @@
 import type { EventChannel } from "../channel/eventChannel";
+import type { Table } from "../core/jsonTables";
 import type { Attendance } from "./attendance";
 import type { MeetingBook } from "./meetingBook";
 import type { Streams } from "./streams";
 
 interface PinDeps {
+  /** By meeting. */
+  pins: Table<{ roomId: string; pinnedBy: string }>;
   channel: EventChannel;
   attendance: Attendance;
   meetings: MeetingBook;
@@ -11,8 +14,7 @@ interface PinDeps {
 }
 
 /** Keeps the presentation that each meeting has pinned for everybody. */
-export function openPins({ channel, attendance, meetings, streams }: PinDeps) {
-  const pins = new Map<string, { roomId: string; pinnedBy: string }>();
+export function openPins({ pins, channel, attendance, meetings, streams }: PinDeps) {
   let nextRefusal: string | undefined;
 
   const isListed = (meetingId: string, roomId: string) =>

@@ -29,6 +29,7 @@ export function handlePresenterEvents({ channel, seats, streams, consoles }: Pre
       colorTransfer: payload.colorTransfer,
       hdrPeakNits: payload.hdrPeakNits,
     });
+    seats.save(seat);
     announced.set(connection, seat.roomId);
     seats.hear(seat.userId);
     streams.bringToMeetings(seat);
@@ -49,6 +50,7 @@ export function handlePresenterEvents({ channel, seats, streams, consoles }: Pre
     const seat = seats.get(connection.caller.id);
     if (!seat) return;
     Object.assign(seat, { colorTransfer, hdrPeakNits }, mediaInfo && { mediaInfo });
+    seats.save(seat);
     if (!seat.isLive) return;
     const update = { roomId: seat.roomId, colorTransfer, hdrPeakNits, ...(mediaInfo && { mediaInfo }) };
     tellMeetings(seat, "stream-info-updated", update);
@@ -58,6 +60,7 @@ export function handlePresenterEvents({ channel, seats, streams, consoles }: Pre
     const seat = seats.get(connection.caller.id);
     if (!seat?.isLive) return;
     seat.sourceType = sourceType ?? seat.sourceType;
+    seats.save(seat);
     tellMeetings(seat, "switch-source", { roomId: seat.roomId, ...(sourceType && { sourceType }) });
   });
 
@@ -66,6 +69,7 @@ export function handlePresenterEvents({ channel, seats, streams, consoles }: Pre
     if (seat?.roomId !== payload.roomId) return;
     const { text, positionX, positionY, size } = payload;
     seat.watermark = text.trim() ? { text, position: { x: positionX, y: positionY }, size } : undefined;
+    seats.save(seat);
     tellMeetings(seat, "watermark-updated", payload);
   });
 }

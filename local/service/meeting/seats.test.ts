@@ -1,5 +1,6 @@
 import { afterEach, expect, it, vi } from "vitest";
-import type { GatewayAccess } from "./gatewayAccess";
+import type { GatewayAccess } from "../../gateway/gatewayAccess";
+import { openTable } from "../core/jsonTables";
 import { openSeats } from "./seats";
 
 afterEach(() => void vi.useRealTimers());
@@ -13,7 +14,7 @@ it("keeps a seat for as long as its presenter is heard, and 30 seconds more", as
     destroyRoom: async (room: number) => void destroyed.push(room),
   };
   const access = { get: async () => gateway, running: async () => gateway } as unknown as GatewayAccess;
-  const seats = openSeats({ gateway: access, now: () => Date.now() });
+  const seats = openSeats({ seats: openTable(), gateway: access, now: () => Date.now() });
   const ended: unknown[] = [];
   seats.onEnd((seat, how) => ended.push([seat.roomId, how.reason, destroyed.length]));
 

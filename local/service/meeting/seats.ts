@@ -6,10 +6,11 @@ import type {
   StreamEntry,
   WebrtcPlaybackState,
 } from "../../../web/realtime/events/streams";
+import type { GatewayAccess } from "../../gateway/gatewayAccess";
+import type { Table } from "../core/jsonTables";
 import { notifyAll } from "../core/listeners";
 import { Refusal } from "../core/refusal";
 import { newId, newToken } from "../core/secrets";
-import type { GatewayAccess } from "./gatewayAccess";
 
 /** Three heartbeats of a publishing page. */
 const SEAT_LIFE_MS = 30_000;
@@ -33,6 +34,7 @@ export interface Seat {
   mirisOptions?: MirisMetadata;
   /** Of a buffered screenshare: its name at the media server, and what opens that to its presenter. */
   ingest?: { streamId: string; token: string };
+  takenAt: number;
   heardAt: number;
   /** The stream is announced to viewers from now on. */
   isLive: boolean;
@@ -41,6 +43,12 @@ export interface Seat {
   mediaInfo?: StreamEntry["mediaInfo"];
   watermark?: RoomWatermark;
   playbackState?: WebrtcPlaybackState;
+  /** The meetings that show it. One stays when the presenter only reloads its page. */
+  shownIn: string[];
+  /** Opens a scene for its viewers. */
+  sceneKey?: string;
+  /** Of the scene's last turn, so that a presenter who subscribes again recognises their own. */
+  sceneTransaction?: string;
 }
 
 export interface SeatEnd {
@@ -49,20 +57,26 @@ export interface SeatEnd {
   cause?: string;
 }
 
-type NewSeat = Omit<Seat, "roomId" | "pin" | "server" | "ingest" | "heardAt" | "isLive">;
+type NewSeat = Omit<
+  Seat,
+  "roomId" | "pin" | "server" | "ingest" | "takenAt" | "heardAt" | "isLive" | "shownIn"
+>;
 
 interface SeatDeps {
+  /** By user. */
+  seats: Table<Seat>;
   gateway: GatewayAccess;
   now?(): number;
 }
 
 /** Each account has at most one publisher's seat, and the seat its room at the gateway. */
-export function openSeats({ gateway, now = Date.now }: SeatDeps) {
-  const seats = new Map<string, Seat>();
+export function openSeats({ seats, gateway, now = Date.now }: SeatDeps) {
   const takeListeners: ((seat: Seat) => void)[] = [];
   const endListeners: ((seat: Seat, end: SeatEnd) => void)[] = [];
   const formerRooms = new Map<string, string>();
   let lifeMs = SEAT_LIFE_MS;
+  // While the service was down, nobody could be heard.
+  for (const seat of seats.values()) seat.heardAt = now();
 
   let hasStopped = false;
 
@@ -118,9 +132,13 @@ export function openSeats({ gateway, now = Date.now }: SeatDeps) {
     },
 
     get: (userId: string) => seats.get(userId),
-    byRoom: (roomId: string) => [...seats.values()].find((seat) => seat.roomId === roomId),
-    byStream: (streamId: string) => [...seats.values()].find(({ ingest }) => ingest?.streamId === streamId),
-    all: () => [...seats.values()],
+    byRoom: (roomId: string) => seats.values().find((seat) => seat.roomId === roomId),
+    byStream: (streamId: string) => seats.values().find(({ ingest }) => ingest?.streamId === streamId),
+    all: () => seats.values(),
+    /** After each change of a seat: it outlives the service. */
+    save(seat: Seat) {
+      if (seats.get(seat.userId) === seat) seats.set(seat.userId, seat);
+    },
     /** The room of the presentation that ended last. */
     formerRoom: (userId: string) => formerRooms.get(userId),
     onTake: (listener: (seat: Seat) => void) => void takeListeners.push(listener),
@@ -143,7 +161,9 @@ export function openSeats({ gateway, now = Date.now }: SeatDeps) {
       if (rival) end(rival, { reason: "superseded" });
       const server = { wsUrl, ipPublic: "127.0.0.1", region: REGION };
       const ingest = isBufferedScreen ? { streamId: newId("share"), token: newToken() } : undefined;
-      const seat = { ...wish, roomId, pin, server, ingest, heardAt: now(), isLive: false };
+      const at = now();
+      const state = { takenAt: at, heardAt: at, isLive: false, shownIn: [] };
+      const seat: Seat = { ...wish, roomId, pin, server, ingest, ...state };
       seats.set(wish.userId, seat);
       notifyAll(takeListeners, seat);
       return seat;

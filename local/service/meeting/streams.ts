@@ -17,28 +17,25 @@ interface StreamDeps {
 
 /** Brings each live presentation to the meetings that its presenter has open. */
 export function openStreams({ channel, people, attendance, meetings, seats }: StreamDeps) {
-  /** Room to the meetings it is shown in. A meeting stays one when the presenter only reloads its page. */
-  const links = new Map<string, Set<string>>();
   const changeListeners: ((meetingId: string) => void)[] = [];
   const describers: ((seat: Seat) => Partial<WatchAnswer> | undefined)[] = [];
   const changed = (meetingIds: Iterable<string>) => {
     for (const meetingId of meetingIds) notifyAll(changeListeners, meetingId);
   };
 
-  const linksOf = (seat: Seat) => links.get(seat.roomId) ?? new Set<string>();
   const tellMeetings = <Event extends keyof PageEvents>(
     seat: Seat,
     event: Event,
     payload: PageEvents[Event],
   ) => {
-    for (const meetingId of linksOf(seat)) {
+    for (const meetingId of seat.shownIn) {
       for (const connection of attendance.connections(meetingId)) connection.send(event, payload);
     }
   };
   /** The meetings' pages and the presenter's own, each once. */
   const audienceOf = (seat: Seat): Set<Connection> =>
     new Set([
-      ...[...linksOf(seat)].flatMap((meetingId) => attendance.connections(meetingId)),
+      ...[...seat.shownIn].flatMap((meetingId) => attendance.connections(meetingId)),
       ...channel.connections().filter(({ caller }) => caller.id === seat.userId),
     ]);
 
@@ -70,8 +67,7 @@ export function openStreams({ channel, people, attendance, meetings, seats }: St
   };
 
   const link = (seat: Seat, meetingId: string): boolean => {
-    const already = linksOf(seat);
-    if (already.has(meetingId)) return false;
+    if (seat.shownIn.includes(meetingId)) return false;
     if (!meetings.permissions(meetingId, { id: seat.userId, isGuest: false }).canPresent) {
       channel.sendTo(seat.userId, "stream-blocked", {
         publisherId: seat.userId,
@@ -79,7 +75,8 @@ export function openStreams({ channel, people, attendance, meetings, seats }: St
       });
       return false;
     }
-    links.set(seat.roomId, already.add(meetingId));
+    seat.shownIn.push(meetingId);
+    seats.save(seat);
     return true;
   };
 
@@ -107,9 +104,7 @@ export function openStreams({ channel, people, attendance, meetings, seats }: St
     if (reason === "seat-lost") {
       channel.sendTo(seat.userId, "publisher-ready-failed", { roomId: seat.roomId, reason: "seat_lost" });
     }
-    const former = linksOf(seat);
-    links.delete(seat.roomId);
-    changed(former);
+    changed(seat.shownIn);
   });
 
   /** Whether somebody's running presentation came to the meeting just now. */
@@ -125,7 +120,7 @@ export function openStreams({ channel, people, attendance, meetings, seats }: St
   });
 
   const inMeeting = (meetingId: string): Seat[] =>
-    seats.all().filter((seat) => seat.isLive && linksOf(seat).has(meetingId));
+    seats.all().filter((seat) => seat.isLive && seat.shownIn.includes(meetingId));
 
   return {
     /** A presentation came to a meeting or left it. */
@@ -140,13 +135,13 @@ export function openStreams({ channel, people, attendance, meetings, seats }: St
     /** Undefined while the person presents nothing. */
     meetingsSeeing(userId: string) {
       const seat = liveSeat(userId);
-      return seat && [...linksOf(seat)];
+      return seat && [...seat.shownIn];
     },
 
     /** From now on the meetings that its presenter has open know of it. */
     bringToMeetings(seat: Seat) {
       for (const meetingId of attendance.meetingsOf(seat.userId)) link(seat, meetingId);
-      for (const meetingId of linksOf(seat)) announce(seat, meetingId);
+      for (const meetingId of seat.shownIn) announce(seat, meetingId);
     },
     bringToMeeting,
     tellMeetings,
@@ -170,13 +165,13 @@ export function openStreams({ channel, people, attendance, meetings, seats }: St
     /** After the right to present was withdrawn: away from this meeting, and to an end when no other is left. */
     withdraw(meetingId: string, userId: string) {
       const seat = seats.get(userId);
-      const linked = seat && linksOf(seat);
-      if (!seat || !linked?.has(meetingId)) return;
-      if (linked.size === 1) {
+      if (!seat?.shownIn.includes(meetingId)) return;
+      if (seat.shownIn.length === 1) {
         seats.end(seat, { reason: "seat-released", cause: "present-revoked" });
         return;
       }
-      linked.delete(meetingId);
+      seat.shownIn = seat.shownIn.filter((other) => other !== meetingId);
+      seats.save(seat);
       for (const connection of attendance.connections(meetingId)) {
         connection.send("stream-stopped", { roomId: seat.roomId, publisherId: userId });
       }

@@ -1,10 +1,10 @@
 import type { FeatureDefaults } from "../../../web/api/workspacesApi";
 import type { ViewerReport } from "../../../web/realtime/events/streams";
+import type { GatewayAccess } from "../../gateway/gatewayAccess";
 import type { Connection, EventChannel } from "../channel/eventChannel";
 import { notifyAll } from "../core/listeners";
 import type { Workspaces } from "../workspaces/workspaces";
 import type { Attendance } from "./attendance";
-import type { GatewayAccess } from "./gatewayAccess";
 import type { MeetingBook } from "./meetingBook";
 import type { Seat, Seats } from "./seats";
 import type { Streams } from "./streams";

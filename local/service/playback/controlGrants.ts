@@ -5,24 +5,30 @@ import type {
   PlaybackControlRequest,
 } from "../../../web/realtime/events/playbackControl";
 import type { Connection, EventChannel } from "../channel/eventChannel";
+import type { Table } from "../core/jsonTables";
 import type { Meetings } from "../meeting/meetingArea";
 import type { Seat } from "../meeting/seats";
 
 interface RoomControl {
   /** The one meeting that showed the room when it was asked for. */
   meetingId: string;
-  /** By the id of who asks. */
-  requests: Map<string, PlaybackControlRequest>;
-  granted: Set<string>;
+  /** The latest of each person. */
+  requests: PlaybackControlRequest[];
+  /** Ids of those who may. */
+  granted: string[];
 }
 
 const refused = (reason: string): PlaybackControlReply => ({ ok: false, reason });
 
 /** Viewers' requests for control of a room's playback, and the grants that admins give. */
-export function openControlGrants(channel: EventChannel, { seats, streams, attendance, book }: Meetings) {
-  const rooms = new Map<string, RoomControl>();
+export function openControlGrants(
+  rooms: Table<RoomControl>,
+  channel: EventChannel,
+  { seats, streams, attendance, book }: Meetings,
+) {
+  const isAvailable = ({ shownIn }: Seat) => shownIn.length <= 1;
   /** Rooms of which the meetings were told that they are live in more than one. */
-  const unavailable = new Set<string>();
+  const unavailable = new Set(seats.all().flatMap((seat) => (isAvailable(seat) ? [] : seat.roomId)));
 
   const meetingOf = ({ query }: Connection) => query.meetingId ?? "";
   const isAdmin = (connection: Connection) => {
@@ -34,7 +40,7 @@ export function openControlGrants(channel: EventChannel, { seats, streams, atten
   const seatIn = (connection: Connection, roomId: string) =>
     streams.inMeeting(meetingOf(connection)).find((seat) => seat.roomId === roomId);
   const hasGrant = ({ caller }: Connection, roomId: string) =>
-    rooms.get(roomId)?.granted.has(caller.id) === true;
+    rooms.get(roomId)?.granted.includes(caller.id) === true;
   const mayControl = (connection: Connection, seat: Seat) =>
     connection.caller.id === seat.userId || isAdmin(connection) || hasGrant(connection, seat.roomId);
 
@@ -50,8 +56,8 @@ export function openControlGrants(channel: EventChannel, { seats, streams, atten
   // One meeting's admin must not hand out control of what another meeting watches.
   streams.onChange(() => {
     for (const seat of seats.all()) {
-      const { roomId, userId } = seat;
-      const available = (streams.meetingsSeeing(userId)?.length ?? 0) <= 1;
+      const { roomId } = seat;
+      const available = isAvailable(seat);
       if (available && !unavailable.delete(roomId)) continue;
       if (!available) {
         unavailable.add(roomId);
@@ -75,11 +81,11 @@ export function openControlGrants(channel: EventChannel, { seats, streams, atten
       roomId,
       userId: caller.id,
       userName: caller.name,
-      publisherName: streams.ownEntry(seat.userId)?.userName,
+      publisherName: streams.ownEntry(seat.userId)?.userName ?? undefined,
       at: Date.now(),
     };
-    const room = rooms.get(roomId) ?? { meetingId, requests: new Map(), granted: new Set() };
-    room.requests.set(caller.id, request);
+    const room = rooms.get(roomId) ?? { meetingId, requests: [], granted: [] };
+    room.requests = [...room.requests.filter(({ userId }) => userId !== caller.id), request];
     rooms.set(roomId, room);
     for (const admin of attendance.connections(meetingId).filter(isAdmin)) {
       admin.send("playback-control-request", request);
@@ -98,10 +104,12 @@ export function openControlGrants(channel: EventChannel, { seats, streams, atten
     if (!seatIn(connection, roomId)) return refused("stream_gone");
     if (unavailable.has(roomId)) return refused("multi_meeting");
     const room = rooms.get(roomId);
-    if (room?.requests.get(userId)?.requestId !== requestId) return refused("already_handled");
+    const isPending = room?.requests.some((one) => one.requestId === requestId && one.userId === userId);
+    if (!room || !isPending) return refused("already_handled");
 
-    room.requests.delete(userId);
-    if (decision === "allow") room.granted.add(userId);
+    room.requests = room.requests.filter((one) => one.requestId !== requestId);
+    if (decision === "allow") room.granted.push(userId);
+    rooms.set(roomId, room);
     for (const other of attendance.connections(room.meetingId)) {
       if (other.caller.id === userId || isAdmin(other))
         other.send("playback-control-request-resolved", resolution);
@@ -111,7 +119,7 @@ export function openControlGrants(channel: EventChannel, { seats, streams, atten
 
   function sync(connection: Connection): PlaybackControlReply {
     const roomIds = streams.inMeeting(meetingOf(connection)).map(({ roomId }) => roomId);
-    const requestsOf = (roomId: string) => [...(rooms.get(roomId)?.requests.values() ?? [])];
+    const requestsOf = (roomId: string) => rooms.get(roomId)?.requests ?? [];
     return {
       ok: true,
       pending: isAdmin(connection) ? roomIds.flatMap(requestsOf) : [],

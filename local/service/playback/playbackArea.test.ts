@@ -2,7 +2,7 @@ import { expect, it, vi } from "vitest";
 import type { PlaybackRecordReply } from "../../../web/realtime/events/playback";
 import { setUpTestService } from "../testService";
 
-const { person, control } = setUpTestService();
+const { person, control, restart } = setUpTestService();
 
 /** Noel is the meeting's admin, Iris presents "My clip.mp4" from her console, Mara and a guest watch. */
 async function presentation(lock: Record<string, unknown> = {}) {
@@ -26,6 +26,36 @@ async function presentation(lock: Record<string, unknown> = {}) {
     from.socket.emitWithAck("playback-command", { v: 1, roomId, ...command });
   return { admin, viewer, guest, outsider, presenter, iris, roomId, send };
 }
+
+it("keeps a presentation over a restart, with its pin, its marks and who may control it", async () => {
+  const { admin, viewer, presenter, iris, roomId, send } = await presentation();
+  await send(admin, { action: "play" });
+  admin.socket.emit("pin-room", { roomId });
+  admin.socket.emit("draw-stroke", {
+    streamId: roomId,
+    stroke: { id: "mark", points: [{ x: 0, y: 1 }], ttl: 0, createdAt: 0 },
+  });
+  await viewer.next("draw-stroke");
+  expect(await viewer.socket.emitWithAck("playback-control-request", { roomId })).toEqual({ ok: true });
+  await admin.next("playback-control-request");
+  const request = admin.heard["playback-control-request"]?.[0] as object;
+  await admin.socket.emitWithAck("playback-control-decision", { ...request, decision: "allow" });
+  const { record } = await send(viewer, { action: "sync" });
+
+  await restart();
+  await vi.waitFor(() => expect(viewer.heard["streams-sync"]).toHaveLength(2));
+  expect(viewer.heard["streams-sync"]?.at(-1)).toMatchObject({ streams: [{ roomId }] });
+  expect(viewer.heard["pin-room"]).toHaveLength(2);
+  expect((await send(viewer, { action: "sync" })).record).toEqual(record);
+  expect(await send(viewer, { action: "pause" })).toMatchObject({ ok: true });
+  viewer.socket.emit("viewer-stream-state", { roomId, state: "playing" });
+  await viewer.next("sync-strokes");
+  presenter.socket.emit("publisher-heartbeat", {});
+  await iris.ask("POST", "/meeting/release-publisher-seat", { expectedRoomId: roomId });
+  await viewer.next("stream-stopped");
+  await restart();
+  expect(await control().listSeats()).toEqual([]);
+});
 
 it("takes commands from the presenter and the meeting's admins only", async () => {
   const { admin, viewer, guest, outsider, presenter, roomId, send } = await presentation();

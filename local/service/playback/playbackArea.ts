@@ -8,6 +8,7 @@ import type {
 import type { WebrtcPlaybackState } from "../../../web/realtime/events/streams";
 import { SourceType, StreamMode } from "../../../web/stores/vocabulary";
 import type { Connection, EventChannel } from "../channel/eventChannel";
+import type { JsonTables } from "../core/jsonTables";
 import type { FileRef, PresentableFile, PresentableFiles } from "../media/presentableFiles";
 import type { Meetings } from "../meeting/meetingArea";
 import { protectionRefusal } from "../meeting/protectionRules";
@@ -20,6 +21,7 @@ import { describeFile } from "./presentedFile";
 import { changeOfCommand, resumeAtEdge } from "./recordRules";
 
 interface PlaybackDeps {
+  tables: JsonTables;
   channel: EventChannel;
   meetings: Meetings;
   workspaces: Workspaces;
@@ -27,16 +29,16 @@ interface PlaybackDeps {
 }
 
 /** Keeps a playback record for each room that shows a file, and takes the commands that change it. */
-export function openPlayback({ channel, meetings, workspaces, files }: PlaybackDeps) {
+export function openPlayback({ tables, channel, meetings, workspaces, files }: PlaybackDeps) {
   const { seats, streams } = meetings;
-  const grants = openControlGrants(channel, meetings);
+  const grants = openControlGrants(tables.table("playback-control"), channel, meetings);
   const faults = new PlaybackFaults();
   /** Per room, the connections that were given a record: they hear of its removal. */
   const holders = new Map<string, Set<Connection>>();
   const remember = (roomId: string, connection: Connection) =>
     holders.set(roomId, (holders.get(roomId) ?? new Set<Connection>()).add(connection));
 
-  const records = openPlaybackRecords((record) => {
+  const records = openPlaybackRecords(tables.table("playback-records"), (record) => {
     const seat = seats.byRoom(record.roomId);
     for (const connection of seat ? streams.audienceOf(seat) : []) {
       remember(record.roomId, connection);
@@ -119,6 +121,7 @@ export function openPlayback({ channel, meetings, workspaces, files }: PlaybackD
       return { ok: false, reason: "refused", code: "switch_failed" };
     }
     seat.damOptions = target as Seat["damOptions"];
+    seats.save(seat);
     records.begin(roomId, sourceOf(target.assetId, file), (record) => {
       const change = {
         roomId,
@@ -155,6 +158,7 @@ export function openPlayback({ channel, meetings, workspaces, files }: PlaybackD
     const seat = seats.get(caller.id);
     if (seat?.roomId !== state.roomId || seat.streamType !== StreamMode.WebRTC) return;
     seat.playbackState = state.cleared ? undefined : state;
+    seats.save(seat);
     if (!state.persistOnly) streams.tellMeetings(seat, "webrtc-playback-state", state);
     followRealTimeFile(state);
   });

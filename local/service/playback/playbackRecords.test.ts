@@ -1,11 +1,12 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { openTable } from "../core/jsonTables";
 import { type NewRecord, openPlaybackRecords } from "./playbackRecords";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 function playing(source: Partial<NewRecord>) {
-  const records = openPlaybackRecords(() => {});
+  const records = openPlaybackRecords(openTable(), () => {});
   records.begin("7", {
     assetId: "clip",
     pipe: "hls",

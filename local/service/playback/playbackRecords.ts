@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from "node:util";
 import { PLAYBACK_PROTOCOL_VERSION, recordPositionAt } from "../../../web/playback/sync/playbackRecord";
 import type { PlaybackRecord } from "../../../web/realtime/events/playback";
+import type { Table } from "../core/jsonTables";
 import { endTimeOf, type RecordChange } from "./recordRules";
 
 /** Three missed acknowledgements of a real-time file's publisher. */
@@ -18,15 +19,17 @@ interface Room {
 
 /**
  * Each room's playback record, and the changes that time alone brings about: the end of the file, and the
- * stall of a real-time publisher. `onRecord` is called once for every (epoch, version).
+ * stall of a real-time publisher. `kept` has them by room, over a restart. `onRecord` is called once for every
+ * (epoch, version).
  */
-export function openPlaybackRecords(onRecord: (record: PlaybackRecord) => void) {
+export function openPlaybackRecords(kept: Table<PlaybackRecord>, onRecord: (record: PlaybackRecord) => void) {
   const rooms = new Map<string, Room>();
   const history: PlaybackRecord[] = [];
   let lastEpoch = 0;
 
   function store(room: Room, record: PlaybackRecord) {
     room.record = record;
+    kept.set(record.roomId, record);
     if (history.push(record) > HISTORY_LENGTH) history.shift();
     schedule(room);
     onRecord(record);
@@ -62,6 +65,13 @@ export function openPlaybackRecords(onRecord: (record: PlaybackRecord) => void) 
       () => change(record.roomId, { ...stop, anchorServerMs: Date.now() }),
       dueAt - Date.now(),
     ).unref();
+  }
+
+  for (const record of kept.values()) {
+    const room = { record, heardAtMs: Date.now() };
+    rooms.set(record.roomId, room);
+    lastEpoch = Math.max(lastEpoch, record.epoch);
+    schedule(room);
   }
 
   return {
@@ -113,6 +123,7 @@ export function openPlaybackRecords(onRecord: (record: PlaybackRecord) => void) 
       const room = rooms.get(roomId);
       clearTimeout(room?.timer);
       rooms.delete(roomId);
+      kept.delete(roomId);
       return room?.record;
     },
   };

@@ -1,5 +1,5 @@
 import type { HdrTransfer } from "../../../web/media/info/transferClass";
-import type { GatewayAccess } from "../meeting/gatewayAccess";
+import type { GatewayAccess } from "../../gateway/gatewayAccess";
 import type { Seats } from "../meeting/seats";
 import { chartPicture, LIVE_SIZE, tintedPicture } from "./livePictures";
 import type { Cast, Presenters } from "./presenters";

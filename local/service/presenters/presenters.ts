@@ -45,7 +45,7 @@ export function openPresenters({
   const present = new Map<string, { meetingId: string; presenter: Promise<ScriptedPresenter> }>();
   const accountOf = ({ email, name }: Cast) => people.byEmail(email) ?? people.add(email, name);
 
-  async function leave({ email }: Cast): Promise<void> {
+  async function leave({ email }: Pick<Cast, "email">): Promise<void> {
     const entry = present.get(email);
     present.delete(email);
     const presenter = await entry?.presenter;
@@ -122,9 +122,9 @@ export function openPresenters({
       return presenter.command(command);
     },
 
+    /** They end with the service, and so do their presentations. */
     async stop(): Promise<void> {
-      const entries = await Promise.allSettled([...present.values()].map((entry) => entry.presenter));
-      for (const entry of entries) if (entry.status === "fulfilled") entry.value.leave();
+      await Promise.allSettled([...present.keys()].map((email) => leave({ email })));
     },
   };
 }

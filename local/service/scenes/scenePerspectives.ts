@@ -16,8 +16,6 @@ export function relayPerspectives({ channel, meetings, faults }: PerspectiveDeps
   const { seats, streams, book } = meetings;
   const subscriptions = new Map<Connection, Set<string>>();
   const sentAt = new Map<Connection, number[]>();
-  /** Of each room, so that a presenter who subscribes again recognises their own. */
-  const lastTransactions = new WeakMap<Seat, string | undefined>();
   channel.onClose((connection) => {
     subscriptions.delete(connection);
     sentAt.delete(connection);
@@ -58,7 +56,7 @@ export function relayPerspectives({ channel, meetings, faults }: PerspectiveDeps
     connection.send("miris-orientation-update", {
       roomId,
       orientation,
-      transactionId: lastTransactions.get(found.seat),
+      transactionId: found.seat.sceneTransaction,
       updatedAt: orientationUpdatedAt ?? undefined,
       cameraDistance: cameraDistance ?? undefined,
       final: true,
@@ -84,7 +82,8 @@ export function relayPerspectives({ channel, meetings, faults }: PerspectiveDeps
       { orientation, orientationUpdatedAt: updatedAt },
       cameraDistance && { cameraDistance },
     );
-    lastTransactions.set(found.seat, transactionId);
+    found.seat.sceneTransaction = transactionId;
+    seats.save(found.seat);
     // Also to the sender, who learns from the stamp whether somebody else was later.
     for (const [subscriber, rooms] of subscriptions) {
       if (rooms.has(roomId)) subscriber.send("miris-orientation-update", { ...update, updatedAt });
@@ -102,9 +101,10 @@ export function relayPerspectives({ channel, meetings, faults }: PerspectiveDeps
     scene.sharedOrientationControl = sharedOrientationControl;
     if (orientation) {
       Object.assign(scene, { orientation, orientationUpdatedAt: stampAfter(scene.orientationUpdatedAt) });
-      lastTransactions.delete(seat);
+      seat.sceneTransaction = undefined;
     }
     if (cameraDistance) scene.cameraDistance = cameraDistance;
+    seats.save(seat);
     for (const listener of streams.audienceOf(seat)) {
       listener.send("miris-shared-orientation-control", { roomId, sharedOrientationControl });
     }

@@ -19,7 +19,6 @@ interface SceneDeps {
 /** 3D scenes: the accounts they come from, their files, and how they are turned together. */
 export function openScenes({ tables, channel, meetings, dataDir }: SceneDeps) {
   const faults = new SceneFaults();
-  const keys = new WeakMap<Seat, string>();
   relayPerspectives({ channel, meetings, faults });
 
   return {
@@ -28,13 +27,13 @@ export function openScenes({ tables, channel, meetings, dataDir }: SceneDeps) {
     faults,
     /** Opens the scene of one presentation, for as long as that lasts. */
     viewerKeyOf(seat: Seat): string {
-      const key = keys.get(seat) ?? newToken();
-      keys.set(seat, key);
-      return key;
+      seat.sceneKey ??= newToken();
+      meetings.seats.save(seat);
+      return seat.sceneKey;
     },
     /** The presentation that a viewer key belongs to. */
     seatOf: (viewerKey: string | undefined) =>
-      viewerKey ? meetings.seats.all().find((seat) => keys.get(seat) === viewerKey) : undefined,
+      viewerKey ? meetings.seats.all().find(({ sceneKey }) => sceneKey === viewerKey) : undefined,
   };
 }
 

@@ -34,7 +34,10 @@ export function meterPresentations(
   { meetings, channel, workspaces }: Pick<Service, "meetings" | "channel" | "workspaces">,
 ) {
   const running = new Map<Seat, Running>();
-  meetings.seats.onTake((seat) => running.set(seat, { startedAt: Date.now(), views: new Map() }));
+  const begin = (seat: Seat) => void running.set(seat, { startedAt: seat.takenAt, views: new Map() });
+  // Those that went on over a restart.
+  meetings.seats.all().forEach(begin);
+  meetings.seats.onTake(begin);
 
   meetings.watching.onWatch((seat, viewer) => {
     const views = running.get(seat)?.views;

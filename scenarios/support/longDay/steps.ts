@@ -225,8 +225,8 @@ const STEPS: Record<string, Step> = {
 
   "gateway frozen for 5 s": survived((day) => freezeGateway(day, 5)),
   "gateway frozen for 30 s": ending((day) => freezeGateway(day, 30)),
-  "service restarted": ending(async (day) => {
-    await day.harness.restartService();
+  "service restarted": survived(async (day, random) => {
+    await day.harness.restartService({ downMs: random() * 8_000 });
     await day.setUpService();
   }),
   "storage refuses": survived(async ({ control }, random) => {

@@ -1,4 +1,4 @@
-import { type Gateway, startGateway } from "../../gateway/startGateway";
+import { type Gateway, startGateway } from "./startGateway";
 
 /** The media gateway: one that is given, or one of our own that starts when it is first needed. */
 export function openGatewayAccess(given?: Gateway) {
