@@ -105,11 +105,11 @@ test("the service's clock is taken from the middle of the round trip, and doesn'
   let setForwardBy = 0;
   vi.spyOn(performance, "now").mockImplementation(() => monotonic);
   vi.spyOn(Date, "now").mockImplementation(() => 9000 + monotonic + setForwardBy);
-  const answer = (read: () => unknown) =>
+  const answer = (read: () => unknown, roundTripMs = 200) =>
     vi.stubGlobal(
       "fetch",
       vi.fn(async () => {
-        monotonic += 200;
+        monotonic += roundTripMs;
         return Response.json({ timestampMs: read() });
       }),
     );
@@ -136,6 +136,19 @@ test("the service's clock is taken from the middle of the round trip, and doesn'
   setForwardBy = 80_000;
   await pass(5000);
   expect(clock.serverNow()).toBe(45_000 + monotonic);
+
+  // It sleeps again. The first request takes four seconds, nearly all of them before the service reads its clock.
+  answer(() => 90_000 + monotonic, 4000);
+  setForwardBy = 125_000;
+  await pass(5000);
+  expect(clock.serverNow()).toBe(92_000 + monotonic);
+  answer(() => 90_000 + monotonic - 100);
+  await pass(5000);
+  expect(clock.serverNow()).toBe(90_000 + monotonic);
+  answer(() => 90_000 + monotonic, 4000);
+  await pass(60_000);
+  expect(fetch).toHaveBeenCalled();
+  expect(clock.serverNow()).toBe(90_000 + monotonic);
   clock.releaseServerClock();
   vi.useRealTimers();
 });

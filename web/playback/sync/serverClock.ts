@@ -2,7 +2,11 @@ import { useEffect } from "react";
 import { clientHeaders } from "../../platform/clientHeaders";
 
 const REFRESH_MS = 60_000;
-const REFRESH_AFTER_JUMP_MS = 5_000;
+/** After a jump of this computer's clock, or a measurement that took too long to be exact. */
+const EARLY_REFRESH_MS = 5_000;
+const SLOW_ROUND_TRIP_MS = 500;
+/** Quartz clocks drift apart by up to this part of the time. */
+const DRIFT = 1 / 20_000;
 const CHECK_MS = 1_000;
 /** A clock that is corrected bit by bit stays below it between two measurements. */
 const CLOCK_JUMP_MS = 500;
@@ -11,6 +15,8 @@ interface Measurement {
   /** The service's time when the page's monotonic clock stood at 0. */
   originMs: number;
   clockLeadMs: number;
+  takenAt: number;
+  roundTripMs: number;
 }
 
 let measurement: Measurement | undefined;
@@ -21,6 +27,12 @@ let refresh: ReturnType<typeof setInterval> | undefined;
 /** Changes when the computer's clock is set, and when the computer sleeps: the monotonic clock may stand still then. */
 const clockLeadMs = () => Date.now() - performance.now();
 
+const hasJumpedSince = (leadMs: number) => Math.abs(clockLeadMs() - leadMs) > CLOCK_JUMP_MS;
+
+/** How far off a measurement can be by now. */
+const uncertaintyMs = ({ roundTripMs, takenAt }: Measurement, now: number) =>
+  roundTripMs / 2 + (now - takenAt) * DRIFT;
+
 /**
  * The service's time in milliseconds; this computer's own until the first measurement. From then on a computer's clock
  * that is set can't make playback jump.
@@ -29,9 +41,13 @@ export const serverNow = (): number => (measurement ? measurement.originMs + per
 
 export const isServerClockSynced = (): boolean => measurement !== undefined;
 
-/** Assumes that the server's time was taken halfway through the round trip. */
+/**
+ * Assumes that the server's time was taken halfway through the round trip. After waking, a first request can take
+ * seconds: its measurement counts only until there is a better one, and never replaces one.
+ */
 export async function syncServerClock(): Promise<void> {
   const startedAt = performance.now();
+  const startedWithLeadMs = clockLeadMs();
   askedAt = startedAt;
   try {
     const response = await fetch(`${window.location.origin}/api/v1/time`, {
@@ -43,15 +59,26 @@ export async function syncServerClock(): Promise<void> {
     if (typeof timestampMs !== "number" || !Number.isFinite(timestampMs)) {
       throw new Error("The response holds no time");
     }
-    measurement = { originMs: timestampMs - (startedAt + answeredAt) / 2, clockLeadMs: clockLeadMs() };
+    // The computer slept meanwhile, or its clock was set.
+    if (hasJumpedSince(startedWithLeadMs)) return;
+    const taken = {
+      originMs: timestampMs - (startedAt + answeredAt) / 2,
+      clockLeadMs: clockLeadMs(),
+      takenAt: answeredAt,
+      roundTripMs: answeredAt - startedAt,
+    };
+    const held = measurement && !hasJumpedSince(measurement.clockLeadMs) ? measurement : undefined;
+    if (held && uncertaintyMs(held, answeredAt) < uncertaintyMs(taken, answeredAt)) return;
+    measurement = taken;
   } catch (error) {
     console.warn("[Time Sync] Failed:", error);
   }
 }
 
 function refreshWhenDue(): void {
-  const hasJumped = measurement && Math.abs(clockLeadMs() - measurement.clockLeadMs) > CLOCK_JUMP_MS;
-  const lifeMs = hasJumped ? REFRESH_AFTER_JUMP_MS : REFRESH_MS;
+  const isDoubtful =
+    measurement && (hasJumpedSince(measurement.clockLeadMs) || measurement.roundTripMs > SLOW_ROUND_TRIP_MS);
+  const lifeMs = isDoubtful ? EARLY_REFRESH_MS : REFRESH_MS;
   if (performance.now() - askedAt >= lifeMs) void syncServerClock();
 }
 
