@@ -20,7 +20,7 @@ export interface Connection {
   send<Event extends keyof PageEvents>(event: Event, payload: PageEvents[Event]): void;
   /** Drops the connection; the page reconnects. */
   drop(): void;
-  /** Says farewell: the page stays away until something else opens it again. */
+  /** Says farewell: the client doesn't come back by itself, so the page has to. */
   dismiss(): void;
 }
 

@@ -32,8 +32,7 @@ const isTrouble = (name: string): name is Trouble => (TROUBLES as readonly strin
 export function openRoughness(setting: string | undefined, now = Date.now): Roughness | undefined {
   if (!setting) return undefined;
   const [, seed, list] = /^(\d+)(?::(.+))?$/.exec(setting) ?? [];
-  // Pages stay away after a dismissal until something else opens their connection again.
-  const chosen = list?.split(",") ?? TROUBLES.filter((trouble) => trouble !== "dismiss");
+  const chosen = list?.split(",") ?? TROUBLES;
   if (!seed || !chosen.every(isTrouble)) {
     throw new Error(`ROUGH is a seed, such as 7 or 7:late,twice. The troubles are ${TROUBLES.join(", ")}.`);
   }
