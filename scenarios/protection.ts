@@ -74,12 +74,13 @@ async function protectPresentations(harness: Harness): Promise<void> {
   await chooseWorkspace("Northlight Films");
   await isOn(page, "DRM", true);
 
-  harness.step("it holds also while the service can't tell her workspace, or any");
+  harness.step("while the service can't tell her workspace, or any, she has to wait; then the choice holds");
   for (const path of ["/api/v1/workspaces/northlight", "/api/v1/workspaces"]) {
-    await harness.control.fail({ path, status: 503, times: 20 });
+    await harness.control.fail({ path, status: 503, times: 10_000 });
     await page.reload();
-    await isOn(page, "DRM", true);
+    await button(/Present Premiere.*Checking security settings/).waitFor();
     await harness.control.stopFailing();
+    await isOn(page, "DRM", true);
   }
 }
 

@@ -18,7 +18,6 @@ import { useMeetingRoomLogout } from "./session/useMeetingRoomLogout";
 import { useSeatLoss } from "./session/useSeatLoss";
 import { MainVideo } from "./stage/MainVideo";
 import type { StageHandle } from "./stage/Stage";
-import { useWebrtcPlaybackStateListener } from "./streams/playbackStateListener";
 import type { RoomPanel } from "./toolbar/MeetingRoomToolbar";
 import { useOverlayAutoHide } from "./toolbar/useOverlayAutoHide";
 import { useResetViewerVolume } from "./toolbar/useResetViewerVolume";
@@ -41,7 +40,6 @@ export function MeetingRoom({ visit }: { visit: MeetingVisit }) {
   const { meetingId } = visit;
   const { isGuest } = useMeetingIdentity();
   useResetViewerVolume();
-  useWebrtcPlaybackStateListener(meetingId);
   const room = useMeetingRoomConnections(visit);
   const { activeClient, activeStream, cleanupAllClients, connectAgain } = room;
   useNetworkQuality(activeClient);

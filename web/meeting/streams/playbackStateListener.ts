@@ -1,4 +1,3 @@
-import { useEffect } from "react";
 import { frameDurationsOf } from "../../playback/sync/frameMath";
 import { playbackRegistry } from "../../playback/sync/playbackRegistry";
 import {
@@ -8,10 +7,10 @@ import {
 } from "../../playback/sync/playbackState";
 import { publisherEvents } from "../../realtime/events/publisher";
 import { streamEvents, type WebrtcPlaybackState } from "../../realtime/events/streams";
-import { onEvents } from "../../realtime/onEvents";
-import { useParticipantsMessages } from "../../realtime/useParticipantsMessages";
+import { type EventSource, onEvents } from "../../realtime/onEvents";
 import { sharedStore } from "../../stores/sharedStore";
 import { SourceType } from "../../stores/vocabulary";
+import { notePlaybackNews } from "./watchAnswers";
 
 const FILE_SOURCES: readonly string[] = [SourceType.File, SourceType.DAM];
 
@@ -36,30 +35,27 @@ function takePlaybackState(state: WebrtcPlaybackState): void {
   });
 }
 
-/** Follows what the presenters of real-time files report. It must listen before the first stream is watched. */
-export function useWebrtcPlaybackStateListener(meetingId: string): void {
-  const { socket } = useParticipantsMessages(meetingId);
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another meeting has other rooms
-  useEffect(
-    () => () => {
-      sharedStore.set(roomPlaybackStatesAtom, new Map());
-      playbackRegistry.clearAll();
+/** Follows what the presenters of real-time files report. Returns the function that ends this. */
+export function followPlaybackStates(socket: EventSource): () => void {
+  const stopStates = onEvents(socket, streamEvents.toPage, {
+    "webrtc-playback-state": (state) => {
+      notePlaybackNews(state.roomId);
+      takePlaybackState(state);
     },
-    [meetingId],
-  );
+  });
+  const stopSwitches = onEvents(socket, publisherEvents.toPage, {
+    "switch-source": ({ roomId, sourceType }) => {
+      if (sourceType && !FILE_SOURCES.includes(sourceType.toLowerCase())) clearRoomPlayback(roomId);
+    },
+  });
+  return () => {
+    stopStates();
+    stopSwitches();
+  };
+}
 
-  useEffect(() => {
-    if (!socket) return;
-    const stopStates = onEvents(socket, streamEvents.toPage, { "webrtc-playback-state": takePlaybackState });
-    const stopSwitches = onEvents(socket, publisherEvents.toPage, {
-      "switch-source": ({ roomId, sourceType }) => {
-        if (sourceType && !FILE_SOURCES.includes(sourceType.toLowerCase())) clearRoomPlayback(roomId);
-      },
-    });
-    return () => {
-      stopStates();
-      stopSwitches();
-    };
-  }, [socket]);
+/** Another meeting has other rooms. */
+export function forgetPlaybackStates(): void {
+  sharedStore.set(roomPlaybackStatesAtom, new Map());
+  playbackRegistry.clearAll();
 }

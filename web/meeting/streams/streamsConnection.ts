@@ -8,6 +8,7 @@ import { currentIdentityAtom } from "../../stores/identityState";
 import { watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { openMeetingStreams } from "./meetingStreams";
+import { followPlaybackStates, forgetPlaybackStates } from "./playbackStateListener";
 import { tellRoomEvent } from "./roomEvents";
 import { streamListAtom } from "./streamsState";
 import { createStreamWatch } from "./streamWatch";
@@ -94,7 +95,9 @@ export function openStreamsConnection(meetingId: string) {
     const stopSwitches = onEvents(socket, publisherEvents.toPage, {
       "switch-source": ({ roomId }) => tellRoomEvent("resubscribe-janus", { roomId }),
     });
+    const stopPlaybackStates = followPlaybackStates(socket);
     return () => {
+      stopPlaybackStates();
       stopStreams();
       stopSwitches();
     };
@@ -123,6 +126,7 @@ export function openStreamsConnection(meetingId: string) {
       clearTimeout(requestTimer);
       setGuestAccessRefusedHandler(null);
       watch.close();
+      forgetPlaybackStates();
       streams.close();
     },
   };

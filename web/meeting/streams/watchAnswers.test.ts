@@ -1,10 +1,17 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from "vitest";
+import { roomPlaybackStatesAtom } from "../../playback/sync/playbackState";
 import type { WatchAnswer } from "../../realtime/events/streams";
 import { activeRoomIdAtom, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { streamListAtom } from "./streamsState";
-import { noteWatchRequest, takeWatchAnswer, takeWatchRefusal, takeWatermark } from "./watchAnswers";
+import {
+  notePlaybackNews,
+  noteWatchRequest,
+  takeWatchAnswer,
+  takeWatchRefusal,
+  takeWatermark,
+} from "./watchAnswers";
 
 const answer: WatchAnswer = { roomId: "7", userId: "iris", streamType: "webrtc" };
 const watermark = { text: "Confidential", position: { x: 0, y: 0 }, size: "small" } as const;
@@ -24,6 +31,19 @@ test("a text that is switched on while the response is on its way stays", () => 
   noteWatchRequest("7");
   takeWatchAnswer(answer);
   expect(sharedStore.get(streamListAtom).watermarks).toEqual({});
+});
+
+test("a file's controls go once a response shows something else, unless the file is newer than it", () => {
+  const isFile = () => sharedStore.get(roomPlaybackStatesAtom).has("7");
+  takeWatchAnswer({ ...answer, webrtcPlaybackState: { duration: 60 } });
+  expect(isFile()).toBe(true);
+  noteWatchRequest("7");
+  notePlaybackNews("7");
+  takeWatchAnswer(answer);
+  expect(isFile()).toBe(true);
+  noteWatchRequest("7");
+  takeWatchAnswer(answer);
+  expect(isFile()).toBe(false);
 });
 
 test("the stage stays blocked when the viewer may not watch another room either", () => {

@@ -1,8 +1,9 @@
 import { detectHardwareDrm } from "../../platform/hardwareDrm";
-import { publishPlaybackState } from "../../playback/sync/playbackState";
+import { clearRoomPlayback, publishPlaybackState } from "../../playback/sync/playbackState";
 import type { RoomWatermark, WatchAnswer } from "../../realtime/events/streams";
 import { activeRoomIdAtom, type WatchBlock, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
+import { StreamMode } from "../../stores/vocabulary";
 import type { MeetingStreams } from "./meetingStreams";
 import { tellRoomEvent } from "./roomEvents";
 import { omitKeys, withoutVideoRoom, withVideoRoom, withWatermark } from "./streamList";
@@ -44,7 +45,15 @@ export function updateHardwareBlock(roomId: string, drmConfig: WatchAnswer["drmC
 /** Rooms whose text watermark has changed since they were last asked for: a response may be older than the change. */
 const changedWatermarks = new Set<string>();
 
-export const noteWatchRequest = (roomId: string) => void changedWatermarks.delete(roomId);
+/** The same for the playback of files. */
+const changedPlayback = new Set<string>();
+
+export const notePlaybackNews = (roomId: string) => void changedPlayback.add(roomId);
+
+export function noteWatchRequest(roomId: string): void {
+  changedWatermarks.delete(roomId);
+  changedPlayback.delete(roomId);
+}
 
 export function takeWatermark(roomId: string, watermark: RoomWatermark): void {
   changedWatermarks.add(roomId);
@@ -53,9 +62,11 @@ export function takeWatermark(roomId: string, watermark: RoomWatermark): void {
 
 /** Runs for every response, also for an abandoned request. */
 export function takeWatchAnswer(answer: WatchAnswer): void {
-  const { roomId, watermark, webrtcPlaybackState } = answer;
+  const { roomId, streamType, watermark, webrtcPlaybackState } = answer;
   updateHardwareBlock(roomId, drmConfigOf(answer));
   if (webrtcPlaybackState) publishPlaybackState({ ...webrtcPlaybackState, roomId });
+  // The presenter may have gone from a file to a window while the event channel was down.
+  else if (streamType === StreamMode.WebRTC && !changedPlayback.has(roomId)) clearRoomPlayback(roomId);
   changeStreamList((list) => {
     const known = withVideoRoom(list, answer);
     if (changedWatermarks.has(roomId)) return known;
