@@ -68,6 +68,22 @@ it.each<[failure: string, error: unknown, told: string[]]>([
   expect(log).toEqual(["stop engine", ...told]);
 });
 
+it("releases the seat by its room when the service knows it by the connection before an outage", async () => {
+  const asked: unknown[] = [];
+  const { toggleStreaming } = stage({
+    async releaseSeat(room, { isLeftOver }) {
+      asked.push([room, isLeftOver ?? false]);
+      if (!isLeftOver) throw refusal(403);
+    },
+  });
+  await toggleStreaming();
+  await toggleStreaming();
+  expect(asked).toEqual([
+    ["1", false],
+    ["1", true],
+  ]);
+});
+
 it("stops the engine without waiting for a service that doesn't respond", async () => {
   const { toggleStreaming, log } = stage({ releaseSeat: () => new Promise(() => {}) });
   await toggleStreaming();

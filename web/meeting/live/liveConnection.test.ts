@@ -327,4 +327,8 @@ test("joins a room once there is a token", async () => {
   state.hasNoToken = false;
   await pass(2);
   expect([rooms(), state.errors]).toEqual([["1"], ["503", undefined]]);
+
+  const other = await open(silent, { hasNoToken: true });
+  other.want({ streams: [{ ...stream("1"), streamType: "dam" }] });
+  expect(other.state.errors, "a file needs none").toEqual(["503", undefined]);
 });

@@ -156,6 +156,7 @@ export class LiveConnection<Client extends ViewingClient> {
     clearTimeout(this.retryTimer);
     if (!target) {
       firstPicture.drop();
+      this.deps.onError(null);
       this.removeAll();
       this.retries.forgetAllBut(undefined);
       return;

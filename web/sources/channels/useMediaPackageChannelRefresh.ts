@@ -6,6 +6,9 @@ import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { currentOrganizationIdAtom } from "../../stores/workspaceState";
+import { useDamSocketMessages } from "../files/useDamSocketMessages";
+
+const sync = () => void syncMediaPackageChannels({ force: true });
 
 /** Keeps the list of channels in step with the service. */
 export function useMediaPackageChannelRefresh(enabled: boolean): void {
@@ -16,13 +19,16 @@ export function useMediaPackageChannelRefresh(enabled: boolean): void {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another organisation has other channels, and a presentation that is resumed after a reload may have lost its ingest.
   useEffect(() => {
-    if (enabled) void syncMediaPackageChannels({ force: true });
+    if (enabled) sync();
   }, [enabled, organizationId, presentedId]);
 
   useEffect(() => {
     if (!enabled || !socket) return;
-    return onEvents(socket, fileEvents.toPage, {
-      "mp-channels-changed": () => void syncMediaPackageChannels({ force: true }),
-    });
+    return onEvents(socket, fileEvents.toPage, { "mp-channels-changed": sync });
   }, [enabled, socket]);
+  useDamSocketMessages({
+    onSocketReconnect() {
+      if (enabled) sync();
+    },
+  });
 }

@@ -25,7 +25,7 @@ export interface DamMessageHandlers {
   onPrepareError?(event: Payload<"dam-prepare-error">): void;
   onFileRemoved?(event: Payload<"dam-file-removed">): void;
   /** What was sent while the event channel was interrupted is lost. */
-  onSocketConnect?(): void;
+  onSocketReconnect?(): void;
   /** The event channel is lost for good. */
   onSocketDisconnect?(): void;
 }
@@ -96,7 +96,9 @@ function follow(socket: ServiceSocket) {
     if (sharedStore.get(activeDamAssetIdAtom) && hasStartedHeldRoom()) void streaming.resetStreaming();
     tell((handlers) => handlers.onSocketDisconnect?.());
   };
+  let isInterrupted = false;
   const onDisconnect = (reason: string) => {
+    isInterrupted = true;
     if (isPageUnloading()) return;
     // The page closed it on purpose: it will not come back by itself.
     if (reason === "io client disconnect") giveUp();
@@ -104,7 +106,8 @@ function follow(socket: ServiceSocket) {
   };
   const onConnect = () => {
     endGrace();
-    tell((handlers) => handlers.onSocketConnect?.());
+    if (isInterrupted) tell((handlers) => handlers.onSocketReconnect?.());
+    isInterrupted = false;
   };
   socket.on("disconnect", onDisconnect);
   socket.on("connect", onConnect);

@@ -43,6 +43,7 @@ export function usePreparedLocalFilesSeed(): void {
   }, [files]);
 
   useDamSocketMessages({
+    onSocketReconnect: () => void refreshLocalFiles(),
     onPrepareComplete({ damType }) {
       if (isLocal(damType)) void refreshLocalFiles();
     },

@@ -117,6 +117,17 @@ const NO_ROOM_TEXTS: Partial<Record<PipelineName, string>> = {
 export function createPublisherSeat(deps: SeatDeps) {
   let serverInfo: (PublisherSeat["server"] & { roomId: string }) | null = null;
 
+  /** Completes also when the seat is not held any more. */
+  async function releaseSeat(roomId: string, release: SeatRelease): Promise<void> {
+    try {
+      await deps.releaseSeat(roomId, release);
+    } catch (error) {
+      if (!isForbiddenOrNotFound(error)) throw error;
+      // After an outage the service may still know the seat by the connection before.
+      if (!release.isLeftOver) await releaseSeat(roomId, { ...release, isLeftOver: true });
+    }
+  }
+
   /**
    * Releases the publisher seat. Returns the error instead of throwing; the stored record stays until the
    * release succeeds.
@@ -125,12 +136,10 @@ export function createPublisherSeat(deps: SeatDeps) {
     pendingStopRecord.write(roomId);
     forgetRoom(roomId);
     try {
-      await deps.releaseSeat(roomId, release);
+      await releaseSeat(roomId, release);
     } catch (error) {
-      if (!isForbiddenOrNotFound(error)) {
-        console.warn("[useStreamingConnection] The seat could not be released:", error);
-        return error;
-      }
+      console.warn("[useStreamingConnection] The seat could not be released:", error);
+      return error;
     }
     if (pendingStopRecord.read() === roomId) pendingStopRecord.write(null);
     return null;

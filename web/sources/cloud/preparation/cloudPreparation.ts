@@ -32,7 +32,7 @@ import {
 export const findPreparation = (assetId: string): UploadQueueItem | undefined =>
   sharedStore.get(uploadQueueAtom).find(({ providerAssetId }) => providerAssetId === assetId);
 
-const isUnderWay = ({ status }: UploadQueueItem) => status === "uploading" || status === "processing";
+export const isUnderWay = ({ status }: UploadQueueItem) => status === "uploading" || status === "processing";
 
 /** Where the service can fetch the file; null when the provider gives no URL. Shows a failure. */
 async function resolveDownloadUrl(
@@ -57,22 +57,6 @@ async function resolveDownloadUrl(
     });
     return null;
   }
-}
-
-/** By file, while the outcome is awaited. */
-const requests = new Map<string, DamPrepareRequest>();
-
-/**
- * Asks for every outcome that is still awaited: it may have been sent during an outage. The service goes on with what
- * it is preparing, and announces what is ready.
- */
-export function askForPreparationsAgain(): void {
-  for (const [assetId, request] of requests) {
-    const item = findPreparation(assetId);
-    if (item && isUnderWay(item)) getSocket()?.emit("dam-file-prepare", request);
-    else requests.delete(assetId);
-  }
-  if (requests.size > 0) void refreshPreparedFiles();
 }
 
 /** Has the service turn a cloud file into what viewers play. The outcome arrives on the event channel. */
@@ -118,7 +102,6 @@ export async function prepareCloudFile(
     ...{ damType, assetId, originalUrl, fileName, thumbnailUrl, createdAt, useMediaPackage, useDrm },
     organizationId: sharedStore.get(currentOrganizationIdAtom) ?? undefined,
   };
-  requests.set(assetId, request);
   socket.emit("dam-file-prepare", request);
   mixpanelService.track(MixpanelEvent.DesktopFileUploadPrepareFileStart, facts);
 }

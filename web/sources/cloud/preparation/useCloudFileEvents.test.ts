@@ -9,7 +9,7 @@ import { connectWebSocket } from "../../../realtime/socket";
 import { sharedStore } from "../../../stores/sharedStore";
 import { damAuthFailedAtomFamily } from "../../../streaming/store/damSessions";
 import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
-import { cancelPreparation, prepareCloudFile, removePreparedFile } from "./cloudPreparation";
+import { cancelPreparation, findPreparation, prepareCloudFile, removePreparedFile } from "./cloudPreparation";
 import { cloudFileHandlers } from "./useCloudFileEvents";
 
 const socket = vi.hoisted(() => ({ on() {}, connect() {}, emit: vi.fn() }));
@@ -94,16 +94,21 @@ it("offers to connect again when a file can't be prepared because the provider's
   expect(sharedStore.get(damAuthFailedAtomFamily("box"))).toBe(true);
 });
 
-it("asks again for a file whose outcome may have been sent during an outage", async () => {
+it("finds a file that became ready during an outage, and orders nothing again", async () => {
   vi.spyOn(damApi, "getBoxDownloadUrl").mockResolvedValue({ url: "https://box.test/77" });
-  vi.spyOn(damApi, "getPreparedFiles").mockResolvedValue([]);
+  const list = vi.spyOn(damApi, "getPreparedFiles").mockResolvedValue([]);
   connectWebSocket("mara");
-  const requests = () => socket.emit.mock.calls.filter(([name]) => name === "dam-file-prepare").length;
   await prepareCloudFile("box", { id: "77", name: "b.mp4", type: "file" }, null);
-  expect(requests()).toBe(1);
-  cloudFileHandlers.onSocketConnect?.();
-  expect(requests()).toBe(2);
-  cloudFileHandlers.onPrepareError?.({ assetId: "77", damType: "box", error: "Damaged" });
-  cloudFileHandlers.onSocketConnect?.();
-  expect(requests()).toBe(2);
+  const isAwaited = () => findPreparation("77") !== undefined;
+  const reconnect = async () => {
+    cloudFileHandlers.onSocketReconnect?.();
+    await new Promise((resolve) => setTimeout(resolve));
+  };
+  await reconnect();
+  expect([isAwaited(), list.mock.calls]).toEqual([true, [["box", "s3"]]]);
+  list.mockResolvedValue([{ assetId: "77", name: "b.mp4", damType: "box" }]);
+  await reconnect();
+  await vi.waitFor(() => expect(isAwaited()).toBe(false));
+  expect(selected()).toMatchObject({ assetId: "77", damType: "box" });
+  expect(socket.emit.mock.calls.filter(([name]) => name === "dam-file-prepare")).toHaveLength(1);
 });

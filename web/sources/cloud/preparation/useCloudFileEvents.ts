@@ -1,19 +1,15 @@
+import { damApi, type PreparedFilesMode } from "../../../api/damApi";
 import { uploadQueue } from "../../../ingest/upload/queue/uploadQueue";
-import { isStorageProvider } from "../../../stores/cloudProviders";
+import { isStorageProvider, STORAGE_PROVIDERS } from "../../../stores/cloudProviders";
 import { sharedStore } from "../../../stores/sharedStore";
-import type { UploadQueueItem } from "../../../stores/uploadQueueState";
+import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import type { StorageProvider } from "../../../stores/vocabulary";
 import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { damSourceOf } from "../../files/damFileSelection";
 import { type DamMessageHandlers, useDamSocketMessages } from "../../files/useDamSocketMessages";
 import { trackDamBrowseEvent } from "../browser/damBrowseEvents";
-import {
-  askForPreparationsAgain,
-  dropPreparation,
-  dropRemovedPreparation,
-  findPreparation,
-} from "./cloudPreparation";
+import { dropPreparation, dropRemovedPreparation, findPreparation, isUnderWay } from "./cloudPreparation";
 import { preparationModeAtom, refreshPreparedFiles } from "./preparedFiles";
 
 type PreparedEvent = Parameters<NonNullable<DamMessageHandlers["onPrepareComplete"]>>[0];
@@ -60,8 +56,40 @@ export const cloudFileHandlers: DamMessageHandlers = {
     if (isStorageProvider(damType)) dropRemovedPreparation(assetId);
     void refreshPreparedFiles(isStorageProvider(damType) ? damType : undefined);
   },
-  onSocketConnect: askForPreparationsAgain,
+  /** Asking the service to prepare a file once more could begin a second conversion, from a URL that has expired. */
+  async onSocketReconnect() {
+    void refreshPreparedFiles();
+    const awaited = sharedStore.get(uploadQueueAtom).filter(isUnderWay);
+    for (const damType of STORAGE_PROVIDERS) {
+      const items = awaited.filter(({ source }) => source === damType);
+      for (const mode of ["s3", "mediapackage"] as const) {
+        const ofMode = items.filter((item) => Boolean(item.useMediaPackage) === (mode === "mediapackage"));
+        if (ofMode.length > 0) await finishPrepared(damType, mode, ofMode);
+      }
+    }
+  },
 };
+
+/** Takes in what became ready unheard. */
+async function finishPrepared(
+  damType: StorageProvider,
+  mode: PreparedFilesMode,
+  awaited: readonly UploadQueueItem[],
+): Promise<void> {
+  const files = await damApi.getPreparedFiles(damType, mode).catch(() => []);
+  for (const file of files) {
+    const isAwaited = awaited.some(
+      ({ providerAssetId, useDrm }) =>
+        providerAssetId === file.assetId && Boolean(useDrm) === Boolean(file.drmProtected),
+    );
+    if (isAwaited)
+      cloudFileHandlers.onPrepareComplete?.({
+        ...file,
+        duration: file.duration ?? undefined,
+        mode: file.playbackMode,
+      });
+  }
+}
 
 /** Follows the preparation of cloud files, for the whole page: it goes on while no panel is open. */
 export function useCloudFileEvents(): void {
