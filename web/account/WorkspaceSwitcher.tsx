@@ -20,6 +20,8 @@ interface WorkspaceSwitcherProps {
   onSwitch: (entry: WorkspaceListEntry) => void;
   /** Also names the only workspace of somebody who has no other. */
   isShownAlone?: boolean;
+  /** Offers the personal dashboard also to somebody without a personal workspace. */
+  hasPersonalDashboard?: boolean;
   /** Leaves the name out. */
   isCompact?: boolean;
   className?: string;
@@ -30,10 +32,12 @@ export function WorkspaceSwitcher({
   event,
   onSwitch,
   isShownAlone = false,
+  hasPersonalDashboard = false,
   isCompact = false,
   className,
 }: WorkspaceSwitcherProps) {
-  const entries = switcherEntries(withPersonalWorkspace(useWorkspaces().data));
+  const { data: workspaces } = useWorkspaces();
+  const entries = switcherEntries(hasPersonalDashboard ? withPersonalWorkspace(workspaces) : workspaces);
   const userName = useAtomValue(userAtom)?.name;
   const isPresenting = useAtomValue(desktopBusyReasonAtom) === "presenting";
   if (entries.length < (isShownAlone ? 1 : 2)) return null;

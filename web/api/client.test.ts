@@ -1,6 +1,8 @@
 // @vitest-environment jsdom
 import { beforeEach, expect, test } from "vitest";
 import { getSessionBearer, setSessionBearer } from "../platform/sessionBearer";
+import { screenshareRoomIdAtom } from "../stores/activityState";
+import { sharedStore } from "../stores/sharedStore";
 import { authApi } from "./authApi";
 import { apiClient } from "./client";
 import { ApiError, type ApiRequest } from "./http";
@@ -41,6 +43,18 @@ test("checks the session once for many refusals at the same time", async () => {
   await fail("/workspaces/again");
   await settled();
   expect(probes()).toBe(2);
+});
+
+test("a session that ends leaves a presentation alone", async () => {
+  sharedStore.set(screenshareRoomIdAtom, "7");
+  answerTo = () => ({ status: 401 });
+  for (const path of ["/workspaces", "/workspaces"]) {
+    await fail(path);
+    await settled();
+  }
+  // The page would ask no more once it is on its way to the sign-in page.
+  expect(probes()).toBe(2);
+  sharedStore.set(screenshareRoomIdAtom, null);
 });
 
 test.each<[why: string, path: string, page: string, bearer: string | null, answer: Answer]>([

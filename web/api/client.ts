@@ -74,7 +74,9 @@ async function probeSession(): Promise<void> {
   } catch (error) {
     const { pathname, search } = window.location;
     // The page that was refused may have gone to a sign-in page of its own meanwhile.
-    if (isSessionRefused(error) && !isSignInPage(pathname)) {
+    // Leaving would end what this page presents, which goes on without the session.
+    const isFree = !sharedStore.get(isPresentingAtom);
+    if (isFree && isSessionRefused(error) && !isSignInPage(pathname)) {
       window.location.assign(loginPathFor(pathname + search));
       return;
     }

@@ -80,6 +80,7 @@ function PortalFrame({ slug, children }: { slug: string; children: ReactNode }) 
       <header className="flex h-18 items-center gap-2">
         <LogoSignature className="mr-auto w-28 shrink-0 sm:w-40" />
         <WorkspaceSwitcher
+          hasPersonalDashboard
           currentSlug={slug}
           event={MixpanelEvent.WebappSwitchWorkspace}
           onSwitch={(entry) => void navigate(workspacePath(entry.slug))}
