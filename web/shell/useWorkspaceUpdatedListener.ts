@@ -10,6 +10,21 @@ async function refreshWorkspaces(): Promise<void> {
   await Promise.all(stale.map((queryKey) => queryClient.invalidateQueries({ queryKey })));
 }
 
+/** One change is told to every page of the workspace, and each asks for several lists. */
+const SPREAD_MS = 5_000;
+
+let isPending = false;
+
+/** One refresh covers all changes until then. */
+export function refreshWorkspacesSoon(): void {
+  if (isPending) return;
+  isPending = true;
+  setTimeout(() => {
+    isPending = false;
+    void refreshWorkspaces();
+  }, Math.random() * SPREAD_MS);
+}
+
 /** Handles a change to one of the user's workspaces: its name, rules or members. */
 export function useWorkspaceUpdatedListener(): void {
   useEffect(() => {
@@ -23,7 +38,7 @@ export function useWorkspaceUpdatedListener(): void {
       ]);
       if (end.signal.aborted) return;
       const stop = followSocket((socket) =>
-        onEvents(socket, workspaceEvents.toPage, { "workspace-updated": () => void refreshWorkspaces() }),
+        onEvents(socket, workspaceEvents.toPage, { "workspace-updated": refreshWorkspacesSoon }),
       );
       end.signal.addEventListener("abort", stop);
     };

@@ -61,6 +61,7 @@ function meeting(damMetadata = file("a")) {
     authorize() {},
     prefetch() {},
     onClientChanged() {},
+    random: () => 0.5,
     tracker: new StaleSourceTracker({
       report: (report) => seen.reports.push(report),
       trackDropped: ({ kind }) => seen.dropped.push(kind),

@@ -1,5 +1,5 @@
 import type { PlaybackScope } from "../../api/playbackScope";
-import { backoffMs } from "../../lib/backoff";
+import { backoffMs, spreadMs } from "../../lib/backoff";
 import { detectHardwareDrm } from "../../platform/hardwareDrm";
 import { getDeviceType } from "../../platform/platform";
 import { DAMClient, type DAMStreamData } from "../../playback/sync/damClient";
@@ -40,6 +40,8 @@ export interface BufferedConnectionDeps {
   /** The client was made or removed, or its source changed. */
   onClientChanged(): void;
   tracker: StaleSourceTracker;
+  /** From 0 to 1. */
+  random?: () => number;
 }
 
 interface ConnectedRoom {
@@ -293,7 +295,8 @@ export class BufferedConnection {
       this.deps.removeStream(roomId, { skipSync: true });
       return;
     }
-    const delayMs = backoffMs(attempts, baseDelayMs);
+    const { random = Math.random } = this.deps;
+    const delayMs = Math.round(spreadMs(backoffMs(attempts, baseDelayMs), random()));
     console.warn(
       `[useDAMConnection] Room ${roomId} setup failed (attempt ${attempts}/${maxAttempts}, ${reason}), retrying in ${delayMs}ms`,
     );

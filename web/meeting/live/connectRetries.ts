@@ -1,4 +1,4 @@
-import { backoffMs } from "../../lib/backoff";
+import { backoffMs, spreadMs } from "../../lib/backoff";
 
 /** Of the viewer, to reach a room: a live or a buffered one. */
 export const MAX_ATTEMPTS = 5;
@@ -17,9 +17,15 @@ export const REFUSED: ConnectRetryEntry = { attempts: 0, nextRetryAt: Number.POS
 
 export const GIVEN_UP: ConnectRetryEntry = { attempts: MAX_ATTEMPTS, nextRetryAt: Number.POSITIVE_INFINITY };
 
-export function afterFailure(entry: ConnectRetryEntry | undefined, now: number): ConnectRetryEntry {
+/** `random` is between 0 and 1: a gateway that restarts loses all its viewers at once. */
+export function afterFailure(
+  entry: ConnectRetryEntry | undefined,
+  now: number,
+  random: number,
+): ConnectRetryEntry {
   const attempts = Math.min((entry?.attempts ?? 0) + 1, MAX_ATTEMPTS);
-  return { attempts, nextRetryAt: now + backoffMs(attempts, FIRST_DELAY_MS, LONGEST_DELAY_MS) };
+  const waitMs = spreadMs(backoffMs(attempts, FIRST_DELAY_MS, LONGEST_DELAY_MS), random);
+  return { attempts, nextRetryAt: now + waitMs };
 }
 
 /** The viewer reads that the room can't be reached. It is still tried now and then: its presenter may come back. */

@@ -54,7 +54,7 @@ afterEach(() => {
 
 async function open(
   prepare: (client: FakeClient) => void = silent,
-  { hasNoToken = false, canReceive = true } = {},
+  { hasNoToken = false, canReceive = true, random = 0.5 } = {},
 ) {
   const built: FakeClient[] = [];
   /** Seconds after the start at which each attempt began. */
@@ -103,6 +103,7 @@ async function open(
       state.unreachable = roomIds;
     },
     onError: (error) => state.errors.push(error?.message),
+    random: () => random,
   });
   opened.push(connection);
   connection.open();
@@ -319,6 +320,19 @@ test("a room that closes and opens again while it is being joined is joined anew
   connection.noteLiveness({ openedRoomId: "1" });
   await pass(1);
   expect([rooms(), attempts]).toEqual([["1"], [0, 0.1]]);
+});
+
+test("viewers of one gateway come back at different moments", async () => {
+  const stuck = (client: FakeClient) => {
+    client.join = () => Promise.reject(new Error("The gateway is down"));
+  };
+  const early = await open(stuck, { random: 0 });
+  const late = await open(stuck, { random: 1 });
+  await early.pass(4);
+  expect([early.attempts, late.attempts]).toEqual([
+    [0, 1.5],
+    [0, 2.5],
+  ]);
 });
 
 test("joins a room once there is a token", async () => {

@@ -62,6 +62,8 @@ export interface LiveConnectionDeps<Client extends ViewingClient> {
   /** Rooms that are live by the service's list but could not be reached in all attempts. */
   onUnreachable(roomIds: string[]): void;
   onError(error: Error | null): void;
+  /** From 0 to 1. */
+  random?: () => number;
 }
 
 /**
@@ -82,7 +84,7 @@ export class LiveConnection<Client extends ViewingClient> {
 
   constructor(private readonly deps: LiveConnectionDeps<Client>) {
     this.token = new GatewayToken(deps.fetchToken);
-    this.retries = new RoomRetries(deps.onUnreachable);
+    this.retries = new RoomRetries(deps.onUnreachable, deps.random ?? Math.random);
   }
 
   open(): void {

@@ -17,7 +17,10 @@ export class RoomRetries {
   private readonly refusedPins = new Map<string, string>();
   private lastUnreachable = "";
 
-  constructor(private readonly onUnreachable: (roomIds: string[]) => void) {}
+  constructor(
+    private readonly onUnreachable: (roomIds: string[]) => void,
+    private readonly random: () => number,
+  ) {}
 
   isGivenUp = (roomId: string): boolean => isGivenUp(this.entries.get(roomId));
   isRefused = (roomId: string): boolean => this.entries.get(roomId) === REFUSED;
@@ -27,7 +30,7 @@ export class RoomRetries {
 
   noteFailure(roomId: string, what: string): void {
     const now = performance.now();
-    const entry = afterFailure(this.entries.get(roomId), now);
+    const entry = afterFailure(this.entries.get(roomId), now, this.random());
     this.set(roomId, entry);
     const attempt = `attempt ${entry.attempts}/${MAX_ATTEMPTS}`;
     const waitMs = Math.round(entry.nextRetryAt - now);

@@ -115,6 +115,15 @@ export const participantsStore = {
   addViewers: (records: readonly ParticipantRecord[]) => overwrite(viewersAtom, records),
   removeViewer: (id: string) => remove(viewersAtom, "viewer", id),
   replaceViewers: (records: readonly ParticipantRecord[]) => sharedStore.set(viewersAtom, asMap(records)),
+  /** Renews the beginning of the list, and keeps what was loaded beyond. */
+  renewFirstViewers(records: readonly ParticipantRecord[]) {
+    const listed = asMap(records);
+    sharedStore.set(viewersAtom, (held) => {
+      const entries = [...held];
+      const end = entries.findLastIndex(([id]) => listed.has(id)) + 1;
+      return new Map([...listed, ...entries.slice(end)]);
+    });
+  },
   clearViewers: () => sharedStore.set(viewersAtom, new Map()),
 
   addPublisher: (record: ParticipantRecord) => add(publishersAtom, "publisher", record),

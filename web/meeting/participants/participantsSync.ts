@@ -74,7 +74,12 @@ export function createParticipantsSync(deps: ParticipantsSyncDeps) {
         const held = sharedStore.get(viewersAtom).size;
         const limit = Math.min(REFETCH_LIMIT, Math.max(PARTICIPANTS_PAGE_SIZE, held));
         const search = sharedStore.get(participantSearchAtom).trim();
-        deps.getParticipants({ pType: ParticipantType.ALL, limit, ...(search && { search }) });
+        deps.getParticipants({
+          pType: ParticipantType.ALL,
+          limit,
+          isRefresh: true,
+          ...(search && { search }),
+        });
       },
       restMs + random() * REFETCH_JITTER_MS,
     );

@@ -1,6 +1,12 @@
 import { expect, test } from "vitest";
 import { sharedStore } from "../../stores/sharedStore";
-import { ParticipantType, participantSearchAtom, viewersAtom, viewerTotalAtom } from "./participantsState";
+import {
+  hasMoreViewersAtom,
+  ParticipantType,
+  participantSearchAtom,
+  viewersAtom,
+  viewerTotalAtom,
+} from "./participantsState";
 import { writeParticipantsPage } from "./writeParticipantsPage";
 
 const NOBODY = { data: [], total: 0 };
@@ -20,4 +26,21 @@ test("a late response doesn't replace the current search's results, but still up
   sharedStore.set(participantSearchAtom, "mar ");
   expect(answer("mar", ["Mara"])).toEqual([["Mara"], 2]);
   expect(answer("", ["Ann", "Mara", "Otto"])).toEqual([["Mara"], 3]);
+});
+
+test("a refresh of the first people keeps those that were loaded beyond them", () => {
+  sharedStore.set(participantSearchAtom, "");
+  const refresh = (held: string, page: string, total: number) => {
+    answer("", held.split(""));
+    const viewers = { data: page.split("").map((name) => ({ id: name, name })), total };
+    writeParticipantsPage(
+      { viewers, publishers: NOBODY, awaiting: NOBODY },
+      { pType: ParticipantType.ALL, isRefresh: true },
+    );
+    return [[...sharedStore.get(viewersAtom).keys()].join(""), sharedStore.get(hasMoreViewersAtom)];
+  };
+  expect(refresh("abcdef", "abc", 9)).toEqual(["abcdef", true]);
+  expect(refresh("abcdef", "xab", 7), "somebody came").toEqual(["xabcdef", false]);
+  expect(refresh("abcdef", "acd", 5), "somebody left").toEqual(["acdef", false]);
+  expect(refresh("abcdef", "ab", 2)).toEqual(["ab", false]);
 });

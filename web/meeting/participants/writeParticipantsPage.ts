@@ -3,19 +3,21 @@ import { awaitingParticipantsActions } from "../../hosts/awaitingParticipants";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { adoptOwnPermissions } from "./adoptOwnPermissions";
-import { ParticipantType, participantSearchAtom, participantsStore } from "./participantsState";
+import { ParticipantType, participantSearchAtom, participantsStore, viewersAtom } from "./participantsState";
 
 export interface ParticipantsRequest {
   pType: ParticipantType;
   search?: string;
   offset?: number;
   limit?: number;
+  /** The list is shown already, perhaps beyond this page. */
+  isRefresh?: boolean;
 }
 
 /** Takes in a page of the service's list. The first page of a kind replaces what was held, later ones add to it. */
 export function writeParticipantsPage(
   { viewers, publishers, awaiting }: MeetingParticipants,
-  { pType, search = "", offset = 0 }: ParticipantsRequest,
+  { pType, search = "", offset = 0, isRefresh = false }: ParticipantsRequest,
 ): void {
   const isFirst = offset === 0;
   const isAll = pType === ParticipantType.ALL;
@@ -27,12 +29,15 @@ export function writeParticipantsPage(
   }
 
   if (isAll || pType === ParticipantType.VIEWER) {
-    if (isFirst) participantsStore.replaceViewers(viewers.data);
-    else participantsStore.addViewers(viewers.data);
+    const isWhole = viewers.data.length >= viewers.total;
+    if (!isFirst) participantsStore.addViewers(viewers.data);
+    else if (isRefresh && !isWhole) participantsStore.renewFirstViewers(viewers.data);
+    else participantsStore.replaceViewers(viewers.data);
     participantsStore.updateTotal(
       text ? { searchViewer: { search: text, count: viewers.total } } : { viewer: viewers.total },
     );
-    participantsStore.setHasMoreViewers(offset + viewers.data.length < viewers.total);
+    const loaded = isRefresh ? sharedStore.get(viewersAtom).size : offset + viewers.data.length;
+    participantsStore.setHasMoreViewers(loaded < viewers.total);
   }
   if (isAll || pType === ParticipantType.PUBLISHER) {
     if (isFirst) participantsStore.replacePublishers(publishers.data);
