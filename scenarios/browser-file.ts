@@ -7,7 +7,7 @@ import { assert, until } from "./support/expect";
 import { openMeeting } from "./support/meetingPeople";
 import { playbackBar } from "./support/playbackBar";
 import { presentPanel } from "./support/presentPanel";
-import { restingFrame, untilPlaying } from "./support/restingFrame";
+import { readStage, restingFrame, untilPlaying } from "./support/restingFrame";
 import { scenario } from "./support/scenario";
 
 const MEETING = "review";
@@ -46,6 +46,11 @@ const OTHERS: Record<string, TestFilmOptions> = {
   "whole.mp4": { seconds: 20, container: "-movflags +faststart" },
 };
 
+/** Runs in the page: the clocks of the workers that it makes from now on are ahead of its own. */
+function sleepForAnHour(): void {
+  Object.defineProperty(performance, "timeOrigin", { value: performance.timeOrigin - 3_600_000 });
+}
+
 export default scenario(
   "browser-file",
   async (harness) => {
@@ -71,6 +76,8 @@ export default scenario(
     await control.setPermissions(MEETING, PRESENTER, { canPresent: true });
     const viewer = await openMeeting(harness, "iris@example.com", MEETING, { viewport });
     const presenter = await openMeeting(harness, PRESENTER, MEETING, { capture: { tab: "Counting" } });
+    await presenter.addInitScript(sleepForAnHour);
+    await presenter.reload();
     const both = { admin, viewer };
     const bar = playbackBar(admin);
     const panel = presentPanel(presenter);
@@ -114,8 +121,12 @@ export default scenario(
       await restOn(START_FRAME, tolerance);
 
       harness.step("  an admin pauses under the press, steps each way and seeks");
+      const playedAtMs = Date.now();
       await bar.play();
       await untilPlaying(both, (frame) => frame > START_FRAME + 10);
+      const { frame = 0 } = (await readStage(viewer)) ?? {};
+      const dueFrame = START_FRAME + ((Date.now() - playedAtMs) / 1000) * rate;
+      assert.ok(frame <= dueFrame + 1, `frame ${frame} is shown before its time`);
       const pressed = await restOn(await bar.holdPause(), tolerance);
       await bar.step("forward");
       const next = await restOn(pressed + 1, tolerance);

@@ -1,3 +1,5 @@
+import { ClockLead } from "../wallClock";
+
 export const PTS_STAMPER_TUNING = {
   logSize: 256,
   /** RTP times come in whole milliseconds, and the browser lets their offset drift by one now and then. */
@@ -44,6 +46,8 @@ interface Note {
 export class EncodedFramePtsStamper {
   private readonly unwrapper = new RtpTimestampUnwrapper();
   private minOffsetMs = Infinity;
+  /** Of the clock here, before that of the thread which writes the notes. */
+  private readonly lead = new ClockLead();
   private readonly draws: Note[] = [];
   private readonly writes: Note[] = [];
   private readonly recent: { rtpMs: number; encodedMs: number }[] = [];
@@ -55,26 +59,27 @@ export class EncodedFramePtsStamper {
     return this.lock !== null && this.misses < TUNING.unlockAfterMisses;
   }
 
-  noteDraw(wallMs: number, pts: number): void {
+  noteDraw(wallMs: number, pts: number, receivedMs: number): void {
     if (!isValidNote(wallMs, pts)) return;
+    this.lead.learn(wallMs, receivedMs);
     const at = this.draws.findLastIndex((draw) => draw.wallMs <= wallMs) + 1;
     if (at === this.draws.length && this.draws.at(-1)?.pts === pts) return;
     this.draws.splice(at, 0, { wallMs, pts });
     trim(this.draws, TUNING.logSize);
   }
 
-  noteWrite(wallMs: number, pts: number): void {
+  noteWrite(wallMs: number, pts: number, receivedMs: number): void {
     if (!isValidNote(wallMs, pts) || wallMs < (this.writes.at(-1)?.wallMs ?? -Infinity)) return;
     this.writes.push({ wallMs, pts });
     trim(this.writes, TUNING.logSize);
-    this.noteDraw(wallMs, pts);
+    this.noteDraw(wallMs, pts, receivedMs);
   }
 
   stamp(rtp: number, encodedMs: number): number | null {
     const rtpMs = this.unwrapper.unwrap(rtp) / RTP_TICKS_PER_MS;
     this.minOffsetMs = Math.min(this.minOffsetMs, encodedMs - rtpMs);
     const matched = this.writes.length > 0 ? this.matchWrite(rtpMs, encodedMs) : null;
-    const capturedMs = rtpMs + this.minOffsetMs + TUNING.fallbackLeadMs;
+    const capturedMs = rtpMs + this.minOffsetMs + TUNING.fallbackLeadMs - this.lead.ms;
     return matched ?? this.draws.findLast(({ wallMs }) => wallMs <= capturedMs)?.pts ?? null;
   }
 
@@ -111,11 +116,12 @@ export class EncodedFramePtsStamper {
   private voteOffset(): number | null {
     if (this.recent.length < TUNING.voteFrames) return null;
     const offsets = this.recent
-      .flatMap(({ rtpMs, encodedMs }) =>
-        this.writes
-          .filter(({ wallMs }) => wallMs <= encodedMs && wallMs >= encodedMs - TUNING.lookBackMs)
-          .map(({ wallMs }) => rtpMs - wallMs),
-      )
+      .flatMap(({ rtpMs, encodedMs }) => {
+        const latestMs = encodedMs - this.lead.ms;
+        return this.writes
+          .filter(({ wallMs }) => wallMs <= latestMs && wallMs >= latestMs - TUNING.lookBackMs)
+          .map(({ wallMs }) => rtpMs - wallMs);
+      })
       .sort((a, b) => a - b);
     const { count, value } = densestCluster(offsets);
     if (count < TUNING.voteShare * TUNING.voteFrames) return null;

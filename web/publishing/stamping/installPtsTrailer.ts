@@ -1,4 +1,5 @@
 import { normalizeFps } from "../../webrtc/frames/ptsTrailer";
+import { wallNowMs } from "../wallClock";
 import { type EncodedStreams, type PtsSendWorkerMessage, PtsTrailerWriter } from "./ptsTrailerWriter";
 
 export interface InstalledPtsTrailer {
@@ -80,7 +81,7 @@ function installInThread(streams: EncodedStreams, fps: number): InstalledPtsTrai
   return {
     ...INERT,
     mode: "encoded-streams",
-    noteDraw: (wallMs, pts) => writer.stamper.noteDraw(wallMs, pts),
+    noteDraw: (wallMs, pts) => writer.stamper.noteDraw(wallMs, pts, wallNowMs()),
     setFps(late) {
       writer.fps = normalizeFps(late);
     },

@@ -4,6 +4,7 @@ import {
   type PtsSendWorkerMessage,
   PtsTrailerWriter,
 } from "../stamping/ptsTrailerWriter";
+import { wallNowMs } from "../wallClock";
 
 type Transformer = EncodedStreams & { options?: { fps?: number } };
 
@@ -17,11 +18,11 @@ self.addEventListener("rtctransform", (event) => {
 });
 
 self.addEventListener("message", ({ data }: MessageEvent<PtsSendWorkerMessage>) => {
-  if (data.type === "draw") writer.stamper.noteDraw(data.wallMs, data.pts);
+  if (data.type === "draw") writer.stamper.noteDraw(data.wallMs, data.pts, wallNowMs());
   if (data.type === "fps") writer.fps = data.fps;
   if (data.type === "draw-port") {
     drawPort = data.port;
     drawPort.onmessage = ({ data: write }: MessageEvent<DrawNote>) =>
-      writer.stamper.noteWrite(write.wallMs, write.pts);
+      writer.stamper.noteWrite(write.wallMs, write.pts, wallNowMs());
   }
 });

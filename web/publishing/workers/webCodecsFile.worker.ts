@@ -6,6 +6,7 @@ import { readMoov, scanTopLevelAtoms } from "../../media/container/scanTopLevelA
 import { readRange } from "../../media/container/sourceFile";
 import { hasTransformedVideoTrack } from "../../media/container/trackMatrix";
 import {
+  type ClockAnchor,
   type DecoderAdapter,
   type DecoderCallbacks,
   PacedFrameDecoder,
@@ -21,7 +22,7 @@ import type {
 } from "../filePlayer/decoder/workerMessages";
 import { WriteClock } from "../filePlayer/decoder/writeClock";
 import type { DrawNote, MatchNotice } from "../stamping/ptsTrailerWriter";
-import { wallNowMs } from "../wallClock";
+import { ClockLead, wallNowMs } from "../wallClock";
 
 const MAX_WRITES_IN_FLIGHT = 2;
 const READ_BLOCK_BYTES = 1024 * 1024;
@@ -34,10 +35,12 @@ let writesInFlight = 0;
 const clock = new WriteClock();
 let lastWrite: Promise<unknown> = Promise.resolve();
 const earlyMessages: ClockMessage[] = [];
+const lead = new ClockLead();
 
 const post = (notice: WebCodecsWorkerNotice) => self.postMessage(notice);
 
 self.addEventListener("message", ({ data }: MessageEvent<WebCodecsWorkerMessage>) => {
+  if ("anchor" in data) lead.learn(data.anchor.wallMs, wallNowMs());
   if (data.type === "init") void init(data);
   else if (data.type === "draw-port") takeDrawPort(data.port);
   else if (data.type === "dispose") dispose();
@@ -52,10 +55,12 @@ function takeDrawPort(port: MessagePort): void {
   };
 }
 
+const onOwnClock = (anchor: ClockAnchor): ClockAnchor => ({ ...anchor, wallMs: anchor.wallMs + lead.ms });
+
 function followClock(message: ClockMessage): void {
   if (!engine) earlyMessages.push(message);
-  else if (message.type === "seek") engine.seek(message.gen, message.anchor);
-  else engine.setAnchor(message.anchor);
+  else if (message.type === "seek") engine.seek(message.gen, onOwnClock(message.anchor));
+  else engine.setAnchor(onOwnClock(message.anchor));
 }
 
 async function init(message: InitMessage): Promise<void> {
@@ -109,7 +114,7 @@ async function openFile({ file, writable, targetFps, anchor, displaySize }: Init
       onError: (message) => post({ type: "error", message }),
       now: wallNowMs,
     },
-    anchor,
+    onOwnClock(anchor),
   );
   return { ok: true, codec, width, height, sourceMedia };
 }
