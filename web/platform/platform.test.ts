@@ -6,7 +6,9 @@ import {
   getOperatingSystem,
   IN_MEETING_PLATFORMS,
   isTeamsHost,
+  isVolumeFixed,
   resolvePlatform,
+  supportsOpusInMp4,
   withHostPlatformParams,
 } from "./platform";
 import { buildLoginRedirectUrl } from "./routePaths";
@@ -65,4 +67,20 @@ test("a tab opened from a meeting client stays with it", () => {
     "/a?b=1&hostPlatform=zoom&platformUserId=u%2F1",
   );
   expect(withHostPlatformParams("/a", "desktop")).toBe("/a");
+});
+
+test.each([
+  ["Safari's spelling", "Opus", true],
+  ["everybody else's", "opus", true],
+  ["neither", "mp4a", false],
+])("Opus in MP4 is played by a browser that knows %s", (_name, known, isPlayed) => {
+  vi.stubGlobal("ManagedMediaSource", { isTypeSupported: (type: string) => type.includes(`"${known}"`) });
+  expect(supportsOpusInMp4()).toBe(isPlayed);
+});
+
+test("an iPad, whose browser ignores a new volume, is known by that", () => {
+  expect(isVolumeFixed()).toBe(false);
+  const setting = vi.spyOn(HTMLMediaElement.prototype, "volume", "set").mockImplementation(() => {});
+  expect(isVolumeFixed()).toBe(true);
+  setting.mockRestore();
 });

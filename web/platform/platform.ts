@@ -104,6 +104,13 @@ export function isIOS(): boolean {
   return /iphone|ipad|ipod/i.test(userAgent());
 }
 
+/** On iPhones and iPads only the device's own buttons change the volume. An iPad's browser calls itself a Mac's. */
+export function isVolumeFixed(): boolean {
+  const probe = document.createElement("video");
+  probe.volume = 0.5;
+  return probe.volume !== 0.5;
+}
+
 export function isWebKitNotChrome(agent: string = userAgent()): boolean {
   return /applewebkit/i.test(agent) && !/(chrome|chromium|edg|opr)\//i.test(agent);
 }
@@ -132,8 +139,11 @@ export function isManagedMediaSourceOnly(): boolean {
 export function supportsOpusInMp4(): boolean {
   if (typeof window === "undefined") return true;
   const { MediaSource, ManagedMediaSource } = hostWindow();
-  const type = 'audio/mp4; codecs="opus"';
-  return [MediaSource, ManagedMediaSource].some((source) => source?.isTypeSupported(type) ?? false);
+  // Safari knows only the second spelling. hls.js tries both.
+  const types = ["opus", "Opus"].map((codec) => `audio/mp4; codecs="${codec}"`);
+  return [MediaSource, ManagedMediaSource].some((source) =>
+    types.some((type) => source?.isTypeSupported(type)),
+  );
 }
 
 function probeWebgl(): boolean {

@@ -1,3 +1,4 @@
+import "../platform/olderSafari";
 import { delay } from "../lib/delay";
 import { loadWithRetries } from "../lib/loadWithRetries";
 import { detectPlatform, Platform } from "../platform/platform";

@@ -1,7 +1,7 @@
-import { useEffect, useRef } from "react";
+import { useEffect, useRef, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { hasWebKitMediaKeys, isIOS } from "../../platform/platform";
+import { hasWebKitMediaKeys, isIOS, isVolumeFixed } from "../../platform/platform";
 import { mutedAtom, volumeAtom } from "../../stores/meetingRoomState";
 import { useAtom } from "../../stores/sharedStore";
 import { PlayerVolumeControl, type PlayerVolumeControlProps } from "../../ui/PlayerVolumeControl";
@@ -20,6 +20,7 @@ interface VolumeControlProps extends Pick<PlayerVolumeControlProps, "iconSet"> {
 export function VolumeControl({ disabled, iconSet, onPlay }: VolumeControlProps) {
   const [volume, setVolume] = useAtom(volumeAtom);
   const [isMuted, setMuted] = useAtom(mutedAtom);
+  const [hasSlider] = useState(() => !isVolumeFixed());
   const lastAudible = useRef(DEFAULT_RESTORE_VOLUME);
   useEffect(() => {
     if (volume > 0) lastAudible.current = volume;
@@ -43,7 +44,7 @@ export function VolumeControl({ disabled, iconSet, onPlay }: VolumeControlProps)
       volume={volume}
       isMuted={isMuted}
       disabled={disabled}
-      hasSlider={!isIOS()}
+      hasSlider={hasSlider}
       onMuteToggle={toggle}
       onVolumeChange={change}
       onVolumeChangeEnd={(value) =>
