@@ -25,6 +25,12 @@ export function isPassingFailure(error: unknown): boolean {
   return status === undefined || status >= 500 || status === 429;
 }
 
+const AWAY: readonly (number | undefined)[] = [502, 503, 504];
+
+/** A load balancer had no service to ask, as for some seconds during a deployment. */
+export const isServiceAway = (error: unknown): boolean =>
+  AWAY.includes(apiErrorStatus(error)) && apiErrorCode(error) === undefined;
+
 export function apiErrorCode(error: unknown): string | undefined {
   const code = isApiError(error) ? error.response?.data?.code : undefined;
   return typeof code === "string" ? code : undefined;

@@ -84,6 +84,19 @@ it("releases the seat by its room when the service knows it by the connection be
   ]);
 });
 
+it("starts and stops also while the service is being renewed", async () => {
+  const seat = { video_room_id: 1, server: { wsUrl: "ws://gateway" } } as PublisherSeat;
+  const lockSeat = vi.fn(async () => seat).mockRejectedValueOnce(refusal(502));
+  const releaseSeat = vi.fn(async () => {}).mockRejectedValueOnce(refusal(503));
+  const { toggleStreaming, log } = stage({ lockSeat, releaseSeat });
+  void toggleStreaming();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(log).toEqual(["publish 1"]);
+  void toggleStreaming();
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect(releaseSeat).toHaveBeenCalledTimes(2);
+});
+
 it("stops the engine without waiting for a service that doesn't respond", async () => {
   const { toggleStreaming, log } = stage({ releaseSeat: () => new Promise(() => {}) });
   await toggleStreaming();

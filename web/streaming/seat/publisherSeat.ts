@@ -1,8 +1,15 @@
 import { tagPublishFailure } from "../../analytics/publishFailures";
 import { mixpanelService } from "../../analytics/service";
-import { apiErrorCode, apiErrorStatus, isApiError, isForbiddenOrNotFound } from "../../api/errors";
+import {
+  apiErrorCode,
+  apiErrorStatus,
+  isApiError,
+  isForbiddenOrNotFound,
+  isServiceAway,
+} from "../../api/errors";
 import type { PublisherSeat, PublisherSeatLock, SeatSource } from "../../api/meetingApi";
 import { delay } from "../../lib/delay";
+import { retryWithDelays } from "../../lib/retry";
 import { desktopBridge } from "../../platform/desktopBridge";
 import type { DeliveryOption, SecurityFlags } from "../../policy/deliveryOptions";
 import { hardwareDrmActiveAtom } from "../../policy/securityState";
@@ -88,6 +95,9 @@ export function requireProtection(
   throw new SurfacedStreamingError(title, StreamingErrorCode.INVALID_STATE);
 }
 
+/** Viewers would go on seeing a buffered file, and a start would fail, for the few seconds of a deployment. */
+export const DEPLOYMENT_DELAYS_MS = [1_000, 2_000, 3_000];
+
 /** How the service knows this page. */
 export const seatSource = (): SeatSource => (desktopBridge() ? "desktop" : "meeting-room");
 
@@ -119,8 +129,15 @@ export function createPublisherSeat(deps: SeatDeps) {
 
   /** Completes also when the seat is not held any more. */
   async function releaseSeat(roomId: string, release: SeatRelease): Promise<void> {
+    // The room may have been given to the next presentation meanwhile.
+    const isOwed = () => sharedStore.get(publisherRoomIdAtom) !== roomId;
     try {
-      await deps.releaseSeat(roomId, release);
+      await retryWithDelays(
+        () => deps.releaseSeat(roomId, release),
+        release.isUnloading ? [] : DEPLOYMENT_DELAYS_MS,
+        undefined,
+        (error) => isServiceAway(error) && isOwed(),
+      );
     } catch (error) {
       if (!isForbiddenOrNotFound(error)) throw error;
       // After an outage the service may still know the seat by the connection before.
@@ -189,7 +206,12 @@ export function createPublisherSeat(deps: SeatDeps) {
 
     let roomId: string | undefined;
     try {
-      const seat = await deps.lockSeat({ ...seatContext(), ...start.request }, signal);
+      const seat = await retryWithDelays(
+        () => deps.lockSeat({ ...seatContext(), ...start.request }, signal),
+        DEPLOYMENT_DELAYS_MS,
+        signal,
+        isServiceAway,
+      );
       if (!seat.video_room_id) throw webrtcError(NO_ROOM_TEXTS[start.pipeline] ?? NO_ROOM_TEXT);
       roomId = String(seat.video_room_id);
       signal.throwIfAborted();
