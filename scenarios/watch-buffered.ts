@@ -56,4 +56,10 @@ export default scenario("watch-buffered", async (harness) => {
     await seesMovingVideo(viewer);
     await hearsBeepsInStep(viewer);
   }
+
+  harness.step("the viewer's connection dies silently: video and audio come back");
+  // One request each of the video and of both audio loaders.
+  await control.setPlaybackFault(VIEWER, { loseSegments: 3 });
+  await hearsBeepsInStep(viewer);
+  await seesMovingVideo(viewer);
 });

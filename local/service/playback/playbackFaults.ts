@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { FastifyInstance } from "fastify";
 import type { PageEvents } from "../../../web/realtime/events/eventTables";
@@ -8,6 +9,7 @@ import { Refusal } from "../core/refusal";
 import type { Sessions } from "../people/sessions";
 
 const MEDIA_PATH = /^\/(dam|dam-byos3|mediamtx|forensic)\//;
+const SEGMENT_PATH = /\.(mp4|m4s|ts)$/;
 /** How long a record waits for the next one to overtake it. */
 const OVERTAKE_WAIT_MS = 500;
 
@@ -30,6 +32,8 @@ export interface PlaybackFault {
   /** Media requests wait until the fault is replaced. */
   holdMedia?: boolean;
   mediaDelayMs?: number;
+  /** The connections of the next so many segment requests are dead: nothing is answered, nothing closed. */
+  loseSegments?: number;
   /** Media requests are refused with this status. */
   refuseMedia?: number;
   /** The next so many media playlists can't be parsed. */
@@ -93,6 +97,11 @@ export class PlaybackFaults {
       if (!callerId) return;
       while (this.of(callerId).holdMedia) await new Promise<void>((wake) => this.heldRequests.add(wake));
       const fault = this.of(callerId);
+      if (fault.loseSegments && SEGMENT_PATH.test(path)) {
+        fault.loseSegments -= 1;
+        await once(request.raw.socket, "close");
+        return reply.hijack();
+      }
       if (fault.mediaDelayMs) await sleep(fault.mediaDelayMs);
       if (fault.refuseMedia) throw new Refusal(fault.refuseMedia, "fault", "Media are refused on request.");
       if (fault.breakPlaylists && path.endsWith("/stream.m3u8")) {

@@ -54,7 +54,7 @@ function openLoop(isVideoProgressing = (): boolean => true) {
     for (const end = time + seconds * 48_000; time < end; time += 960)
       cutter.add({ time, isKey: true, data: Buffer.from([1]) });
   };
-  const server = { isMissing: false, requests: [] as string[] };
+  const server = { isMissing: false, isDead: false, requests: [] as string[] };
   const pdtClock = createPdtClock();
   const seen = { fed: [] as string[], states: [] as string[] };
   const loop = startClearAudioLoop({
@@ -65,9 +65,14 @@ function openLoop(isVideoProgressing = (): boolean => true) {
     feed: (_bytes, url) => void seen.fed.push(url.split("/").at(-1) ?? ""),
     onNoAudio: (reason) => seen.states.push(reason),
     onAudioReturned: () => seen.states.push("returned"),
-    async fetch(input) {
+    async fetch(input, init) {
       const url = new URL(String(input));
       server.requests.push(url.search);
+      if (server.isDead) {
+        await new Promise((_, reject) =>
+          init?.signal?.addEventListener("abort", () => reject(new Error("aborted"))),
+        );
+      }
       if (server.isMissing) return new Response(null, { status: 404 });
       const name = url.pathname.split("/").at(-1) ?? "";
       const body = name.endsWith(".m3u8")
@@ -95,6 +100,19 @@ test("it starts at the live edge, fetches each part once, and dates the audio", 
   const video = document.createElement("video");
   const clock = pdtMediaClock(video, pdtClock, () => Date.UTC(2026, 0, 1, 0, 0, 10));
   expect(clock()).toBeCloseTo(10, 2);
+});
+
+test("a connection without a response is given up after 10 s", async () => {
+  vi.useFakeTimers();
+  const { loop, server } = openLoop();
+  server.isDead = true;
+  const outcome = vi.fn();
+  loop.tick().catch(outcome);
+  await vi.advanceTimersByTimeAsync(9000);
+  expect(outcome).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(outcome).toHaveBeenCalled();
+  vi.useRealTimers();
 });
 
 test("a playlist that stays missing while the video plays means no audio, until it comes back", async () => {

@@ -23,6 +23,8 @@ export const CLEAR_AUDIO_TUNING = {
   errorLogSpacingMs: 30_000,
   maxRememberedUris: 400,
   progressingMs: 1500,
+  /** Longer than the server holds a playlist request. */
+  requestTimeoutMs: 10_000,
 } as const;
 
 export type NoAudioReason = "no-rendition" | "unsupported-codec";
@@ -81,13 +83,24 @@ export function startClearAudioLoop(options: ClearAudioLoopOptions) {
   let lastLogAt = Number.NEGATIVE_INFINITY;
   let unloggedErrors = 0;
 
-  const get = (url: URL) =>
-    request(withViewerParams(url.href), {
-      signal,
-      cache: "no-store",
-      credentials: "same-origin",
-      headers: headers(url.href),
-    });
+  async function get(url: URL) {
+    const attempt = new AbortController();
+    const abort = () => attempt.abort();
+    signal.addEventListener("abort", abort);
+    const limit = setTimeout(abort, CLEAR_AUDIO_TUNING.requestTimeoutMs);
+    try {
+      const response = await request(withViewerParams(url.href), {
+        signal: attempt.signal,
+        cache: "no-store",
+        credentials: "same-origin",
+        headers: headers(url.href),
+      });
+      return { ok: response.ok, status: response.status, bytes: await response.arrayBuffer() };
+    } finally {
+      clearTimeout(limit);
+      signal.removeEventListener("abort", abort);
+    }
+  }
 
   function setNoAudio(reason: NoAudioReason): void {
     if (reason === noAudioReason) return;
@@ -119,7 +132,7 @@ export function startClearAudioLoop(options: ClearAudioLoopOptions) {
       position = undefined;
       throw new ClearAudioStatusError("clear-audio playlist", response.status);
     }
-    return parseLowLatencyPlaylist(await response.text());
+    return parseLowLatencyPlaylist(new TextDecoder().decode(response.bytes));
   }
 
   async function fetchInit(uri: string): Promise<void> {
@@ -130,9 +143,8 @@ export function startClearAudioLoop(options: ClearAudioLoopOptions) {
       config = null;
     }
     const url = new URL(uri, playlistUrl);
-    const response = await get(url);
-    if (!response.ok) throw new ClearAudioStatusError("clear-audio init", response.status);
-    const bytes = await response.arrayBuffer();
+    const { ok, status, bytes } = await get(url);
+    if (!ok) throw new ClearAudioStatusError("clear-audio init", status);
     initUri = uri;
     config = parseOpusTrackConfig(new Uint8Array(bytes));
     if (config && !signal.aborted) options.feed(bytes, url.href);
@@ -148,9 +160,8 @@ export function startClearAudioLoop(options: ClearAudioLoopOptions) {
 
     for (const { uri, msn, segmentStart } of selectClearAudioFetches(playlist, progress)) {
       const url = new URL(uri, playlistUrl);
-      const response = await get(url);
-      if (!response.ok) break;
-      const bytes = await response.arrayBuffer();
+      const { ok, bytes } = await get(url);
+      if (!ok) break;
       if (signal.aborted) return;
       progress.uris.add(uri);
       progress.msns.add(msn);

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import type { LoaderConfiguration, LoaderContext } from "hls.js";
+import Hls, { type LoaderConfiguration, type LoaderContext } from "hls.js";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { abortAllHlsLoads, HlsLoader, prefetchHlsSource, registerAudioBridgeSink } from "./hlsLoader";
 
@@ -24,7 +24,8 @@ afterEach(() => {
 async function load(url: string, startPosition = 0) {
   const loader = new HlsLoader({ startPosition });
   const outcomes: string[] = [];
-  loader.load({ url } as LoaderContext, { timeout: 60_000 } as LoaderConfiguration, {
+  const loadPolicy = Hls.DefaultConfig.fragLoadPolicy.default;
+  loader.load({ url } as LoaderContext, { loadPolicy, timeout: 120_000 } as LoaderConfiguration, {
     onSuccess: () => outcomes.push("loaded"),
     onError: ({ code }) => outcomes.push(`error ${code}`),
     onTimeout: () => outcomes.push("timeout"),
@@ -73,8 +74,23 @@ test("a body that stalls times out, and an aborted request reports nothing", asy
   respond = () => new Response(new ReadableStream());
   const [stalled, aborted] = [await load("/a.m4s"), await load("/b.m4s")];
   aborted.loader.abort();
-  await vi.advanceTimersByTimeAsync(60_000);
+  await vi.advanceTimersByTimeAsync(119_000);
+  expect(stalled.outcomes).toEqual([]);
+  await vi.advanceTimersByTimeAsync(1000);
   expect([stalled.outcomes, aborted.outcomes, aborted.loader.stats.aborted]).toEqual([["timeout"], [], true]);
+});
+
+test("a connection without a response is given up after 10 s, whoever began the request", async () => {
+  const refusals = [new Response("", { status: 403 })];
+  respond = () => refusals.pop() ?? new Promise<Response>(() => {});
+  const refused = await load("/refused.m4s");
+  const base = "/dam/ada/dead/hls/clear/";
+  prefetchHlsSource(`${base}master.m3u8`, true);
+  await vi.advanceTimersByTimeAsync(9000);
+  const prefetched = await load(`${base}init.mp4`);
+  expect([refused.outcomes, prefetched.outcomes]).toEqual([[], []]);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([refused.outcomes, prefetched.outcomes]).toEqual([["timeout"], ["timeout"]]);
 });
 
 test("a failing audio sink disturbs neither the others nor the load", async () => {

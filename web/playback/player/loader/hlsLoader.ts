@@ -44,6 +44,7 @@ export class HlsLoader implements Loader<LoaderContext> {
   stats = createLoaderStats();
   private abortController: AbortController | null = null;
   private requestTimeout: ReturnType<typeof setTimeout> | undefined;
+  private onExpired = () => {};
   private readonly startsAtBeginning: boolean;
 
   constructor(config?: Partial<HlsConfig>) {
@@ -57,14 +58,12 @@ export class HlsLoader implements Loader<LoaderContext> {
     this.abortController = controller;
     activeLoaders.add(this);
     stats.loading.start = performance.now();
-    // Covers the body too: a connection that stalls after the headers must not hold the player forever.
-    if (config.timeout) {
-      this.requestTimeout = setTimeout(() => {
-        this.abort();
-        callbacks.onTimeout(stats, context, null);
-      }, config.timeout);
-    }
-    this.download(context, controller.signal).then(
+    this.onExpired = () => {
+      if (controller.signal.aborted) return;
+      this.abort();
+      callbacks.onTimeout(stats, context, null);
+    };
+    this.download(context, config, controller.signal).then(
       ({ data, response }) => {
         if (controller.signal.aborted) return;
         this.finish();
@@ -98,8 +97,20 @@ export class HlsLoader implements Loader<LoaderContext> {
     activeLoaders.delete(this);
   }
 
-  private async download(context: LoaderContext, signal: AbortSignal) {
+  /** Counts from the start of the request, which for a prefetch lies before that of the loader. */
+  private limitTo(limitMs: number, config: LoaderConfiguration): void {
+    clearTimeout(this.requestTimeout);
+    // hls.js names it in its error.
+    config.timeout = limitMs;
+    const elapsedMs = performance.now() - this.stats.loading.start;
+    this.requestTimeout = setTimeout(this.onExpired, Math.max(0, limitMs - elapsedMs));
+  }
+
+  private async download(context: LoaderContext, config: LoaderConfiguration, signal: AbortSignal) {
     const { stats } = this;
+    const { maxTimeToFirstByteMs, maxLoadTimeMs } = config.loadPolicy;
+    // A dead connection shows by the missing response, long before a slow one has used up its time.
+    const responseLimitMs = Math.min(maxTimeToFirstByteMs || Infinity, maxLoadTimeMs);
     const { url } = context;
     const isSegment = SEGMENT.test(url);
     const isPlaylist = PLAYLIST.test(url);
@@ -109,6 +120,7 @@ export class HlsLoader implements Loader<LoaderContext> {
       signal.addEventListener("abort", () => prefetched.controller.abort());
       stats.loading.start = prefetched.startedAt;
     }
+    this.limitTo(responseLimitMs, config);
     const pending = prefetched?.response ?? request(url, isSegment ? "default" : "no-cache", signal, range);
     if (isPlaylist) prefetchHlsStartup(url, this.startsAtBeginning);
 
@@ -117,10 +129,12 @@ export class HlsLoader implements Loader<LoaderContext> {
       // The browser may have cached a refusal from before the cookie was renewed.
       response.body?.cancel().catch(() => {});
       stats.loading.start = performance.now();
+      this.limitTo(responseLimitMs, config);
       response = await request(url, "reload", signal, range);
     }
     if (!response.ok) throw new HttpStatusError(response.status);
 
+    this.limitTo(maxLoadTimeMs, config);
     stats.loading.first = performance.now();
     stats.total = Number(response.headers.get("content-length")) || 0;
     const data = isPlaylist ? rewritePlaylist(await response.text(), url) : await response.arrayBuffer();
