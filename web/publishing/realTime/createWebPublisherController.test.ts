@@ -113,11 +113,14 @@ test.each<[cause: string, notices: number, end: (world: ReturnType<typeof setUp>
   const world = setUp();
   await world.controller.startScreenShare();
   expect(world.state()).toEqual(liveIn("1"));
+  const errors = new Set<unknown>();
+  world.controller.subscribe(() => errors.add(world.controller.getSnapshot().error));
   end(world);
   await vi.advanceTimersByTimeAsync(0);
   expect(world.state()).toEqual(ENDED);
   expect(world.client.unpublish).toHaveBeenCalledOnce();
   expect(world.tellConnectionLost).toHaveBeenCalledTimes(notices);
+  expect([...errors]).toEqual([null]);
 });
 
 test("two quick picks leave one capture", async () => {

@@ -189,7 +189,7 @@ export class PublishAttempt {
     client.on("error", (error) => this.listener.onError(error));
     client.on("lost", () => this.listener.onLost());
     client.on("hangup", ({ reason }) => {
-      this.listener.onError(new Error(hangupText(reason)));
+      console.warn(`[webPublisherController] ${hangupText(reason)}`);
       this.listener.onLost(reason === CLOSED_BY_GATEWAY);
     });
     const tokenTimer = setInterval(() => {
