@@ -153,6 +153,30 @@ it("frees a seat that is granted after the stop, and takes no other before", asy
   expect(lockSeat).toHaveBeenCalledTimes(2);
 });
 
+it("keeps what is picked while the former share still waits for its seat", async () => {
+  let grant = (_seat: PublisherSeat) => {};
+  const { pick, publish, stop, finish } = setUp({
+    lockSeat: () => new Promise<PublisherSeat>((resolve) => (grant = resolve)),
+  });
+  const first = await pick();
+  publish().catch(() => {});
+  await vi.advanceTimersByTimeAsync(0);
+  const second = await pick();
+  await finish(second.prepared);
+  // As a switch of the presentation does.
+  await finish(stop("switch"));
+  expect([first.capture.readyState, second.capture.readyState]).toEqual(["ended", "live"]);
+  grant({ video_room_id: 5 } as PublisherSeat);
+});
+
+it("tells every stop of a share that its seat may still be taken", async () => {
+  const { pick, publish, stop, finish } = setUp({ giveBackSeat: async () => new Error("refused") });
+  await pick();
+  await finish(publish());
+  expect(await finish(Promise.all([stop(), stop()]))).toEqual([true, true]);
+  expect(await finish(stop())).toBe(false);
+});
+
 it("ends a share whose connection is lost, and says so", async () => {
   let lose = () => {};
   const { pick, publish, finish, log } = setUp({

@@ -51,7 +51,8 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
   const picker = new ScreenPicker(deps.pickCapture);
   const releaseSeat = createShareSeatRelease(deps.giveBackSeat);
   let share: ShareAttempt | null = null;
-  let ending: Promise<unknown> = Promise.resolve();
+  /** Shares that are being taken off the air, each with whether its seat may still be taken. */
+  const endings = new Set<Promise<boolean>>();
   /** The latest start. One that was stopped may still get a seat, and would take it from the next. */
   let starting: Promise<unknown> = Promise.resolve();
   let publishing: { capture: MediaStream; done: Promise<void> } | null = null;
@@ -109,8 +110,8 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
         live.close();
       }
     };
-    const ended = run();
-    ending = Promise.all([ending, ended]);
+    const ended = run().finally(() => endings.delete(ended));
+    endings.add(ended);
     return ended;
   }
 
@@ -119,18 +120,18 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
    * is released also when this page holds none there.
    */
   async function stop(reason?: string, roomIdHint?: string): Promise<boolean> {
-    const capture = heldCapture();
     const live = share;
+    // What was picked while a share is starting or ending is for the next one.
+    const capture = live?.capture ?? publishing?.capture ?? heldCapture();
     const endReason = normalizeEndReason(reason, "stop");
     picker.supersede();
     let hasFailed = false;
     if (live) {
       hasFailed = await whileStopping(() => takeOffAir(live, endReason));
     } else {
-      await ending;
+      hasFailed = (await Promise.all(endings)).includes(true);
       if (roomIdHint) hasFailed = await whileStopping(() => releaseSeat(roomIdHint));
     }
-    // One that was picked meanwhile is for the next share.
     if (capture) dropCapture(capture);
     return hasFailed;
   }
@@ -164,7 +165,7 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
 
   async function startShare(capture: MediaStream): Promise<void> {
     const isWanted = picker.watch();
-    await Promise.all([ending, starting]);
+    await Promise.all([...endings, starting]);
     // Stopped, or another choice made, while the former share was ending.
     if (!isWanted()) throw superseded();
     if (share) {
