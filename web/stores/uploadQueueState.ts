@@ -140,13 +140,18 @@ export const pendingUploadCountAtom = atom(
   (get) => get(activeUploadsAtom).length + get(queuedUploadsAtom).length,
 );
 
-/** Merges the entry into the row with its id, else into the row with its name, which keeps its id; else appends it. */
+/**
+ * Merges the entry into the row with its id, else into the one with its name from the same source, which keeps its id;
+ * else appends it.
+ */
 export const upsertUploadHistoryAtom = atom(null, (get, set, entry: FileUploadEntry) => {
   const rows = get(uploadHistoryAtom);
   const given = Object.fromEntries(Object.entries(entry).filter(([, value]) => value != null));
   const known =
     rows.find(({ id }) => id === entry.id) ??
-    rows.find(({ name }) => name.toLowerCase() === entry.name.toLowerCase());
+    rows.find(
+      ({ source, name }) => source === entry.source && name.toLowerCase() === entry.name.toLowerCase(),
+    );
   set(
     uploadHistoryAtom,
     known ? rows.map((row) => (row === known ? { ...row, ...given, id: row.id } : row)) : [...rows, entry],

@@ -1,8 +1,14 @@
 import { expect, test } from "vitest";
 import { effectivePrepareStatus, fileReadinessByName } from "./readiness";
 
-const queued = (status: "uploading" | "processing") => [{ fileName: "clip.mp4", status, s3Key: null }];
-const listed = [{ name: "CLIP.mp4", s3Key: "listed" }];
+const queued = (status: "uploading" | "processing") => [
+  { source: "box", fileName: "clip.mp4", status: "queued", s3Key: "cloud" } as const,
+  { source: "local", fileName: "clip.mp4", status, s3Key: null } as const,
+];
+const listed = [
+  { source: "box", name: "clip.mp4", s3Key: "cloud" },
+  { source: "local", name: "CLIP.mp4", s3Key: "listed" },
+] as const;
 
 test.each([
   ["a running upload decides", queued("uploading"), listed, "fallback", { isReady: false, s3Key: "listed" }],

@@ -1,19 +1,24 @@
-import type { UploadQueueItem } from "../../stores/uploadQueueState";
-import { PrepareStatus } from "../../stores/vocabulary";
+import type { FileUploadEntry, UploadQueueItem } from "../../stores/uploadQueueState";
+import { DamType, PrepareStatus } from "../../stores/vocabulary";
 
 /** Shown in place of a file whose first segments are not uploaded yet. */
 export const BUFFERING_TEXT = "Buffering in progress";
 
-/** Whether a file, known only by its name, can be presented from storage. An upload in the queue decides. */
+/** Whether a local file, known only by its name, can be presented from storage. An upload in the queue decides. */
 export function fileReadinessByName(
   fileName: string,
-  queue: readonly Pick<UploadQueueItem, "fileName" | "status" | "s3Key">[],
-  listedFiles: readonly { name: string; s3Key?: string | null }[],
+  queue: readonly Pick<UploadQueueItem, "fileName" | "source" | "status" | "s3Key">[],
+  listedFiles: readonly Pick<FileUploadEntry, "name" | "source" | "s3Key">[],
   fallbackKey?: string | null,
 ): { isReady: boolean; s3Key: string | null } {
-  const matches = (name: string) => name.toLowerCase() === fileName.toLowerCase();
-  const item = queue.find((queued) => matches(queued.fileName));
-  const s3Key = item?.s3Key ?? listedFiles.find(({ name }) => matches(name))?.s3Key ?? fallbackKey ?? null;
+  const matches = (name: string, source: DamType) =>
+    source === DamType.LOCAL && name.toLowerCase() === fileName.toLowerCase();
+  const item = queue.find((queued) => matches(queued.fileName, queued.source));
+  const s3Key =
+    item?.s3Key ??
+    listedFiles.find(({ name, source }) => matches(name, source))?.s3Key ??
+    fallbackKey ??
+    null;
   return {
     isReady: item ? item.status === "completed" || item.status === "processing" : Boolean(s3Key),
     s3Key,

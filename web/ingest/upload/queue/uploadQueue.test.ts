@@ -39,7 +39,7 @@ it("matches by stream name or provider id, and copies only shared facts into the
   expect(history()[0]).not.toHaveProperty("progress");
 });
 
-it("merges a history entry into the row of the same name, which keeps its id and its values", () => {
+it("merges a history entry into the row of the same name and source, which keeps its id and its values", () => {
   const entry = { source: "local", addedAt: 1 } as const;
   uploadQueue.upsertFileUploadFile({ ...entry, id: "old", name: "Cut.mp4", duration: 3 });
   uploadQueue.upsertFileUploadFile({
@@ -49,7 +49,8 @@ it("merges a history entry into the row of the same name, which keeps its id and
     duration: undefined,
     fileSize: 9,
   });
-  expect(history()).toMatchObject([{ id: "old", duration: 3, fileSize: 9 }]);
+  uploadQueue.upsertFileUploadFile({ ...entry, id: "cloud", name: "cut.mp4", source: "box" });
+  expect(history()).toMatchObject([{ id: "old", duration: 3, fileSize: 9 }, { id: "cloud" }]);
 });
 
 it.each([
