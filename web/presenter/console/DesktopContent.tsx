@@ -5,16 +5,12 @@ import { useServerTimeSync } from "../../playback/sync/serverClock";
 import { useApplyWorkspaceSecurityDefaults } from "../../policy/useApplyWorkspaceSecurityDefaults";
 import { useBufferPreferencesSync } from "../../policy/useBufferPreferencesSync";
 import { useLockModesWhileLive } from "../../policy/useLockModesWhileLive";
+import { guardRealtimeSwitch } from "../../sources/files/realtimeGuards";
 import { usePreparedLocalFilesSeed } from "../../sources/files/usePreparedLocalFilesSeed";
 import { useDrmModeGuard } from "../../sources/security/useDrmModeGuard";
 import { publisherRoomIdAtom } from "../../stores/activityState";
 import { graphicsAccelerationPromptAtom, integrationPanelAtom } from "../../stores/consoleState";
-import {
-  isPresentationUnderWayAtom,
-  isPresentingAtom,
-  isReplaceableAtom,
-  presentationAtom,
-} from "../../stores/presentation";
+import { isPresentationUnderWayAtom, isReplaceableAtom, presentationAtom } from "../../stores/presentation";
 import { sharedStore, useAtom, useAtomValue } from "../../stores/sharedStore";
 import { usePublisherReadyFailedHandler } from "../../streaming/seat/publisherReadyFailed";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
@@ -35,7 +31,6 @@ import { DesktopHeader } from "./DesktopHeader";
 import { DesktopLeftPanel } from "./DesktopLeftPanel";
 import { DesktopRightPanel } from "./DesktopRightPanel";
 import { LiveBadge } from "./LiveBadge";
-import { guardStartRealtime } from "./realtimeGuards";
 import { signOutOfConsole } from "./signOutOfConsole";
 import { useCollapsibleWindow } from "./useCollapsibleWindow";
 import { usePermissionWatch } from "./usePermissionWatch";
@@ -74,7 +69,6 @@ export function DesktopContent() {
   const isCollapsed = useCollapsibleWindow();
   const panel = useAtomValue(integrationPanelAtom);
   const main = useFallbackFocus<HTMLElement>(isCollapsed || panel);
-  const isLive = useAtomValue(isPresentingAtom);
 
   useBufferPreferencesSync();
   useApplyWorkspaceSecurityDefaults();
@@ -105,9 +99,7 @@ export function DesktopContent() {
       <DisplayMediaPickDialog />
       {isPicking && (
         <ScreenShareDialog
-          onSelect={(window) =>
-            void (isLive ? guardStartRealtime(() => selectWindow(window)) : selectWindow(window))
-          }
+          onSelect={(window) => void guardRealtimeSwitch(() => selectWindow(window))}
           onClose={() => setPicking(false)}
         />
       )}

@@ -1,3 +1,4 @@
+import { guardRealtimeSwitch } from "../../sources/files/realtimeGuards";
 import { integrationPanelAtom } from "../../stores/consoleState";
 import { useAtom } from "../../stores/sharedStore";
 import { IntegrationPanel } from "../../stores/vocabulary";
@@ -23,7 +24,10 @@ export function DesktopLeftPanel({ onPickWindow }: { onPickWindow: () => void })
             <QualitySettingsPanel />
           </ConsolePanelFrame>
         ) : (
-          <PresentSourcePanel onPickWindow={onPickWindow} onPickPremiere={() => void pickPremiere()} />
+          <PresentSourcePanel
+            onPickWindow={onPickWindow}
+            onPickPremiere={() => void guardRealtimeSwitch(pickPremiere)}
+          />
         )}
       </div>
       <StreamFooter />

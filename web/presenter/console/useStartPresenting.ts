@@ -1,13 +1,13 @@
 import { useRef, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
+import { guardStartRealtime, shouldGuardRealtimeStart } from "../../sources/files/realtimeGuards";
 import { isPresentingAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streaming } from "../../streaming/streaming";
 import { confirmReadyToPresent } from "../../updates/gate/gateChecks";
 import { ensureScreenPermission, showScreenPermissionDialog } from "../picker/screenPermission";
-import { guardStartRealtime, shouldGuardRealtimeStart } from "./realtimeGuards";
 
 /** After that the button is free again, whatever a start still waits for. */
 const PENDING_PHASE_TIMEOUT_MS = 20_000;

@@ -18,6 +18,7 @@ import { streaming } from "../../streaming/streaming";
 import type { ReadyItem } from "../rows/readyItem";
 import { readyItemLabels, uploadToReadyItem } from "../rows/readyItems";
 import { type PickedDamFile, selectDamFile } from "./damFileSelection";
+import { guardRealtimeSwitch } from "./realtimeGuards";
 import {
   LOCAL_FILE_TTL_MS,
   readyLocalFilesAtom,
@@ -125,7 +126,7 @@ function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boo
           drmProtected: entry.useDrm,
         });
       const filePath = sharedStore.get(filePathsAtom).get(name);
-      if (filePath) void streaming.selectSource({ type: "file", filePath });
+      if (filePath) void guardRealtimeSwitch(() => streaming.selectSource({ type: "file", filePath }));
     },
     remove: () => void cancelEntry(entry, isCurrent),
   };

@@ -1,6 +1,7 @@
 import { assetIdOf, hasBegun, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { fileReadinessByName } from "../../media/info/readiness";
 import { activeDamAssetIdAtom, streamingLoadingAtom } from "../../stores/activityState";
+import { isPresentingAtom } from "../../stores/presentation";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { activeUploadsAtom, type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType, StreamMode } from "../../stores/vocabulary";
@@ -84,3 +85,7 @@ export async function guardStartRealtime(
     },
   });
 }
+
+/** While something is presented, another source goes on the air as soon as it is selected. */
+export const guardRealtimeSwitch = (select: () => Promise<unknown>): Promise<unknown> =>
+  sharedStore.get(isPresentingAtom) ? guardStartRealtime(select) : select();
