@@ -8,8 +8,10 @@ export type BusyReason = "presenting" | "starting-or-stopping" | "uploading";
 export const desktopBusyReasonAtom = atom((get): BusyReason | null => {
   if (get(isPresentingAtom)) return "presenting";
   if (get(isPresentationUnderWayAtom)) return "starting-or-stopping";
-  const isUploading = get(uploadQueueAtom).some(({ status }) =>
-    ["uploading", "processing", "queued"].includes(status),
+  const isUploading = get(uploadQueueAtom).some(
+    // A real-time file is listed as queued, and never uploaded.
+    ({ status, uploadDeferred }) =>
+      ["uploading", "processing", "queued"].includes(status) && !(status === "queued" && uploadDeferred),
   );
   const isIngesting = get(mediaPackageQueueAtom).some(({ status }) =>
     ["claiming", "queued", "ingesting"].includes(status),
