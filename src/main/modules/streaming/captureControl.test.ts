@@ -103,6 +103,10 @@ test("a file has its sound after a window without any, and beside one that is re
   engine.selectWindowSource = () => false;
   sources.selectWindowSource(5);
   expect(isAudible).toBe(true);
+  isAudible = false;
+  engine.selectScreenSource = () => false;
+  sources.selectScreenSource();
+  expect(isAudible).toBe(true);
 });
 
 test("a file is shown from its first frame", () => {

@@ -32,6 +32,7 @@ export class SourceSelection {
     log.info("Selecting screen source:", displayId);
     const answer = callEngine(this.deps.getEngine(), "selectScreenSource", { displayId });
     if (answer.success) this.followUp("selectScreenSource");
+    else this.hearOwnSound();
     return answer;
   }
 
