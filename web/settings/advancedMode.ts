@@ -61,15 +61,11 @@ export function useAdvancedMode() {
 /** The desktop app keeps the unlock over sign-outs and cleared storage. */
 export function useRestoreAdvancedMode(): void {
   useEffect(() => {
-    let isMounted = true;
     const restore = async () => {
       const features = unlockedFeaturesOf(await desktopBridge()?.advancedMode?.get());
       // Given back too: the desktop process forgets an earlier version's passcode once it has returned it.
-      if (features && isMounted) await changeUnlock(features);
+      if (features) await changeUnlock(features);
     };
     restore().catch((error: unknown) => console.warn("[advancedMode] The unlock was not read:", error));
-    return () => {
-      isMounted = false;
-    };
   }, []);
 }
