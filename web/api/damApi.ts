@@ -17,7 +17,7 @@ import {
 } from "./playbackAuth";
 import { grantedPaths, requestPlaybackCookie } from "./playbackCookieRequest";
 import type { PlaybackScope } from "./playbackScope";
-import { given, listOf, record } from "./readJson";
+import { given, listOf, type Reader, record } from "./readJson";
 
 export interface DamConnectionStatus {
   authenticated: boolean;
@@ -196,7 +196,11 @@ interface PreviewAnswer {
 
 const readPage = record<DamPage>({ data: listOf(record<DamItem>({ id: given, name: given })) });
 const readUrl = record<{ url: string }>({ url: given });
-const readConnectResult = record<DamConnectResult>({ sessionId: given });
+/** Refused credentials have no session. */
+const readConnectResult: Reader<DamConnectResult> = (json) => {
+  const answer = record<DamConnectResult>()(json);
+  return answer?.success === false || answer?.sessionId ? answer : undefined;
+};
 const readPreparedFiles = record<{ data: PreparedDamFile[] }>({
   data: listOf(record<PreparedDamFile>({ assetId: given, name: given })),
 });

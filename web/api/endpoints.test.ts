@@ -152,3 +152,9 @@ test("asks for the accelerated route once, and does without it after a failure",
   const limits = requests.map(({ timeout = 0 }) => timeout);
   expect(limits, "a picture waits for both").toEqual([5_000, 5_000]);
 });
+
+test("refused credentials and an empty scene library are responses, too", async () => {
+  answers = [{ data: { success: false } }, { data: { next_cursor: null } }];
+  expect(await damApi.connectIconik({ appId: "a", authToken: "b" })).toEqual({ success: false });
+  expect(await mirisApi.listAssets()).toMatchObject({ items: [] });
+});

@@ -41,7 +41,9 @@ export const mirisApi = {
   getStatus: () => getJson("/miris/status", record<{ connected: boolean }>({ connected: given })),
   disconnect: async () => (await apiClient.delete("/miris/connect")).data,
   listAssets: (params: { cursor?: string; search?: string } = {}) =>
-    getJson("/miris/assets", record<MirisAssetPage>({ items: listOf(readAsset) }), { params }),
+    getJson("/miris/assets", record<MirisAssetPage>({ items: (json) => listOf(readAsset)(json ?? []) }), {
+      params,
+    }),
   getAsset: async (assetId: string) => getJson(apiPath`/miris/assets/${assetId}`, readAsset),
   getViewerKey: async (roomId: string) =>
     getJson(apiPath`/miris/streams/${roomId}/viewer-key`, record<MirisViewerKey>({ viewerKey: given })),

@@ -10,7 +10,7 @@ const FIRST_VIEW_MS = 10_000;
  * Firefox never asks again for a module that could not be loaded, nor for one that imports it, until the page is
  * reloaded. There the service has to respond first. Chromium loads such a module anew.
  */
-async function loadWhenReachable<Module>(load: () => Promise<Module>): Promise<Module> {
+export async function loadWhenReachable<Module>(load: () => Promise<Module>): Promise<Module> {
   if (!navigator.userAgent.includes("Chrome/") && performance.now() > FIRST_VIEW_MS) {
     const { status } = await reachService(LONGEST_DELAY_MS);
     if (status >= 500) throw new Error(`The service responds with ${status}`);
