@@ -52,6 +52,23 @@ export const REAL_FILMS: Readonly<Record<string, RealFilm>> = {
     video: `${OPEN_GOP} -g 4 -keyint_min 4`,
     copy: { input: "-ss 3" },
   },
+  "MPEG-2 with open GOPs": {
+    extension: "mov",
+    seconds: 11,
+    video: "-c:v mpeg2video -b:v 4M -bf 2 -g 12 -sc_threshold 1000000000",
+  },
+  "4:2:2 with open GOPs": {
+    extension: "mov",
+    seconds: 11,
+    video: `${H264_422} -sc_threshold 0 -pix_fmt yuv422p10le -x264-params open-gop=1`,
+  },
+  // Encoded into five chunks, of which only the last is extended.
+  "silent and turned": {
+    seconds: 9.4,
+    audio: false,
+    video: `-vf transpose=clock ${H264}`,
+    copy: { output: "-metadata:s:v rotate=90" },
+  },
   "without an edit list": { seconds: 11, container: "-use_editlist 0" },
   fragmented: { seconds: 11, container: "-movflags empty_moov+frag_keyframe" },
   "trimmed at its end": { seconds: 8, edits: [[0, 5.2]] },

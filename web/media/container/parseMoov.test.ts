@@ -94,6 +94,17 @@ test("samples that lie in no chunk get no offset", async () => {
   expect([track.stsz.length, ...track.sampleOffsets]).toEqual([5, 100, 110, 700]);
 });
 
+test.each([
+  ["xd55", [0, 12, 24]],
+  ["avc1", [0, 24]],
+])(
+  "%s starts at the keyframes %j: those of open GOPs count unless the video is copied",
+  async (type, keyframes) => {
+    const tables = [visual(type), table("stss", [1], [25]), table("stps", [13])];
+    expect((await parse("vide", tables)).keyframeSamples).toEqual(keyframes);
+  },
+);
+
 test("empty edits delay the track, and composition offsets are signed", async () => {
   const edits = [
     [300, -1, 0],

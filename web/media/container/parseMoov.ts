@@ -10,6 +10,7 @@ import {
   viewOf,
 } from "./boxes";
 import { followEdits, MIN_PAUSE_SEC } from "./followEdits";
+import { isH264Fourcc, isHevcFourcc } from "./fourcc";
 import { type CodecDetails, parseSampleEntry } from "./sampleEntry";
 import { type MediaEdit, type MovTrack, type ParsedMovie, storedChunks } from "./sampleTable";
 import { readMoov, scanTopLevelAtoms } from "./scanTopLevelAtoms";
@@ -82,7 +83,7 @@ async function parseTrack(moov: Uint8Array, trak: BoxEntry): Promise<MovTrack> {
     stsc,
     chunkOffsets,
     sampleOffsets: await locateSamples({ stsc, chunkOffsets }, sizes.stsz),
-    keyframeSamples: await readEntries(view, table("stss"), 4, (at) => uint32(at) - 1),
+    keyframeSamples: await readKeyframes(view, codec, table("stss"), table("stps")),
     ...(firstEdit && { editMediaTime: firstEdit.start, editDelaySec: firstEdit.shownAtSec }),
     ...(Number.isFinite(editEndTime) && { editEndTime }),
     hasGaps: edits.some((edit, index) => secondsBetween(edits[index - 1], edit, timescale) > shortestGapSec),
@@ -108,6 +109,21 @@ async function readEntries<Entry>(
     entries.push(readEntry(first + index * entrySize));
   }
   return entries;
+}
+
+/** QuickTime lists the keyframes of open GOPs apart, in `stps`. */
+async function readKeyframes(
+  view: DataView,
+  { codecFourCC }: CodecDetails,
+  stss: BoxEntry | undefined,
+  stps: BoxEntry | undefined,
+): Promise<number[]> {
+  const read = (box?: BoxEntry) => readEntries(view, box, 4, (at) => view.getUint32(at) - 1);
+  const closed = await read(stss);
+  // A copy may only be cut where every decoder can start.
+  const isCopyable = isH264Fourcc(codecFourCC) || isHevcFourcc(codecFourCC);
+  if (closed.length === 0 || isCopyable) return closed;
+  return [...new Set([...closed, ...(await read(stps))])].sort((a, b) => a - b);
 }
 
 const pcmFrameBytes = ({ bitsPerSample = 0, channelCount }: CodecDetails) =>
