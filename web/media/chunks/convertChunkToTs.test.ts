@@ -77,7 +77,7 @@ test.each([undefined, false] as const)("a tail pad holds the last frame (audio: 
 
 test("a conversion that hangs ends with the manager", async () => {
   const { source, chunks } = await analyzeSource(await film());
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   ffmpegFaults.exec = () => new Promise(() => vi.advanceTimersByTime(120_000));
   await expect(
     convertChunkToTs(source, chunks[1] as ChunkPlanEntry, { ffmpeg: manager, mode: "remux" }),

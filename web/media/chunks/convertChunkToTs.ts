@@ -1,4 +1,3 @@
-import { withTimeout } from "../../../src/shared/withTimeout";
 import { compositionTimes, decodeTime, earliest, hasMonoAudio } from "../container/sampleTable";
 import type { Bytes } from "../container/sourceFile";
 import { poolInstanceLogs } from "../ffmpeg/FFmpegPool";
@@ -9,10 +8,10 @@ import {
   annexBFilters,
   argv,
   bitstreamFilterArgs,
-  silentInputArgs,
   VIDEO_ENCODE_ARGS,
   videoFilterArgs,
 } from "../ffmpeg/ffmpegArgs";
+import { withWorkTimeout } from "../ffmpeg/withWorkTimeout";
 import { buildMiniMov, compositionLift } from "./buildMiniMov";
 import {
   AAC_FRAME_SEC,
@@ -111,7 +110,7 @@ export async function convertChunkToTs(
     ffmpeg instanceof FfmpegManager
       ? convertChunkOnManager(ffmpeg, miniMov, chunk, conversion)
       : convertChunkOnInstance(ffmpeg, miniMov, chunk, conversion);
-  const converted = await withTimeout(converting, chunkTimeoutMs(chunk.duration), () => {
+  const converted = await withWorkTimeout(converting, chunkTimeoutMs(chunk.duration), () => {
     // A pooled instance is ended by its pool, when the caller releases it as failed.
     if (ffmpeg instanceof FfmpegManager) ffmpeg.terminate();
     return hangError(chunk, conversion, ffmpeg);
@@ -175,7 +174,7 @@ async function convertChunkOnInstance(
     const exitCode = await instance.exec([
       ...[...decodeArgs, "-fflags", "+genpts", "-i", input],
       ...(decoded ? ["-i", audio.output, ...argv("-map 0:v:0 -map 1:a:0")] : []),
-      ...(mode === "remux" ? remuxArgs(conversion) : transcodeArgs(conversion, chunk.duration)),
+      ...(mode === "remux" ? remuxArgs(conversion) : transcodeArgs(conversion)),
       output,
     ]);
     if (exitCode !== 0) throw new Error(`FFmpeg ${mode} failed for chunk ${index} (exit ${exitCode})`);
@@ -200,10 +199,9 @@ function remuxArgs({ bitstreamFilters, copyAudio, isMono }: Conversion): string[
   ];
 }
 
-function transcodeArgs(conversion: Conversion, chunkSec: number): string[] {
-  const { tailPadSec = 0, hasAudio, videoFilter, fpsArgs = [], rateArgs = [] } = conversion;
+function transcodeArgs(conversion: Conversion): string[] {
+  const { hasAudio, videoFilter, fpsArgs = [], rateArgs = [] } = conversion;
   return [
-    ...(!hasAudio && tailPadSec > 0 ? silentInputArgs(chunkSec + tailPadSec) : []),
     ...videoFilterArgs(videoFilter),
     ...VIDEO_ENCODE_ARGS,
     ...fpsArgs,

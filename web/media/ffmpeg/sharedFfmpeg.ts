@@ -1,9 +1,9 @@
 // The page's shared instance, and the one queue for all that use it.
 
-import { withTimeout } from "../../../src/shared/withTimeout";
 import { delay } from "../../lib/delay";
 import { errorMessage } from "../../lib/errorMessage";
 import { echoErrorLines, FFMPEG_CONFIG, FfmpegInstance } from "./FfmpegInstance";
+import { withWorkTimeout } from "./withWorkTimeout";
 
 const STEP_TIMEOUT_MS = 30_000;
 /** An instance's heap only grows. */
@@ -105,7 +105,7 @@ export async function withFfmpegTimeout<Result>(
   { timeoutMs = STEP_TIMEOUT_MS, instance }: { timeoutMs?: number; instance?: FfmpegInstance } = {},
 ): Promise<Result> {
   try {
-    return await withTimeout(
+    return await withWorkTimeout(
       step,
       timeoutMs,
       () => new Error(`ffmpeg ${operationName} timeout (${timeoutMs}ms)`),

@@ -22,8 +22,8 @@ vi.setConfig({ testTimeout: FILM_TEST_TIMEOUT_MS });
 afterEach(() => expect(liveInstances.size).toBe(0));
 
 const CHUNKED = { sizeThreshold: 1 };
-const H264_OPEN_GOP =
-  "-c:v libx264 -preset veryfast -pix_fmt yuv422p10le -g 25 -sc_threshold 0 -x264-params open-gop=1";
+const H264_422 = "-c:v libx264 -preset veryfast -pix_fmt yuv422p10le -g 25 -sc_threshold 0";
+const H264_OPEN_GOP = `${H264_422} -x264-params open-gop=1`;
 const PROTECTED = { padTail: false, encryptedEgress: true };
 /** Noise from a frame on takes the segment that starts with it over the cap. */
 const oversized = (first: number) => ({
@@ -86,7 +86,7 @@ test.each<[string, TestFilmOptions, PipelineOptions, mode: string, firstName: st
   ["fragmented", { container: "-movflags empty_moov+frag_keyframe" }, {}, "remux", "stream0.ts", 10],
   ["open-GOP HEVC", { video: HEVC_OPEN_GOP }, {}, "transcode", "stream0.ts", 10],
   ["chunked open-GOP HEVC", { video: HEVC_OPEN_GOP }, CHUNKED, "transcode", "seg0.ts", 10],
-  ["chunked open-GOP H.264 in 4:2:2", { video: H264_OPEN_GOP }, CHUNKED, "transcode", "seg0.ts", 10],
+  ["open-GOP H.264 in 4:2:2", { video: H264_OPEN_GOP }, {}, "transcode", "seg0.ts", 10],
   ["an oversized segment, rebuilt", oversized(100), {}, "remux", "stream0.ts", 10],
   [
     "audio that starts late, and an oversized first segment",
@@ -123,6 +123,17 @@ test.each<[string, TestFilmOptions, PipelineOptions, mode: string, firstName: st
   const heard = audioPackets.filter((timeSec) => timeSec > -0.001);
   const steps = heard.map((timeSec, index) => timeSec - (heard[index - 1] ?? -0.02));
   expect(steps.filter((step) => step < 0.01 || step > 0.04)).toEqual([]);
+});
+
+test.each<[string, TestFilmOptions, PipelineOptions]>([
+  ["encoded", { seconds: 9.4, video: H264_422 }, {}],
+  ["copied, with an encoded tail", { seconds: 9.4 }, CHUNKED],
+  ["copied as a whole, with an encoded tail", { seconds: 11 }, {}],
+])("a silent film, %s, has the same tracks in every segment", async (_name, film, options) => {
+  const { sink, objects } = recordingSink();
+  await ingest({ ...film, audio: false }, sink, options);
+  const segments = await Promise.all([...objects.values()].map((segment) => inspectFilm([segment])));
+  expect(new Set(segments.map(({ audio }) => audio !== undefined)).size).toBe(1);
 });
 
 test.each<[string, TestFilmOptions, lastBeepSec: number]>([

@@ -17,7 +17,6 @@ import {
   NO_VIDEO_TEXT,
   UnsupportedCodecError,
 } from "../../../media/chunks/ingestVerdict";
-import { closedGopKeyframes } from "../../../media/chunks/preroll";
 import { checkBoxes, checkMovie } from "../../../media/container/checkMovie";
 import { isHevcFourcc } from "../../../media/container/fourcc";
 import { measureKeyframeGap } from "../../../media/container/keyframeGap";
@@ -141,10 +140,11 @@ async function chooseRoute(
   const estimate = estimatedSegmentCount(duration, gop);
   const transcode = (why: string, segmentCount = estimate): Route => {
     run.log(why);
-    // A chunk that starts inside an open GOP would lose the frames that refer to the GOP before.
-    const hasOpenGops = closedGopKeyframes(track).length < track.keyframeSamples.length;
-    const prefersWholeFile = !hasGaps && (segmentCount < MIN_EGRESS_SEGMENTS || hasOpenGops);
-    return { mode: "transcode", bitstreamFilters: [], prefersWholeFile };
+    return {
+      mode: "transcode",
+      bitstreamFilters: [],
+      prefersWholeFile: !hasGaps && segmentCount < MIN_EGRESS_SEGMENTS,
+    };
   };
 
   const verdict = checkMediaPackageIngest(track);
