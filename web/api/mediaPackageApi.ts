@@ -5,6 +5,7 @@ import { sessionBearerHeaders } from "../platform/sessionBearer";
 import type { SourceMediaDescriptor } from "../stores/sourceMedia";
 import { organizationHeader } from "../stores/workspaceState";
 import { apiPath } from "./apiPath";
+import { putWithinLimit } from "./putWithinLimit";
 import { given, listOf, type Reader, record } from "./readJson";
 
 /** A MediaPackage channel that holds one buffered file. */
@@ -224,7 +225,8 @@ async function ingestSegmentDirect(channelId: string, filename: string, body: Bl
 
   for (let attempt = 0; ; attempt++) {
     const isLast = attempt === PUT_ATTEMPTS - 1;
-    const response = await fetch(url, { method: "PUT", headers, body, signal }).catch((error: unknown) => {
+    const put = { headers, signal, attempt, isLastAttempt: isLast };
+    const response = await putWithinLimit(url, body, put).catch((error: unknown) => {
       if (isLast) throw error;
     });
     if (response) {

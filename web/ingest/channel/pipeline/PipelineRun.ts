@@ -3,6 +3,8 @@ import { FFMPEG_CONFIG, type FfmpegConfig } from "../../../media/ffmpeg/FfmpegIn
 import type { ThumbnailImage } from "../../../media/thumbnails/grabVideoFrame";
 import { DEFAULT_ENDPOINT_SECONDS, endpointSecondsFor, WHOLE_FILE_MAX_BYTES } from "./segmentSizing";
 
+const WAITING_LOG_MS = 20_000;
+
 /** Everything that leaves the pipeline goes through here. */
 export interface PipelineSink {
   /** Resolves with the seconds that the endpoint now cuts. Absent when it cannot be resized. */
@@ -122,6 +124,12 @@ export class PipelineRun {
     this.log(`[bench] T+${elapsedMs(this.startedAt)}ms +${stepMs}ms ${label}`);
     this.callbacks.onTimings?.({ [`bench_${label}`]: stepMs });
     return result;
+  }
+
+  /** Logs while a conversion runs that has a time limit of its own: a run without a sign of life is taken for stuck. */
+  async logWaiting<Result>(what: string, conversion: Promise<Result>): Promise<Result> {
+    const timer = setInterval(() => this.log(`${what} is still being converted`), WAITING_LOG_MS);
+    return conversion.finally(() => clearInterval(timer));
   }
 
   /** Calls `terminate` when `work` ends, and at once on an abort: nothing else stops a running FFmpeg. */

@@ -132,7 +132,7 @@ class ChunkConverter {
     }
     const converting = this.ahead.get(index) as Promise<ChunkTsResult>;
     this.ahead.delete(index);
-    return converting;
+    return this.run.logWaiting(`Chunk ${index + 1}`, converting);
   }
 
   terminate(): void {

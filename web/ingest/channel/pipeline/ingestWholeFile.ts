@@ -239,7 +239,8 @@ async function pushRendition(
 
   run.progress("Ingesting", 0, total);
   for (const [index, segment] of segments.entries()) {
-    if ((await pending?.get(index)) === false) {
+    const repair = pending?.get(index);
+    if (repair && !(await run.logWaiting(segment.filename, repair))) {
       throw new Error(
         `Could not re-encode segment ${index}, which is larger than MediaPackage accepts. Please try this file again.`,
       );

@@ -1,5 +1,6 @@
 import { isDrmMediaPackageAsset } from "../../../analytics/drmAssets";
 import {
+  type ChannelAnalytics,
   type ChannelProbe,
   mediaPackageApi,
   mediaPackageStatus,
@@ -7,6 +8,7 @@ import {
 } from "../../../api/mediaPackageApi";
 import { delay } from "../../../lib/delay";
 import { errorMessage } from "../../../lib/errorMessage";
+import { retryWithDelays } from "../../../lib/retry";
 import type { MediaPackageItem } from "../../../stores/uploadQueueState";
 import { ENDLIST, extinfDurations } from "../pipeline/channelPlaylists";
 import type { Degradation, PipelineSink } from "../pipeline/PipelineRun";
@@ -18,6 +20,7 @@ const CATCH_UP = { tries: 90, intervalMs: 2000, toleranceSec: 0.25, holdBackSec:
 const VERIFY = { tries: 20, intervalMs: 2000, toleranceSec: 0.5, reportedGapSec: 1.5 };
 const REPAIR = { rounds: 2, waitMs: 4000 };
 const OUTAGE = { firstDelayMs: 1000, longestDelayMs: 10_000, longestTryMs: 60_000, limitMs: 5 * 60_000 };
+const COMPLETION_RETRY_DELAYS_MS = [1000, 2000];
 const ACTIVITY_MS = 10_000;
 /** The packager needs this long to take the last segment in. */
 const SETTLE_MS = 5000;
@@ -107,6 +110,17 @@ export class ChannelSink implements PipelineSink {
     });
     // What lags behind can be watched so far. Without anything, the file must not be listed as ready.
     if (egress === "empty") throw new Error(NEVER_SERVED_TEXT);
+  }
+
+  /** Makes the channel a finished one, which is then listed. */
+  async complete(firstSegmentEpochMs: number, analytics: ChannelAnalytics): Promise<void> {
+    const { channelId, signal } = this.deps;
+    const request = () =>
+      this.outlastOutage(() => mediaPackageApi.markChannelReady(channelId, firstSegmentEpochMs, analytics));
+    const isRefusal = (error: unknown) => !isOutage(error);
+    await retryWithDelays(request, COMPLETION_RETRY_DELAYS_MS, signal, isRefusal).catch((cause: unknown) => {
+      throw new Error("Upload completed but couldn't be published. Try uploading again.", { cause });
+    });
   }
 
   private async ingest(text: string, variant = "stream"): Promise<void> {
@@ -260,8 +274,8 @@ export class ChannelSink implements PipelineSink {
 }
 
 function isOutage(error: unknown): boolean {
-  // How `fetch` reports that there was no response.
-  if (error instanceof TypeError) return true;
+  // How `fetch` reports that there was no response, and how a PUT does that took too long.
+  if (error instanceof TypeError || (error as Error | undefined)?.name === "TimeoutError") return true;
   const status = mediaPackageStatus(error) ?? 0;
   return status >= 500 || status === 408 || status === 429;
 }

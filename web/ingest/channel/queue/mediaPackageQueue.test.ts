@@ -119,8 +119,14 @@ test.each([
   await expectState(items, items.length);
 });
 
-test("a completion that keeps failing gives the slot back", async () => {
-  vi.mocked(mediaPackageApi.markChannelReady).mockRejectedValue(refusal(503));
+test("a completion outlasts an outage, and one that keeps being refused gives the slot back", async () => {
+  for (let count = 0; count < 9; count++) {
+    vi.mocked(mediaPackageApi.markChannelReady).mockRejectedValueOnce(refusal(503));
+  }
+  await add("b");
+  await expectState(["b ready"], 1);
+  await removeMediaPackageItem(idOf("b"));
+  vi.mocked(mediaPackageApi.markChannelReady).mockReset().mockRejectedValue(refusal(409));
   await add("a");
   await expectState(["a error"], 0);
   expect(mediaPackageApi.markChannelReady).toHaveBeenCalledTimes(3);

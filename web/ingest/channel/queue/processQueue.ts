@@ -1,7 +1,6 @@
 import { isDrmMediaPackageAsset } from "../../../analytics/drmAssets";
-import { type ChannelAnalytics, mediaPackageApi } from "../../../api/mediaPackageApi";
+import { mediaPackageApi } from "../../../api/mediaPackageApi";
 import { errorMessage } from "../../../lib/errorMessage";
-import { retryWithDelays } from "../../../lib/retry";
 import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
 import { probeMp4SourceMedia } from "../../../media/container/describeSourceMedia";
 import { isSourceAnalysisError } from "../../../media/container/sourceAnalysisError";
@@ -33,7 +32,6 @@ import {
 const LARGE_FILE_BYTES = 1024 ** 3;
 const RUNNER_STUCK_AFTER_MS = 60_000;
 const METADATA_TIMEOUT_MS = 1500;
-const COMPLETION_RETRY_DELAYS_MS = [1000, 2000];
 
 const CONVERSION_KINDS = {
   Transcoding: "transcoding",
@@ -106,7 +104,7 @@ async function ingestMediaPackageItem(item: ClaimedItem): Promise<void> {
       sourceAssetId: item.fileId ?? id,
       videoTranscoded: mode === "transcode",
     };
-    await markChannelReadyWithRetry(channelId, firstSegmentEpochMs, analytics, signal);
+    await sink.complete(firstSegmentEpochMs, analytics);
     updateItem({ status: "ready" });
     const { thumbCount: expectedCount, hlsDuration: metadataDuration = duration } =
       findMediaPackageItem(id) ?? {};
@@ -129,18 +127,6 @@ async function ingestMediaPackageItem(item: ClaimedItem): Promise<void> {
     sink.close();
     resetMediaPackageProgress();
   }
-}
-
-async function markChannelReadyWithRetry(
-  channelId: string,
-  firstSegmentEpochMs: number,
-  analytics: ChannelAnalytics,
-  signal: AbortSignal,
-): Promise<void> {
-  const complete = () => mediaPackageApi.markChannelReady(channelId, firstSegmentEpochMs, analytics);
-  await retryWithDelays(complete, COMPLETION_RETRY_DELAYS_MS, signal).catch((cause: unknown) => {
-    throw new Error("Upload completed but couldn't be published. Try uploading again.", { cause });
-  });
 }
 
 function itemCallbacks({ id, file, channelId }: ClaimedItem, metadataDuration: number): PipelineCallbacks {
