@@ -124,15 +124,15 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
   const takeFullList = async (given: readonly StreamEntry[], onTaken: () => void = () => {}) => {
     const turn = ++listsTaken;
     const newsBefore = notices + details;
-    let entries = await dropOwnUnlessAllowed(given.map(withReadableHdr));
+    const listed = given.map(withReadableHdr);
+    const corrected = recent.correct(listed);
+    let entries = await dropOwnUnlessAllowed(corrected);
     if (isClosed || turn !== listsTaken) return;
     if (newsBefore !== notices + details) {
       requestListSoon();
       return;
     }
-    const corrected = recent.correct(entries);
-    if (corrected !== entries) requestListSoon(OVERTAKING_MS);
-    entries = corrected;
+    if (corrected !== listed) requestListSoon(OVERTAKING_MS);
     onTaken();
     const isFirst = isFirstList;
     isFirstList = false;
