@@ -1,5 +1,6 @@
-import { useCallback, useEffect, useState } from "react";
+import { useCallback, useState } from "react";
 import { apiErrorMessage } from "../api/errors";
+import { useUnmountSignal } from "../ui/useUnmountSignal";
 
 /**
  * A form's one request: busy while it runs, and the reason in words when it failed. Fields are read-only
@@ -9,22 +10,21 @@ import { apiErrorMessage } from "../api/errors";
 export function useFormRequest(fallbackMessage: string) {
   const [isBusy, setIsBusy] = useState(false);
   const [problem, setProblem] = useState<string>();
-  const [shown] = useState(() => new AbortController());
-  useEffect(() => () => shown.abort(), [shown]);
+  const unmountSignal = useUnmountSignal();
 
   const run = useCallback(
     async (request: (signal: AbortSignal) => Promise<void>) => {
       setIsBusy(true);
       setProblem(undefined);
       try {
-        await request(shown.signal);
+        await request(unmountSignal());
       } catch (error) {
         setProblem(apiErrorMessage(error) ?? fallbackMessage);
       } finally {
         setIsBusy(false);
       }
     },
-    [fallbackMessage, shown],
+    [fallbackMessage, unmountSignal],
   );
 
   return { isBusy, problem, setProblem, run };

@@ -1,5 +1,5 @@
 import { X } from "lucide-react";
-import { type ClipboardEvent, type KeyboardEvent, useEffect, useId, useState } from "react";
+import { type ClipboardEvent, type KeyboardEvent, useId, useState } from "react";
 import { PORTAL_ROLE_OPTIONS } from "../../account/orgAccess";
 import { useInviteMember } from "../../account/workspaceQueries";
 import { apiErrorMessage } from "../../api/errors";
@@ -11,6 +11,7 @@ import { DialogFooter } from "../../ui/Dialog";
 import { IconButton } from "../../ui/IconButton";
 import { InputGroup, InputGroupInput } from "../../ui/InputGroup";
 import { toast } from "../../ui/toast";
+import { useUnmountSignal } from "../../ui/useUnmountSignal";
 import { ADDRESS_SEPARATORS, addAddresses, isValidEmail } from "../common/emailAddresses";
 import { FieldMessage } from "../common/fields";
 import { PortalDialog } from "../common/PortalDialog";
@@ -34,8 +35,7 @@ export function InviteMembersDialog({
   const field = useAddressField();
   const [roles, setRoles] = useState<string[]>([]);
   const [isSending, setSending] = useState(false);
-  const [open] = useState(() => new AbortController());
-  useEffect(() => () => open.abort(), [open]);
+  const unmountSignal = useUnmountSignal();
 
   async function submit() {
     const emails = field.commit();
@@ -49,6 +49,7 @@ export function InviteMembersDialog({
       ...(roles.length > 0 && { portalRoles: roles }),
     };
     setSending(true);
+    const closed = unmountSignal();
     const results = await Promise.allSettled(
       emails.map((email) => invite.mutateAsync([{ email, ...access }])),
     );
@@ -61,7 +62,7 @@ export function InviteMembersDialog({
         `${emails.length} ${emails.length === 1 ? "person" : "people"} invited.`,
       );
       // The user may have closed this dialog meanwhile, and be typing into the next one.
-      return open.signal.aborted ? undefined : onClose();
+      return closed.aborted ? undefined : onClose();
     }
     const detail = apiErrorMessage(results.find((result) => result.status === "rejected")?.reason);
     toast.error(
