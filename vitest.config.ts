@@ -1,10 +1,14 @@
 import { join } from "node:path";
 import { defineConfig } from "vitest/config";
 
+/** Vitest keeps what Node has by itself, and newer versions have a `localStorage` in place of the page's. */
+const withoutOwnStorage = process.allowedNodeEnvironmentFlags.has("--webstorage") ? ["--no-webstorage"] : [];
+
 export default defineConfig({
   test: {
     include: ["{src,web,local,tools}/**/*.test.{ts,tsx}"],
     environment: "node",
+    execArgv: withoutOwnStorage,
     // Under Node the package exports a stub; this runs the real core instead.
     alias: { "@ffmpeg/ffmpeg": join(import.meta.dirname, "local/media/nodeFfmpeg.ts") },
     restoreMocks: true,

@@ -54,8 +54,9 @@ function isOnPath(program) {
 function ensureNode() {
   const [major = 0, minor = 0] = process.versions.node.split(".").map(Number);
   if (major < 20 || (major === 20 && minor < 19)) {
-    stop(`Node ${process.versions.node} is too old: install Node 20.19 or newer.`);
+    stop(`Node ${process.versions.node} is too old: install one from 20.19 to 26.`);
   }
+  if (major > 26) process.stderr.write(`Node ${major} is untested. If something fails, use 20 to 26.\n`);
 }
 
 /**
