@@ -4,13 +4,14 @@ import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
 import { useUnmountSignal } from "./useUnmountSignal";
 
+let unmountSignal: ReturnType<typeof useUnmountSignal> | undefined;
+function Form() {
+  unmountSignal = useUnmountSignal();
+  return null;
+}
+
 it("aborts when the component unmounts, and not when React only repeats its effects", () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
-  let unmountSignal: ReturnType<typeof useUnmountSignal> | undefined;
-  function Form() {
-    unmountSignal = useUnmountSignal();
-    return null;
-  }
   const root = createRoot(document.createElement("div"));
   act(() =>
     root.render(
