@@ -1,4 +1,5 @@
 import { spawn } from "node:child_process";
+import { readFileSync } from "node:fs";
 import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -10,6 +11,8 @@ export interface Outcome {
   exitCode: number | null;
   hitLimit: boolean;
   seconds: number;
+  /** CPU time of the run with all that it started. Only Linux tells it. */
+  cpuSeconds: number;
   output: string;
 }
 
@@ -23,6 +26,19 @@ const environment = { ...process.env, ...(process.stdout.isTTY ? {} : { NO_COLOR
 
 const running = new Set<() => Promise<void>>();
 let isEnding = false;
+
+const TICKS_PER_SECOND = 100;
+let countedCpuSeconds = 0;
+
+/** A child's time, with that of its own children, is added to this process's account when it ends. */
+function cpuSecondsOfLastEnded(): number {
+  if (process.platform !== "linux") return 0;
+  const [, fields = ""] = readFileSync("/proc/self/stat", "latin1").split(") ");
+  const [user, system] = fields.split(" ").slice(13, 15).map(Number) as [number, number];
+  const before = countedCpuSeconds;
+  countedCpuSeconds = (user + system) / TICKS_PER_SECOND;
+  return countedCpuSeconds - before;
+}
 
 /** Whatever a run started, however deep, was given its temporary folder. */
 async function processesWith(folder: string): Promise<number[]> {
@@ -66,27 +82,29 @@ async function sweep(folder: string): Promise<string[]> {
  * Runs a script of the project with a process group and a temporary folder of its own. Afterwards both are
  * gone, also when the script crashed or hung.
  */
-export async function runApart(
-  args: string[],
-  { limitMs, isShown = false }: { limitMs: number; isShown?: boolean },
-): Promise<Outcome> {
-  if (isEnding) return { passed: false, exitCode: null, hitLimit: false, seconds: 0, output: "" };
+export async function runApart(args: string[], { limitMs }: { limitMs: number }): Promise<Outcome> {
+  if (isEnding)
+    return { passed: false, exitCode: null, hitLimit: false, seconds: 0, cpuSeconds: 0, output: "" };
   const startedAt = Date.now();
   const folder = await mkdtemp(join(tmpdir(), "run-"));
   const child = spawn(process.execPath, args, {
     cwd: projectRoot,
     detached: true,
-    stdio: ["ignore", isShown ? "inherit" : "pipe", isShown ? "inherit" : "pipe"],
+    stdio: ["ignore", "pipe", "pipe"],
     env: { ...environment, TMPDIR: folder },
   });
   let output = "";
   for (const stream of [child.stdout, child.stderr]) {
-    stream?.setEncoding("utf8").on("data", (text: string) => {
+    stream.setEncoding("utf8").on("data", (text: string) => {
       output += text;
     });
   }
+  let cpuSeconds = 0;
   const exited = new Promise<number | null>((resolve) => {
-    child.once("exit", resolve);
+    child.once("exit", (code) => {
+      cpuSeconds = cpuSecondsOfLastEnded();
+      resolve(code);
+    });
     child.once("error", () => resolve(null));
   });
   const end = async () => {
@@ -112,7 +130,8 @@ export async function runApart(
   running.add(stop);
   const passed = await done;
   running.delete(stop);
-  return { passed, exitCode: await exited, hitLimit, seconds: (Date.now() - startedAt) / 1000, output };
+  const seconds = (Date.now() - startedAt) / 1000;
+  return { passed, exitCode: await exited, hitLimit, seconds, cpuSeconds, output };
 }
 
 /** Ends all that runs apart, and lets nothing new begin. */

@@ -6,15 +6,19 @@ import { buildForHost } from "../local/build/buildForHost";
 import { buildScenarioPages, buildWeb, projectRoot } from "../local/build/webBuild";
 import { endAll, type Outcome, runApart } from "./runApart";
 import { EXIT_CODES, scenarioNames } from "./scenario";
+import { type Job, runSideBySide } from "./sideBySide";
 
-/** A scenario needs about three cores while it encodes and decodes video. */
-const SIDE_BY_SIDE = Math.max(1, Math.floor(availableParallelism() / 3));
+const CORES = availableParallelism();
+/** A scenario needs far more than its average at times, such as while a browser starts. */
+const USED_CORES = CORES * 0.8;
 /** Each scenario has a limit of its own, of 15 minutes at most; this is for one that cannot even end. */
 const SCENARIO_LIMIT_MS = 16 * 60_000;
 const UNITS_LIMIT_MS = 20 * 60_000;
 const CHECK_LIMIT_MS = 5 * 60_000;
-/** Seconds by scenario, which only decide the order. `npm test -- --save-durations` rewrites it. */
-const DURATIONS_FILE = join(projectRoot, "scenarios/durations.json");
+/** They decide the order, and how many play at once. `npm test -- --save-costs` rewrites them. */
+const COSTS_FILE = join(projectRoot, "scenarios/costs.json");
+/** For one that was not measured yet. */
+const DEFAULT_COST = { seconds: 120, cores: 1.25 };
 
 let isInterrupted = false;
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
@@ -24,11 +28,15 @@ for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
   });
 }
 
-function tell(title: string, { passed, seconds, output }: Outcome, remark = ""): void {
+const coresOf = ({ seconds, cpuSeconds }: Outcome) => Math.round((cpuSeconds / seconds) * 10) / 10;
+
+function tell(title: string, outcome: Outcome, remark = ""): void {
   // What was broken off has not failed.
   if (isInterrupted) return;
+  const { passed, seconds, output } = outcome;
   if (!passed && output) console.log(output.trimEnd());
-  console.log(`${passed ? "passed" : "FAILED"}  ${seconds.toFixed(0).padStart(4)} s  ${title}${remark}`);
+  const cost = `${seconds.toFixed(0).padStart(4)} s on ${coresOf(outcome).toFixed(1)} cores`;
+  console.log(`${passed ? "passed" : "FAILED"}  ${cost}  ${title}${remark}`);
 }
 
 async function buildAll(): Promise<boolean> {
@@ -42,8 +50,10 @@ async function buildAll(): Promise<boolean> {
 }
 
 async function runUnits(): Promise<boolean> {
-  const vitest = ["node_modules/vitest/vitest.mjs", "run", "--silent=passed-only", "--reporter=dot"];
-  const outcome = await runApart(vitest, { limitMs: UNITS_LIMIT_MS, isShown: process.stdout.isTTY });
+  // They leave room for the scenarios beside them.
+  const options = ["--maxWorkers=50%", "--silent=passed-only", "--reporter=dot"];
+  const vitest = ["node_modules/vitest/vitest.mjs", "run", ...options];
+  const outcome = await runApart(vitest, { limitMs: UNITS_LIMIT_MS });
   tell("unit tests", outcome);
   if (outcome.passed)
     for (const line of outcome.output.match(/^ *(Test Files|Tests) .*/gm) ?? []) console.log(line);
@@ -54,32 +64,38 @@ const playApart = (name: string) =>
   runApart(["--import", "tsx", "tools/scenario.ts", name], { limitMs: SCENARIO_LIMIT_MS });
 
 /**
- * Plays the longest first, so that no long one is left to run alone at the end. One that ran out of time is
- * played once more, alone; one that saw something wrong is not.
+ * Plays the longest first, so that no long one is left to run alone at the end, beside the unit tests. One that ran
+ * out of time is played once more, alone; one that saw something wrong is not.
  */
-async function playAll(names: string[]): Promise<{ failed: string[]; retried: string[] }> {
-  const known: Record<string, number> = JSON.parse(await readFile(DURATIONS_FILE, "utf8"));
-  const secondsOf = (name: string) => known[name] ?? SCENARIO_LIMIT_MS / 1000;
-  const waiting = [...names].sort((a, b) => secondsOf(b) - secondsOf(a));
+async function playAll(names: string[], units: Job): Promise<{ failed: string[]; retried: string[] }> {
+  const known: Record<string, Partial<typeof DEFAULT_COST>> = JSON.parse(await readFile(COSTS_FILE, "utf8"));
   const outcomes = new Map<string, Outcome>();
   const play = async (name: string, remark = "") => {
     const outcome = await playApart(name);
     outcomes.set(name, outcome);
     tell(name, outcome, remark);
   };
-  const playNext = async (): Promise<void> => {
-    for (let name = waiting.shift(); name; name = waiting.shift()) await play(name);
-  };
-  await Promise.all(Array.from({ length: SIDE_BY_SIDE }, playNext));
+  const scenarios = names
+    .map((name) => ({ ...DEFAULT_COST, ...known[name], run: () => play(name) }))
+    .sort((a, b) => b.seconds - a.seconds);
+  await runSideBySide([units, ...scenarios], USED_CORES);
 
   const retried = [...outcomes]
     .filter(([, { exitCode, hitLimit }]) => hitLimit || exitCode === EXIT_CODES.timedOut)
     .map(([name]) => name);
   for (const name of retried) await play(name, " (second try, alone)");
 
-  if (process.argv.includes("--save-durations")) {
-    const seconds = names.map((name) => [name, Math.round(outcomes.get(name)?.seconds ?? 0)]);
-    await writeFile(DURATIONS_FILE, `${JSON.stringify(Object.fromEntries(seconds), null, 2)}\n`);
+  if (process.argv.includes("--save-costs")) {
+    const costs = names.map((name) => {
+      const outcome = outcomes.get(name);
+      // One that failed has not played to its end.
+      const isWhole = outcome?.passed;
+      return [
+        name,
+        isWhole ? { seconds: Math.round(outcome.seconds), cores: coresOf(outcome) } : known[name],
+      ];
+    });
+    await writeFile(COSTS_FILE, `${JSON.stringify(Object.fromEntries(costs), null, 2)}\n`);
   }
   return { failed: names.filter((name) => !outcomes.get(name)?.passed), retried };
 }
@@ -90,9 +106,16 @@ const [check, isBuilt] = await Promise.all([
   buildAll(),
 ]);
 tell("types, lint and format", check);
-const unitsPassed = await runUnits();
+let unitsPassed = false;
+const units: Job = {
+  cores: USED_CORES / 2,
+  run: async () => {
+    unitsPassed = await runUnits();
+  },
+};
 const names = await scenarioNames();
-const { failed, retried } = isBuilt ? await playAll(names) : { failed: names, retried: [] };
+const { failed, retried } = await playAll(isBuilt ? names : [], units);
+if (!isBuilt) failed.push(...names);
 
 console.log(`${((Date.now() - startedAt) / 60_000).toFixed(1)} minutes`);
 if (!check.passed) console.log("Types, lint or format: FAILED");
