@@ -21,6 +21,20 @@ async function pasteCode(context: BrowserContext, page: Page, code: string): Pro
   await page.keyboard.press("Control+V");
 }
 
+/** Runs in the page. Replaces each text by an element, as Chrome's translator does. */
+function translate(): void {
+  const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+  const texts: Text[] = [];
+  while (walker.nextNode()) texts.push(walker.currentNode as Text);
+  for (const text of texts) {
+    if (!text.data.trim() || text.parentElement?.closest("script, style")) continue;
+    const [outer, inner] = [document.createElement("font"), document.createElement("font")];
+    inner.textContent = text.data;
+    outer.append(inner);
+    text.replaceWith(outer);
+  }
+}
+
 async function signInWithCode(harness: Harness): Promise<void> {
   const email = "mara@example.com";
   const mara = await harness.person();
@@ -34,7 +48,8 @@ async function signInWithCode(harness: Harness): Promise<void> {
   await page.getByText("Please enter a valid email").waitFor();
   await checkAccessibility(page, "the sign-in page");
 
-  harness.step("without a network the page says so, and once it is back Enter is enough");
+  harness.step("a translated page: without a network it says so, and once it is back Enter is enough");
+  await page.evaluate(translate);
   await mara.setOffline(true);
   await page.getByLabel("Email address").fill(email);
   await page.keyboard.press("Enter");

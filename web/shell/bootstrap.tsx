@@ -8,6 +8,7 @@ import { settings } from "../platform/settings";
 import { applyTheme, readStoredTheme } from "../stores/themeState";
 import { App } from "./App";
 import { applyHashParams, stripHashParams } from "./applyHashParams";
+import { followTranslations } from "./followTranslations";
 import { routeTable } from "./routeTable";
 
 const router = createBrowserRouter(routeTable);
@@ -18,6 +19,7 @@ stripHashParams();
 
 const root = document.getElementById("root");
 if (!root) throw new Error("The page has no element to mount in");
+followTranslations();
 createRoot(root).render(<App router={router} />);
 void mixpanelService.init(settings.analyticsToken);
 

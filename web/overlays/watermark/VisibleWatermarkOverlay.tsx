@@ -63,6 +63,7 @@ function Watermark({
       >
         <p
           data-wm-text="1"
+          translate="no"
           className="absolute font-semibold tracking-[0.32px] wrap-anywhere"
           style={{
             ...WATERMARK_TEXT_STYLE,
