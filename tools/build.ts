@@ -1,5 +1,5 @@
-import { buildWeb } from "../local/build/webBuild";
+import { buildRelease } from "../local/build/webBuild";
 
-// A distributed build sends no reports unless a DSN is configured.
-process.env.VITE_ANALYTICS_TOKEN ??= "";
-console.log(`The pages to serve: ${await buildWeb()}`);
+const { pages, sourceMaps } = await buildRelease();
+console.log(`The pages to serve: ${pages}`);
+console.log(`For crash reports, not to be served: ${sourceMaps}`);

@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
 import { mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from "node:fs/promises";
-import { join, relative } from "node:path";
+import { basename, join, relative } from "node:path";
 import { promisify } from "node:util";
 import { gzip } from "node:zlib";
 import { build, type Plugin } from "vite";
@@ -29,7 +29,7 @@ async function fingerprint(folders: string[], files: string[]): Promise<string> 
     hash.update(file).update(await readFile(file));
   }
   for (const [name, value] of Object.entries(process.env).sort()) {
-    if (name.startsWith("VITE_")) hash.update(`${name}=${value}`);
+    if (name.startsWith("VITE_") || name === "BUILD_ID") hash.update(`${name}=${value}`);
   }
   return hash.digest("hex").slice(0, 16);
 }
@@ -60,6 +60,23 @@ async function dropOldBuilds(): Promise<void> {
   );
 }
 
+/** What the pages use of the local service, which plays the vendors, too. */
+const LOCAL_SETTINGS = {
+  // Analytics goes through the server that serves the page: the local service shows what would be reported.
+  VITE_ANALYTICS_TOKEN: "local",
+  VITE_SUPPORT_PAGE_URL: "/support",
+  VITE_HELP_CENTRE_REQUEST_URL: "/support/requests/new",
+  VITE_SUPPORT_WIDGET_URL: "/support/widget.js",
+  VITE_SUPPORT_WIDGET_KEY: "local",
+  VITE_MEET_CLOUD_PROJECT_NUMBER: MEET_PROJECT_NUMBER,
+  VITE_SCENE_SERVICE_URL: "/local/scenes",
+};
+
+/** Builds read the process's environment, so a process builds either for the local service or for a real one. */
+function setDefaults(settings: Record<string, string>): void {
+  for (const [name, value] of Object.entries(settings)) process.env[name] ??= value;
+}
+
 /**
  * Builds into a folder named after the sources, so that a service that still serves an older build
  * keeps its files, and an unchanged source is built once.
@@ -70,15 +87,6 @@ async function buildOnce(
   files: string[],
   run: (outDir: string) => Promise<unknown>,
 ): Promise<string> {
-  // Analytics goes through the server that serves the page: the local service shows what would be reported.
-  process.env.VITE_ANALYTICS_TOKEN ??= "local";
-  // It also plays the support desk.
-  process.env.VITE_SUPPORT_PAGE_URL ??= "/support";
-  process.env.VITE_HELP_CENTRE_REQUEST_URL ??= "/support/requests/new";
-  process.env.VITE_SUPPORT_WIDGET_URL ??= "/support/widget.js";
-  process.env.VITE_MEET_CLOUD_PROJECT_NUMBER ??= MEET_PROJECT_NUMBER;
-  process.env.VITE_SUPPORT_WIDGET_KEY ??= "local";
-  process.env.VITE_SCENE_SERVICE_URL ??= "/local/scenes";
   const target = join(buildsFolder, `${kind}-${await fingerprint(folders, files)}`);
   if (existsSync(target)) {
     await utimes(target, new Date(), new Date());
@@ -117,8 +125,9 @@ const chunkModules: Plugin = {
 
 const CONFIGURATION = ["vite.config.ts", "tools/pageChunks.ts", "package-lock.json"];
 
-/** The application's pages; returns the folder to serve. */
+/** The application's pages, for the local service; returns the folder to serve. */
 export function buildWeb(): Promise<string> {
+  setDefaults(LOCAL_SETTINGS);
   return buildOnce("web", ["web", "src/shared"], CONFIGURATION, (outDir) => {
     console.log("Building the pages...");
     return build({
@@ -130,8 +139,26 @@ export function buildWeb(): Promise<string> {
   });
 }
 
+/** The application's pages for a real service, with only those settings that the environment has. */
+export async function buildRelease(): Promise<{ pages: string; sourceMaps: string }> {
+  setDefaults(Object.fromEntries(Object.keys(LOCAL_SETTINGS).map((name) => [name, ""])));
+  const folder = await buildOnce("release", ["web", "src/shared"], CONFIGURATION, async (outDir) => {
+    const [pages, sourceMaps] = [join(outDir, "pages"), join(outDir, "source-maps")];
+    await build({
+      configFile: join(projectRoot, "vite.config.ts"),
+      logLevel: "warn",
+      build: { outDir: pages, emptyOutDir: true, sourcemap: "hidden" },
+    });
+    await mkdir(sourceMaps);
+    const maps = (await filesBelow(pages)).filter((file) => file.endsWith(".map"));
+    await Promise.all(maps.map((file) => rename(file, join(sourceMaps, basename(file)))));
+  });
+  return { pages: join(folder, "pages"), sourceMaps: join(folder, "source-maps") };
+}
+
 /** The pages made for scenarios, built apart from the application; each folder with an index.html is one. */
 export function buildScenarioPages(): Promise<string> {
+  setDefaults(LOCAL_SETTINGS);
   const pagesFolder = join(projectRoot, "scenarios/pages");
   return buildOnce("scenarios", ["scenarios/pages", "web", "src/shared"], CONFIGURATION, async (outDir) => {
     const names = existsSync(pagesFolder) ? await readdir(pagesFolder) : [];

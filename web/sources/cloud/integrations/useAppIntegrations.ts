@@ -1,5 +1,6 @@
 import { useCurrentWorkspace } from "../../../account/useCurrentWorkspace";
 import { useEffectiveFeatureDefaults } from "../../../account/workspaceQueries";
+import { settings } from "../../../platform/settings";
 import { appIntegrationsState, cloudStorageOptionState } from "../../../policy/cloudOption";
 import type { OptionState } from "../../../policy/deliveryOptions";
 import { drmEnforcedAtom } from "../../../policy/securityState";
@@ -36,7 +37,7 @@ export function useAppIntegrations(): OfferedIntegrations {
   // The studio streams in real time, which carries no DRM.
   const hasStudio =
     isWorkspaceLoaded && defaults !== undefined && defaults.studioEnabled !== false && !isDrmEnforced;
-  const hasMiris = isWorkspaceLoaded && options.miris.status !== "hidden";
+  const hasMiris = settings.sceneServiceUrl !== "" && isWorkspaceLoaded && options.miris.status !== "hidden";
   return {
     isLoading,
     offered: [
