@@ -1,3 +1,5 @@
+import { createTicks } from "./ticks";
+
 /** Frames a second, also of the sender. */
 export const SCREENSHARE_FPS = 30;
 
@@ -65,46 +67,6 @@ function createPainter(context: CanvasRenderingContext2D, start: Size) {
       context.fillRect(frame.width - 1, frame.height - 1, 1, 1);
     },
   };
-}
-
-/** Sends the next tick once it is due and the page has done the last one. */
-const TICKS_SCRIPT = `
-let isDue = false, isDone = true;
-const send = () => {
-  if (!isDue || !isDone) return;
-  isDue = isDone = false;
-  postMessage(null);
-};
-onmessage = ({ data: intervalMs }) => {
-  if (intervalMs) setInterval(() => { isDue = true; send(); }, intervalMs);
-  else { isDone = true; send(); }
-};`;
-
-/**
- * Calls `tick` at the interval from `start` on, also where the page's own timers are slowed. On a slow machine
- * ticks would pile up, and the page would get to nothing else. So there is only one at a time, and it queues
- * behind whatever has come in during the last.
- */
-function createTicks(tick: () => void, intervalMs: number): { start(): void; end(): void } {
-  try {
-    const url = URL.createObjectURL(new Blob([TICKS_SCRIPT], { type: "text/javascript" }));
-    const worker = new Worker(url);
-    URL.revokeObjectURL(url);
-    worker.onmessage = () => {
-      tick();
-      worker.postMessage(null);
-    };
-    return { start: () => worker.postMessage(intervalMs), end: () => worker.terminate() };
-  } catch {
-    console.warn("[WhipScreenshare] frame pump worker unavailable, using a page timer");
-    let timer: ReturnType<typeof setInterval> | undefined;
-    return {
-      start() {
-        timer = setInterval(tick, intervalMs);
-      },
-      end: () => clearInterval(timer),
-    };
-  }
 }
 
 const describeScale = (scale: number) => {

@@ -2,8 +2,9 @@
 import { BroadcastChannel as WindowChannel } from "node:worker_threads";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { drmActiveAtom, persistDrmChoice } from "../../policy/securityState";
+import { postToWindows } from "../../publishing/whip/windowChannel";
 import { sharedStore } from "../../stores/sharedStore";
-import { postToWindows, subscribeHandoff } from "./handoff";
+import { subscribeHandoff } from "./handoff";
 import { createPublishGate, type PublishGateDeps } from "./publishGate";
 import { adoptPopupParams } from "./startPopup";
 
@@ -32,6 +33,17 @@ it("handles a message once that comes both ways, and none of another meeting", a
   expect(ready).toHaveBeenCalledOnce();
   fromService?.({ id: "a-2", ...message });
   expect(ready).toHaveBeenCalledTimes(2);
+  end();
+});
+
+it("hears the service where the browser refuses the site its channels", () => {
+  vi.stubGlobal("BroadcastChannel", function refuse() {
+    throw new DOMException("The operation is insecure.", "SecurityError");
+  });
+  const released = vi.fn();
+  const end = subscribeHandoff("m1", { "capture-released": released });
+  socket.heard.get("screenshare-capture-released")?.({ id: "c-1", meetingId: "m1" });
+  expect(released).toHaveBeenCalledOnce();
   end();
 });
 

@@ -1,5 +1,5 @@
 import type * as z from "zod/mini";
-import { WHIP_BROADCAST_CHANNEL } from "../../publishing/whip/screenshareChannel";
+import { onWindowMessage, postToWindows } from "../../publishing/whip/windowChannel";
 import type { ServiceEvents } from "../../realtime/events/eventTables";
 import { screenshareEvents } from "../../realtime/events/screenshare";
 import { onEvents } from "../../realtime/onEvents";
@@ -37,24 +37,6 @@ const HANDOFF_ID_MEMORY = 64;
 const pageToken = Math.random().toString(36).slice(2, 10);
 let sent = 0;
 const nextId = () => `${pageToken}-${++sent}`;
-
-export function postToWindows(message: { type: string } & Record<string, unknown>): void {
-  try {
-    const channel = new BroadcastChannel(WHIP_BROADCAST_CHANNEL);
-    channel.postMessage(message);
-    channel.close();
-  } catch (error) {
-    console.warn("[screenshare-handoff] The other windows were not told:", error);
-  }
-}
-
-/** Returns the function that ends it. Windows hear each other only where the browser has broadcast channels. */
-export function onWindowMessage(listener: (message: { type?: unknown }) => void): () => void {
-  if (!("BroadcastChannel" in globalThis)) return () => {};
-  const channel = new BroadcastChannel(WHIP_BROADCAST_CHANNEL);
-  channel.addEventListener("message", ({ data }) => listener(data ?? {}));
-  return () => channel.close();
-}
 
 function send<Type extends HandoffType>(type: Type, payload: ServiceEvents[(typeof SENT_AS)[Type]]): void {
   postToWindows({ type, ...payload });

@@ -1,4 +1,4 @@
-import { onWindowMessage, postToWindows } from "./handoff";
+import { onWindowMessage, postToWindows } from "../../publishing/whip/windowChannel";
 import type { PopupParams } from "./popupWindow";
 
 const PONG_WAIT_MS = 500;

@@ -4,13 +4,13 @@ import { Platform } from "../../platform/platform";
 import { useWorkspaceSecuritySync } from "../../policy/useWorkspaceSecuritySync";
 import { isDismissedPick } from "../../publishing/screenPicker";
 import { useWhipScreenshare } from "../../publishing/whip/useWhipScreenshare";
+import { postToWindows } from "../../publishing/whip/windowChannel";
 import { getSocket } from "../../realtime/socket";
 import {
   announceCaptureReady,
   announceCaptureReleased,
   onEachConnection,
   PROTECTION_UNAVAILABLE_REASON,
-  postToWindows,
   subscribeHandoff,
 } from "./handoff";
 import { answerPings } from "./popupDuplicates";

@@ -4,12 +4,12 @@ import { detectPlatform, getOperatingSystem, Platform } from "../../platform/pla
 import { isDismissedPick } from "../../publishing/screenPicker";
 import { screensharePublisher } from "../../publishing/whip/screensharePublisher";
 import { isPickingCaptureAtom } from "../../publishing/whip/screenshareState";
+import { postToWindows } from "../../publishing/whip/windowChannel";
 import { getSocket } from "../../realtime/socket";
 import { isReplaceableAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
-import { postToWindows } from "../detached/handoff";
 import {
   buildScreensharePopupUrl,
   focusScreensharePopup,

@@ -1,0 +1,24 @@
+const CHANNEL = "whip-screenshare";
+
+/** Tells the other windows of this origin. */
+export function postToWindows(message: { type: string } & Record<string, unknown>): void {
+  try {
+    const channel = new BroadcastChannel(CHANNEL);
+    channel.postMessage(message);
+    channel.close();
+  } catch (error) {
+    console.warn("[screenshare-handoff] The other windows were not told:", error);
+  }
+}
+
+/** Returns the function that ends it. Without broadcast channels, or where storage is refused, windows hear nothing. */
+export function onWindowMessage(listener: (message: { type?: unknown }) => void): () => void {
+  try {
+    const channel = new BroadcastChannel(CHANNEL);
+    channel.addEventListener("message", ({ data }) => listener(data ?? {}));
+    return () => channel.close();
+  } catch (error) {
+    console.warn("[screenshare-handoff] The other windows can't be heard:", error);
+    return () => {};
+  }
+}
