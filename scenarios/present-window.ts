@@ -192,7 +192,8 @@ const previewColor = (page: Page) =>
 async function quicken(harness: Harness, page: Page): Promise<void> {
   await page.route("**/heartbeat.worker.js", async (route) => {
     const script = await (await route.fetch()).text();
-    await route.fulfill({ contentType: "text/javascript", body: script.replace("10_000", "500") });
+    const quick = "const everyMs = setInterval; self.setInterval = (tick) => everyMs(tick, 500);";
+    await route.fulfill({ contentType: "text/javascript", body: `${quick}\n${script}` });
   });
   await harness.control.setSeatLife(3_000);
 }

@@ -6,14 +6,14 @@ import type {
   StreamEntry,
   WebrtcPlaybackState,
 } from "../../../web/realtime/events/streams";
+import { HEARTBEAT_INTERVAL_MS } from "../../../web/realtime/heartbeatMessages";
 import type { GatewayAccess } from "../../gateway/gatewayAccess";
 import type { Table } from "../core/jsonTables";
 import { notifyAll } from "../core/listeners";
 import { Refusal } from "../core/refusal";
 import { newId, newToken } from "../core/secrets";
 
-/** Three heartbeats of a publishing page. */
-const SEAT_LIFE_MS = 30_000;
+const SEAT_LIFE_MS = 3 * HEARTBEAT_INTERVAL_MS;
 const CHECK_INTERVAL_MS = 1_000;
 const REGION = "us-east-1";
 

@@ -4,8 +4,8 @@ import type { PublisherSeat, PublisherSeatLock } from "../../../web/api/meetingA
 import { PLAYBACK_PROTOCOL_VERSION } from "../../../web/playback/sync/playbackRecord";
 import type { PlaybackRecordCommand, PlaybackRecordReply } from "../../../web/realtime/events/playback";
 import type { publisherEvents } from "../../../web/realtime/events/publisher";
+import { HEARTBEAT_INTERVAL_MS } from "../../../web/realtime/heartbeatMessages";
 
-const HEARTBEAT_INTERVAL_MS = 10_000;
 const TIMEOUT_MS = 20_000;
 
 export type ScriptedCommand = Omit<PlaybackRecordCommand, "v" | "roomId">;
