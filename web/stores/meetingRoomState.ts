@@ -1,5 +1,6 @@
 import { atom, sharedStore } from "./sharedStore";
 import type { StreamRecord } from "./streamRecord";
+import type { WatchBlockReason } from "./streamRefusals";
 
 /*
  * What a meeting's page knows of its room. It lies below the features because players,
@@ -107,7 +108,7 @@ export const endedScreenshareRoomIdAtom = atom<string | null>(null);
 /** Why the stage shows a notice in place of a room's video. */
 export interface WatchBlock {
   roomId: string;
-  reason: "guest_access" | "forensic_guest" | "drm_check_failed" | "hardware_drm_unsupported";
+  reason: WatchBlockReason;
   /** In place of the notice's usual text. */
   message?: string;
 }

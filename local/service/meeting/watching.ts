@@ -1,5 +1,6 @@
 import type { FeatureDefaults } from "../../../web/api/workspacesApi";
 import type { ViewerReport } from "../../../web/realtime/events/streams";
+import type { StreamRefusalCode } from "../../../web/stores/streamRefusals";
 import type { GatewayAccess } from "../../gateway/gatewayAccess";
 import type { Connection, EventChannel } from "../channel/eventChannel";
 import { notifyAll } from "../core/listeners";
@@ -35,7 +36,7 @@ export function watchRefusal(
   caller: { isGuest: boolean; usesSso: boolean },
   { forensicWatermarkEnabled }: Pick<Seat, "forensicWatermarkEnabled">,
   { guestAccessDefault = "anyone" }: FeatureDefaults,
-): string | undefined {
+): StreamRefusalCode | undefined {
   if (caller.isGuest && forensicWatermarkEnabled) return "forensic_guest_blocked";
   if (caller.isGuest && guestAccessDefault !== "anyone") return "guest_access_disabled";
   if (guestAccessDefault === "sso" && !caller.usesSso) return "guest_access_disabled";

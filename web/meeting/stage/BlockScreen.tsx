@@ -1,6 +1,7 @@
 import { settings } from "../../platform/settings";
 import { type WatchBlock, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
+import { STREAM_REFUSALS } from "../../stores/streamRefusals";
 import { StageNotice } from "../../ui/StageNotice";
 import { getStreamBlockMessage } from "../../ui/streamBlockMessage";
 import { useGuestSignIn } from "../session/useGuestSignIn";
@@ -10,7 +11,6 @@ import { watchAgain } from "./watchAgain";
 export function BlockScreen({ block: { reason, message } }: { block: WatchBlock }) {
   switch (reason) {
     case "guest_access":
-      return <GuestBlockedScreen />;
     case "forensic_guest":
       return <GuestBlockedScreen message={message} />;
     case "drm_check_failed":
@@ -20,14 +20,11 @@ export function BlockScreen({ block: { reason, message } }: { block: WatchBlock 
   }
 }
 
-function GuestBlockedScreen({
-  message = "This presentation is not available to guest viewers, please sign in to watch it.",
-}: {
-  message?: string;
-}) {
+function GuestBlockedScreen({ message }: { message?: string }) {
   const signIn = useGuestSignIn();
+  const body = message ?? STREAM_REFUSALS.guest_access_disabled.body;
   return (
-    <StageNotice body={message} action={{ label: "Sign in to your account", onClick: () => void signIn() }} />
+    <StageNotice body={body} action={{ label: "Sign in to your account", onClick: () => void signIn() }} />
   );
 }
 

@@ -2,7 +2,7 @@ import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { activeRoomIdAtom, type WatchBlock, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
-import { getStreamBlockMessage } from "../../ui/streamBlockMessage";
+import { streamRefusalOf } from "../../stores/streamRefusals";
 
 export interface WatchRefusal {
   roomId?: string | null;
@@ -12,17 +12,11 @@ export interface WatchRefusal {
 
 /** What the stage shows after a refusal; null when asking again may help. */
 export function blockOfRefusal(refusal: WatchRefusal, activeRoomId: string | null): WatchBlock | null {
-  const { code, error } = refusal;
+  const row = streamRefusalOf(refusal.code);
   const roomId = refusal.roomId ?? activeRoomId;
-  if (code === "guest_access_disabled") return roomId ? { roomId, reason: "guest_access" } : null;
-  if (code === "forensic_guest_blocked") {
-    const { body } = getStreamBlockMessage(code);
-    return roomId ? { roomId, reason: "forensic_guest", message: body } : null;
-  }
-  if ((code === "drm_check_failed" || code === "forensic_unavailable") && refusal.roomId) {
-    return { roomId: refusal.roomId, reason: "drm_check_failed", ...(error && { message: error }) };
-  }
-  return null;
+  if (!row?.blocks || !roomId) return null;
+  const message = (row.prefersServiceText && refusal.error) || row.body;
+  return { roomId, reason: row.blocks, message };
 }
 
 export const isGone = ({ code, error }: WatchRefusal): boolean =>
