@@ -9,6 +9,12 @@ import { useIsMounted } from "./useIsMounted";
 
 type Values = Record<string, string>;
 
+/** What an account is connected with; the texts of the form name the same fields. */
+export interface CredentialValues {
+  iconik: { appId: string; authToken: string };
+  flowpt: { siteUrl: string; scriptName: string; scriptKey: string };
+}
+
 interface CredentialConnection<Fields extends Values = Values> {
   initial: Fields;
   /** Never stays in the form after it was submitted. */
@@ -22,13 +28,13 @@ const connection = <Fields extends Values>(given: CredentialConnection<Fields>) 
   given as unknown as CredentialConnection;
 
 const CONNECTIONS: Record<CredentialProvider, CredentialConnection> = {
-  iconik: connection({
+  iconik: connection<CredentialValues["iconik"]>({
     initial: { appId: "", authToken: "" },
     secret: "authToken",
     connect: damApi.connectIconik,
     failureText: "Failed to connect to Iconik",
   }),
-  flowpt: connection({
+  flowpt: connection<CredentialValues["flowpt"]>({
     initial: { siteUrl: "", scriptName: "", scriptKey: "" },
     secret: "scriptKey",
     connect: damApi.connectFlowPT,

@@ -6,13 +6,13 @@ import type { CredentialField } from "./credentialTexts";
 
 interface CredentialFieldsProps {
   form: CredentialForm;
-  fields: readonly CredentialField[];
+  fields: Record<string, CredentialField>;
   labelClassName?: string;
 }
 
 export function CredentialFields({ form, fields, labelClassName }: CredentialFieldsProps) {
   const id = useId();
-  return fields.map(({ name, label, type = "text", placeholder }) => (
+  return Object.entries(fields).map(([name, { label, type = "text", placeholder }]) => (
     <div key={name} className="flex flex-col gap-1.5">
       <Label htmlFor={`${id}-${name}`} className={labelClassName}>
         {label}

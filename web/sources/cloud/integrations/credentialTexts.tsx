@@ -1,16 +1,18 @@
 import type { ReactNode } from "react";
 import { settings } from "../../../platform/settings";
 import { CLOUD_PROVIDERS, type CredentialProvider } from "../../../stores/cloudProviders";
+import type { CredentialValues } from "../connection/useDamCredentialForm";
 
 export interface CredentialField {
-  /** As `useDamCredentialForm` names it. */
-  name: string;
   type?: "url" | "password";
   label: string;
   placeholder: string;
 }
 
-interface CredentialTexts {
+/** In the order of the form. */
+type Fields<Name extends string> = Record<Name, CredentialField>;
+
+interface CredentialTexts<Name extends string> {
   /** The form in the console's right column. */
   console: {
     heading: string;
@@ -18,17 +20,19 @@ interface CredentialTexts {
     instructions: [before: string, link: string, after: string];
     note?: string;
     submitLabel: string;
-    fields: readonly CredentialField[];
+    fields: Fields<Name>;
   };
   /** The dialog in a meeting. */
-  meeting: { steps: readonly ReactNode[]; linkLabel: string; fields: readonly CredentialField[] };
+  meeting: { steps: readonly ReactNode[]; linkLabel: string; fields: Fields<Name> };
 }
 
 export const credentialTitle = (damType: CredentialProvider) =>
   `Connect to ${CLOUD_PROVIDERS[damType].label}`;
 
 /** What the presenter reads where a provider asks for pasted credentials. */
-export const CREDENTIAL_TEXTS: Record<CredentialProvider, CredentialTexts> = {
+export const CREDENTIAL_TEXTS: {
+  [Provider in CredentialProvider]: CredentialTexts<Extract<keyof CredentialValues[Provider], string>>;
+} = {
   iconik: {
     console: {
       heading: "Create new application",
@@ -39,15 +43,14 @@ export const CREDENTIAL_TEXTS: Record<CredentialProvider, CredentialTexts> = {
       ],
       note: "Create the token and paste the info below",
       submitLabel: "Connect Iconik account",
-      fields: [
-        { name: "appId", label: "Paste the app ID", placeholder: "Paste your app ID here" },
-        {
-          name: "authToken",
+      fields: {
+        appId: { label: "Paste the app ID", placeholder: "Paste your app ID here" },
+        authToken: {
           type: "password",
           label: "Paste the auth token",
           placeholder: "Paste your auth token here",
         },
-      ],
+      },
     },
     meeting: {
       steps: [
@@ -64,10 +67,10 @@ export const CREDENTIAL_TEXTS: Record<CredentialProvider, CredentialTexts> = {
         </>,
       ],
       linkLabel: "Open Iconik Application Tokens",
-      fields: [
-        { name: "appId", label: "App ID", placeholder: "Paste your app ID" },
-        { name: "authToken", type: "password", label: "Auth token", placeholder: "Paste your auth token" },
-      ],
+      fields: {
+        appId: { label: "App ID", placeholder: "Paste your app ID" },
+        authToken: { type: "password", label: "Auth token", placeholder: "Paste your auth token" },
+      },
     },
   },
   flowpt: {
@@ -79,16 +82,15 @@ export const CREDENTIAL_TEXTS: Record<CredentialProvider, CredentialTexts> = {
         " (under Admin → Scripts → Add Script).",
       ],
       submitLabel: "Connect Flow Production Tracking account",
-      fields: [
-        { name: "siteUrl", type: "url", label: "Site URL", placeholder: settings.flowPtExampleUrl },
-        { name: "scriptName", label: "Script name", placeholder: "Paste your script name here" },
-        {
-          name: "scriptKey",
+      fields: {
+        siteUrl: { type: "url", label: "Site URL", placeholder: settings.flowPtExampleUrl },
+        scriptName: { label: "Script name", placeholder: "Paste your script name here" },
+        scriptKey: {
           type: "password",
           label: "Application key",
           placeholder: "Paste your application key here",
         },
-      ],
+      },
     },
     meeting: {
       steps: [
@@ -101,16 +103,11 @@ export const CREDENTIAL_TEXTS: Record<CredentialProvider, CredentialTexts> = {
         </>,
       ],
       linkLabel: "Open Flow Production Tracking",
-      fields: [
-        { name: "siteUrl", type: "url", label: "Site URL", placeholder: settings.flowPtExampleUrl },
-        { name: "scriptName", label: "Script Name", placeholder: "Paste your script name" },
-        {
-          name: "scriptKey",
-          type: "password",
-          label: "Application Key",
-          placeholder: "Paste your application key",
-        },
-      ],
+      fields: {
+        siteUrl: { type: "url", label: "Site URL", placeholder: settings.flowPtExampleUrl },
+        scriptName: { label: "Script Name", placeholder: "Paste your script name" },
+        scriptKey: { type: "password", label: "Application Key", placeholder: "Paste your application key" },
+      },
     },
   },
 };
