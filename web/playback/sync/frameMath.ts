@@ -40,6 +40,12 @@ export function frameCenterFromTime(time: number, fps: number | null | undefined
   return fps && index !== null ? frameCenterOfIndex(index, fps) : time + UNKNOWN_FPS_NUDGE_SECONDS;
 }
 
+/** The middle of the frame that lies `steps` from the one at `time`: a frame's edges belong to two. */
+export function frameCenterAfter(time: number, steps: number, fps: number, duration: number): number {
+  const lastFrame = Math.max(0, Math.round(duration * fps) - 1);
+  return frameCenterOfIndex(clamp((frameIndexFloor(time, fps) ?? 0) + steps, 0, lastFrame), fps);
+}
+
 /** The last position of a file that still shows a frame: the middle of its last one. */
 export function clampBeforeEnd(
   position: number,

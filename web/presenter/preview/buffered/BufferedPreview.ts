@@ -1,8 +1,7 @@
 import type { EnginePlayback } from "../../../../src/shared/streamingStatus";
 import { listen } from "../../../lib/listen";
-import { clamp } from "../../../lib/numbers";
 import { isBufferedAt } from "../../../playback/sync/bufferedRanges";
-import { frameCenterOfIndex, frameIndexFloor } from "../../../playback/sync/frameMath";
+import { frameCenterAfter } from "../../../playback/sync/frameMath";
 import { assetToElementTime, elementToAssetTime } from "../../../playback/sync/timeMapping";
 import { type ProgressiveSeek, SeekSupersededError } from "../../../stores/progressiveSeek";
 import { sharedStore } from "../../../stores/sharedStore";
@@ -187,9 +186,7 @@ export class BufferedPreview {
     this.setPlaying(false);
     if (this.isMoving || !Number.isFinite(this.video.duration)) return;
     const fps = 1 / this.deps.frameInterval();
-    const lastFrame = Math.max(0, Math.round(this.duration * fps) - 1);
-    const frame = clamp((frameIndexFloor(this.displayTime, fps) ?? 0) + frames, 0, lastFrame);
-    this.moveElement(frameCenterOfIndex(frame, fps), false);
+    this.moveElement(frameCenterAfter(this.displayTime, frames, fps, this.duration), false);
   }
 
   setLoop(isLooping: boolean): void {
@@ -298,7 +295,7 @@ export class BufferedPreview {
   private switchToFullStream(): void {
     this.isFullStreamDue = false;
     this.deps.onFlags({ hasPlayableContent: true, isBuffering: false });
-    // One that plays from the start has had the whole playlist all along.
+    // Without an anchor it has played the full playlist from the start.
     if (this.isPlaying && !this.anchor) return;
     const time = this.displayTime;
     void this.moveWithNewPlayer({ time, playing: this.isPlaying }, async () => time);

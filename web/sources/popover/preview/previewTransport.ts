@@ -2,7 +2,7 @@ import { MixpanelEvent } from "../../../analytics/events";
 import { mixpanelService } from "../../../analytics/service";
 import { trackPreviewAction } from "../../../analytics/trackPreviewAction";
 import { clamp } from "../../../lib/numbers";
-import { frameCenterOfIndex, frameIndexFloor } from "../../../playback/sync/frameMath";
+import { frameCenterAfter } from "../../../playback/sync/frameMath";
 
 /** Players report the end at the duration itself, and stop. */
 const END_MARGIN_SECONDS = 0.1;
@@ -10,13 +10,8 @@ const END_MARGIN_SECONDS = 0.1;
 export const durationOf = ({ duration }: HTMLVideoElement): number =>
   Number.isFinite(duration) ? duration : 0;
 
-/** The middle of the frame that lies `steps` from the one at the element's time: its edges belong to two frames. */
-function frameMiddle(video: HTMLVideoElement, frameSeconds: number, steps = 0): number {
-  const fps = 1 / frameSeconds;
-  const current = frameIndexFloor(video.currentTime, fps) ?? 0;
-  const last = Math.max(0, Math.round(durationOf(video) * fps) - 1);
-  return frameCenterOfIndex(clamp(current + steps, 0, last), fps);
-}
+const frameMiddle = (video: HTMLVideoElement, frameSeconds: number, steps = 0): number =>
+  frameCenterAfter(video.currentTime, steps, 1 / frameSeconds, durationOf(video));
 
 /** A pause alone may leave another frame on the screen than the one at the element's time. */
 function pauseOnFrame(video: HTMLVideoElement, frameSeconds: number): void {
