@@ -121,6 +121,19 @@ export function damPublishAnalyticsPropsWithCache(input: CachedDamPublishInput):
   });
 }
 
+const ofEngine = (type: keyof typeof DESKTOP_SOURCE_KINDS) => ({
+  pipeline: "webrtc",
+  sourceKind: DESKTOP_SOURCE_KINDS[type],
+});
+
+const CAPTURE_PROPS: Record<Exclude<SourceType, "dam" | "miris">, EventProperties> = {
+  file: ofEngine("file"),
+  screen: ofEngine("screen"),
+  window: ofEngine("window"),
+  premiere: ofEngine("premiere"),
+  screenshare: SCREENSHARE_PIPELINE,
+};
+
 /** Describes what the presenter has picked, before anything is published. */
 export function selectedSourceAnalyticsProps(
   source:
@@ -145,9 +158,8 @@ export function selectedSourceAnalyticsProps(
   if (source.type === SourceType.Miris) {
     return compactProps({ pipeline: "miris", sourceKind: "miris-asset", assetId: source.mirisAssetUuid });
   }
-  if (source.type === SourceType.Screenshare) return SCREENSHARE_PIPELINE;
-  const sourceKind = DESKTOP_SOURCE_KINDS[source.type];
-  return sourceKind ? { pipeline: "webrtc", sourceKind } : {};
+  const type = source.type as Exclude<SourceType, "dam" | "miris">;
+  return { ...CAPTURE_PROPS[type] };
 }
 
 /** Whether the watermark is really burned in, as the seat's response says. */

@@ -47,6 +47,14 @@ export type EndOptions = TrackOptions & { endReason: LivePublishEndReason; extra
 
 type PreviousPublish = { kind: LivePublishKind; record: LivePublish };
 
+/** Whether the pipeline itself reports the end when its page closes. */
+const IS_ENDED_BY_PIPELINE: Record<LivePublishKind, boolean> = {
+  webrtc: true,
+  screenshare: true,
+  dam: false,
+  miris: false,
+};
+
 const ALL_ROOMS = "\0all";
 
 const livePublishes = new Map<LivePublishKind, LivePublish>();
@@ -349,6 +357,7 @@ if (typeof window !== "undefined") {
   window.addEventListener("pagehide", ({ persisted }) => {
     if (persisted) return;
     pageIsLeaving = true;
-    endLivePublishes({ kinds: ["dam", "miris"], endReason: "unload", unloading: true });
+    const kinds = LIVE_PUBLISH_KINDS.filter((kind) => !IS_ENDED_BY_PIPELINE[kind]);
+    endLivePublishes({ kinds, endReason: "unload", unloading: true });
   });
 }

@@ -2,7 +2,8 @@ import type { StreamingStatus } from "../../src/shared/streamingStatus";
 import { browserStorage, tabStorage } from "../platform/browserStorage";
 import { desktopBridge } from "../platform/desktopBridge";
 import { atom, sharedStore } from "./sharedStore";
-import { ConnectionStatus, type DamType } from "./vocabulary";
+import { STREAM_KINDS } from "./streamKinds";
+import { ConnectionStatus, type DamType, StreamMode } from "./vocabulary";
 
 /*
  * What this page is in the middle of. The features that do the work write these;
@@ -11,6 +12,16 @@ import { ConnectionStatus, type DamType } from "./vocabulary";
 
 /** The ways in which a page gets a source to the viewers. */
 export type PipelineName = "engine" | "browser" | "screenshare" | "detached" | "buffered" | "scene";
+
+/** As what the service lists it. */
+const STREAM_MODE_OF: Record<PipelineName, StreamMode> = {
+  engine: StreamMode.WebRTC,
+  browser: StreamMode.WebRTC,
+  screenshare: StreamMode.BufferedScreenshare,
+  detached: StreamMode.BufferedScreenshare,
+  buffered: StreamMode.DAM,
+  scene: StreamMode.Miris,
+};
 
 /** The room whose seat this page holds. A buffered screenshare has a room of its own, below. */
 export interface HeldRoom {
@@ -34,10 +45,10 @@ export const meetingDamAssetIdAtom = atom((get) =>
   get(heldRoomAtom)?.isUnfinished ? null : get(activeDamAssetIdAtom),
 );
 export const isMirisStreamingAtom = atom((get) => get(heldRoomAtom)?.pipeline === "scene");
-/** A meeting's page presents what viewers load by themselves: only its heartbeat shows that it still does. */
-export const isSeatKeptByHeartbeatAtom = atom(
-  (get) => get(meetingDamAssetIdAtom) !== null || get(isMirisStreamingAtom),
-);
+export const isSeatKeptByHeartbeatAtom = atom((get) => {
+  const held = get(heldRoomAtom);
+  return held !== null && !held.isUnfinished && STREAM_KINDS[STREAM_MODE_OF[held.pipeline]].isKeptByHeartbeat;
+});
 
 /** The desktop engine's last status; empty in a browser. */
 export const streamingStatusAtom = atom<Partial<StreamingStatus>>({});

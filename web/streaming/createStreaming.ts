@@ -1,7 +1,7 @@
 import type { PipelineName } from "../stores/activityState";
 import { type BufferedDeps, createBufferedPipeline } from "./pipelines/bufferedPipeline";
 import { createEnginePipeline, type EngineDeps } from "./pipelines/enginePipeline";
-import { createPipelines } from "./pipelines/pipeline";
+import { createPipelines, type Pipeline } from "./pipelines/pipeline";
 import { createScenePipeline } from "./pipelines/scenePipeline";
 import { createPublisherSeat, type SeatDeps } from "./seat/publisherSeat";
 import { createSourceSelection } from "./selectSource";
@@ -10,12 +10,19 @@ import { createModeSwitch, type SwitchModeDeps } from "./switchMode";
 
 export type StreamingDeps = SeatDeps & EngineDeps & BufferedDeps & SwitchModeDeps;
 
+/** These add themselves when a page loads them, from higher floors. */
+type LaterPipeline = "browser" | "screenshare" | "detached";
+
 /** Puts the pipelines under one Start, Stop and selection. A new kind of presentation is one more of them. */
 export function createStreaming(deps: StreamingDeps) {
   const seat = createPublisherSeat(deps);
-  const pipelines = createPipelines(createEnginePipeline(deps, seat));
-  pipelines.add(createBufferedPipeline(deps, seat));
-  pipelines.add(createScenePipeline(deps, seat));
+  const own: Record<Exclude<PipelineName, LaterPipeline>, Pipeline> = {
+    engine: createEnginePipeline(deps, seat),
+    buffered: createBufferedPipeline(deps, seat),
+    scene: createScenePipeline(deps, seat),
+  };
+  const pipelines = createPipelines(own.engine);
+  for (const pipeline of Object.values(own)) pipelines.add(pipeline);
   const actions = createStreamingActions(deps, pipelines);
   const {
     restartStreaming: _restart,

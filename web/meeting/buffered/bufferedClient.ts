@@ -1,11 +1,11 @@
 import type { DAMClient } from "../../playback/sync/damClient";
 import type { StreamEntry } from "../../realtime/events/streams";
 import { atom } from "../../stores/sharedStore";
-import { StreamMode } from "../../stores/vocabulary";
+import { STREAM_KINDS } from "../../stores/streamKinds";
 import { streamsAtom } from "../streams/streamsState";
 
 export const isBufferedStream = ({ streamType }: StreamEntry): boolean =>
-  streamType === StreamMode.DAM || streamType === StreamMode.BufferedScreenshare;
+  STREAM_KINDS[streamType].stage === "file";
 
 /** What plays a buffered stream is loaded once one is listed. */
 export const hasBufferedStreamAtom = atom((get) => get(streamsAtom).some(isBufferedStream));

@@ -239,8 +239,8 @@ export class BufferedConnection {
 
   private connect(stream: StreamEntry, answer: WatchAnswer): void {
     const { roomId, streamType } = stream;
-    const room =
-      streamType === StreamMode.DAM ? this.openFile(stream, answer) : this.openScreenshare(stream, answer);
+    const isScreenshare = streamType === StreamMode.BufferedScreenshare;
+    const room = isScreenshare ? this.openScreenshare(stream, answer) : this.openFile(stream, answer);
     this.room = { ...room, streamType };
     this.failures.delete(roomId);
     // Now, so that the cookie arrives while the player's code is still loading.

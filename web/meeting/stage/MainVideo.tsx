@@ -2,10 +2,9 @@ import { memo, type Ref, useRef } from "react";
 import type { RoomWatermark, StreamEntry } from "../../realtime/events/streams";
 import { mutedAtom } from "../../stores/meetingRoomState";
 import { useAtomValue } from "../../stores/sharedStore";
-import { StreamMode } from "../../stores/vocabulary";
+import { STREAM_KINDS } from "../../stores/streamKinds";
 import { useOnDemand } from "../../ui/onDemand";
 import type { DrawingTool } from "../annotations/useDrawingControls";
-import { isBufferedStream } from "../buffered/bufferedClient";
 import { JanusViewerClient } from "../live/janusViewerClient";
 import { EmptyView } from "./EmptyView";
 import { LiveStage } from "./live/LiveStage";
@@ -42,15 +41,23 @@ export const MainVideo = memo(function MainVideo({ client, activeStream, ...room
   const session = usePageWatchSession();
   const live = client instanceof JanusViewerClient ? client : null;
   const file = client instanceof JanusViewerClient ? null : client;
-  const isFile = client ? file !== null : activeStream !== undefined && isBufferedStream(activeStream);
-  const isScene = !isFile && activeStream?.streamType === StreamMode.Miris;
-  const FileStage = useOnDemand(loadFileStage, isFile).loaded?.FileStage;
-  const MirisStage = useOnDemand(loadSceneStage, isScene).loaded?.MirisStage;
+  const listed = activeStream && STREAM_KINDS[activeStream.streamType].stage;
+  // A client of the stream before goes on until the next one has its own.
+  const shown = file ? "file" : live && listed !== "scene" ? "live" : listed;
+  const FileStage = useOnDemand(loadFileStage, shown === "file").loaded?.FileStage;
+  const MirisStage = useOnDemand(loadSceneStage, shown === "scene").loaded?.MirisStage;
 
-  if (!activeStream) return <EmptyView />;
+  if (!activeStream || !shown) return <EmptyView />;
   const stage = { ...room, videoRef, isMuted, session, stream: activeStream };
-  if (!isFile && !isScene) return <LiveStage {...stage} client={live} />;
-  if (isFile && FileStage) return <FileStage {...stage} client={file} />;
-  if (isScene && MirisStage) return <MirisStage {...stage} client={null} />;
-  return <StageCover text={LOADING_STREAM_TEXT} />;
+  const loading = <StageCover text={LOADING_STREAM_TEXT} />;
+  switch (shown) {
+    case "live":
+      return <LiveStage {...stage} client={live} />;
+    case "file":
+      return FileStage ? <FileStage {...stage} client={file} /> : loading;
+    case "scene":
+      return MirisStage ? <MirisStage {...stage} client={null} /> : loading;
+    default:
+      return shown satisfies never;
+  }
 });

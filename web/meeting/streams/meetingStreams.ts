@@ -11,6 +11,7 @@ import { isSeatKeptByHeartbeatAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { endedScreenshareRoomIdAtom, pinnedRoomIdAtom, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
+import { STREAM_KINDS } from "../../stores/streamKinds";
 import { StreamMode } from "../../stores/vocabulary";
 import { toast } from "../../ui/toast";
 import { type ParticipantRecord, participantsStore } from "../participants/participantsState";
@@ -249,10 +250,10 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     }
     if (entry?.streamType === StreamMode.DAM) ownFile.forget();
     // The pipelines themselves end what this page sends.
-    const isLoadedByViewers = entry
-      ? entry.streamType === StreamMode.DAM || entry.streamType === StreamMode.Miris
+    const isKeptByHeartbeat = entry
+      ? STREAM_KINDS[entry.streamType].isKeptByHeartbeat
       : sharedStore.get(isSeatKeptByHeartbeatAtom);
-    if (isLoadedByViewers) forgetOwnRoom(stoppedRoomId);
+    if (isKeptByHeartbeat) forgetOwnRoom(stoppedRoomId);
   };
 
   return {

@@ -7,7 +7,7 @@ import type { StreamEntry } from "../../realtime/events/streams";
 import { isOwnRoom, publisherRoomIdAtom } from "../../stores/activityState";
 import { meetingRoleAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
-import { StreamMode } from "../../stores/vocabulary";
+import { STREAM_KINDS } from "../../stores/streamKinds";
 import { pendingStopRecord } from "../../streaming/store/publisherRecords";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
@@ -32,11 +32,7 @@ export function rememberRoomOnLeaving(): () => void {
   return () => window.removeEventListener("pagehide", remember);
 }
 
-/** A scene names the app also when a meeting's page presents it. */
-const isOfApp = (entry: StreamEntry) => entry.streamType !== StreamMode.Miris && isDesktopApp(entry);
-
-/** Buffered files alone are taken up again after a reload. */
-const LOST_BY_RELOAD: readonly StreamEntry["streamType"][] = [StreamMode.WebRTC, StreamMode.Miris];
+const isOfApp = (entry: StreamEntry) => STREAM_KINDS[entry.streamType].namesDesktopApp && isDesktopApp(entry);
 
 /**
  * A reload ends what a tab published live, but the service does not know yet. Returns true for such a stream,
@@ -49,7 +45,7 @@ export function dropStreamLostByReload(entry: StreamEntry | undefined): boolean 
   if (!entry || isOfApp(entry)) return false;
   const { roomId, streamType } = entry;
   const isIdle = !sharedStore.get(selectedSourceAtom) && !sharedStore.get(publisherRoomIdAtom);
-  if (!isIdle || !LOST_BY_RELOAD.includes(streamType) || leftRoom !== roomId) return false;
+  if (!isIdle || !STREAM_KINDS[streamType].isLostByReload || leftRoom !== roomId) return false;
   console.warn(`[useStreams] ${streamType} stream detected after reload — tearing down stale stream`, roomId);
   streamingStoreActions.setPublisherRoomId(null);
   meetingApi.releasePublisherSeat(false, undefined, roomId).catch((error: unknown) => {

@@ -93,7 +93,7 @@ export function DrawingToolsMenu({ drawing }: { drawing: DrawingControls }) {
                   key={hex}
                   type="button"
                   aria-label={`Colour ${hex}`}
-                  aria-pressed={hex === color.toUpperCase()}
+                  aria-pressed={hex.toUpperCase() === color.toUpperCase()}
                   className="relative size-6 rounded-full ring-1 ring-line-field before:absolute before:-inset-1 aria-pressed:ring-2 aria-pressed:ring-ink"
                   style={{ background: hex }}
                   onClick={() => {

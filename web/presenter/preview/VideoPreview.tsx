@@ -4,7 +4,12 @@ import { VideoController } from "../../sources/controls/VideoController";
 import { isStreamingLoadingAtom, streamingStatusAtom } from "../../stores/activityState";
 import { isPresentationShownAtom } from "../../stores/presentation";
 import { useAtomValue } from "../../stores/sharedStore";
-import { type SelectedPipeline, selectedSourceTypeAtom } from "../../streaming/store/selectedSource";
+import {
+  pipelineOf,
+  type SelectedPipeline,
+  selectedSourceAtom,
+  selectedSourceTypeAtom,
+} from "../../streaming/store/selectedSource";
 import { playbackStateAtom, previewEnabledAtom } from "../../streaming/store/streamingState";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { useBufferedPreview } from "./buffered/useBufferedPreview";
@@ -23,6 +28,14 @@ interface VideoPreviewProps {
   onFileDrop(file: File): void;
 }
 
+/** What has no time to play has no playbar. The presenter turns it here, also while it is live. */
+const IS_TURNED: Record<SelectedPipeline, boolean> = {
+  engine: false,
+  buffered: false,
+  screenshare: false,
+  scene: true,
+};
+
 /** What the presenter is about to show, with the playbar under it. */
 export function VideoPreview({ isOverlayHidden = false, onFileDrop }: VideoPreviewProps) {
   const videoRef = useRef<HTMLVideoElement>(null);
@@ -30,8 +43,9 @@ export function VideoPreview({ isOverlayHidden = false, onFileDrop }: VideoPrevi
   const { initialized: isEngineReady = false } = useAtomValue(streamingStatusAtom);
   const isLive = useAtomValue(isPresentationShownAtom);
   const isLoading = useAtomValue(isStreamingLoadingAtom);
-  const isScene = sourceType === "miris";
-  const isOn = (useAtomValue(previewEnabledAtom) && !isLive) || isScene;
+  const selected = useAtomValue(selectedSourceAtom);
+  const isTurned = selected !== null && IS_TURNED[pipelineOf(selected)];
+  const isOn = (useAtomValue(previewEnabledAtom) && !isLive) || isTurned;
   const volume = usePreviewVolume({ videoRef, previewEnabled: isOn });
   const volumeControls = {
     isMuted: volume.effectiveMuted,
@@ -76,7 +90,7 @@ export function VideoPreview({ isOverlayHidden = false, onFileDrop }: VideoPrevi
             </>
           ))}
       </PreviewFrame>
-      {isScene ? (
+      {isTurned ? (
         <SceneControlBar className="mt-1.5 mb-2" {...volumeControls} />
       ) : (
         <Playbar

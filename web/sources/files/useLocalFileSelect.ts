@@ -11,7 +11,7 @@ import { shouldStreamViaWebRTC } from "../../policy/fileOption";
 import { drmActiveAtom } from "../../policy/securityState";
 import { isJanusPublishingAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
-import { DamType, StreamMode } from "../../stores/vocabulary";
+import { DamType, type SourceType, StreamMode } from "../../stores/vocabulary";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { showUnsupportedFile } from "../../streaming/store/streamNotices";
@@ -58,11 +58,22 @@ export function useLocalFileSelect(options: LocalFileSelectOptions = {}) {
   return { openFilePicker, isFilePickerOpen };
 }
 
+/** What the file chooser offers for each kind of source; null where it is no local file. */
+const FILE_TYPES: Record<SourceType, string | null> = {
+  file: ACCEPTED_VIDEO_TYPES,
+  dam: ACCEPTED_VIDEO_TYPES,
+  screen: null,
+  window: null,
+  premiere: null,
+  miris: null,
+  screenshare: null,
+};
+
 /** Not every browser reports a cancelled chooser, so `onClosed` is also called when the window has the focus back. */
 function chooseFiles(multiple: boolean, onClosed: () => void): Promise<File[]> {
   const input = Object.assign(document.createElement("input"), {
     type: "file",
-    accept: ACCEPTED_VIDEO_TYPES,
+    accept: [...new Set(Object.values(FILE_TYPES))].filter(Boolean).join(","),
     hidden: true,
     multiple,
   });
