@@ -68,7 +68,7 @@ function mediaStreamTypeLabel(pipeline: unknown): string | undefined {
     : undefined;
 }
 
-function isPublishEvent(name: MixpanelEvent): boolean {
+function isPublishStartOrStop(name: MixpanelEvent): boolean {
   return name === MixpanelEvent.DesktopStartPublishing || name === MixpanelEvent.DesktopStopPublishing;
 }
 
@@ -275,7 +275,7 @@ export class MixpanelService {
   }
 
   withPublishDuration(name: MixpanelEvent, record: EventProperties): void {
-    if (!isPublishEvent(name) || !("startedAt" in record)) return;
+    if (!isPublishStartOrStop(name) || !("startedAt" in record)) return;
     const { startedAt } = record;
     delete record.startedAt;
     if (name === MixpanelEvent.DesktopStopPublishing && typeof startedAt === "number") {
@@ -357,7 +357,7 @@ export class MixpanelService {
     const meetingId = typeof ownMeetingId === "string" && ownMeetingId ? ownMeetingId : this.getMeetingId();
     if (meetingId) record.meetingId = meetingId;
 
-    if (isPublishEvent(name)) {
+    if (isPublishStartOrStop(name)) {
       if (record.publisherRoomId == null && record.roomId != null) {
         record.publisherRoomId = String(record.roomId);
       }

@@ -17,7 +17,7 @@ export interface PlaybackTokenEntry {
 
 interface TokenClaims {
   scope: string;
-  expiresAtMs: number;
+  exp: number;
   sub?: string;
 }
 
@@ -29,11 +29,9 @@ function readClaims(token: string): TokenClaims | null {
     );
     const claims: unknown = JSON.parse(new TextDecoder().decode(bytes));
     if (typeof claims !== "object" || claims === null) return null;
-    const { scope, exp, iat, sub } = claims as Record<string, unknown>;
+    const { scope, exp, sub } = claims as Record<string, unknown>;
     if (typeof scope !== "string" || typeof exp !== "number") return null;
-    // Counted from its receipt where it says how long it lives: this computer's clock may be ahead by more than that.
-    const expiresAtMs = typeof iat === "number" ? Date.now() + (exp - iat) * 1000 : exp * 1000;
-    return { scope, expiresAtMs, ...(typeof sub === "string" && { sub }) };
+    return { scope, exp, ...(typeof sub === "string" && { sub }) };
   } catch {
     return null;
   }
@@ -75,7 +73,7 @@ export class PlaybackTokens {
       scopes.delete(scopeKey(scope));
       scopes.set(scopeKey(scope), scope);
     }
-    const { expiresAtMs } = claims;
+    const expiresAtMs = claims.exp * 1000;
     if (existing && existing.expiresAtMs > expiresAtMs) {
       existing.scopes = scopes;
       return;

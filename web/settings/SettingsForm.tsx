@@ -61,7 +61,7 @@ type Saves = { [Name in keyof Settings]: (choice: Settings[Name]) => void };
 
 function saveChoice<Name extends keyof Settings>(saves: Saves, choices: Choices, name: Name): void {
   const choice: Settings[Name] | undefined = choices[name];
-  if (choice) saves[name](choice);
+  if (choice !== undefined) saves[name](choice);
 }
 
 function useHasAccelerator(isAsked: boolean): boolean {

@@ -1,5 +1,4 @@
 import { compositionTimes, decodeTime, earliest, hasMonoAudio } from "../container/sampleTable";
-import { undecodableVideo } from "../container/sourceAnalysisError";
 import type { Bytes } from "../container/sourceFile";
 import { poolInstanceLogs } from "../ffmpeg/FFmpegPool";
 import type { FfmpegInstance } from "../ffmpeg/FfmpegInstance";
@@ -178,10 +177,7 @@ async function convertChunkOnInstance(
       ...(mode === "remux" ? remuxArgs(conversion) : transcodeArgs(conversion)),
       output,
     ]);
-    if (exitCode !== 0) {
-      const failure = `FFmpeg ${mode} failed for chunk ${index} (exit ${exitCode})`;
-      throw mode === "transcode" ? undecodableVideo(failure) : new Error(failure);
-    }
+    if (exitCode !== 0) throw new Error(`FFmpeg ${mode} failed for chunk ${index} (exit ${exitCode})`);
     const bytes = await instance.readFile(output);
     if (bytes.length === 0) throw new Error(`FFmpeg ${mode} produced empty output for chunk ${index}`);
     if (firstVideoPts(bytes) === undefined) {

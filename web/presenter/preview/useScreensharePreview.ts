@@ -6,7 +6,7 @@ import { selectedSourceTypeAtom } from "../../streaming/store/selectedSource";
 import { NO_OVERLAY } from "./previewRules";
 import type { PreviewSource } from "./previewSource";
 
-/** What the page captures by itself. Silent: the sound would be captured again. */
+/** What the page captures by itself. It plays without sound, which the capture would record again. */
 export function useScreensharePreview(videoRef: RefObject<HTMLVideoElement | null>): PreviewSource | null {
   const isSelected = useAtomValue(selectedSourceTypeAtom) === SourceType.Screenshare;
   const stream = useAtomValue(screensharePreviewStreamAtom);
