@@ -19,6 +19,7 @@ const PROGRAMS = {
   xprop: "x11-utils",
   convert: "imagemagick",
   "xdg-open": "xdg-utils",
+  openssl: "openssl",
 };
 
 const ALWAYS = ["chromium", "janus", "ffmpeg"];

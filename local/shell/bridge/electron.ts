@@ -63,9 +63,9 @@ function followView(): void {
   document.addEventListener("fullscreenchange", () => {
     tell({ type: "fullScreen", active: document.fullscreenElement !== null });
   });
-  document.addEventListener("visibilitychange", () => {
-    tell({ type: "visibility", isVisible: document.visibilityState === "visible" });
-  });
+  const isHidden = Object.getOwnPropertyDescriptor(Document.prototype, "hidden")?.get;
+  const report = () => tell({ type: "visibility", isVisible: !isHidden?.call(document) });
+  addEventListener("visibilitychange", report, true);
 }
 
 /** The page gets what the bridge script gives it as it stands, and cannot change it. */

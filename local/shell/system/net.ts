@@ -1,32 +1,33 @@
 import { EventEmitter } from "node:events";
-import http, { type ClientRequest, type RequestOptions } from "node:http";
+import http, { type IncomingMessage, type RequestOptions } from "node:http";
 import https from "node:https";
 import { networkInterfaces } from "node:os";
+import { buffer } from "node:stream/consumers";
+import type { Partition } from "./partition";
+import { defaultSession } from "./session";
+import { agentFor } from "./systemNetwork";
+import { SystemWebSocket } from "./systemWebSocket";
 
 const NET_ERRORS: Record<string, string> = {
   ECONNREFUSED: "ERR_CONNECTION_REFUSED",
   ECONNRESET: "ERR_CONNECTION_RESET",
   ENOTFOUND: "ERR_NAME_NOT_RESOLVED",
   ETIMEDOUT: "ERR_TIMED_OUT",
+  EPROXY: "ERR_TUNNEL_CONNECTION_FAILED",
+  SELF_SIGNED_CERT_IN_CHAIN: "ERR_CERT_AUTHORITY_INVALID",
+  UNABLE_TO_GET_ISSUER_CERT_LOCALLY: "ERR_CERT_AUTHORITY_INVALID",
+  UNABLE_TO_VERIFY_LEAF_SIGNATURE: "ERR_CERT_AUTHORITY_INVALID",
 };
 
 /** Electron reports Chromium's names, and applications recognise a network error by their prefix. */
 const netErrorText = ({ code = "" }: NodeJS.ErrnoException) => `net::${NET_ERRORS[code] ?? "ERR_FAILED"}`;
 
-/** A session of its own, as far as `net.request` needs one. */
-export class Partition {
-  readonly requests = new Set<ClientRequest>();
-
-  async closeAllConnections(): Promise<void> {
-    for (const outgoing of this.requests) outgoing.destroy();
-  }
-}
-
 /** As much of Electron's `ClientRequest` as the update client uses. */
 function request({ session, ...options }: RequestOptions & { session?: Partition }) {
   const events = new EventEmitter();
   let isAborted = false;
-  const outgoing = (options.protocol === "https:" ? https : http).request(options, (response) => {
+  const agent = agentFor(options.protocol);
+  const outgoing = (agent ? https : http).request({ agent, ...options }, (response) => {
     response.prependListener("error", (error) => {
       error.message = netErrorText(error);
     });
@@ -47,8 +48,36 @@ function request({ session, ...options }: RequestOptions & { session?: Partition
   });
 }
 
+async function readResponse(response: IncomingMessage): Promise<Response> {
+  const { statusCode: status = 0, headers } = response;
+  const body = new Uint8Array(await buffer(response));
+  const entries = Object.entries(headers).map(([name, value]): [string, string] => [name, String(value)]);
+  return new Response(body.length > 0 ? body : null, { status, headers: entries });
+}
+
+/** With the session's cookies. As in Chromium they take the place of those that the caller set. */
+async function fetchBySystem(input: string, init?: RequestInit): Promise<Response> {
+  const request = new Request(input, init);
+  const { url, method, headers, signal } = request;
+  const cookies = await defaultSession.cookies.get({ url });
+  if (cookies.length > 0) {
+    headers.set("cookie", cookies.map(({ name, value }) => `${name}=${value}`).join("; "));
+  }
+  const body = Buffer.from(await request.arrayBuffer());
+  return new Promise((resolve, reject) => {
+    const agent = agentFor(new URL(url).protocol);
+    (agent ? https : http)
+      .request(url, { method, headers: Object.fromEntries(headers), signal, agent })
+      .on("response", (response) => readResponse(response).then(resolve, reject))
+      .on("error", (error) => reject(signal.aborted ? signal.reason : new Error(netErrorText(error))))
+      .end(body);
+  });
+}
+
 export const net = {
   isOnline: (): boolean =>
     Object.values(networkInterfaces()).some((addresses) => addresses?.some(({ internal }) => !internal)),
   request,
+  fetch: fetchBySystem,
+  WebSocket: SystemWebSocket,
 };

@@ -2,7 +2,7 @@ import type { Cookie, CookiesGetFilter, Streams } from "electron";
 import { browser } from "../browser/browser";
 import { shellUserAgent } from "../window/shellUserAgent";
 import { type DisplayGrant, grantDisplay } from "./displayChoice";
-import { Partition } from "./net";
+import { Partition } from "./partition";
 
 interface DisplayRequest {
   frame: { url: string };

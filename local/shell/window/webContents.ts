@@ -20,6 +20,7 @@ import { isStartPage } from "./startPage";
 export interface PageSettings {
   preload?: string;
   additionalArguments?: string[];
+  backgroundThrottling?: boolean;
 }
 
 let lastId = 0;
@@ -262,6 +263,7 @@ export class WebContents extends EventEmitter {
         return bytesId;
       };
       const value = encodeClone(await work(), { storeBytes });
+      endOverLargeMessage([...stored.values()]);
       for (const [bytesId, bytes] of stored) await this.bytes.give(await this.page, bytesId, bytes);
       this.tell({ type: "answer", id, value, stored: [...stored.keys()] });
     } catch (error) {
@@ -278,15 +280,34 @@ export class WebContents extends EventEmitter {
   }
 }
 
+/** Electron's serialiser can't allocate more, and takes the process down with it. */
+const LARGEST_MESSAGE_BYTES = 512 * 1024 * 1024;
+
+function endOverLargeMessage(parts: Uint8Array[]): void {
+  const size = parts.reduce((sum, { length }) => sum + length, 0);
+  if (size <= LARGEST_MESSAGE_BYTES) return;
+  console.error(`A message of ${size} bytes has ended the application`);
+  process.kill(process.pid, "SIGABRT");
+}
+
 const decodeAll = (values: unknown[]): unknown[] => values.map((value) => decodeClone(value));
 
 /** Without it the browser closes the window at once when a person asks its frame to. */
 const ASK_BEFORE_CLOSING = `addEventListener("beforeunload", (event) => event.preventDefault());`;
 
-function bridgeSource({ preload, additionalArguments = [] }: PageSettings): string {
+/** Without throttling, a page counts as visible also while its window is minimised, covered or hidden. */
+const STAY_VISIBLE = `
+Object.defineProperties(document, {
+  visibilityState: { value: "visible", configurable: true },
+  hidden: { value: false, configurable: true },
+});
+addEventListener("visibilitychange", (event) => event.stopImmediatePropagation(), true);`;
+
+function bridgeSource({ preload, additionalArguments = [], backgroundThrottling }: PageSettings): string {
   const process = JSON.stringify({ argv: additionalArguments, platform: globalThis.process.platform });
   return `if (window === top && !/^(chrome-error|data):$/.test(location.protocol)) ((process) => {
 ${browser.headless ? "" : ASK_BEFORE_CLOSING}
 ${preload ? readFileSync(preload, "utf8") : ""}
+${backgroundThrottling === false ? STAY_VISIBLE : ""}
 })(${process});`;
 }

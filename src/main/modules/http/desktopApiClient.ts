@@ -1,11 +1,14 @@
-import { app, session } from "electron";
+import { app, net, session } from "electron";
 import { createLogger } from "../core/logging";
 import { ServiceClient } from "./serviceClient";
 
 const log = createLogger("ApiClient");
 const SIGN_IN_COOKIE = "jwt-tessavon";
 
-/** The desktop process has no cookie jar: the page's own holds the sign-in, unreadable for its scripts. */
+/**
+ * The page's sign-in, which its own scripts can't read. Chromium attaches the cookies for a URL itself, in place of
+ * this one, but not all of them to every request of the desktop process.
+ */
 async function signInCookie(origin: string): Promise<string | undefined> {
   const [cookie] = await session.defaultSession.cookies.get({ url: origin, name: SIGN_IN_COOKIE });
   return cookie?.value ? `${SIGN_IN_COOKIE}=${cookie.value}` : undefined;
@@ -18,6 +21,8 @@ export const desktopApiClient = new ServiceClient({
     ...(app.getVersion() && { "x-tessavon-desktop-version": app.getVersion() }),
   },
   signInCookie,
+  // By the system's proxy and certificates, like the page.
+  fetch: (url, init) => net.fetch(url, init),
   log,
 });
 if (process.env.DESKTOP_START_URL) desktopApiClient.refreshBaseUrl(process.env.DESKTOP_START_URL);

@@ -23,6 +23,7 @@ const client = (): ServiceClient =>
   new ServiceClient({
     headers: { "x-tessavon-client": "desktop" },
     signInCookie: async () => cookie,
+    fetch,
     log: { info: () => {}, warn: () => {}, error: () => {} },
   });
 

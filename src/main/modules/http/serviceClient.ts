@@ -6,6 +6,7 @@ interface ServiceClientOptions {
   headers: Record<string, string>;
   /** The "Cookie" header for an origin, or none when nobody is signed in. */
   signInCookie(origin: string): Promise<string | undefined>;
+  fetch(url: string, init: RequestInit): Promise<Response>;
   log: Pick<Console, "info" | "warn" | "error">;
 }
 
@@ -65,7 +66,7 @@ export class ServiceClient {
     if (!this.baseUrl) throw new Error(`No start address is known, cannot request ${path}`);
     const headers = { ...this.options.headers, ...request.headers, ...(await this.cookieHeader()) };
     const limit = AbortSignal.timeout(TIMEOUT_MS);
-    const response = await fetch(`${this.baseUrl}${path}`, {
+    const response = await this.options.fetch(`${this.baseUrl}${path}`, {
       method: request.method ?? "GET",
       headers,
       body: request.body === undefined ? undefined : JSON.stringify(request.body),

@@ -1,5 +1,5 @@
 import { EventEmitter } from "node:events";
-import WebSocket from "ws";
+import type { WebSocket } from "electron";
 import { createLogger } from "../core/logging";
 import { ensureValidToken } from "./ensureValidToken";
 import type { GatewayMessage, JanusClientEvents } from "./janusMessages";
@@ -7,14 +7,16 @@ import type { GatewayMessage, JanusClientEvents } from "./janusMessages";
 const log = createLogger("JanusClient");
 
 const REQUEST_TIMEOUT_MS = 30_000;
+/** Some networks accept a connection and never answer. The page waits as long for its own sockets. */
+const OPEN_TIMEOUT_MS = 30_000;
 const MAX_TOKEN_RETRY_ATTEMPTS = 1;
-/** A response's headers can hold a session; the log file goes to support. */
-const SECRET_HEADERS = ["set-cookie", "authorization"];
+const UNAUTHORIZED = 403;
+const ABNORMAL_CLOSURE = 1006;
+
+export type GatewaySocket = Pick<WebSocket, "addEventListener" | "send" | "close">;
 
 export interface GatewayConnectionOptions {
-  url: string;
-  /** The same text that the page sends. */
-  userAgent: string;
+  openSocket(): GatewaySocket;
   fetchToken(): Promise<string>;
 }
 
@@ -45,7 +47,7 @@ export function generateTransactionId(): string {
 export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> {
   isConnected = false;
 
-  private ws: WebSocket | undefined;
+  private ws: GatewaySocket | undefined;
   private janusToken: string | undefined;
   private tokenRefreshPromise: Promise<string> | undefined;
   private readonly transactions = new Map<string, PendingRequest>();
@@ -58,35 +60,44 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
   /** Everything that is not only the reply to a request. */
   protected abstract handleMessage(message: GatewayMessage): void;
   protected abstract handleOpen(): void;
+  protected abstract handleSignOfLife(): void;
   /** The socket closed unexpectedly. */
   protected abstract handleClose(code: number): void;
 
   async connect(): Promise<void> {
-    const socket = new WebSocket(this.options.url, "janus-protocol", {
-      headers: { "User-Agent": this.options.userAgent },
-    });
+    const socket = this.options.openSocket();
     this.ws = socket;
     // Asked for while the socket opens: the start of a publish waits for both.
     const tokenReady = this.refreshToken();
-    socket.on("message", (frame) => {
+    socket.addEventListener("message", (event) => {
       // A socket that was given up can still deliver messages, about a session that ended with it.
-      if (this.ws === socket) this.receive(String(frame));
+      if (this.ws === socket) this.receive(String((event as MessageEvent).data));
     });
     await new Promise<void>((resolve, reject) => {
-      socket.on("open", () => {
+      const fail = (error: GatewayConnectionError) => {
+        if (this.ws === socket) this.reportSocketError(error);
+        reject(error);
+      };
+      const limit = setTimeout(() => {
+        fail(new GatewayConnectionError("The gateway did not answer"));
+        this.closed(socket, ABNORMAL_CLOSURE);
+      }, OPEN_TIMEOUT_MS);
+      socket.addEventListener("open", () => {
+        clearTimeout(limit);
         if (this.ws !== socket) return;
         this.isConnected = true;
         this.handleOpen();
         this.emit("connected");
         void tokenReady.then(resolve);
       });
-      socket.on("error", (error) => {
-        if (this.ws === socket) this.reportSocketError(error);
-        reject(new GatewayConnectionError(error.message, { cause: error }));
+      socket.addEventListener("error", (event) => {
+        const { message } = event as Partial<ErrorEvent>;
+        fail(new GatewayConnectionError(message || "The gateway could not be reached"));
       });
-      socket.on("close", (code) => {
+      socket.addEventListener("close", (event) => {
+        clearTimeout(limit);
         reject(new GatewayConnectionError());
-        this.closed(socket, code);
+        this.closed(socket, (event as CloseEvent).code);
       });
     });
     void this.sendQueued();
@@ -128,8 +139,9 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
     return this.tokenRefreshPromise;
   }
 
-  protected closeSocket(): void {
-    this.ws?.close();
+  /** For a connection that is dead, although its socket may still be open. */
+  protected loseSocket(): void {
+    if (this.ws) this.closed(this.ws, ABNORMAL_CLOSURE);
   }
 
   /**
@@ -154,7 +166,7 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
     this.failRequests(() => true);
   }
 
-  private closed(socket: WebSocket, code: number): void {
+  private closed(socket: GatewaySocket, code: number): void {
     if (this.ws !== socket) return;
     this.dropSocket();
     this.handleClose(code);
@@ -201,11 +213,16 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
       log.error("Failed to parse JSON message:", error);
       return;
     }
+    this.handleSignOfLife();
     try {
       const pending = this.takeRequest(message.transaction);
       if (pending && message.janus === "error") {
         this.refuse(pending, message);
         return;
+      }
+      // A keep-alive or a candidate, whose reply nobody waits for. The next one takes the new token.
+      if (message.janus === "error" && message.error?.code === UNAUTHORIZED) {
+        this.renewRefusedToken().catch(() => {});
       }
       pending?.resolve(message);
       // An event can be the reply and is still an event of its handle.
@@ -216,14 +233,12 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
   }
 
   private refuse(pending: PendingRequest, { error }: GatewayMessage): void {
-    if (error?.code !== 403 || pending.retryCount >= MAX_TOKEN_RETRY_ATTEMPTS) {
+    if (error?.code !== UNAUTHORIZED || pending.retryCount >= MAX_TOKEN_RETRY_ATTEMPTS) {
       pending.reject(new Error(error?.reason ?? "The gateway refused the request"));
       return;
     }
-    log.warn("Received 403 from Janus, forcing token refresh");
-    this.janusToken = undefined;
     const socket = this.ws;
-    this.forceRefreshJanusToken()
+    this.renewRefusedToken()
       .then(() => {
         if (this.ws !== socket) throw new GatewayConnectionError();
         return this.sendRequest(pending.request, pending.retryCount + 1);
@@ -232,6 +247,12 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
         log.error("Retry after token refresh failed:", failure);
         pending.reject(failure);
       });
+  }
+
+  private renewRefusedToken(): Promise<string> {
+    log.warn("Received 403 from Janus, forcing token refresh");
+    this.janusToken = undefined;
+    return this.forceRefreshJanusToken();
   }
 
   private async refreshToken(): Promise<void> {
@@ -253,19 +274,8 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
     },
   };
 
-  private reportSocketError(error: Error & { code?: string; errno?: number }): void {
+  private reportSocketError(error: Error): void {
     log.error("WebSocket error:", error);
-    const { statusCode, headers } = error as { statusCode?: number; headers?: Record<string, unknown> };
-    const shown = Object.entries(headers ?? {}).filter(
-      ([name]) => !SECRET_HEADERS.includes(name.toLowerCase()),
-    );
-    log.error("WebSocket error details:", {
-      code: error.code,
-      errno: error.errno,
-      message: error.message,
-      statusCode,
-      headers: headers && Object.fromEntries(shown),
-    });
     // Without a listener an emitter throws this event instead.
     if (this.listenerCount("error") > 0) this.emit("error", error);
   }

@@ -2,7 +2,7 @@ import { once } from "node:events";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ensureValidToken } from "./ensureValidToken";
 import { JanusClient } from "./janusClient";
-import { type ScriptedGateway, startScriptedGateway } from "./testing/scriptedGateway";
+import { openSocket, type ScriptedGateway, startScriptedGateway } from "./testing/scriptedGateway";
 
 const inSeconds = (seconds: number) => Math.floor(Date.now() / 1000) + seconds;
 
@@ -15,8 +15,7 @@ beforeEach(async () => {
   gateway = await startScriptedGateway();
   tokens = 0;
   client = new JanusClient({
-    url: gateway.url,
-    userAgent: "page",
+    openSocket: () => openSocket(gateway.url),
     reconnectDelay: 20,
     maxReconnectAttempts: 3,
     isOnline: () => true,
@@ -64,7 +63,7 @@ test("a failed attempt to reconnect leads to one next attempt, and what was aske
   await reconnected;
   expect(await asked).toMatchObject({ janus: "success" });
   expect(gateway.connections).toBe(3);
-  expect(kinds()).toEqual(["info", "create", "create"]);
+  expect(kinds()).toEqual(["info", "destroy", "create", "create"]);
 });
 
 test("ignores a given-up connection that closes late", async () => {
@@ -89,8 +88,7 @@ test("ignores a given-up connection that closes late", async () => {
 test("a connection that is lost while its token is fetched has failed", async () => {
   let giveToken = (_token: string) => {};
   const early = new JanusClient({
-    url: gateway.url,
-    userAgent: "page",
+    openSocket: () => openSocket(gateway.url),
     isOnline: () => true,
     fetchToken: () => new Promise((resolve) => (giveToken = resolve)),
   });
@@ -108,8 +106,7 @@ test("an attempt to reconnect fails as soon as its connection is lost, also whil
   let giveToken = () => {};
   const expired = `${inSeconds(0)},expired`;
   const other = new JanusClient({
-    url: gateway.url,
-    userAgent: "page",
+    openSocket: () => openSocket(gateway.url),
     reconnectDelay: 20,
     isOnline: () => true,
     async fetchToken() {
@@ -155,4 +152,44 @@ test("only the time-out of its own session counts", async () => {
   gateway.send({ janus: "timeout", session_id: session });
   await reconnected;
   expect(gateway.connections).toBe(2);
+});
+
+test("takes a silent connection for lost, and ends the session that the gateway still has", async () => {
+  const patient = new JanusClient({
+    openSocket: () => openSocket(gateway.url),
+    reconnectDelay: 20,
+    keepAliveInterval: 40,
+    isOnline: () => true,
+    fetchToken: async () => "9999999999,token",
+  });
+  await patient.connect();
+  const session = await patient.createSession();
+  const reconnected = once(patient, "reconnected");
+  const resume = gateway.stall();
+  await reconnected;
+  resume();
+  expect(gateway.requests).toContainEqual(expect.objectContaining({ janus: "destroy", session_id: session }));
+  patient.disconnect();
+});
+
+test("a refused keep-alive renews the token", async () => {
+  await client.createSession();
+  gateway.send({ ...refused, transaction: "of a keep-alive" });
+  await expect.poll(() => tokens).toBe(2);
+});
+
+test("a gateway that accepts the connection and never answers is given up", async () => {
+  vi.useFakeTimers();
+  const silent = Object.assign(new EventTarget(), { send: vi.fn(), close: vi.fn() });
+  const waiting = new JanusClient({
+    openSocket: () => silent,
+    isOnline: () => true,
+    fetchToken: async () => "9999999999,token",
+  });
+  waiting.shouldReconnect = false;
+  const failed = expect(waiting.connect()).rejects.toThrow("The gateway did not answer");
+  await vi.advanceTimersByTimeAsync(30_000);
+  await failed;
+  expect(silent.close).toHaveBeenCalled();
+  vi.useRealTimers();
 });

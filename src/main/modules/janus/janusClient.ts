@@ -1,16 +1,22 @@
 import { VIDEO_CODEC } from "../core/constants";
 import { createLogger } from "../core/logging";
-import { GatewayConnection, type GatewayConnectionOptions, generateTransactionId } from "./gatewayConnection";
+import {
+  GatewayConnection,
+  GatewayConnectionError,
+  type GatewayConnectionOptions,
+  generateTransactionId,
+} from "./gatewayConnection";
 import type { GatewayCandidate, GatewayMessage, SessionDescription } from "./janusMessages";
+import { KeepAlive } from "./keepAlive";
 
 const log = createLogger("JanusClient");
 
 const VIDEO_ROOM = "janus.plugin.videoroom";
 export const DEFAULT_DISPLAY_NAME = "Tessavon Quorvane";
 const RECONNECT_JITTER = 0.3;
+/** A dead connection has to be noticed before the media's own failure, some 15 s later, ends the publish. */
+const KEEP_ALIVE_INTERVAL_MS = 3_000;
 const CREATE = { janus: "create" };
-/** Told apart from those of the owner, which wait for the next socket. */
-const CREATE_AGAIN = { ...CREATE };
 
 export interface JanusClientConfig extends GatewayConnectionOptions {
   reconnectDelay?: number;
@@ -37,13 +43,16 @@ export class JanusClient extends GatewayConnection {
   shouldReconnect = true;
 
   private sessionId: number | undefined;
+  /** Lost with its socket. The gateway may not know, and goes on offering its dead publisher to viewers. */
+  private formerSessionId: number | undefined;
   private readonly handles = new Map<number, PluginHandle>();
   /** Held while there is no session. */
   private readonly pendingCandidates = new Map<number, GatewayCandidate[]>();
-  private keepAliveTimer: NodeJS.Timeout | undefined;
+  private keepAlive: KeepAlive | undefined;
   private reconnectTimer: NodeJS.Timeout | undefined;
   private reconnectAttempts = 0;
-  private isAttempting = false;
+  /** The running attempt to reconnect: its requests fail with its socket, the owner's wait for the next one. */
+  private attempt: Set<object> | undefined;
   private hasTimedOut = false;
 
   constructor(private readonly config: JanusClientConfig) {
@@ -117,7 +126,7 @@ export class JanusClient extends GatewayConnection {
       return;
     }
     const address = { session_id: this.sessionId, handle_id: handleId };
-    this.sendAside({ janus: "trickle", ...address, candidate }, "Failed to send trickle:");
+    void this.sendAside({ janus: "trickle", ...address, candidate }, "Failed to send trickle:");
   }
 
   trickleComplete(handleId: number): void {
@@ -182,10 +191,15 @@ export class JanusClient extends GatewayConnection {
     this.hasTimedOut = false;
   }
 
+  protected handleSignOfLife(): void {
+    this.keepAlive?.heard();
+  }
+
   protected handleClose(code: number): void {
     this.stopKeepAlive();
     // A failed attempt schedules the next one itself. Its request may still wait for a token.
-    if (this.isAttempting) this.failRequests(({ request }) => request === CREATE_AGAIN);
+    const { attempt } = this;
+    if (attempt) this.failRequests(({ request }) => attempt.has(request));
     else if (this.shouldReconnect) this.attemptReconnect();
     else if (!this.hasTimedOut && this.config.isOnline()) this.emit("serverUnavailable", { code });
   }
@@ -271,7 +285,7 @@ export class JanusClient extends GatewayConnection {
     log.warn("Janus session timeout, reconnecting");
     this.hasTimedOut = true;
     this.forgetSession();
-    this.closeSocket();
+    this.loseSocket();
   }
 
   private attemptReconnect(): void {
@@ -290,13 +304,16 @@ export class JanusClient extends GatewayConnection {
 
   private async reconnect(): Promise<void> {
     if (!this.shouldReconnect) return;
-    this.isAttempting = true;
+    const create = { ...CREATE };
+    this.attempt = new Set([create]);
+    this.formerSessionId = this.sessionId ?? this.formerSessionId;
     this.forgetSession();
     try {
       await this.connect();
-      await this.createSession(CREATE_AGAIN);
+      await this.endFormerSession(this.attempt);
+      await this.createSession(create);
     } catch (error) {
-      this.isAttempting = false;
+      this.attempt = undefined;
       this.dropSocket();
       // The owner may have let go meanwhile.
       if (!this.shouldReconnect) return;
@@ -304,22 +321,38 @@ export class JanusClient extends GatewayConnection {
       this.attemptReconnect();
       return;
     }
-    this.isAttempting = false;
+    this.attempt = undefined;
     log.info("Reconnection successful, emitting reconnected event");
     this.emit("reconnected");
+  }
+
+  private async endFormerSession(attempt: Set<object>): Promise<void> {
+    if (!this.formerSessionId) return;
+    const destroy = { janus: "destroy", session_id: this.formerSessionId };
+    attempt.add(destroy);
+    await this.sendRequest(destroy).catch((error) => {
+      if (error instanceof GatewayConnectionError) throw error;
+      log.debug("The gateway has ended the former session already:", error);
+    });
+    this.formerSessionId = undefined;
   }
 
   private keepSession(sessionId: number): void {
     this.sessionId = sessionId;
     this.stopKeepAlive();
-    this.keepAliveTimer = setInterval(() => {
-      if (!this.sessionId || !this.isConnected) return;
-      this.sendAside({ janus: "keepalive", session_id: this.sessionId }, "Failed to send keepalive:");
-    }, this.config.keepAliveInterval ?? 25_000);
+    this.keepAlive = new KeepAlive({
+      intervalMs: this.config.keepAliveInterval ?? KEEP_ALIVE_INTERVAL_MS,
+      send: () =>
+        this.sendAside({ janus: "keepalive", session_id: this.sessionId }, "Failed to send keepalive:"),
+      onDead: () => {
+        log.warn("The gateway is silent, taking the connection for lost");
+        this.loseSocket();
+      },
+    });
   }
 
   private stopKeepAlive(): void {
-    clearInterval(this.keepAliveTimer);
+    this.keepAlive?.stop();
   }
 
   private forgetSession(): void {
@@ -329,9 +362,11 @@ export class JanusClient extends GatewayConnection {
   }
 
   /** Its acknowledgement is not waited for. */
-  private sendAside(message: Record<string, unknown>, failureText: string): void {
-    this.sendMessage({ ...message, transaction: generateTransactionId() }).catch((error) =>
-      log.error(failureText, error),
-    );
+  private async sendAside(message: Record<string, unknown>, failureText: string): Promise<void> {
+    try {
+      await this.sendMessage({ ...message, transaction: generateTransactionId() });
+    } catch (error) {
+      log.error(failureText, error);
+    }
   }
 }

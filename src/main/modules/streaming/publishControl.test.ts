@@ -6,7 +6,7 @@ import { bridgeEvents } from "../../../shared/bridgeRoutes";
 import type { PublishTelemetryEvent } from "../../../shared/publishTelemetry";
 import { Windows } from "../core/state";
 import { JanusClient } from "../janus/janusClient";
-import { type ScriptedGateway, startScriptedGateway } from "../janus/testing/scriptedGateway";
+import { openSocket, type ScriptedGateway, startScriptedGateway } from "../janus/testing/scriptedGateway";
 import type { NativeEngine } from "../native/nativeEngine";
 import { PublishControl } from "./publishControl";
 import { PublishTelemetry } from "./publishTelemetry";
@@ -55,8 +55,7 @@ beforeEach(async () => {
     loadEngine: () => engine,
     createClient(url) {
       const client = new JanusClient({
-        url,
-        userAgent: "page",
+        openSocket: () => openSocket(url),
         reconnectDelay: 20,
         isOnline: () => true,
         fetchToken: async () => "9999999999,token",
@@ -138,6 +137,20 @@ test("a refusal after the acknowledgement fails the start, and closes the engine
   expect(await control.start(payload())).toEqual({ success: false, error: `${error} (code: 432)` });
   expect(calls).toEqual(["offer", ...ended]);
   expect(told).toEqual(["janus_error 432", "start_failed"]);
+});
+
+test("the engine gets candidates that came before the gateway's answer after it", async () => {
+  Object.assign(engine ?? {}, {
+    setRemoteAnswer: async () => void calls.push("answer"),
+    addIceCandidate: async (candidate: string) => void calls.push(candidate),
+  });
+  gateway.script = ({ body, handle_id: sender }) => {
+    if (body?.request === "configure")
+      gateway.send({ janus: "trickle", sender, candidate: { candidate: "early" } });
+    return undefined;
+  };
+  await control.start(payload());
+  expect(calls).toEqual(["offer", "answer", "early", "start"]);
 });
 
 test("a live publish comes back after an outage with a failed attempt", async () => {

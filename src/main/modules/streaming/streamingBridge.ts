@@ -81,6 +81,8 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
   private displayName = DEFAULT_DISPLAY_NAME;
   private gaFilterPayload: GaFilterPayload | undefined;
   private iceFilter: PublisherIceFilter | undefined;
+  /** Candidates that came before the answer, without which the engine refuses them; undefined once it has that. */
+  private earlyCandidates: GatewayCandidate[] | undefined;
   private start: { controller: AbortController; ended: Promise<void> } | undefined;
   private teardownPromise: Promise<void> | undefined;
 
@@ -160,6 +162,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
     ]);
 
     this.usesEngine = true;
+    this.earlyCandidates = [];
     const sdp = await this.createOffer();
     signal.throwIfAborted();
     // A refusal ("no free seat", "no such codec") comes after the acknowledgement, in place of the answer.
@@ -286,6 +289,9 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
   private async applyAnswer({ sdp }: SessionDescription): Promise<void> {
     try {
       await this.native.setRemoteAnswer?.(this.iceFilter?.answerSdp(sdp) ?? sdp);
+      const early = this.earlyCandidates ?? [];
+      this.earlyCandidates = undefined;
+      for (const candidate of early) void this.addRemoteCandidate(candidate);
       this.emit("answered");
     } catch (error) {
       log.error("Failed to apply answer:", error);
@@ -293,7 +299,12 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
     }
   }
 
-  private async addRemoteCandidate({ candidate, sdpMid, sdpMLineIndex }: GatewayCandidate): Promise<void> {
+  private async addRemoteCandidate(given: GatewayCandidate): Promise<void> {
+    if (this.earlyCandidates) {
+      this.earlyCandidates.push(given);
+      return;
+    }
+    const { candidate, sdpMid, sdpMLineIndex } = given;
     if (candidate && this.iceFilter?.keeps(candidate) === false) return;
     try {
       await this.native.addIceCandidate?.(candidate, sdpMid, sdpMLineIndex);

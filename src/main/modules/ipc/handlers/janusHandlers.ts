@@ -1,7 +1,8 @@
-import { net, session } from "electron";
+import { net } from "electron";
 import { bridgeEvents } from "../../../../shared/bridgeRoutes";
 import { createLogger } from "../../core/logging";
 import { sendToMainWindow } from "../../core/sendToMainWindow";
+import { getStartUrl } from "../../core/startUrl";
 import { fetchJanusToken } from "../../janus/fetchJanusToken";
 import { JanusClient } from "../../janus/janusClient";
 import { loadNativeAddonV2 } from "../../native/addonLoader";
@@ -20,10 +21,11 @@ const publishing = new PublishControl({
   loadEngine: loadNativeAddonV2,
   createClient: (url) =>
     new JanusClient({
-      url,
+      // By the system's proxy and certificates and with the session's user agent, like the page.
+      openSocket: () =>
+        new net.WebSocket(url, { protocols: "janus-protocol", origin: new URL(getStartUrl()).origin }),
       reconnectDelay: 5_000,
       maxReconnectAttempts: 5,
-      userAgent: session.defaultSession.getUserAgent(),
       fetchToken: fetchJanusToken,
       isOnline: () => net.isOnline(),
     }),

@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import type { AddressInfo } from "node:net";
-import { type WebSocket, WebSocketServer } from "ws";
+import WebSocket, { WebSocketServer } from "ws";
+import type { GatewaySocket } from "../gatewayConnection";
 import type { GatewayMessage } from "../janusMessages";
 
 export interface GatewayRequest {
@@ -27,6 +28,9 @@ export interface ScriptedGateway {
   stall(): () => void;
   stop(): Promise<void>;
 }
+
+/** Also has the interface of a browser's socket. */
+export const openSocket = (url: string) => new WebSocket(url, "janus-protocol") as unknown as GatewaySocket;
 
 export async function startScriptedGateway(): Promise<ScriptedGateway> {
   const server = new WebSocketServer({ port: 0, host: "127.0.0.1" });
