@@ -43,6 +43,7 @@ export function initializeAutoUpdateHandlers(): void {
   sweepStaleCache(folders, records.pendingUpdateVersion !== null);
   updater = new Updater({
     client: autoUpdater,
+    systemUpdater,
     feed,
     platform: process.platform,
     runningVersion: app.getVersion(),
@@ -52,7 +53,6 @@ export function initializeAutoUpdateHandlers(): void {
     send: sendToMainWindow,
     hasWindow: () => usableMainWindow() !== null,
     backUpRunningVersion: () => versionTracker().backUpRunningVersion(),
-    onceQuitting: (listener) => systemUpdater.once("before-quit-for-update", listener),
   });
   registerUpdateRequests(updater, records, failures);
   buildMenu(records);

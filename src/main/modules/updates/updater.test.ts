@@ -1,3 +1,4 @@
+import { EventEmitter } from "node:events";
 import { writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { BaseUpdater } from "electron-updater";
@@ -24,8 +25,9 @@ class Client extends BaseUpdater {
   readonly requested: string[] = [];
   readonly downloads: { version: string; finish(): void; fail(error: Error): void }[] = [];
   readonly installs: [file: string, isSilent: boolean, runsAfter: boolean][] = [];
-  /** Null while the system is still unpacking the update. */
-  quitApp: (() => void) | null = () => {};
+  readonly system = new EventEmitter();
+  /** The system is still unpacking the update. */
+  isUnpacking = false;
   readonly closeAllConnections = vi.fn(async () => {});
   readonly httpExecutor = {
     request: async ({ path }: { path: string }) => {
@@ -64,14 +66,23 @@ class Client extends BaseUpdater {
   }
 
   protected doInstall({ isSilent, isForceRunAfter }: InstallOptions) {
-    this.installs.push([basename(this.installerPath ?? ""), isSilent, isForceRunAfter]);
-    this.quitApp?.();
+    const quit = () => {
+      this.installs.push([basename(this.installerPath ?? ""), isSilent, isForceRunAfter]);
+      this.system.emit("before-quit-for-update");
+    };
+    if (this.isUnpacking) this.system.on("update-downloaded", quit);
+    else quit();
     // True would make the client quit through Electron.
     return false;
   }
 }
 
-function setUp({ platform = "win32" as NodeJS.Platform, automaticBackground = false, hasFeed = true } = {}) {
+function setUp({
+  platform = "win32" as NodeJS.Platform,
+  automaticBackground = false,
+  hasFeed = true,
+  backUpRunningVersion = () => Promise.reject<void>(new Error("disk full")),
+} = {}) {
   const folder = temporaryFolder();
   const appUpdateConfigPath = join(folder, "app-update.yml");
   writeFileSync(appUpdateConfigPath, `updaterCacheDirName: ${UPDATER_CACHE_NAME}`);
@@ -96,6 +107,7 @@ function setUp({ platform = "win32" as NodeJS.Platform, automaticBackground = fa
   const send = vi.fn((_event: string, ..._values: unknown[]) => true);
   const updater = new Updater({
     client,
+    systemUpdater: client.system,
     feed: hasFeed ? { environment: "qa", baseUrl: "https://qa.example.com" } : null,
     platform,
     runningVersion: RUNNING,
@@ -104,10 +116,7 @@ function setUp({ platform = "win32" as NodeJS.Platform, automaticBackground = fa
     failures,
     send,
     hasWindow: () => true,
-    backUpRunningVersion: () => Promise.reject(new Error("disk full")),
-    onceQuitting(listener) {
-      if (client.quitApp) client.quitApp = listener;
-    },
+    backUpRunningVersion,
   });
   const download = (index: number) => vi.waitUntil(() => client.downloads[index], { interval: 1 });
   return {
@@ -250,16 +259,42 @@ test("an install that the client refuses fails", async () => {
   expect(failureTypes()[0]).toBe("UPDATE_INSTALL_ERROR");
 });
 
-test("macOS may take long to unpack an update, and refuse it: the next try is possible", async () => {
-  const { updater, client, complete } = setUp({ platform: "darwin" });
-  await complete(updater.downloadUpdate(NEWER));
-  client.quitApp = null;
-  const install = expect(updater.installUpdate()).rejects.toThrow("not signed");
-  await vi.advanceTimersByTimeAsync(60_000);
-  expect(client.installs).toHaveLength(1);
-  client.emit("error", new Error("not signed"));
-  await install;
-  expect(await complete(updater.downloadUpdate(NEWER))).toMatchObject({ success: true });
+test.each([
+  ["during the backup", 0],
+  ["during the backup, while the feed is checked", 0],
+  ["long after it", 60_000],
+])(
+  "macOS refuses an update %s: the next try is possible, and no later update quits the app",
+  async (when, afterMs) => {
+    const backUpRunningVersion = () => (afterMs ? Promise.resolve() : new Promise<void>(() => {}));
+    const { updater, client, complete } = setUp({ platform: "darwin", backUpRunningVersion });
+    await complete(updater.downloadUpdate(NEWER));
+    client.isUnpacking = true;
+    const install = expect(updater.installUpdate()).rejects.toThrow("not signed");
+    await vi.advanceTimersByTimeAsync(afterMs);
+    if (when.includes("feed")) {
+      client.feed.latest = new Promise(() => {});
+      void updater.checkForUpdates();
+    }
+    client.system.emit("error", new Error("not signed"));
+    await install;
+    await expect(updater.installUpdate()).rejects.toThrow("No update is ready to install");
+    client.system.emit("update-downloaded");
+    expect(client.installs).toEqual([]);
+    if (!when.includes("feed")) {
+      expect(await complete(updater.downloadUpdate(NEWER))).toMatchObject({ success: true });
+    }
+  },
+);
+
+test("later checks announce what was downloaded in the background, and don't download it again", async () => {
+  const { updater, client, download, sent } = setUp({ automaticBackground: true });
+  await updater.checkForUpdates();
+  (await download(0)).finish();
+  await vi.waitUntil(() => sent(bridgeEvents.updateDownloaded).length === 1);
+  await updater.checkForUpdates();
+  expect(sent(bridgeEvents.updateDownloaded)).toHaveLength(2);
+  expect(client.downloads).toHaveLength(1);
 });
 
 test.each(["the cache is cleared", "another download starts"])(

@@ -1,3 +1,4 @@
+import type { EventEmitter } from "node:events";
 import { type AppUpdater, CancellationToken, type UpdateCheckResult } from "electron-updater";
 import { bridgeEvents } from "../../../shared/bridgeRoutes";
 import {
@@ -29,6 +30,8 @@ const VERIFICATION_CODES = ["ERR_CHECKSUM_MISMATCH", "ERR_UPDATER_INVALID_SIGNAT
 
 export interface UpdaterDeps {
   client: AppUpdater;
+  /** Electron's own, which the client drives on macOS: it unpacks, checks and installs. */
+  systemUpdater: EventEmitter;
   /** Null in a build without a feed. */
   feed: UpdateFeed | null;
   platform: NodeJS.Platform;
@@ -39,8 +42,6 @@ export interface UpdaterDeps {
   send: typeof sendToMainWindow;
   hasWindow(): boolean;
   backUpRunningVersion(): Promise<void>;
-  /** Calls back once, when the system's updater makes the app quit. */
-  onceQuitting(listener: () => void): void;
 }
 
 interface DownloadReply {
@@ -88,6 +89,10 @@ export class Updater {
   /** From the decision to install until the app quits; a new download would replace the installer. */
   private isInstalling = false;
   private failInstall = (_error: Error) => {};
+  /** The client's, which wait for the system to unpack the update that is to be installed. */
+  private unpackListeners: ReturnType<EventEmitter["listeners"]> = [];
+  /** Downloaded by this process, and not refused since. */
+  private readyVersion: string | undefined;
 
   constructor(private readonly deps: UpdaterDeps) {
     const { client, feed } = deps;
@@ -104,6 +109,8 @@ export class Updater {
     client.on("download-progress", (progress) => this.onProgress(progress));
     client.on("update-downloaded", (info) => this.onDownloaded({ ...info }));
     client.on("error", (error) => this.onError(error));
+    // The client's event can also be a failed check.
+    deps.systemUpdater.on("error", (error) => this.onRefused(error));
   }
 
   async checkForUpdates(): Promise<UpdateInfo | null> {
@@ -164,47 +171,57 @@ export class Updater {
 
   async installUpdate(): Promise<void> {
     if (this.isInstalling) return;
-    const version = this.deps.records.pendingUpdateVersion;
-    try {
-      if (!version) {
+    await this.install(false, async () => {
+      if (!this.deps.records.pendingUpdateVersion) {
         throw new Error("No update is ready to install. Please download an update first.");
       }
-      this.isInstalling = true;
       await this.deps.backUpRunningVersion().catch((error) => log.error("Backup error:", error));
-      await new Promise((resolve) => setTimeout(resolve, INSTALL_DELAY_MS));
-      await this.quitAndInstall(false, true);
+      await delay(INSTALL_DELAY_MS);
+    });
+  }
+
+  private installOlderVersion(): void {
+    this.install(this.deps.platform === "win32", () => delay(DOWNGRADE_DELAY_MS)).catch(() => {});
+  }
+
+  /**
+   * Resolves when the app is about to quit. macOS unpacks and checks the update first, from the end of the download
+   * on: ending the app before would lose it, and it can refuse the update at any moment.
+   */
+  private async install(isSilent: boolean, prepare: () => Promise<void>): Promise<void> {
+    this.isInstalling = true;
+    const version = this.deps.records.pendingUpdateVersion;
+    const refused = new Promise<never>((_resolve, reject) => {
+      this.failInstall = reject;
+    });
+    try {
+      await Promise.race([prepare(), refused]);
+      await Promise.race([this.quitAndInstall(isSilent), refused]);
     } catch (error) {
-      this.onInstallFailed(error, version);
+      this.isInstalling = false;
+      this.forgetInstall();
+      log.error("Error during update installation:", error);
+      this.deps.failures.logInstallError(error, { version: version ?? "unknown" });
       throw error;
     }
   }
 
-  private installOlderVersion(): void {
-    this.isInstalling = true;
-    const version = this.deps.records.pendingUpdateVersion;
-    setTimeout(() => {
-      this.quitAndInstall(this.deps.platform === "win32", true).catch((error) =>
-        this.onInstallFailed(error, version),
-      );
-    }, DOWNGRADE_DELAY_MS);
-  }
-
-  /**
-   * Resolves when the app is about to quit. macOS unpacks and checks the update first: ending the app before
-   * would lose it. The client reports a failure only by its error event.
-   */
-  private quitAndInstall(...options: Parameters<AppUpdater["quitAndInstall"]>): Promise<void> {
-    return new Promise((resolve, reject) => {
-      this.deps.onceQuitting(resolve);
-      this.failInstall = reject;
-      this.client.quitAndInstall(...options);
+  private quitAndInstall(isSilent: boolean): Promise<void> {
+    const { client, deps } = this;
+    const unpackListeners = () => deps.systemUpdater.listeners("update-downloaded");
+    return new Promise((resolve) => {
+      deps.systemUpdater.once("before-quit-for-update", resolve);
+      const former = unpackListeners();
+      client.quitAndInstall(isSilent, true);
+      this.unpackListeners = unpackListeners().filter((listener) => !former.includes(listener));
     });
   }
 
-  private onInstallFailed(error: unknown, version: string | null): void {
-    this.isInstalling = false;
-    log.error("Error during update installation:", error);
-    this.deps.failures.logInstallError(error, { version: version ?? "unknown" });
+  /** The client would quit the app for the next update that is unpacked, also for one that nobody asked for. */
+  private forgetInstall(): void {
+    for (const listener of this.unpackListeners.splice(0)) {
+      this.deps.systemUpdater.removeListener("update-downloaded", listener as () => void);
+    }
   }
 
   private urlOf(release: string): string {
@@ -297,6 +314,7 @@ export class Updater {
   }
 
   private forgetDownload(): void {
+    this.readyVersion = undefined;
     this.deps.records.clearPendingUpdate();
     // The client has no public way to forget. It makes a new helper for its next download; on macOS the flag
     // would make it install at once what the system has unpacked before, whatever version that is.
@@ -311,6 +329,9 @@ export class Updater {
     if (!isOffer || this.isInstalling || !this.deps.hasWindow()) return;
     if (!records.getUpdatePreferences().automaticBackground) {
       send(bridgeEvents.showUpdateNotification, info);
+    } else if (this.readyVersion === info.version) {
+      // A second download of the same file would have macOS unpack it once more.
+      this.announceDownload(info);
     } else if (!this.request && !this.transfer) {
       this.startTransfer(info).done.catch((error: unknown) => {
         if (isCancellation(errorText(error))) return;
@@ -339,26 +360,34 @@ export class Updater {
   }
 
   private onDownloaded(info: UpdateInfo & { version: string }): void {
-    const { records, send } = this.deps;
     this.watchdog.stop();
-    records.setPendingUpdate(info.version);
+    this.readyVersion = info.version;
+    this.deps.records.setPendingUpdate(info.version);
+    this.announceDownload(info);
+  }
+
+  private announceDownload(info: UpdateInfo): void {
+    const { records, send } = this.deps;
     if (records.getUpdatePreferences().automaticBackground) send(bridgeEvents.showUpdateNotification, info);
     send(bridgeEvents.updateDownloaded, info);
   }
 
   private onError(error: NodeJS.ErrnoException): void {
     if (this.runningCheck?.isAborted) return;
-    if (!this.runningCheck) {
-      // macOS can refuse an update long after the client has announced it as downloaded.
-      this.deps.records.clearPendingUpdate();
-      this.failInstall(error);
-    }
+    if (!this.runningCheck) this.onRefused(error);
     this.watchdog.stop();
     log.error("Update error:", error.message);
     if (isCancellation(error.message)) return;
     const { id } = this.logFailure(error);
     this.deps.send(bridgeEvents.updateError, error.message);
     this.deps.send(bridgeEvents.updateErrorLogged, id);
+  }
+
+  /** macOS can refuse an update long after the client has announced it as downloaded. */
+  private onRefused(error: Error): void {
+    this.readyVersion = undefined;
+    this.deps.records.clearPendingUpdate();
+    this.failInstall(error);
   }
 
   private logFailure(error: NodeJS.ErrnoException): UpdateFailureEntry {
@@ -388,6 +417,7 @@ export class Updater {
   }
 }
 
+const delay = (durationMs: number) => new Promise<void>((resolve) => setTimeout(resolve, durationMs));
 const notFound = (version: string) => new Error(`Version ${version} not found on update server`);
 
 export function describeRollbackProgress(version: string, progress: UpdateDownloadProgress): string {
