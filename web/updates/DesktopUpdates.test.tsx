@@ -195,3 +195,28 @@ test("reports a failed install, and doesn't take a finished download for a later
   await click("Install & restart");
   expect(title()).toBe("Update failed");
 });
+
+test("a rollback waits for the end of a presentation, and none can start until the app has restarted", async () => {
+  const target = { version: "4.0.3", installedAt: "2026-01-05T10:00:00Z" };
+  const downloadSpecificVersion = vi.fn(() => new Promise<never>(() => {}));
+  const { notify, setBusy } = await openPage({
+    downloadSpecificVersion,
+    getVersionInfo: async () => ({ current: "4.0.4", previous: target, allPrevious: [target] }) as never,
+  });
+  const { isHeldByRollback } = await import("./dialogs/rollback");
+  setBusy(true);
+  await notify("onShowRollbackDialog");
+  await click("Rollback");
+  expect(document.querySelector("[role=alert]")?.textContent).toContain("Stop presenting");
+  expect([downloadSpecificVersion.mock.calls, isHeldByRollback()]).toEqual([[], false]);
+
+  setBusy(false);
+  await click("Rollback");
+  expect(downloadSpecificVersion).toHaveBeenCalledWith("4.0.3");
+  await act(async () =>
+    document.body.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true })),
+  );
+  expect(title()).toBeUndefined();
+  expect(await act(async () => isHeldByRollback())).toBe(true);
+  expect(title()).toBe("Rollback version");
+});

@@ -6,6 +6,7 @@ import { isPresentingAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streaming } from "../../streaming/streaming";
+import { isHeldByRollback } from "../../updates/dialogs/rollback";
 import { confirmReadyToPresent } from "../../updates/gate/gateChecks";
 import { ensureScreenPermission, showScreenPermissionDialog } from "../picker/screenPermission";
 
@@ -13,7 +14,7 @@ import { ensureScreenPermission, showScreenPermissionDialog } from "../picker/sc
 const PENDING_PHASE_TIMEOUT_MS = 20_000;
 
 async function startUnlessStale(isStale: () => boolean): Promise<void> {
-  if (!(await confirmReadyToPresent()) || isStale()) return;
+  if (isHeldByRollback() || !(await confirmReadyToPresent()) || isStale()) return;
   const source = sharedStore.get(selectedSourceAtom);
   const isAllowed = !source || (await ensureScreenPermission(source.type));
   if (isStale()) return;
