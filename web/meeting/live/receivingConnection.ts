@@ -11,6 +11,7 @@ import { classifyJanusError } from "../../webrtc/janusHandle";
 import type { TrickledCandidate } from "../../webrtc/janusMessages";
 import type { JanusSession } from "../../webrtc/janusSession";
 import { enableOpusStereo, h264ReceiverFmtps, rewriteH264Profiles } from "../../webrtc/sdpRules";
+import { whenDescribed } from "../../webrtc/whenDescribed";
 import { type PeerConnectionWatch, watchPeerConnection } from "./watchPeerConnection";
 
 interface ReceivingConnectionOwner extends PeerConnectionWatch {
@@ -133,6 +134,8 @@ export class ReceivingConnection {
   async addCandidate(candidate: TrickledCandidate): Promise<void> {
     const line = candidate.candidate;
     if (line && this.iceFilter && gaFilterCandidate(line, this.iceFilter).dropped) return;
+    await whenDescribed(this.connection);
+    if (this.signal.aborted) return;
     try {
       await this.connection.addIceCandidate(candidate.completed ? undefined : candidate);
       trackInboundCandidate(this.roomId, candidate);

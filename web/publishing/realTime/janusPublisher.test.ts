@@ -13,6 +13,7 @@ afterEach(() => void vi.unstubAllGlobals());
 class FakeConnection extends EventTarget {
   localDescription = { type: "offer", sdp: "v=0" };
   remoteDescription: unknown = null;
+  readonly candidates: string[] = [];
   addTrack() {}
   close() {}
   getSenders = () => [];
@@ -22,6 +23,11 @@ class FakeConnection extends EventTarget {
   setLocalDescription = async () => {};
   async setRemoteDescription(description: unknown) {
     this.remoteDescription = description;
+    this.dispatchEvent(new Event("signalingstatechange"));
+  }
+  async addIceCandidate({ candidate }: RTCIceCandidateInit) {
+    if (!this.remoteDescription) throw new DOMException("No remote description", "InvalidStateError");
+    this.candidates.push(candidate ?? "");
   }
 }
 
@@ -30,6 +36,8 @@ class ScriptedSession extends JanusSession {
   readonly sent: string[] = [];
   answers: GatewayMessage[] = [];
   override getSessionId = () => 1;
+  trickle = (candidate: string) =>
+    this.emit("trickle", { handleId: HANDLE, candidate: { candidate, sdpMid: "0", sdpMLineIndex: 0 } });
   hangUp = (handleId: number) => this.emit("hangup", { handleId, reason: "Janus API" });
   override send({ janus }: GatewayRequest) {
     this.sent.push(janus);
@@ -72,4 +80,20 @@ test("a refused codec is retried after a hangup that doesn't end the publish", a
 test("another refusal fails with the room's code and text", async () => {
   const { publish } = await joined(event({ error_code: 432, error: "Room is full" }));
   await expect(publish()).rejects.toThrow("No JSEP answer in configure response (code: 432) Room is full");
+});
+
+test("candidates that come before the gateway's description are kept for it", async () => {
+  const { session, publisher, publish } = await joined();
+  const published = publish();
+  session.trickle("first");
+  session.trickle("second");
+  await published;
+  session.trickle("third");
+  await vi.waitFor(() =>
+    expect((publisher.getPeerConnection() as unknown as FakeConnection).candidates).toEqual([
+      "first",
+      "second",
+      "third",
+    ]),
+  );
 });

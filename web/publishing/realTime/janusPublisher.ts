@@ -6,6 +6,7 @@ import { attachVideoRoomPlugin, classifyJanusError } from "../../webrtc/janusHan
 import type { GatewayMessage, GatewayRequest } from "../../webrtc/janusMessages";
 import { hangupText, type JanusSession } from "../../webrtc/janusSession";
 import { enableOpusStereo, injectStartBitrate } from "../../webrtc/sdpRules";
+import { whenDescribed } from "../../webrtc/whenDescribed";
 import {
   applyAudioRedPreference,
   applyCodecPreferences,
@@ -70,10 +71,13 @@ export class JanusPublisher extends LoggedEventEmitter<JanusPublisherEvents> {
       if (handleId === this.handleId) this.handleHangup(reason);
     });
     session.on("trickle", ({ handleId, candidate }) => {
-      if (handleId !== this.handleId || candidate.completed) return;
-      this.peerConnection?.addIceCandidate(candidate).catch((error: unknown) => {
-        console.warn("[JanusPublisher] Failed to add remote ICE candidate:", error);
-      });
+      const { peerConnection } = this;
+      if (!peerConnection || handleId !== this.handleId || candidate.completed) return;
+      whenDescribed(peerConnection)
+        .then(() => peerConnection.addIceCandidate(candidate))
+        .catch((error: unknown) => {
+          console.warn("[JanusPublisher] Failed to add remote ICE candidate:", error);
+        });
     });
   }
 
