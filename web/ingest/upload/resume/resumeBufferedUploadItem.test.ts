@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { expect, it, vi } from "vitest";
 import type { GrantedFile } from "../../../../src/shared/desktopApi";
-import { resumeBufferedUploadItem } from "./resumeBufferedUploadItem";
+import { LARGEST_READ_BYTES, resumeBufferedUploadItem } from "./resumeBufferedUploadItem";
 import { resumeSeekTarget } from "./resumeRecord";
 
 const SOURCE = { path: "/cuts/a b.mov", size: 200, mtimeMs: 7.5 };
@@ -43,6 +43,22 @@ it("rebuilds the item, with a file that reads exactly the bytes asked for", asyn
     ...new Uint8Array((await item?.file?.slice(start, end).arrayBuffer()) ?? []),
   ];
   expect([await read(3.9, 5), await read(-2, 999), await read(9, 2)]).toEqual([[3, 4], [198, 199], []]);
+});
+
+it("reads a large file in pieces that the desktop process can send", async () => {
+  const size = 2 * LARGEST_READ_BYTES + 3;
+  const source = { ...SOURCE, size };
+  const readRange = vi.fn(async (_path: string, start: number, end: number) =>
+    new Uint8Array(end - start).fill(1 + start / LARGEST_READ_BYTES),
+  );
+  const item = await resumeBufferedUploadItem("a_b", "local", {
+    storage: { read: () => JSON.stringify({ ...RECORD, size }), write() {} },
+    files: { stat: async () => source, readRange },
+  });
+  const bytes = new Uint8Array((await item?.file?.slice(0, size).arrayBuffer()) ?? []);
+  expect(Math.max(...readRange.mock.calls.map(([, start, end]) => end - start))).toBe(LARGEST_READ_BYTES);
+  const seams = [0, LARGEST_READ_BYTES - 1, LARGEST_READ_BYTES, size - 4, size - 1];
+  expect([bytes.length, ...seams.map((at) => bytes[at])]).toEqual([size, 1, 1, 2, 2, 3]);
 });
 
 it.each<[string, GrantedFile | null]>([

@@ -4,13 +4,16 @@ import type { PageStorage } from "../../../platform/browserStorage";
 import { desktopBridge } from "../../../platform/desktopBridge";
 import type { UploadQueueItem } from "../../../stores/uploadQueueState";
 import { DamType } from "../../../stores/vocabulary";
-import { FileRangeFile } from "./FileRangeFile";
+import { FileRangeFile, type ReadRange } from "./FileRangeFile";
 import {
   checkResumeEligibility,
   isSameGrantedFile,
   readBufferedUploadResume,
   resumeStateFromRecord,
 } from "./resumeRecord";
+
+/** The desktop process sends each answer as one message, and ends with all its windows over one that is too large. */
+export const LARGEST_READ_BYTES = 64 * 1024 * 1024;
 
 interface ResumeDeps {
   files?: Pick<DesktopApi["files"], "stat" | "readRange">;
@@ -44,7 +47,7 @@ export async function resumeBufferedUploadItem(
     fileName: record.fileName,
     file: new FileRangeFile({
       async read(start, end) {
-        const bytes = files.readRange(record.path, start, end);
+        const bytes = readInPieces((from, to) => files.readRange(record.path, from, to), start, end);
         await bytes.catch(() => {});
         // As the browser does for a picked file: its upload must not go on with parts of another version.
         if (!isSameGrantedFile(record, await files.stat(record.path)))
@@ -67,4 +70,13 @@ export async function resumeBufferedUploadItem(
     useDrm: record.drm,
     resume: resumeStateFromRecord(record),
   };
+}
+
+async function readInPieces(read: ReadRange, start: number, end: number): ReturnType<ReadRange> {
+  if (end - start <= LARGEST_READ_BYTES) return read(start, end);
+  const bytes = new Uint8Array(end - start);
+  for (let at = start; at < end; at += LARGEST_READ_BYTES) {
+    bytes.set(await read(at, Math.min(at + LARGEST_READ_BYTES, end)), at - start);
+  }
+  return bytes;
 }
