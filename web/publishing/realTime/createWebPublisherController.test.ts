@@ -23,7 +23,7 @@ function capture() {
       track.readyState = "ended";
     },
   };
-  return { track, getTracks: () => [track], getVideoTracks: () => [track] };
+  return { track, getTracks: () => [track], getVideoTracks: () => [track], getAudioTracks: () => [] };
 }
 
 function deferred<Value>() {

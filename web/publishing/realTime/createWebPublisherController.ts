@@ -3,6 +3,7 @@ import { getPublishFailureTag, trackPublishFailure } from "../../analytics/publi
 import { errorMessage } from "../../lib/errorMessage";
 import { SurfacedStreamingError } from "../../streaming/seat/publisherSeat";
 import { isCrossWorkspaceCancel } from "../../streaming/streamingErrors";
+import { followCapture } from "../followCapture";
 import { CAPTURED_SOUND, isRefusedPick, ScreenPicker, stopCapture } from "../screenPicker";
 import { type PreparedSource, PublishAttempt, type PublishAttemptDeps } from "./publishAttempt";
 import { webSourceKind } from "./publishReporting";
@@ -120,7 +121,7 @@ export function createWebPublisherController(deps: WebPublisherDeps) {
       return false;
     }
     if (video) video.contentHint = "detail";
-    for (const track of stream.getTracks()) track.onended = () => void stop();
+    followCapture(stream, () => void stop());
     preview({ kind: "screen", stream });
     return true;
   }

@@ -8,6 +8,7 @@ import type { SeatRelease } from "../../streaming/seat/publisherSeat";
 import { isModeSwitchInProgress, isUserStopInProgress } from "../../streaming/store/streamingGuards";
 import { CONNECTION_LAPSED_TEXT, STREAM_LOST_TITLE } from "../../streaming/store/streamNotices";
 import { isCrossWorkspaceCancel } from "../../streaming/streamingErrors";
+import { followCapture } from "../followCapture";
 import { ScreenPicker, stopCapture } from "../screenPicker";
 import { createShareSeatRelease } from "./releaseShareSeat";
 import {
@@ -66,13 +67,11 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
   }
 
   function holdCapture(capture: MediaStream): void {
-    for (const track of capture.getTracks()) {
-      track.onended = () => {
-        if (capture !== heldCapture()) return;
-        if (share) void stop();
-        else dropCapture(capture);
-      };
-    }
+    followCapture(capture, () => {
+      if (capture !== heldCapture()) return;
+      if (share) void stop();
+      else dropCapture(capture);
+    });
     sharedStore.set(screenshareCaptureAtom, capture);
   }
 

@@ -28,6 +28,7 @@ export const DISABLED_CHROMIUM_FEATURES = [
   // these two the older window list is used, which every release serves.
   "ScreenCaptureKitPickerScreen",
   "ScreenCaptureKitStreamPickerSonoma",
-  // Needs the separate "System Audio Recording" permission and ends the audio track silently without it.
+  // Needs the separate "System Audio Recording" permission and ends the audio track silently without it. Only
+  // Electron 44 and older can do without: newer ones always need the permission, and the page tells who lacks it.
   "MacCatapLoopbackAudioForScreenShare",
 ] as const;
