@@ -44,18 +44,16 @@ export function useLoopbackPreview({ shouldConnect, isTaken, sourceKey }: Loopba
     };
   }, [isWanted, sourceKey, attempt]);
 
-  // The desktop app hangs up for a hidden window. The connection itself notices that only after 15 s,
-  // and shows a frozen frame until then.
+  // The desktop app hangs up for a hidden window. The connection itself notices that only after 15 s, and shows a
+  // frozen frame until then. Such a window's page always counts as visible: only its focus tells that it is back.
   const hasFailed = state.connection === "failed";
   const isHungUp = !isTaken && (state.connection === "connected" || state.connection === "disconnected");
   useEffect(() => {
     if (!hasFailed && !isHungUp) return;
-    const tryAgain = () => {
-      if (document.visibilityState === "visible") setAttempt((number) => number + 1);
-    };
+    const tryAgain = () => setAttempt((number) => number + 1);
     if (hasFailed) tryAgain();
-    document.addEventListener("visibilitychange", tryAgain);
-    return () => document.removeEventListener("visibilitychange", tryAgain);
+    window.addEventListener("focus", tryAgain);
+    return () => window.removeEventListener("focus", tryAgain);
   }, [hasFailed, isHungUp]);
 
   return { ...state, isBlocked };
