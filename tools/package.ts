@@ -1,9 +1,11 @@
 import { execFileSync, spawnSync } from "node:child_process";
-import { copyFile, mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { copyFile, mkdir, open, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { developmentSettings } from "../local/build/buildForHost";
 import { buildDesktop, DESKTOP_FILES } from "../local/build/desktopBuild";
 import { projectRoot } from "../local/build/webBuild";
+import { schemeOf } from "../src/main/modules/core/appConfig";
+import { Files } from "../src/main/modules/core/constants";
 import {
   resolveUpdateFeed,
   UPDATE_ENVIRONMENTS,
@@ -14,6 +16,14 @@ import {
 const BUILDER = "electron-builder@26.18.1";
 /** Loaded by name at run time; every other library is bundled. */
 const RUNTIME_DEPENDENCY = "@sentry/node";
+
+/** The first bytes of a file that holds code for several processors. */
+const UNIVERSAL_MAGIC = new Set([0xcafebabe, 0xcafebabf]);
+/** The builder notarises with either of them. */
+const NOTARISATION = [
+  ["APPLE_API_KEY", "APPLE_API_KEY_ID", "APPLE_API_ISSUER"],
+  ["APPLE_ID", "APPLE_APP_SPECIFIC_PASSWORD", "APPLE_TEAM_ID"],
+];
 
 const stage = join(projectRoot, "build/package/app");
 
@@ -44,6 +54,22 @@ function readAppConfig(env: NodeJS.ProcessEnv) {
   };
 }
 
+/** Both halves of the universal app hold the same file, which then has to serve both processors. */
+async function checkMacEngine(): Promise<void> {
+  const path = join(projectRoot, "assets/platform/mac", Files.NATIVE_ADDON);
+  const file = await open(path).catch(() => fail(`The capture engine is missing: ${path}`));
+  const { buffer } = await file.read(Buffer.alloc(4), 0, 4, 0).finally(() => file.close());
+  if (!UNIVERSAL_MAGIC.has(buffer.readUInt32BE())) {
+    fail(`${path} is for one processor only. Join its builds for arm64 and x86_64 with "lipo -create".`);
+  }
+}
+
+function warnWithoutNotarisation(env: NodeJS.ProcessEnv): void {
+  if (NOTARISATION.some((names) => names.every((name) => env[name]))) return;
+  const choices = NOTARISATION.map((names) => names.join(", ")).join(" or ");
+  console.warn(`macOS will refuse the downloaded app, which is not notarised: set ${choices}.`);
+}
+
 function readCommit(): string | undefined {
   return spawnSync("git", ["rev-parse", "HEAD"], { cwd: projectRoot, encoding: "utf8" }).stdout?.trim();
 }
@@ -59,6 +85,10 @@ function npm(...args: string[]): void {
 }
 
 const appConfig = readAppConfig(process.env);
+if (process.platform === "darwin") {
+  await checkMacEngine();
+  warnWithoutNotarisation(process.env);
+}
 const project = JSON.parse(await readFile(join(projectRoot, "package.json"), "utf8"));
 // A description of its own: the builder packs every dependency, and the project's include the page's.
 const files = {
@@ -74,6 +104,14 @@ const files = {
   "build-info.json": { commitSha: readCommit() },
 };
 
+const builderConfig = {
+  extends: `file:${join(projectRoot, "electron-builder.yml")}`,
+  electronVersion: project.devDependencies.electron,
+  // macOS takes a scheme only from the package, and the app registers the one that follows its name.
+  protocols: [{ name: appConfig.DESKTOP_APP_NAME, schemes: [schemeOf(appConfig.DESKTOP_APP_NAME)] }],
+};
+const builderConfigFile = join(projectRoot, "build/package/electron-builder.json");
+
 const bundled = await buildDesktop({
   outDir: join(projectRoot, "build/package/bundle"),
   bundlesPackages: true,
@@ -85,6 +123,7 @@ await Promise.all([
   ...Object.entries(files).map(([name, value]) =>
     writeFile(join(stage, name), JSON.stringify(value, null, 2)),
   ),
+  writeFile(builderConfigFile, JSON.stringify(builderConfig, null, 2)),
   // Keeps the tested versions; npm drops the entries that are not needed here.
   copyFile(join(projectRoot, "package-lock.json"), join(stage, "package-lock.json")),
 ]);
@@ -92,7 +131,6 @@ await Promise.all([
 npm("install", "--omit=optional", "--no-audit", "--no-fund");
 npm(
   ...["exec", "--yes", "--", BUILDER, "--publish", "never"],
-  ...["--config", join(projectRoot, "electron-builder.yml")],
-  `-c.electronVersion=${project.devDependencies.electron}`,
+  ...["--config", builderConfigFile],
   ...process.argv.slice(2),
 );

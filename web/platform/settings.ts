@@ -13,6 +13,8 @@ export const settings = {
   supportWidgetUrl: (env.VITE_SUPPORT_WIDGET_URL ?? "") as string,
   supportWidgetKey: (env.VITE_SUPPORT_WIDGET_KEY ?? "") as string,
   helpCentreRequestUrl: (env.VITE_HELP_CENTRE_REQUEST_URL ?? "") as string,
+  /** Opens the desktop app. Follows the name that the app was packaged with. */
+  desktopScheme: (env.VITE_DESKTOP_SCHEME || "tessavon-quorvane") as string,
   downloadSectionUrl: (env.VITE_DOWNLOAD_SECTION_URL ?? "") as string,
   /** Where 3D scenes are loaded from. */
   sceneServiceUrl: (env.VITE_SCENE_SERVICE_URL ?? "") as string,

@@ -1,14 +1,13 @@
 import { useCallback, useEffect, useState } from "react";
 import { launchScheme } from "../platform/launchScheme";
-
-const SCHEME = "tessavon-quorvane:/";
+import { settings } from "../platform/settings";
 
 export function useOpenDesktopApp(path: string, launchOnMount = true) {
   const [isAppInstalled, setIsAppInstalled] = useState(true);
 
   const open = useCallback(
     async (signal?: AbortSignal) => {
-      const isTaken = await launchScheme(SCHEME + path, signal);
+      const isTaken = await launchScheme(`${settings.desktopScheme}:/${path}`, signal);
       if (!signal?.aborted) setIsAppInstalled(isTaken);
     },
     [path],

@@ -6,6 +6,7 @@ import { mixpanelService } from "../../analytics/service";
 import { usersApi } from "../../api/usersApi";
 import { formatGigabytes, formatMinutes } from "../../lib/formatters";
 import { launchScheme } from "../../platform/launchScheme";
+import { settings } from "../../platform/settings";
 import { userAtom } from "../../stores/identityState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { Badge } from "../../ui/Badge";
@@ -71,7 +72,7 @@ export default function PersonalDashboard() {
 
 function launchApp(): void {
   mixpanelService.track(MixpanelEvent.DashboardLaunchApp);
-  void launchScheme("tessavon-quorvane://");
+  void launchScheme(`${settings.desktopScheme}://`);
 }
 
 function UsageCard({ slug }: { slug: string }) {
