@@ -1,6 +1,6 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
-import { app, autoUpdater, BrowserWindow } from "electron";
+import { app, autoUpdater, BrowserWindow, net } from "electron";
 import { bridgeEvents } from "../shared/bridgeRoutes";
 import { ROOT_DIR } from "./modules/core/app";
 import { initializeConfig } from "./modules/core/config";
@@ -36,7 +36,10 @@ const startConfig = initializeConfig(ROOT_DIR);
 AppState.setConfig(startConfig);
 refreshApiBaseUrl(startConfig.startUrl);
 initializeLogging(startConfig);
-initializeSentry(startConfig, ROOT_DIR);
+initializeSentry(startConfig, ROOT_DIR, async (url, init) => {
+  await app.whenReady();
+  return net.fetch(url, init);
+});
 
 const openMainWindow = (): BrowserWindow => createMainWindow(AppState.getConfig() ?? startConfig);
 if (startConfig.appName) app.setName(startConfig.appName);

@@ -55,11 +55,11 @@ async function readResponse(response: IncomingMessage): Promise<Response> {
   return new Response(body.length > 0 ? body : null, { status, headers: entries });
 }
 
-/** With the session's cookies. As in Chromium they take the place of those that the caller set. */
+/** With the session's cookies, unless told. As in Chromium they take the place of those that the caller set. */
 async function fetchBySystem(input: string, init?: RequestInit): Promise<Response> {
   const request = new Request(input, init);
-  const { url, method, headers, signal } = request;
-  const cookies = await defaultSession.cookies.get({ url });
+  const { url, method, headers, signal, credentials } = request;
+  const cookies = credentials === "omit" ? [] : await defaultSession.cookies.get({ url });
   if (cookies.length > 0) {
     headers.set("cookie", cookies.map(({ name, value }) => `${name}=${value}`).join("; "));
   }

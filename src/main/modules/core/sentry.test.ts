@@ -34,7 +34,7 @@ afterAll(() => server.close());
 
 test("without a DSN nothing starts and nothing fails", () => {
   const load = vi.fn();
-  expect(initializeSentry(config, "/nowhere", load)).toBe(false);
+  expect(initializeSentry(config, "/nowhere", fetch, load)).toBe(false);
   expect(load).not.toHaveBeenCalled();
   reportNativeError("seekTo", "no engine");
 });
@@ -42,7 +42,7 @@ test("without a DSN nothing starts and nothing fails", () => {
 test("an engine's failure arrives with its operation and user, a harmless one never", async () => {
   const { port } = server.address() as AddressInfo;
   const sentryDsn = `http://${"0".repeat(32)}@127.0.0.1:${port}/1`;
-  expect(initializeSentry({ ...config, sentryDsn }, "/nowhere")).toBe(true);
+  expect(initializeSentry({ ...config, sentryDsn }, "/nowhere", fetch)).toBe(true);
   setUser({ id: "user_mara", email: "mara@example.com" });
 
   reportNativeError("seekTo", new Error("No active video source"));

@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { createRequire } from "node:module";
 import { join } from "node:path";
-import type { ErrorEvent } from "@sentry/node";
+import type { ErrorEvent, NodeOptions } from "@sentry/node";
 import type { AppConfig } from "./appConfig";
 import { type CrashBreadcrumb, crashReporter, setCrashReporter } from "./crashReporter";
 import { createLogger } from "./logging";
@@ -13,8 +13,10 @@ const HARMLESS = ["No active video source", "No such room"];
 
 type Client = Pick<
   typeof import("@sentry/node"),
-  "init" | "getClient" | "captureException" | "addBreadcrumb" | "setUser" | "withScope"
+  "init" | "getClient" | "captureException" | "addBreadcrumb" | "setUser" | "withScope" | "createTransport"
 >;
+
+type Fetch = (url: string, init: RequestInit) => Promise<Response>;
 
 let appVersion = "";
 let user: Record<string, unknown> | null = null;
@@ -35,6 +37,22 @@ export function filterEvent(event: ErrorEvent, version: string): ErrorEvent | nu
   return HARMLESS.some((harmless) => text.includes(harmless)) ? null : event;
 }
 
+/** The client's own way out knows neither the system's proxy nor its certificates. */
+function transportThrough(fetchUrl: Fetch, { createTransport }: Client): NodeOptions["transport"] {
+  return (options) =>
+    createTransport(options, async ({ body }) => {
+      const request = { method: "POST", body: body as BodyInit, headers: options.headers };
+      const { status, headers } = await fetchUrl(options.url, { ...request, credentials: "omit" });
+      return {
+        statusCode: status,
+        headers: {
+          "x-sentry-rate-limits": headers.get("x-sentry-rate-limits"),
+          "retry-after": headers.get("retry-after"),
+        },
+      };
+    });
+}
+
 /**
  * Starts the crash-report client once. It is loaded only when there is a DSN: loading it takes longer
  * than everything else before the window opens.
@@ -42,6 +60,7 @@ export function filterEvent(event: ErrorEvent, version: string): ErrorEvent | nu
 export function initializeSentry(
   config: AppConfig,
   rootDir: string,
+  fetchUrl: Fetch,
   load: () => Client = () => createRequire(__filename)("@sentry/node"),
 ): boolean {
   appVersion = config.version;
@@ -54,6 +73,7 @@ export function initializeSentry(
     const client = load();
     client.init({
       dsn,
+      transport: transportThrough(fetchUrl, client),
       release: `tessavon-quorvane@${config.version}`,
       dist: readBuildId(rootDir),
       tracesSampleRate: 1.0,

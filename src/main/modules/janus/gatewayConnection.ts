@@ -79,7 +79,7 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
         reject(error);
       };
       const limit = setTimeout(() => {
-        fail(new GatewayConnectionError("The gateway did not answer"));
+        fail(new GatewayConnectionError("The streaming server did not answer"));
         this.closed(socket, ABNORMAL_CLOSURE);
       }, OPEN_TIMEOUT_MS);
       socket.addEventListener("open", () => {
@@ -92,7 +92,7 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
       });
       socket.addEventListener("error", (event) => {
         const { message } = event as Partial<ErrorEvent>;
-        fail(new GatewayConnectionError(message || "The gateway could not be reached"));
+        fail(new GatewayConnectionError(message || "The streaming server could not be reached"));
       });
       socket.addEventListener("close", (event) => {
         clearTimeout(limit);

@@ -187,7 +187,7 @@ test("a gateway that accepts the connection and never answers is given up", asyn
     fetchToken: async () => "9999999999,token",
   });
   waiting.shouldReconnect = false;
-  const failed = expect(waiting.connect()).rejects.toThrow("The gateway did not answer");
+  const failed = expect(waiting.connect()).rejects.toThrow("The streaming server did not answer");
   await vi.advanceTimersByTimeAsync(30_000);
   await failed;
   expect(silent.close).toHaveBeenCalled();
