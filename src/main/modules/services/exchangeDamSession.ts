@@ -9,7 +9,7 @@ const log = createLogger("DeepLinks");
 async function exchangeInPage(sessionId: string): Promise<{ success: boolean; expiresAt?: unknown }> {
   try {
     const version = window.desktopAPI?.appVersion;
-    const answer = await fetch("/api/v1/auth/dam/exchange?from=desktop", {
+    const answer = await window.fetch("/api/v1/auth/dam/exchange?from=desktop", {
       method: "POST",
       credentials: "include",
       headers: {
