@@ -105,6 +105,12 @@ test("a refused license is requested once more, with a new cookie; a second refu
   ]);
 });
 
+test("a key that a new monitor restricts is tried once more", () => {
+  const { fail } = player();
+  const restricted = keySystem(Detail.KEY_SYSTEM_STATUS_OUTPUT_RESTRICTED);
+  expect([fail(restricted), fail(restricted)]).toEqual(["recreate", "show Playback error., teardown"]);
+});
+
 test("network errors are shown after 15 s without a fragment, and reported once; loading is still tried", () => {
   const { ladder, video, tracked, fail } = player();
   const retry = "reload a.m3u8, start 15.7";

@@ -122,7 +122,7 @@ export class ErrorLadder {
     if (isNetwork)
       this.recoverFromNetworkError(player, error, { reloadSource: !wasAborted(error), isAwaited });
     else if (type === ErrorTypes.MEDIA_ERROR) this.recoverFromMediaError(player.hls, error);
-    else if (!this.retryRefusedLicense(error)) this.giveUp(error);
+    else if (!this.retryLicense(error)) this.giveUp(error);
   }
 
   private trackOnce({ type, details }: ErrorData): void {
@@ -206,11 +206,16 @@ export class ErrorLadder {
     this.recoveryTimeout = setTimeout(retry, isShown ? SHOWN_ERROR_RETRY_MS : soonMs);
   }
 
-  /** hls.js asks for a license once. A refusal can be over as soon as the cookie or the event channel is renewed. */
-  private retryRefusedLicense({ details, response }: ErrorData): boolean {
+  /**
+   * hls.js asks for a license once. A refusal can be over as soon as the cookie or the event channel is renewed, and a
+   * key is restricted for a moment while a monitor that was plugged in negotiates its protection.
+   */
+  private retryLicense({ details, response }: ErrorData): boolean {
     const now = performance.now();
-    const isRefused = response?.code === 401 || response?.code === 403;
-    if (details !== ErrorDetails.KEY_SYSTEM_LICENSE_REQUEST_FAILED || !isRefused) return false;
+    const isRefused =
+      details === ErrorDetails.KEY_SYSTEM_LICENSE_REQUEST_FAILED &&
+      (response?.code === 401 || response?.code === 403);
+    if (!isRefused && details !== ErrorDetails.KEY_SYSTEM_STATUS_OUTPUT_RESTRICTED) return false;
     if (now - this.lastLicenseRetryAt <= RECREATE_COOLDOWN_MS) return false;
     this.lastLicenseRetryAt = now;
     this.cancelRecovery();
