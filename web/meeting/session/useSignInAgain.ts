@@ -11,7 +11,7 @@ export function useSignInAgain(isRefused: boolean): void {
   useEffect(() => {
     if (!isRefused) return;
     authActions.clearAllAuth();
-    // One that the service has ended never connects again, and after the sign-in the same person would get it.
+    // It would go on asking with a session that has ended.
     disconnectWebSocket();
     void navigate(buildLoginRedirectUrl(detectPlatform(), window.location), { replace: true });
   }, [isRefused, navigate]);

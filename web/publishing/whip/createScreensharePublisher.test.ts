@@ -278,6 +278,20 @@ it("ends when the service ends its room, but not when it ends another", async ()
   expect(log).toContain("Your stream stopped reaching the meeting");
 });
 
+it("ends when its user presents elsewhere, but not with a late notice of the share before", async () => {
+  const { pick, publish, noteOwnStart, finish } = setUp();
+  await pick();
+  await finish(publish());
+  await finish((await pick()).prepared);
+  await finish(publish());
+  for (const room of ["1", "2"]) noteOwnStart(room);
+  await finish(Promise.resolve());
+  expect(sharedStore.get(isScreensharingAtom)).toBe(true);
+  noteOwnStart("99");
+  await finish(Promise.resolve());
+  expect(sharedStore.get(isScreensharingAtom)).toBe(false);
+});
+
 it("leaves the seat to the window that took the share over", async () => {
   const { pick, publish, letGo, finish, log } = setUp();
   const { capture } = await pick();

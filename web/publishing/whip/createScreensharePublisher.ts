@@ -54,11 +54,14 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
   let share: ShareAttempt | null = null;
   /** Shares that are being taken off the air, each with whether its seat may still be taken. */
   const endings = new Set<Promise<boolean>>();
+  const leftRooms = new Set<string>();
   /** The latest start. One that was stopped may still get a seat, and would take it from the next. */
   let starting: Promise<unknown> = Promise.resolve();
   let publishing: { capture: MediaStream; done: Promise<void> } | null = null;
 
   const heldCapture = () => sharedStore.get(screenshareCaptureAtom);
+  /** There is a capture or a share that another publish of this account would replace. */
+  const isHolding = () => share !== null || heldCapture() !== null;
 
   function dropCapture(capture = heldCapture()): void {
     if (!capture) return;
@@ -99,6 +102,7 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
     holdsSeat = true,
   ): Promise<boolean> {
     if (share === live) share = null;
+    if (live.roomId) leftRooms.add(live.roomId);
     endLivePublishes({ kinds: ["screenshare"], endReason });
     const run = async () => {
       // One that viewers don't see yet must not go live while its seat is being released.
@@ -200,8 +204,14 @@ export function createScreensharePublisher(deps: ScreensharePublisherDeps) {
     stop,
     letGo,
     ownRoomId: () => share?.roomId ?? null,
-    /** There is a capture or a share that another publish of this account would replace. */
-    isHolding: () => share !== null || heldCapture() !== null,
+    isHolding,
+
+    /** This account is live in the room, which replaces what this page shares or is about to share. */
+    noteOwnStart(roomId: string): void {
+      // The notice of an earlier share can come late, or twice.
+      if (!isHolding() || roomId === share?.roomId || leftRooms.has(roomId)) return;
+      void letGo("this user started publishing elsewhere");
+    },
 
     /** The service has ended the share. */
     endedByService(roomId: string, why: "seat-released" | "superseded"): void {

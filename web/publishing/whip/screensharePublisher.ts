@@ -60,7 +60,7 @@ export const screensharePublisher = createScreensharePublisher({
 
 streaming.addPipeline(createScreensharePipeline(screensharePublisher));
 
-const { ownRoomId, isHolding, letGo, endedByService, leave, stop } = screensharePublisher;
+const { ownRoomId, noteOwnStart, isHolding, letGo, endedByService, leave, stop } = screensharePublisher;
 
 function endFromService(
   roomId: string,
@@ -84,8 +84,7 @@ followSocket((socket) => {
     }),
     onEvents(socket, streamEvents.toPage, {
       "stream-started": ({ userId, roomId }) => {
-        const isOwnElsewhere = userId === sharedStore.get(currentUserIdAtom) && roomId !== ownRoomId();
-        if (isOwnElsewhere && isHolding()) void letGo("this user started publishing elsewhere");
+        if (userId === sharedStore.get(currentUserIdAtom)) noteOwnStart(roomId);
       },
       "stream-stopped": ({ roomId, reason, cause }) => {
         if (reason === "seat-released") endFromService(roomId, reason, endCauseProps({ cause }));
