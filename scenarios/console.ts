@@ -80,11 +80,29 @@ export default scenario("console", async (harness) => {
   await writeFile(switches, `{"premiere":true,"blocked":["Recorder"]}`);
   await page.getByText("An open program forbids capturing the screen").waitFor();
   await writeFile(switches, `{"premiere":true}`);
+  await page.getByText("An open program forbids capturing the screen").waitFor({ state: "detached" });
+  await button("Present your screen").click();
+  await button("Storyboard").click();
+  await button("Select").click();
+  await button("Start presenting").click();
+  await button("Stop presenting").waitFor();
+
+  harness.step("DRM switched on while she is live holds from the next presentation, and the console says so");
   await page.getByRole("switch", { name: "DRM" }).click();
+  await page.getByRole("dialog").getByText("from your next presentation").waitFor();
   await button("Turn on").click();
-  await page.getByText("Turn off DRM to use this").waitFor();
+  await page.getByText("A presentation that is already live is not affected.").waitFor();
+  await checkAccessibility(page, "the console while live");
+  await harness.screenshot(page, "drm-while-live");
+
+  harness.step("then the window can't be presented: its row says why, and Start is closed");
+  await button("Stop presenting").click();
+  const present = page.getByRole("region", { name: "Present", exact: true });
+  await present.locator("[aria-current]").getByText("Turn off DRM to use this").waitFor();
+  assert.ok(await button("Start presenting").isDisabled());
+  await harness.screenshot(page, "window-under-drm");
   // Through the buffer a screen can be shared with DRM too.
-  assert.ok(await button("Present your screen").isEnabled());
+  assert.ok(await button("Add screenshare").isEnabled());
 
   harness.step("signing out leaves her own settings on this machine, and nothing else of her");
   await button("Account").click();

@@ -1,5 +1,12 @@
+import type { EngineSourceType } from "../../src/shared/streamingStatus";
 import { isDrmMediaPackageAsset } from "../analytics/drmAssets";
-import { type DeliveryOption, deliveryOptionState } from "../policy/deliveryOptions";
+import {
+  type DeliveryOption,
+  deliveryOptionForStreamMode,
+  deliveryOptionState,
+  drmStateForUpload,
+} from "../policy/deliveryOptions";
+import { protectionAvailability } from "../policy/securityChoice";
 import {
   drmActiveAtom,
   drmEnforcedAtom,
@@ -7,33 +14,95 @@ import {
   forensicEnforcedAtom,
   hardwareDrmActiveAtom,
 } from "../policy/securityState";
+import { TURN_OFF_DRM_TEXT } from "../policy/securityTexts";
 import { heldRoomAtom } from "../stores/activityState";
-import { atom, sharedStore } from "../stores/sharedStore";
+import { atom, type Getter, sharedStore } from "../stores/sharedStore";
+import { DamType, StreamMode } from "../stores/vocabulary";
 import { type BlockMessage, getStreamBlockMessage } from "../ui/streamBlockMessage";
 import { startProtectionRecord } from "./store/publisherRecords";
-import type { SelectedSource } from "./store/selectedSource";
+import { type SelectedDamFile, type SelectedSource, selectedSourceAtom } from "./store/selectedSource";
+import { effectiveStreamModeAtom } from "./store/streamingState";
+
+/** How the engine's sources go out. */
+export const ENGINE_DELIVERY = {
+  screen: "screen-webrtc",
+  window: "screen-webrtc",
+  file: "file-webrtc",
+  premiere: "premiere",
+} as const satisfies Readonly<Record<Exclude<EngineSourceType, "none">, DeliveryOption>>;
+
+interface Obstacle {
+  /** Of the refusal. */
+  code: string;
+  /** What the source's row says. */
+  reason: string;
+}
 
 /**
  * Why a presentation must not start: it could not carry the protection that the presenter sees switched on.
  * The source may have been chosen before that. A channel is protected, or not, since it was made.
  */
-export function protectionBlock(option: DeliveryOption, assetId?: string): BlockMessage | null {
-  const drm = sharedStore.get(drmActiveAtom);
-  const forensic = sharedStore.get(forensicActiveAtom);
-  const isEnforced = sharedStore.get(drm ? drmEnforcedAtom : forensicEnforcedAtom);
+function findObstacle(
+  get: Getter,
+  option: DeliveryOption,
+  file: Partial<SelectedDamFile> = {},
+): Obstacle | null {
+  const drm = get(drmActiveAtom);
+  if (drm && option === "file-mediapackage" && !isDrmMediaPackageAsset(file.assetId)) {
+    return { code: "drm_unavailable_for_file", reason: TURN_OFF_DRM_TEXT };
+  }
+  const kind = file.damType === DamType.LOCAL ? "upload" : "prepare";
+  const { disabledReason } = drmStateForUpload(drm, file.drmProtected, kind);
+  if (disabledReason) return { code: "drm_unavailable_for_file", reason: disabledReason };
   const state = deliveryOptionState(option, {
     drm,
-    forensic,
-    drmEnforced: sharedStore.get(drmEnforcedAtom),
-    forensicEnforced: sharedStore.get(forensicEnforcedAtom),
+    forensic: get(forensicActiveAtom),
+    drmEnforced: get(drmEnforcedAtom),
+    forensicEnforced: get(forensicEnforcedAtom),
+    entitlements: protectionAvailability(true),
   });
-  if (drm && option === "file-mediapackage" && !isDrmMediaPackageAsset(assetId)) {
-    return getStreamBlockMessage("drm_unavailable_for_file");
-  }
-  if (state.status === "available") return null;
   const protection = drm ? "drm" : "forensic";
-  return getStreamBlockMessage(`${protection}_${isEnforced ? "required" : "unsupported_for_source"}`);
+  switch (state.status) {
+    case "available":
+      return null;
+    case "disabled":
+      return { code: `${protection}_unsupported_for_source`, reason: state.reason };
+    case "hidden": {
+      const code = `${protection}_required`;
+      return { code, reason: getStreamBlockMessage(code).title };
+    }
+  }
 }
+
+export function protectionBlock(option: DeliveryOption, assetId?: string): BlockMessage | null {
+  const obstacle = findObstacle(sharedStore.get, option, { assetId });
+  return obstacle && getStreamBlockMessage(obstacle.code);
+}
+
+function deliveryOf(get: Getter, source: SelectedSource): DeliveryOption {
+  switch (source.type) {
+    case "dam":
+      return deliveryOptionForStreamMode(StreamMode.DAM, source.damFile.damType);
+    case "miris":
+      return "miris";
+    case "screenshare":
+      return "buffered-screenshare";
+    case "file":
+      // Until its upload is playable, a file that is to be buffered is selected by its path.
+      return get(effectiveStreamModeAtom) === StreamMode.DAM ? "file-s3" : ENGINE_DELIVERY.file;
+    default:
+      return ENGINE_DELIVERY[source.type];
+  }
+}
+
+/** Why the selected source can't be presented next, as its row says it. */
+export const selectionObstacleAtom = atom((get): string | undefined => {
+  const source = get(selectedSourceAtom);
+  return source ? findObstacle(get, deliveryOf(get, source), source.damFile)?.reason : undefined;
+});
+
+/** The same for a capture of this page that is sent in real time. */
+export const realTimeObstacleAtom = atom((get) => findObstacle(get, "screen-webrtc")?.reason);
 
 const chosenProtections = () =>
   [

@@ -6,6 +6,7 @@ import {
   mainWindowCollapsedAtom,
   smoothStreamingPanelAtom,
 } from "../../stores/consoleState";
+import { isPresentingAtom } from "../../stores/presentation";
 import { useAtomValue, useSetAtom } from "../../stores/sharedStore";
 import { IntegrationPanel } from "../../stores/vocabulary";
 import { Button } from "../../ui/Button";
@@ -32,6 +33,7 @@ export function DesktopRightPanel() {
 function SettingsColumn() {
   const setCollapsed = useSetAtom(mainWindowCollapsedAtom);
   const isSmoothStreaming = useAtomValue(smoothStreamingPanelAtom);
+  const isPresenting = useAtomValue(isPresentingAtom);
   return (
     <>
       <Button
@@ -47,7 +49,7 @@ function SettingsColumn() {
       {isSmoothStreaming ? (
         <SmoothStreamingPanel className="max-w-78" />
       ) : (
-        <SecurityPanel variant="desktop" className="max-w-78" />
+        <SecurityPanel variant="desktop" className="max-w-78" showNextPresentationNote={isPresenting} />
       )}
     </>
   );

@@ -16,6 +16,7 @@ import { atom, useAtomValue } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, uploadHistoryAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { ConnectionStatus, DamType, StreamMode } from "../../stores/vocabulary";
 import { recoverFromOutage, stopForOutage } from "../../streaming/desktop/consoleLifetime";
+import { selectionObstacleAtom } from "../../streaming/protectionBlock";
 import { fileNameOf, selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { perFileStreamModesAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
@@ -27,8 +28,9 @@ import { useStartPresenting } from "./useStartPresenting";
 const MAX_TIMER_MS = 2 ** 31 - 1;
 const CLOCK_WAIT_MS = 1000;
 
-/** Something is selected, and enough of it is stored if it is to be buffered. */
+/** The selection can carry the chosen protection, and enough of it is stored if it is to be buffered. */
 const isSelectionPresentableAtom = atom((get) => {
+  if (get(selectionObstacleAtom)) return false;
   const source = get(selectedSourceAtom);
   const queue = get(uploadQueueAtom);
   if (source?.damFile?.damType === DamType.MEDIAPACKAGE) {

@@ -10,6 +10,7 @@ import { LIMIT_NOTE } from "../../sources/rows/SourceLimitRow";
 import { isPresentationShownAtom } from "../../stores/presentation";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import type { SourceType } from "../../stores/vocabulary";
+import { selectionObstacleAtom } from "../../streaming/protectionBlock";
 import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
@@ -26,7 +27,6 @@ import {
 } from "./SelectedCaptureRow";
 import { SelectedFileRow } from "./SelectedFileRow";
 import { SelectedSceneRow } from "./SelectedSceneRow";
-import { useSourceOptions } from "./useSourceOptions";
 
 /** How each kind of source shows that it is selected. */
 const SELECTED_ROWS: Record<SourceType, ComponentType<SelectedRowProps> | null> = {
@@ -43,9 +43,10 @@ const SELECTED_ROWS: Record<SourceType, ComponentType<SelectedRowProps> | null> 
 const hasFilesAtom = atom((get) =>
   get(isChannelModeAtom) ? get(hasChannelFilesAtom) : get(localFileRowsAtom).length > 0,
 );
-const isSelectionListedAtom = atom((get) =>
-  get(get(isChannelModeAtom) ? channelFileRowsAtom : localFileRowsAtom).some(({ isCurrent }) => isCurrent),
-);
+const fileRowsAtom = atom((get) => get(get(isChannelModeAtom) ? channelFileRowsAtom : localFileRowsAtom));
+const isSelectionListedAtom = atom((get) => get(fileRowsAtom).some(({ isCurrent }) => isCurrent));
+/** Some file could carry the chosen protection, though it may still be buffering. */
+const hasPresentableFileAtom = atom((get) => get(fileRowsAtom).some(({ item }) => !item.disabledReason));
 
 /** What is presented, what is ready, and the ways to add more. */
 export function PresentSourcePanel(actions: AddSourceActions) {
@@ -55,13 +56,19 @@ export function PresentSourcePanel(actions: AddSourceActions) {
   const FileList = isChannelMode ? MediaPackageFileList : InlineLocalFileList;
   const hasFiles = useAtomValue(hasFilesAtom);
   const isListed = useAtomValue(isSelectionListedAtom);
-  const { screenshare } = useSourceOptions();
+  const hasPresentableFile = useAtomValue(hasPresentableFileAtom);
+  const obstacle = useAtomValue(selectionObstacleAtom);
   useMediaPackageChannelRefresh(isChannelMode);
   useWithdrawBufferedFileUnderForensic(isPresenting);
 
   const Row = selected && !isListed ? SELECTED_ROWS[selected.type] : undefined;
   const selectedRow = selected && Row && (
-    <Row source={selected} onRemove={() => void streaming.clearSource()} />
+    <Row
+      source={selected}
+      // The running presentation keeps the protection that it began with.
+      obstacle={isPresenting ? undefined : obstacle}
+      onRemove={() => void streaming.clearSource()}
+    />
   );
   const hasContent = hasFiles || Boolean(selectedRow);
   const addRows = <AddSourceRows hasContent={hasContent} {...actions} />;
@@ -84,9 +91,7 @@ export function PresentSourcePanel(actions: AddSourceActions) {
       </>
     );
   }
-  // A protection that was switched on since keeps the chosen window from being presented.
-  const isReady =
-    hasFiles || (hasContent && (selected?.type !== "window" || screenshare.status === "available"));
+  const isReady = hasPresentableFile || (Boolean(selectedRow) && !obstacle);
   return (
     <SourceSection
       title={isPresenting ? "Presenting" : isReady ? "Ready to present" : "Present"}

@@ -11,10 +11,12 @@ import { AppIcon } from "../picker/AppIcon";
 
 export interface SelectedRowProps {
   source: SelectedSource;
+  /** Why it can't be presented next. */
+  obstacle: string | undefined;
   onRemove: () => void;
 }
 
-export function SelectedWindowRow({ source, onRemove }: SelectedRowProps) {
+export function SelectedWindowRow({ source, obstacle, onRemove }: SelectedRowProps) {
   const { screenDisplayName: appName = "Window", windowTitle, icon } = source;
   return (
     <ListRow
@@ -26,7 +28,7 @@ export function SelectedWindowRow({ source, onRemove }: SelectedRowProps) {
       }
       name={<span title={appName}>{appName}</span>}
       // An application with one window is often listed under that window's title.
-      more={windowTitle !== appName && <span title={windowTitle}>{windowTitle}</span>}
+      more={obstacle ?? (windowTitle !== appName && <span title={windowTitle}>{windowTitle}</span>)}
       actions={
         <IconButton label="Remove window" onClick={onRemove}>
           <X size={16} />
@@ -36,7 +38,7 @@ export function SelectedWindowRow({ source, onRemove }: SelectedRowProps) {
   );
 }
 
-export function SelectedScreenRow({ onRemove }: SelectedRowProps) {
+export function SelectedScreenRow({ obstacle, onRemove }: SelectedRowProps) {
   const deviceName = useDeviceName();
   return (
     <ListRow
@@ -47,7 +49,7 @@ export function SelectedScreenRow({ onRemove }: SelectedRowProps) {
         </ListTile>
       }
       name={ENTIRE_SCREEN_LABEL}
-      more={deviceName && <span title={deviceName}>{deviceName}</span>}
+      more={obstacle ?? (deviceName && <span title={deviceName}>{deviceName}</span>)}
       actions={
         <IconButton label="Remove screen" onClick={onRemove}>
           <X size={16} />

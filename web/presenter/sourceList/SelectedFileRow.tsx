@@ -20,7 +20,7 @@ import { useBufferingState } from "../quality/useBufferingState";
 import type { SelectedRowProps } from "./SelectedCaptureRow";
 
 /** The selected file, while no list has a row for it. */
-export function SelectedFileRow({ source, onRemove }: SelectedRowProps) {
+export function SelectedFileRow({ source, obstacle, onRemove }: SelectedRowProps) {
   const name = fileNameOf(source) ?? "Video file";
   const assetId = source.damFile?.assetId;
   const sprite = useAtomValue(spriteUrlsAtom).get(assetId ?? "");
@@ -45,7 +45,7 @@ export function SelectedFileRow({ source, onRemove }: SelectedRowProps) {
         )
       }
       name={<FileName name={name} />}
-      more={fileFacts(source)}
+      more={obstacle ? <span title={obstacle}>{obstacle}</span> : fileFacts(source)}
       actions={
         <IconButton label={`Remove ${name}`} onClick={onRemove}>
           <X size={16} />

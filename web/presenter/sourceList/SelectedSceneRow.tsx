@@ -5,7 +5,7 @@ import { IconButton } from "../../ui/IconButton";
 import { ListRow, ListTile } from "../../ui/ListRow";
 import type { SelectedRowProps } from "./SelectedCaptureRow";
 
-export function SelectedSceneRow({ source, onRemove }: SelectedRowProps) {
+export function SelectedSceneRow({ source, obstacle, onRemove }: SelectedRowProps) {
   return (
     <ListRow
       current
@@ -15,7 +15,7 @@ export function SelectedSceneRow({ source, onRemove }: SelectedRowProps) {
         </ListTile>
       }
       name={sceneNameOf(source)}
-      more="Streamable"
+      more={obstacle ?? "Streamable"}
       actions={
         <IconButton label="Remove 3D asset" onClick={onRemove}>
           <X size={16} />

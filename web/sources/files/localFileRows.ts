@@ -7,6 +7,7 @@ import { normalizeName } from "../../lib/fileNames";
 import { drmBlockReason, drmStateForUpload } from "../../policy/deliveryOptions";
 import { drmActiveAtom, drmEnforcedAtom, forensicActiveAtom } from "../../policy/securityState";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
+import { isPresentingAtom } from "../../stores/presentation";
 import { atom, type Getter, sharedStore } from "../../stores/sharedStore";
 import { type UploadQueueItem, type UploadStatus, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
@@ -95,6 +96,7 @@ function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boo
   const { fileName: name, thumbnailUrl, vttUrl, duration, fileSize } = entry;
   const isRealTime = entry.uploadDeferred === true && entry.status === "queued";
   const isActive = isSameStorageKey(get(activeDamAssetIdAtom), assetIdOf(entry));
+  const isLive = isCurrent && get(isPresentingAtom);
   const isDrmOn = get(drmActiveAtom);
   const reason = isRealTime
     ? drmBlockReason(isDrmOn, get(drmEnforcedAtom))
@@ -111,7 +113,7 @@ function localQueueItemToRow(get: Getter, entry: UploadQueueItem, isCurrent: boo
       }
     : { ...uploadToReadyItem(entry), vttUrl, ...(isActive && { isDrm: get(isPresentedWithDrmAtom) }) };
   return {
-    item: { ...item, selectable: item.selectable && !reason, disabledReason: isCurrent ? undefined : reason },
+    item: { ...item, selectable: item.selectable && !reason, disabledReason: isLive ? undefined : reason },
     isCurrent,
     select() {
       if (isCurrent) return;

@@ -29,6 +29,10 @@ export function ReadySection({ items }: { items: ReturnType<typeof useReadyToPre
   const capture = useAtomValue(readyCaptureAtom);
   const isPresenting = useAtomValue(isPresentationShownAtom);
   const hasContent = isPresenting || capture !== null || items.ready.length > 0;
+  const isReady =
+    isPresenting ||
+    (capture !== null && !capture.row.disabledReason) ||
+    items.ready.some(({ disabledReason }) => !disabledReason);
 
   const rows = items.nowPlaying ? [items.nowPlaying, ...items.ready] : items.ready;
 
@@ -43,9 +47,9 @@ export function ReadySection({ items }: { items: ReturnType<typeof useReadyToPre
   return (
     <section aria-labelledby={id} className="-mx-1.5">
       <header className="flex h-7 items-center gap-2 px-1.5">
-        <StatusDot tone={hasContent ? "success" : "off"} />
+        <StatusDot tone={isReady ? "success" : "off"} />
         <h3 id={id} className="text-body-sm font-semibold">
-          {hasContent ? "Ready to present" : "Present"}
+          {isReady ? "Ready to present" : "Present"}
         </h3>
         {mode === FileBufferMode.MEDIAPACKAGE && (
           <InfoTooltip label="Ready to present info" {...LIMIT_NOTE} />

@@ -10,6 +10,7 @@ import {
   presentationAtom,
 } from "../../stores/presentation";
 import { atom, type Getter, sharedStore } from "../../stores/sharedStore";
+import { realTimeObstacleAtom, selectionObstacleAtom } from "../../streaming/protectionBlock";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import { CAPTURE_ROWS, type PanelPipeline } from "./captureRows";
@@ -22,15 +23,35 @@ const stateOf = (get: Getter, name: PipelineName) => {
   return stateAtom ? get(stateAtom) : "idle";
 };
 
-export const readyPipelineAtom = atom((get) =>
+const chosenPipelineAtom = atom((get) =>
   PANEL_PIPELINES.find(
     (name) => stateOf(get, name) === "ready" && (name !== "buffered" || get(isSelectionPlayableAtom)),
   ),
 );
 
+/** Why the protection that was switched on since keeps it from starting. */
+function obstacleOf(get: Getter, pipeline: PanelPipeline): string | undefined {
+  switch (pipeline) {
+    case "browser":
+      return get(realTimeObstacleAtom);
+    case "buffered":
+    case "scene":
+      return get(selectionObstacleAtom);
+    case "screenshare":
+    case "detached":
+      return undefined;
+  }
+}
+
+/** What Start presents. */
+export const readyPipelineAtom = atom((get) => {
+  const pipeline = get(chosenPipelineAtom);
+  return pipeline && !obstacleOf(get, pipeline) ? pipeline : undefined;
+});
+
 /** Something waits for Start, or is presented. */
 export const isSomethingChosenAtom = atom(
-  (get) => get(isPresentationShownAtom) || get(readyPipelineAtom) !== undefined,
+  (get) => get(isPresentationShownAtom) || get(chosenPipelineAtom) !== undefined,
 );
 
 function findCapture(get: Getter, isShown: boolean) {
@@ -38,7 +59,7 @@ function findCapture(get: Getter, isShown: boolean) {
     const state = stateOf(get, pipeline);
     const rowAtom = CAPTURE_ROWS[pipeline];
     const row = rowAtom && (state === "live" || state === "stopping") === isShown && get(rowAtom);
-    if (row) return { pipeline, row };
+    if (row) return { pipeline, row: isShown ? row : { ...row, disabledReason: obstacleOf(get, pipeline) } };
   }
   return null;
 }

@@ -1,8 +1,14 @@
 import { type ReactNode, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { DRM_DESCRIPTION, HARDWARE_DRM_NOTE } from "../../policy/securityTexts";
+import {
+  DRM_DESCRIPTION,
+  DRM_TURNS_ON_BUFFERING_NEXT_TEXT,
+  HARDWARE_DRM_NOTE,
+} from "../../policy/securityTexts";
 import { useDrmMode, useProtectionToggles } from "../../policy/useProtection";
+import { isPresentingAtom } from "../../stores/presentation";
+import { useAtomValue } from "../../stores/sharedStore";
 import { MEDIA_PACKAGE_FILE_LIMIT } from "../../stores/uploadQueueState";
 import { LearnMoreNote } from "../../ui/LearnMoreNote";
 import { SingleSelect } from "../../ui/SingleSelect";
@@ -26,6 +32,7 @@ export function DrmSection({ variant, isAtChannelLimit }: DrmSectionProps) {
   const { forensicEnforced, enableDrm, disableDrm } = useProtectionToggles();
   const { isDrmEnabled, isDrmEnforced, isDrmHardware, setDrmHardware } = useDrmMode();
   const [isConfirming, setConfirming] = useState(false);
+  const isPresenting = useAtomValue(isPresentingAtom);
   const look = SECURITY_VARIANTS[variant];
   const type = isDrmHardware ? "hardware-based" : "file-based";
 
@@ -66,7 +73,7 @@ export function DrmSection({ variant, isAtChannelLimit }: DrmSectionProps) {
         open={isConfirming}
         onOpenChange={setConfirming}
         onConfirm={() => switchTo(true)}
-        body={look.turnOnDrmBody}
+        body={isPresenting ? DRM_TURNS_ON_BUFFERING_NEXT_TEXT : look.turnOnDrmBody}
         {...look.dialog}
       />
     </SecuritySection>

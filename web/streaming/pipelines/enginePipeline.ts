@@ -1,5 +1,5 @@
 import type { DesktopApi } from "../../../src/shared/desktopApi";
-import type { EngineSourceType, EngineSourceVideo } from "../../../src/shared/streamingStatus";
+import type { EngineSourceVideo } from "../../../src/shared/streamingStatus";
 import { forensicFlagFromSeat } from "../../analytics/damPublishProps";
 import { MixpanelEvent } from "../../analytics/events";
 import {
@@ -10,11 +10,12 @@ import {
 } from "../../analytics/livePublishes";
 import { mixpanelService } from "../../analytics/service";
 import type { PublisherSeat } from "../../api/meetingApi";
-import { type DeliveryOption, securityFlagsForOption } from "../../policy/deliveryOptions";
+import { securityFlagsForOption } from "../../policy/deliveryOptions";
 import { forensicActiveAtom } from "../../policy/securityState";
 import { publisherRoomIdAtom, streamingStatusAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { atom, sharedStore } from "../../stores/sharedStore";
+import { ENGINE_DELIVERY } from "../protectionBlock";
 import { reportNativeAddonError } from "../reportNativeAddonError";
 import {
   gatewayUnknown,
@@ -35,13 +36,6 @@ import type { Pipeline, StartOptions } from "./pipeline";
 import { type PublishRoute, startPublishingPayload } from "./startPublishingPayload";
 
 type Engine = DesktopApi["streaming"];
-
-const ENGINE_DELIVERY: Readonly<Record<Exclude<EngineSourceType, "none">, DeliveryOption>> = {
-  screen: "screen-webrtc",
-  window: "screen-webrtc",
-  file: "file-webrtc",
-  premiere: "premiere",
-};
 
 const isCaptured = (type: string | undefined): type is keyof typeof ENGINE_DELIVERY =>
   type !== undefined && Object.hasOwn(ENGINE_DELIVERY, type);

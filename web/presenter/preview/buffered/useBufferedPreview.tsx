@@ -68,7 +68,7 @@ export function useBufferedPreview(videoRef: RefObject<HTMLVideoElement | null>)
   const segmenter = useAtomValue(segmenterAtom);
   const isPresenting = useAtomValue(activeDamAssetIdAtom) === file?.assetId;
   const hasDrm = useAtomValue(isPresenting ? isPresentedWithDrmAtom : drmActiveAtom);
-  const isDrm = isDrmAsset(file?.assetId, hasDrm);
+  const isDrm = isDrmAsset(file?.assetId, hasDrm && file?.drmProtected !== false);
   const hasChannelMedia = useAtomValue(hasChannelMediaAtom);
   const isPlayable = uploadStatus !== "queued" && uploadStatus !== "uploading" && hasChannelMedia;
 

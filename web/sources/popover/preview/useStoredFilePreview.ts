@@ -30,7 +30,8 @@ export function useStoredFilePreview(): PopoverPreview | null {
   const isBuffering = useAtomValue(isSelectionBufferingAtom);
   return useMemo(() => {
     if (!selected) return null;
-    if (isDrmAssetRecord({ ...selected, drmOn: isDrmOn })) return PROTECTED;
+    const drmOn = isDrmOn && selected.drmProtected !== false;
+    if (isDrmAssetRecord({ ...selected, drmOn })) return PROTECTED;
     if (file) return previewOfFile(file);
     return isBuffering ? BUFFERING : previewOfStoredFile(selected);
   }, [selected, isDrmOn, file, isBuffering]);

@@ -1,0 +1,49 @@
+import { afterEach, expect, it } from "vitest";
+import { applySecurityDefaults } from "../policy/securityState";
+import { sharedStore } from "../stores/sharedStore";
+import { DamType } from "../stores/vocabulary";
+import { selectionObstacleAtom } from "./protectionBlock";
+import { type SelectedSource, selectedSourceAtom } from "./store/selectedSource";
+
+const UNPROTECTED = {
+  drmEnforced: false,
+  drmDefaultOn: false,
+  drmCapable: true,
+  forensicEnforced: false,
+  forensicDefaultOn: false,
+  forensicEntitled: true,
+};
+
+const stored = (damType: DamType, drmProtected?: boolean, assetId = "a"): SelectedSource => ({
+  type: "dam",
+  damFile: { assetId, name: "a.mp4", damType, drmProtected },
+});
+
+afterEach(() => {
+  sharedStore.set(selectedSourceAtom, null);
+  applySecurityDefaults(UNPROTECTED, true);
+});
+
+it.each<[source: SelectedSource, underDrm: string | undefined, underMarks: string | undefined]>([
+  [{ type: "window", windowId: 7 }, "Turn off DRM", undefined],
+  [{ type: "premiere" }, "Turn off DRM", undefined],
+  [{ type: "miris", mirisAssetUuid: "m" }, "Turn off DRM", "Turn off forensic"],
+  [{ type: "screenshare" }, undefined, undefined],
+  [stored(DamType.LOCAL), undefined, "Turn off forensic"],
+  [stored(DamType.LOCAL, false), "Uploaded without DRM", "Turn off forensic"],
+  [stored(DamType.BOX, false), "Prepared without DRM", "Turn off forensic"],
+  [stored(DamType.MEDIAPACKAGE, false), "Turn off DRM", "Turn off forensic"],
+  [stored(DamType.MEDIAPACKAGE, true, "mp-drm-1"), undefined, "Turn off forensic"],
+])("%o can't be presented with the protection that is on, and says why", (source, underDrm, underMarks) => {
+  sharedStore.set(selectedSourceAtom, source);
+  applySecurityDefaults(UNPROTECTED, true);
+  expect(sharedStore.get(selectionObstacleAtom)).toBeUndefined();
+  for (const [defaults, reason] of [
+    [{ drmDefaultOn: true }, underDrm],
+    [{ forensicDefaultOn: true }, underMarks],
+  ] as const) {
+    applySecurityDefaults({ ...UNPROTECTED, ...defaults }, true);
+    if (reason) expect(sharedStore.get(selectionObstacleAtom)).toContain(reason);
+    else expect(sharedStore.get(selectionObstacleAtom)).toBeUndefined();
+  }
+});
