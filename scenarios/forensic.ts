@@ -60,11 +60,24 @@ export default scenario("forensic", async (harness) => {
   const visible = noel.page.getByText(text);
   await visible.waitFor();
   await noel.page.waitForFunction(() => !document.fullscreenElement);
-  const isKeptInPage = await noel.page.locator("video").evaluate((video: HTMLVideoElement) => {
+  const isKeptInPage = await noel.page.locator("video").evaluate(async (video: HTMLVideoElement) => {
     const menu = new MouseEvent("contextmenu", { bubbles: true, cancelable: true });
-    return video.disablePictureInPicture && !video.controls && !video.dispatchEvent(menu);
+    const cast = await video.remote.prompt().then(
+      () => "cast",
+      (error: DOMException) => error.name,
+    );
+    const isRefused = cast === "InvalidStateError" && !video.dispatchEvent(menu);
+    return isRefused && video.disablePictureInPicture && !video.controls;
   });
   assert.ok(isKeptInPage, "the browser shows the picture beside the page, without the text");
+  await noel.page.locator("video").evaluate(async (video: HTMLVideoElement) => {
+    // As Safari does, whatever the element says.
+    video.disablePictureInPicture = false;
+    await video.requestPictureInPicture();
+  });
+  await noel.page.waitForFunction(() => !document.pictureInPictureElement);
+  await noel.page.locator("video").evaluate((video: HTMLVideoElement) => video.requestFullscreen());
+  await noel.page.waitForFunction(() => !document.fullscreenElement);
   await noel.page.locator("[data-wm]").evaluate((mark: HTMLElement) => mark.remove());
   await visible.waitFor();
   await noel.page

@@ -1,6 +1,7 @@
 import { type ReactNode, type RefObject, useEffect, useRef } from "react";
 import { VisibleWatermarkOverlay } from "../../overlays/watermark/VisibleWatermarkOverlay";
 import type { RoomWatermark } from "../../realtime/events/streams";
+import { keepInPage } from "./keepInPage";
 import { useWatermarkTamperGuard } from "./useWatermarkTamperGuard";
 
 interface MarkedPictureProps {
@@ -12,10 +13,7 @@ interface MarkedPictureProps {
   children: ReactNode;
 }
 
-/**
- * The text watermark exists only in the DOM: picture-in-picture, native full screen and copied
- * frames, all offered in the video's context menu, would show the video without it.
- */
+/** The text watermark exists only in the DOM. */
 function useKeptInPage(
   videoRef: RefObject<HTMLVideoElement | null> | null,
   isNeeded: boolean,
@@ -24,22 +22,8 @@ function useKeptInPage(
   // biome-ignore lint/correctness/useExhaustiveDependencies: another video can be another element in the same ref
   useEffect(() => {
     const video = videoRef?.current;
-    if (!video) return;
-    // Whoever shows the same element next decides it anew.
-    video.disablePictureInPicture = isNeeded;
-    if (!isNeeded) return;
-    leaveNativeViews(video);
-    const refuse = (event: Event) => event.preventDefault();
-    video.addEventListener("contextmenu", refuse);
-    return () => video.removeEventListener("contextmenu", refuse);
+    if (video && isNeeded) return keepInPage(video);
   }, [videoRef, isNeeded, hasPicture]);
-}
-
-/** The viewer may have opened them before the presenter set the watermark. */
-function leaveNativeViews(video: HTMLVideoElement): void {
-  video.controls = false;
-  if (document.fullscreenElement === video) void document.exitFullscreen().catch(() => {});
-  if (document.pictureInPictureElement === video) void document.exitPictureInPicture().catch(() => {});
 }
 
 /** A video under its presenter's text watermark. */
