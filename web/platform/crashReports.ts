@@ -25,6 +25,12 @@ export interface ReportUser {
   username?: string;
 }
 
+/**
+ * They would add each click, with the labels of what was clicked, each console line and each request: file names,
+ * window titles and signed URLs of unreleased work. What the product notes itself stays.
+ */
+const TALKATIVE_INTEGRATIONS = ["Breadcrumbs", "Console"];
+
 type Task = (reporter: typeof Reporter) => void;
 
 /** An endless failure before the reporter has loaded must not fill the memory. */
@@ -62,6 +68,7 @@ export async function startCrashReports(dsn: string | undefined): Promise<void> 
       environment: "production",
       dataCollection: { userInfo: true, cookies: false, httpBodies: [] },
       beforeSend,
+      integrations: (defaults) => defaults.filter(({ name }) => !TALKATIVE_INTEGRATIONS.includes(name)),
     });
     reporter = loaded;
     for (const task of waiting ?? []) task(loaded);

@@ -9,6 +9,14 @@ test.each([
     "/login?redirectUrl=%2Finvitations%2Faccept%3Ftoken%3D[hidden]%26y%3D2",
   ],
   ["/api/v1/workspaces/invitations/s3cret/accept", "/api/v1/workspaces/invitations/[hidden]/accept"],
+  [
+    "https://media.example/a.m4s?X-Amz-Expires=600&X-Amz-Signature=s3cret",
+    "https://media.example/a.m4s?X-Amz-Expires=600&X-Amz-Signature=[hidden]",
+  ],
+  [
+    "/a.m4s?Policy=s3cret&Signature=s3cret&Key-Pair-Id=K",
+    "/a.m4s?Policy=[hidden]&Signature=[hidden]&Key-Pair-Id=[hidden]",
+  ],
   ["/usage?category=tokens&format=csv", "/usage?category=tokens&format=csv"],
 ])("%s", (text, redacted) => expect(redactUrl(text)).toBe(redacted));
 

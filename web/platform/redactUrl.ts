@@ -1,6 +1,8 @@
-/** Query parameters that grant a sign-in or a stream while they are valid. */
-const SECRET_PARAMETERS =
-  "code|authCode|authcode|damSession|token|t|ticket|nonce|whip_token|state|challenge|sessionId|meet_sdk";
+/** Query parameters that grant a sign-in, a stream or a stored file while they are valid. */
+const SECRET_PARAMETERS = [
+  "code|authCode|authcode|damSession|token|t|ticket|nonce|whip_token|state|challenge|sessionId|meet_sdk",
+  "X-Amz-Signature|X-Amz-Security-Token|Signature|Policy|Key-Pair-Id",
+].join("|");
 
 const SECRET_IN_ADDRESS = new RegExp(`([?&#](?:${SECRET_PARAMETERS})=)[^&#\\s"']*`, "gi");
 const SECRET_IN_NESTED_ADDRESS = new RegExp(

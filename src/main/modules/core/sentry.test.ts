@@ -8,6 +8,7 @@ interface ReportedEvent {
   exception?: { values: { value: string }[] };
   tags: Record<string, string>;
   extra: Record<string, unknown>;
+  breadcrumbs?: unknown[];
 }
 
 let server: Server;
@@ -45,6 +46,7 @@ test("an engine's failure arrives with its operation and user, a harmless one ne
   expect(initializeSentry({ ...config, sentryDsn }, "/nowhere", fetch)).toBe(true);
   setUser({ id: "user_mara", email: "mara@example.com" });
 
+  createLogger("StreamingHandlers").info("File source selected:", "/Films/Long Shore R4.mov");
   reportNativeError("seekTo", new Error("No active video source"));
   reportNativeError("initialize", { error: "no encoder" }, { initResult: false });
   createLogger("Janus").error(new Error("lost"));
@@ -57,4 +59,5 @@ test("an engine's failure arrives with its operation and user, a harmless one ne
   expect(native?.tags).toMatchObject({ operation: "initialize", userId: "user_mara", appVersion: "4.0.4" });
   expect(native?.extra).toMatchObject({ initResult: false, nativeOperation: "initialize" });
   expect(logged?.exception?.values[0]?.value).toBe("lost");
+  expect(JSON.stringify(events.map(({ breadcrumbs }) => breadcrumbs))).not.toContain("Long Shore");
 });

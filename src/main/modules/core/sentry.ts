@@ -18,6 +18,14 @@ type Client = Pick<
 
 type Fetch = (url: string, init: RequestInit) => Promise<Response>;
 
+const UNWANTED_INTEGRATIONS = [
+  // The process reports these itself, and must not be ended by the client.
+  "OnUncaughtException",
+  "OnUnhandledRejection",
+  // The log names files, windows and watermarks of unreleased work.
+  "Console",
+];
+
 let appVersion = "";
 let user: Record<string, unknown> | null = null;
 
@@ -79,9 +87,7 @@ export function initializeSentry(
       tracesSampleRate: 1.0,
       environment: config.isPackaged ? "production" : "development",
       beforeSend: (event) => filterEvent(event, config.version),
-      // The process reports these itself, and must not be ended by the client.
-      integrations: (defaults) =>
-        defaults.filter(({ name }) => name !== "OnUncaughtException" && name !== "OnUnhandledRejection"),
+      integrations: (defaults) => defaults.filter(({ name }) => !UNWANTED_INTEGRATIONS.includes(name)),
     });
     setCrashReporter(() => (client.getClient() ? client : undefined));
     log.info("✅ Sentry initialized for error tracking");
