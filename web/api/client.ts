@@ -77,7 +77,8 @@ async function probeSession(): Promise<void> {
     // Leaving would end what this page presents, which goes on without the session.
     const isFree = !sharedStore.get(isPresentingAtom);
     if (isFree && isSessionRefused(error) && !isSignInPage(pathname)) {
-      window.location.assign(loginPathFor(pathname + search));
+      // "Back" must not show the refused page again, perhaps with what it held.
+      window.location.replace(loginPathFor(pathname + search));
       return;
     }
   }
