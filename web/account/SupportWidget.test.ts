@@ -43,6 +43,16 @@ it("opens once a late script has loaded, and tells it who asked", () => {
   expect(commands).toEqual([["hide"], ["identify", { name: "Ada" }], ["show"], ["open"]]);
 });
 
+it("closes and ends the conversation when its user signs out", () => {
+  widget.setUserInfo("Ada", "ada@example.com");
+  request();
+  widget.forgetUser();
+  loadScript();
+  expect(commands).toEqual([["hide"]]);
+  widget.forgetUser();
+  expect(commands.slice(1)).toEqual([["hide"], ["chat:end"], ["logout"], ["reset"]]);
+});
+
 it("stops waiting when the script fails, and loads it again on the next request", () => {
   request();
   scripts()[0]?.dispatchEvent(new Event("error"));

@@ -81,6 +81,13 @@ export class SupportWidget {
     this.identify();
   }
 
+  /** The next person at this computer must not find the conversation. */
+  forgetUser(): void {
+    this.user = undefined;
+    this.setLoading(false);
+    for (const command of ["hide", "chat:end", "logout", "reset"]) window.zE?.("webWidget", command);
+  }
+
   private identify(): void {
     if (this.user) window.zE?.("webWidget", "identify", this.user);
   }

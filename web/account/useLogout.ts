@@ -22,6 +22,7 @@ import {
   storedWorkspaceSlugAtom,
 } from "../stores/workspaceState";
 import { endServiceSession } from "./endServiceSession";
+import { SupportWidget } from "./SupportWidget";
 import { preloadSignInPage } from "./signInPages";
 import { beginSignOut } from "./signingOut";
 import { signOutDestination, ZOOM_LOGGED_OUT_KEY } from "./signOutDestination";
@@ -47,6 +48,7 @@ function forgetStoredContext(): void {
 function emptyStores(): void {
   authActions.clearAllAuth();
   runSignOutCleaners();
+  SupportWidget.getInstance().forgetUser();
   for (const cell of [storedWorkspaceSlugAtom, currentOrganizationIdAtom, currentWorkspaceSlugAtom]) {
     sharedStore.set(cell, null);
   }

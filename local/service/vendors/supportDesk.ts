@@ -28,6 +28,9 @@ const WIDGET_SCRIPT = `(() => {
     "webWidget hide": () => (chat.hidden = true),
     "webWidget open": () => (frame.src = "${FORM_PATH}?" + new URLSearchParams(user)),
     "webWidget identify": (given) => (user = given),
+    "webWidget chat:end": () => frame.removeAttribute("src"),
+    "webWidget logout": () => (user = {}),
+    "webWidget reset": () => {},
     "webWidget:on close": (handler) => (close.onclick = handler),
   };
   window.zE = (target, command, argument) => void commands[target + " " + command](argument);
