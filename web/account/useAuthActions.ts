@@ -1,6 +1,6 @@
 import { mixpanelService } from "../analytics/service";
 import { authApi } from "../api/authApi";
-import { isPassingFailure } from "../api/errors";
+import { isPassingFailure, isSessionRefused } from "../api/errors";
 import { setViewerIdParam } from "../api/viewerParams";
 import { backoffMs, spreadMs } from "../lib/backoff";
 import { delay } from "../lib/delay";
@@ -59,8 +59,12 @@ export function setCrashReportUser(user: SessionUser | null): void {
 /** The guest whose session is being requested. */
 let opening: GuestIdentity | null = null;
 
-/** A guest can't join without a session, so a temporary failure is retried for as long as they stay. */
-async function openGuestSession(guest: GuestIdentity): Promise<void> {
+/**
+ * A guest can't join without a session, so a temporary failure is retried for as long as they stay. Resolves with
+ * false when the service doesn't let them in.
+ */
+async function openGuestSession(guest: GuestIdentity): Promise<boolean> {
+  let isLetIn = true;
   opening = guest;
   const { id, name, email } = guest;
   for (let failures = 1; sharedStore.get(guestCell) === guest; failures++) {
@@ -69,12 +73,14 @@ async function openGuestSession(guest: GuestIdentity): Promise<void> {
       break;
     } catch (error) {
       console.error("[guest] failed to mint guest session", error);
+      isLetIn = !isSessionRefused(error);
       if (!isPassingFailure(error)) break;
     }
     await delay(spreadMs(backoffMs(failures, FIRST_RETRY_MS, LONGEST_RETRY_MS), Math.random()));
   }
   if (opening === guest) opening = null;
   sharedStore.set(awaitedGuestCell, (awaited) => (awaited === guest ? null : awaited));
+  return isLetIn;
 }
 
 /** The only writers of the identity: each keeps reports, analytics, media access and storage in step. */
@@ -116,10 +122,10 @@ export const authActions = {
     void openGuestSession(guest);
   },
 
-  /** The service doesn't know the tab's guest any more, as after a night. */
-  renewGuestSession(): void {
+  /** The service doesn't know the tab's guest any more, as after a night. False: their access has ended. */
+  async renewGuestSession(): Promise<boolean> {
     const guest = sharedStore.get(guestCell);
-    if (guest && guest !== opening) void openGuestSession(guest);
+    return !guest || guest === opening || openGuestSession(guest);
   },
 
   clearAllAuth(): void {

@@ -34,11 +34,18 @@ const open = () => {
 it("opens a guest's session anew when the service doesn't know it any more", async () => {
   const login = vi.spyOn(authApi, "loginAsGuest").mockResolvedValue({});
   authActions.setGuest({ id: "guest_1", name: "Kim" });
-  const { root } = open();
+  const { page, root } = open();
   await vi.waitFor(() => expect(socket.listenerCount("connect_error")).toBe(1));
   expect(login).toHaveBeenCalledTimes(1);
   socket.emit("connect_error", new Error("unauthorized"));
   expect(login).toHaveBeenCalledTimes(2);
+
+  // Refused, they must not keep the live video either.
+  login.mockRejectedValue(testRefusal(403));
+  await vi.waitFor(() => {
+    socket.emit("disconnect", "io server disconnect");
+    expect(page.textContent).toBe("signed out");
+  });
   root.unmount();
   authActions.clearAllAuth();
 });

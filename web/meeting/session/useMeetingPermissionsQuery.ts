@@ -1,5 +1,5 @@
 import { useQuery } from "@tanstack/react-query";
-import { useEffect } from "react";
+import { useEffect, useState } from "react";
 import { authActions } from "../../account/useAuthActions";
 import { isSessionRefused } from "../../api/errors";
 import { meetingApi } from "../../api/meetingApi";
@@ -42,12 +42,13 @@ export function useMeetingPermissionsQuery(meetingId: string | undefined) {
     staleTime: 0,
   });
 
+  const [isGuestRefused, setGuestRefused] = useState(false);
   const socket = useCurrentSocket();
   useEffect(() => {
     if (!socket) return;
     const checkSession = () => {
       if (userId) void refetch();
-      else authActions.renewGuestSession();
+      else void authActions.renewGuestSession().then((isLetIn) => setGuestRefused(!isLetIn));
     };
     // Signing out in another tab must stop the video here too.
     const askWhenDismissed = (reason: string) => {
@@ -65,5 +66,5 @@ export function useMeetingPermissionsQuery(meetingId: string | undefined) {
     };
   }, [socket, userId, refetch]);
 
-  return { isLoading, isError, isAuthError: isError && isSessionRefused(error) };
+  return { isLoading, isError, isAuthError: isGuestRefused || (isError && isSessionRefused(error)) };
 }
