@@ -1,9 +1,12 @@
 // @vitest-environment jsdom
 import { expect, it, vi } from "vitest";
+import { applyFeatureDefaults, persistDrmChoice } from "../../policy/securityState";
+import { TURN_OFF_DRM_TEXT } from "../../policy/securityTexts";
 import { isScreensharePublishingAtom, screenshareCaptureAtom } from "../../publishing/whip/screenshareState";
 import { sharedStore } from "../../stores/sharedStore";
+import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streaming } from "../../streaming/streaming";
-import { cancelCapture, readyCaptureAtom } from "./presenting";
+import { cancelCapture, readyCaptureAtom, readyPipelineAtom } from "./presenting";
 
 it.each([
   { isConnecting: false, stops: 0 },
@@ -15,6 +18,17 @@ it.each([
   expect(sharedStore.get(readyCaptureAtom)?.pipeline).toBe("screenshare");
   cancelCapture("screenshare");
   expect(stopStreaming).toHaveBeenCalledTimes(given.stops);
+});
+
+it("a 3D scene that waits for Start is no longer offered once DRM is on, and its row says why", () => {
+  sharedStore.set(screenshareCaptureAtom, null);
+  sharedStore.set(isScreensharePublishingAtom, false);
+  sharedStore.set(selectedSourceAtom, { type: "miris", mirisAssetUuid: "m" });
+  applyFeatureDefaults(undefined);
+  expect(sharedStore.get(readyPipelineAtom)).toBe("scene");
+  persistDrmChoice(true);
+  expect(sharedStore.get(readyPipelineAtom)).toBeUndefined();
+  expect(sharedStore.get(readyCaptureAtom)?.row.disabledReason).toBe(TURN_OFF_DRM_TEXT);
 });
 
 class MediaStreamStub {

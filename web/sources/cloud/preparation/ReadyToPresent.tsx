@@ -54,7 +54,7 @@ export function ReadyToPresent({ files }: { files: readonly PreparedDamFile[] })
   return (
     <section aria-labelledby={id}>
       <header className="flex h-7 items-center gap-2">
-        <StatusDot tone="success" />
+        <StatusDot tone={rows.some(({ disabledReason }) => !disabledReason) ? "success" : "off"} />
         <h3 id={id} className="text-body-sm font-semibold">
           Ready to present
           {isInChannels && ` (${channelCount}/${MEDIA_PACKAGE_FILE_LIMIT})`}
