@@ -1,6 +1,6 @@
 import { type Ref, useCallback, useEffect, useImperativeHandle } from "react";
 import type { RoomWatermark } from "../../realtime/events/streams";
-import { watchBlockAtom } from "../../stores/meetingRoomState";
+import { meetingPermissionsAtom, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { useFrameInterval } from "../../webrtc/frames/useFrameInterval";
 import { DrawingOverlay } from "../annotations/DrawingOverlay";
@@ -57,6 +57,7 @@ export function Stage({
   videoRef,
   stream,
   watermark,
+  showOverlay,
   drawTool,
   strokeColor,
   session,
@@ -65,6 +66,7 @@ export function Stage({
   const { roomId } = stream;
   const { hasPicture, hasFailed, buffering, sourceKey, coverDelayMs, playhead, annotatedFile } = source;
 
+  const { canPinStream } = useAtomValue(meetingPermissionsAtom);
   const watchBlock = useAtomValue(watchBlockAtom);
   const block = watchBlock?.roomId === roomId ? watchBlock : null;
   useEffect(() => {
@@ -147,7 +149,12 @@ export function Stage({
           <MediaVolumeSync videoRef={videoRef} videoReady={hasPicture} sourceKey={sourceKey} />
         </MarkedPicture>
       )}
-      {hasPicture && <WritebackBanner streamId={fileRoomId} />}
+      {hasPicture && (
+        <WritebackBanner
+          streamId={fileRoomId}
+          isUnderStrip={canPinStream && showOverlay && drawTool === null}
+        />
+      )}
       {buffering && hasPicture && !hasFailed && (
         <StageCover
           text="Buffering, please wait…"

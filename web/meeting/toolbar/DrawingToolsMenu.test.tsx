@@ -26,7 +26,7 @@ it("keeps the keyboard focus in the menu when the chosen colour goes with its pa
       button?.focus();
       button?.click();
     });
-  act(() => root.render(<DrawingToolsMenu drawing={drawing} />));
+  act(() => root.render(<DrawingToolsMenu drawing={drawing} isOverSeekBar />));
   press("Stop drawing");
   press("Colour");
   press("Colour #34C759");

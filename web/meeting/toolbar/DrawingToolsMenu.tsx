@@ -3,6 +3,7 @@ import { type ReactNode, type Ref, useEffect, useRef, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { IconButton } from "../../ui/IconButton";
+import { mergeClassNames } from "../../ui/mergeClassNames";
 import { useFallbackFocus } from "../../ui/useFallbackFocus";
 import type { DrawingControls, DrawingTool } from "../annotations/useDrawingControls";
 import { ToolbarButton } from "./ToolbarButton";
@@ -20,8 +21,14 @@ const DRAWING_COLOURS = [
 ];
 const ICON = { size: 20, strokeWidth: 1.75 };
 
+interface DrawingToolsMenuProps {
+  drawing: DrawingControls;
+  /** It leaves the bar's marks free, and on a phone the playback buttons over them. */
+  isOverSeekBar: boolean;
+}
+
 /** The button that starts and stops drawing, with the tools and colours above it. */
-export function DrawingToolsMenu({ drawing }: { drawing: DrawingControls }) {
+export function DrawingToolsMenu({ drawing, isOverSeekBar }: DrawingToolsMenuProps) {
   const { isDrawing, tool, color, setColor } = drawing;
   const [shown, setShown] = useState<"nothing" | "tools" | "palette">("nothing");
   const closeTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -69,7 +76,12 @@ export function DrawingToolsMenu({ drawing }: { drawing: DrawingControls }) {
         {tool === "text" ? <Type {...ICON} /> : <Pencil {...ICON} />}
       </ToolbarButton>
       {shown !== "nothing" && (
-        <div className="pointer-events-none absolute bottom-full left-1/2 flex -translate-x-1/2 flex-col-reverse items-center gap-2 pb-8 *:pointer-events-auto">
+        <div
+          className={mergeClassNames(
+            "pointer-events-none absolute bottom-full left-1/2 flex -translate-x-1/2 flex-col-reverse items-center gap-2 pb-8 *:pointer-events-auto",
+            isOverSeekBar && "pb-13 max-sm:pb-34",
+          )}
+        >
           <div role="menu" aria-label="Drawing tools" className="flex gap-1 rounded-lg bg-neutral-1 p-1">
             <DrawingToolButton label="Pen" selected={tool === "pen"} onClick={() => select("pen")}>
               <Pencil {...ICON} />

@@ -125,7 +125,7 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
           </ToolbarButton>
         </ParticipantsPanel>
         {onRequest && <PlaybackRequestButton state={playbackRequestState} onClick={onRequest} />}
-        {canDraw && <DrawingToolsMenu drawing={drawing} />}
+        {canDraw && <DrawingToolsMenu drawing={drawing} isOverSeekBar={showSeekBar} />}
         {canShowPanel && (
           <FileBufferButton open={activePanel === "files"} onOpenChange={changePanel("files")} />
         )}

@@ -52,7 +52,8 @@ export function PlaybackActivityFeed({
       role="log"
       aria-label="Playback activity"
       data-theme="dark"
-      className="pointer-events-none absolute left-6 z-20 transition-[bottom] duration-slow"
+      // On a phone the viewer line stands over the playback buttons.
+      className="pointer-events-none absolute left-6 z-20 transition-[bottom] duration-slow max-sm:mb-6"
       style={{ bottom: showOverlay ? overToolbar : 56 }}
     >
       {items.map((item, index) => (

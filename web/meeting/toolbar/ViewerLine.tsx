@@ -29,12 +29,14 @@ export const ViewerLine = memo(function ViewerLine({ isAdmin, isOverSeekBar }: V
   const { isOwn, count } = line;
   // Other presenters also watch, and are not among the viewers.
   const total = Math.max(count?.active ?? 0, connectedViewerCount);
+  // The first viewer's report comes a moment after their picture.
+  const hasViewers = total > 0;
   return (
     <div
-      className={`absolute bottom-full left-0 flex flex-wrap gap-2 ${isOverSeekBar ? "mb-11 max-sm:mb-24" : "mb-3"}`}
+      className={`absolute bottom-full left-0 flex flex-wrap gap-2 ${isOverSeekBar ? "mb-13 max-sm:mb-24" : "mb-3"}`}
     >
       {isOwn && <p className={PILL}>You are presenting</p>}
-      {count && (
+      {count && hasViewers && (
         <p className={PILL}>
           <StatusDot tone="success" />
           {`${count.active} out of ${total} active ${total === 1 ? "viewer" : "viewers"}`}

@@ -1,12 +1,19 @@
 import { AnnotationWritebackEvent } from "../../../realtime/events/annotations";
 import { ANNOTATION_PROVIDER_NAMES } from "../../../stores/vocabulary";
+import { mergeClassNames } from "../../../ui/mergeClassNames";
 import { ProviderIcon } from "../../../ui/ProviderIcon";
 import { useRoomNotes } from "../useRoomNotes";
 
 const WRITEBACK = { query: AnnotationWritebackEvent.QUERY, state: AnnotationWritebackEvent.STATE } as const;
 
+interface WritebackBannerProps {
+  streamId: string | null;
+  /** The strip of presentations covers the top of the stage. */
+  isUnderStrip: boolean;
+}
+
 /** Says where drawings on this file are saved, while the presenter has that switched on. */
-export function WritebackBanner({ streamId }: { streamId: string | null }) {
+export function WritebackBanner({ streamId, isUnderStrip }: WritebackBannerProps) {
   const state = useRoomNotes(streamId, WRITEBACK);
   const provider = state?.enabled ? state.provider : null;
   if (!provider) return null;
@@ -14,7 +21,11 @@ export function WritebackBanner({ streamId }: { streamId: string | null }) {
     <div
       role="status"
       data-theme="dark"
-      className="pointer-events-none absolute top-3 left-1/2 z-20 flex -translate-x-1/2 items-center gap-2 rounded-full bg-glass px-3 py-1 text-body-sm whitespace-nowrap text-ink"
+      className={mergeClassNames(
+        "pointer-events-none absolute top-3 left-1/2 z-20 flex -translate-x-1/2 items-center gap-2 rounded-full",
+        "bg-glass px-3 py-1 text-body-sm whitespace-nowrap text-ink transition-[top] duration-300",
+        isUnderStrip && "top-37",
+      )}
     >
       <ProviderIcon provider={provider} size={14} />
       Annotations are saved to {ANNOTATION_PROVIDER_NAMES[provider]}

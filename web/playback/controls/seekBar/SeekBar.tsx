@@ -132,7 +132,8 @@ export function SeekBar(props: SeekBarProps) {
     <div
       data-theme="dark"
       className={mergeClassNames(
-        "absolute inset-x-6 bottom-[77px] z-30 transition-opacity duration-slow",
+        // What opens over the bar also covers the labels of the toolbar.
+        "absolute inset-x-6 bottom-[77px] z-30 transition-opacity duration-slow focus-within:z-40 hover:z-40",
         isHidden && "pointer-events-none opacity-0",
       )}
       onPointerMove={(event) => {
