@@ -42,9 +42,10 @@ export default scenario("watch-live", async (harness) => {
     return new Set(playing.map(({ callerId }) => callerId)).size >= 2;
   });
 
-  harness.step("the viewers' computers lose their network for a moment");
+  harness.step("the viewers' computers lose their network for a moment, and say so");
   await everybody((page) => page.context().setOffline(true));
-  await pause(1_000);
+  await everybodyReads("No internet detected");
+  await harness.screenshot(viewer, "offline");
   await everybody((page) => page.context().setOffline(false));
   await everybody((page) => seesMovingVideo(page));
 

@@ -15,6 +15,7 @@ import { ConnectionErrorScreen } from "./session/ConnectionErrorScreen";
 import { useMeetingRole } from "./session/meetingRole";
 import { useMeetingIdentity } from "./session/useMeetingIdentity";
 import { useMeetingRoomLogout } from "./session/useMeetingRoomLogout";
+import { useOfflineNotice } from "./session/useOfflineNotice";
 import { useSeatLoss } from "./session/useSeatLoss";
 import { MainVideo } from "./stage/MainVideo";
 import type { StageHandle } from "./stage/Stage";
@@ -43,7 +44,11 @@ export function MeetingRoom({ visit }: { visit: MeetingVisit }) {
   const room = useMeetingRoomConnections(visit);
   const { activeClient, activeStream, cleanupAllClients, connectAgain } = room;
   useNetworkQuality(activeClient);
-  useInternetStatus({ onOffline: room.cleanupWebRTCClients, onReconnect: connectAgain });
+  const { isOnline } = useInternetStatus({
+    onOffline: room.cleanupWebRTCClients,
+    onReconnect: connectAgain,
+  });
+  useOfflineNotice(isOnline);
   const { isAdminPromotedDialogOpen, dismissAdminPromotedDialog } = useParticipantsSync(meetingId);
   const { handleLogout, isLoggingOut } = useMeetingRoomLogout(cleanupAllClients);
   useSeatLoss();
