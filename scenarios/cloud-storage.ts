@@ -133,6 +133,11 @@ export default scenario(
     await authToken.fill(credentials["Auth token"] ?? "");
     await button("Connect Iconik account").click();
 
+    const prepareAndLeave = async (name: string) => {
+      await prepare(name).click();
+      await page.mouse.move(0, 0);
+    };
+
     harness.step("a search finds a file on the third page, and a document is never listed");
     await open("Northlight Pictures", "Features", "The Long Tide", "Dailies");
     await file("Take 01.mov").waitFor();
@@ -158,8 +163,15 @@ export default scenario(
     await pause(500);
     assert.deepEqual([await file("Teaser.mp4").count(), await file("Harbour at dawn.mp4").count()], [0, 1]);
 
-    harness.step("a clip is prepared, presented, and read from the viewer's pixels");
+    harness.step("a clip is prepared, and the list doesn't move before the pointer has left it");
+    const row = file("Opening titles.mov");
+    const place = await row.boundingBox();
     await prepare("Harbour at dawn.mp4").click();
+    await files.getByRole("img", { name: "Already added" }).waitFor(CONVERSION);
+    assert.deepEqual(await row.boundingBox(), place);
+    await page.mouse.move(0, 0);
+
+    harness.step("it is presented, and read from the viewer's pixels");
     await ready("Harbour at dawn.mp4").waitFor(CONVERSION);
     await file("Harbour at dawn.mp4").waitFor({ state: "detached" });
     await until("the preview shows it", async () => (await readStage(page))?.frame === HARBOUR_FRAME);
@@ -170,7 +182,7 @@ export default scenario(
     await inBothThemes(harness, page, "live");
 
     harness.step("the room moves to a second clip");
-    await prepare("Opening titles.mov").click();
+    await prepareAndLeave("Opening titles.mov");
     await ready("Opening titles.mov").click(CONVERSION);
     await expectRestingFrame({ viewer }, TITLES_FRAME);
 
@@ -194,7 +206,7 @@ export default scenario(
     await prepare("Damaged take.mov").waitFor();
     const data = dirname(dirname(await control.storageFolder("frameio")));
     await control.setPreparationFault(PRESENTER, { isSlow: true });
-    await prepare("The crossing.mp4").click();
+    await prepareAndLeave("The crossing.mp4");
     await files.getByText(/Preparing: \d+%/).waitFor(CONVERSION);
     await inBothThemes(harness, page, "preparing");
     assert.equal((await processesOn(data)).length, 1);
@@ -212,7 +224,7 @@ export default scenario(
     await button("Turn on").click();
     await button(/^App integrations/).click();
     await integration("Frame.io").click();
-    await prepare("Opening titles.mov").click();
+    await prepareAndLeave("Opening titles.mov");
     await ready("Opening titles.mov").filter({ hasText: "DRM" }).click(CONVERSION);
     await console.start();
     await until(

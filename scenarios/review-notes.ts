@@ -67,6 +67,8 @@ export default scenario("review-notes", async (harness) => {
     await console.button(folder).click();
   }
   await console.button(`Prepare ${FILM}`).click();
+  // The list stays as it is while the pointer rests on it.
+  await console.page.mouse.move(0, 0);
   const ready = console.page.getByRole("region", { name: /^Ready to present/ });
   await ready.getByRole("button").filter({ hasText: FILM }).waitFor();
   await console.start();

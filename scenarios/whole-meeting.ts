@@ -125,6 +125,8 @@ export default scenario(
     await button(/^Iconik/).click();
     for (const name of ["Northlight Pictures", "Features", "The Long Tide"]) await button(name).click();
     await button(`Prepare ${CLOUD_FILM}`).click();
+    // The list stays as it is while the pointer rests on it.
+    await page.mouse.move(0, 0);
     await page
       .getByRole("region", { name: /^Ready to present/ })
       .getByRole("button")

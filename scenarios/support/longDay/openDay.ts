@@ -134,6 +134,8 @@ export class Day {
     for (const name of ["Northlight Pictures", "Features", "The Long Tide"])
       await console.button(name).click();
     await console.button(`Prepare ${CLOUD_FILM.name}`).click();
+    // The list stays as it is while the pointer rests on it.
+    await console.page.mouse.move(0, 0);
   }
 
   private async openBrowserPresenter(): Promise<void> {

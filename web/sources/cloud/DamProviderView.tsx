@@ -1,4 +1,5 @@
-import { useEffect, useMemo } from "react";
+import { useEffect, useMemo, useState } from "react";
+import type { PreparedDamFile } from "../../api/damApi";
 import { syncMediaPackageChannels } from "../../ingest/channel/queue/mediaPackageQueue";
 import { mediaPackageChannelCountAtom } from "../../ingest/channel/queue/mediaPackageState";
 import { CLOUD_PROVIDERS } from "../../stores/cloudProviders";
@@ -52,9 +53,17 @@ export function DamProviderView(props: DamProviderViewProps) {
   );
 }
 
+const NO_FILES: PreparedDamFile[] = [];
+const idsOf = (files: readonly PreparedDamFile[]) => new Set(files.map(({ assetId }) => assetId));
+
 function ConnectedProvider({ damType, isInMeeting }: DamProviderViewProps) {
-  const { data: files = [] } = usePreparedFiles(damType);
-  const preparedFileIds = useMemo(() => new Set(files.map(({ assetId }) => assetId)), [files]);
+  const { data: files = NO_FILES } = usePreparedFiles(damType);
+  const preparedFileIds = useMemo(() => idsOf(files), [files]);
+  // A file that becomes ready moves up, and all others with it: not while the pointer is on one of them.
+  const [isPointedAt, setPointedAt] = useState(false);
+  const [readyFiles, setReadyFiles] = useState(files);
+  if (readyFiles !== files && (!isPointedAt || readyFiles === NO_FILES)) setReadyFiles(files);
+  const hiddenFileIds = useMemo(() => idsOf(isInMeeting ? NO_FILES : readyFiles), [isInMeeting, readyFiles]);
   const isInChannels = useAtomValue(preparationModeAtom) === "mediapackage";
   const channelCount = useAtomValue(mediaPackageChannelCountAtom) ?? 0;
   useEffect(() => {
@@ -62,11 +71,12 @@ function ConnectedProvider({ damType, isInMeeting }: DamProviderViewProps) {
   }, [isInChannels]);
   return (
     <>
-      {!isInMeeting && <ReadyToPresent files={files} />}
+      {!isInMeeting && <ReadyToPresent files={readyFiles} />}
       <DAMBrowser
         damType={damType}
         preparedFileIds={preparedFileIds}
-        listsPreparedFiles={isInMeeting}
+        hiddenFileIds={hiddenFileIds}
+        onPointedAt={setPointedAt}
         isQueueFull={isInChannels && channelCount >= MEDIA_PACKAGE_FILE_LIMIT}
       />
     </>

@@ -20,8 +20,9 @@ interface DAMBrowserProps {
   damType: StorageProvider;
   /** The provider's ids of the files that are ready to present. */
   preparedFileIds: ReadonlySet<string>;
-  /** With a check mark. Elsewhere they stand in a list of their own. */
-  listsPreparedFiles?: boolean;
+  /** Those that stand in a list of their own; any other has a check mark here. */
+  hiddenFileIds: ReadonlySet<string>;
+  onPointedAt(isPointedAt: boolean): void;
   isQueueFull: boolean;
 }
 
@@ -29,7 +30,7 @@ const isFile = ({ type }: DamItem) => type === DamItemType.FILE;
 
 /** A connected provider's files. It opens where the presenter left it. */
 export function DAMBrowser(props: DAMBrowserProps) {
-  const { damType, preparedFileIds, listsPreparedFiles = false, isQueueFull } = props;
+  const { damType, preparedFileIds, hiddenFileIds, onPointedAt, isQueueFull } = props;
   const [navigation] = useState(() => new DamNavigation(damType));
   const [displayMode, setDisplayMode] = useState<DamDisplayMode>(DamDisplayMode.LIST);
   const { place, items, phase, next, isLoadingMore } = useAtomValue(navigation.listing);
@@ -42,8 +43,7 @@ export function DAMBrowser(props: DAMBrowserProps) {
   }, [navigation]);
 
   const isInFolder = place.currentLevel === DamNavLevel.CHILDREN;
-  const isListed = (file: DamItem) =>
-    isVideoFileName(file.name) && (listsPreparedFiles || !preparedFileIds.has(file.id));
+  const isListed = (file: DamItem) => isVideoFileName(file.name) && !hiddenFileIds.has(file.id);
   const visible = isInFolder ? items.filter((item) => !isFile(item) || isListed(item)) : items;
   const found = search.filterItems(visible);
   const shown = found ?? visible;
@@ -54,7 +54,12 @@ export function DAMBrowser(props: DAMBrowserProps) {
   }
 
   return (
-    <section aria-label="Files" className="flex min-h-60 flex-1 flex-col gap-1">
+    <section
+      aria-label="Files"
+      className="flex min-h-60 flex-1 flex-col gap-1"
+      onPointerEnter={() => onPointedAt(true)}
+      onPointerLeave={() => onPointedAt(false)}
+    >
       <DamBrowserToolbar
         breadcrumbs={place.breadcrumbs}
         onJump={(index) => void navigation.jumpTo(index)}
@@ -104,7 +109,7 @@ export function DAMBrowser(props: DAMBrowserProps) {
   );
 }
 
-interface DamItemListProps extends DAMBrowserProps {
+interface DamItemListProps extends Omit<DAMBrowserProps, "hiddenFileIds" | "onPointedAt"> {
   items: readonly DamItem[];
   displayMode: DamDisplayMode;
   isInFolder: boolean;
