@@ -5,6 +5,9 @@ export const DEFAULT_TEXT_SIZE = 0.04;
 /** Of the shorter side. */
 export const DEFAULT_STROKE_WIDTH = 0.005;
 export const TEXT_OUTLINE_COLOR = "rgba(0, 0, 0, 0.6)";
+const DARK_INK_OUTLINE_COLOR = "rgba(255, 255, 255, 0.6)";
+/** Of the line's width, on each side. */
+const LINE_OUTLINE = 0.3;
 /** For a colour that a canvas or a review tool does not know. */
 export const FALLBACK_COLOR = "#FF5733";
 /** A canvas keeps its colour when it refuses a new one. */
@@ -38,6 +41,15 @@ export function safeAnnotationColor(context: CanvasRenderingContext2D, color: st
   return context.strokeStyle === PROBE_COLOR ? FALLBACK_COLOR : resolved;
 }
 
+/** By the eye's weights for red, green and blue. */
+function isDarkInk(color: string): boolean {
+  const [red = 0, green = 0, blue = 0] = (color.match(/[0-9a-f]{2}/gi) ?? []).map((pair) =>
+    parseInt(pair, 16),
+  );
+  return 0.2126 * red + 0.7152 * green + 0.0722 * blue < 90;
+}
+
+/** The outline keeps a line visible on a picture of its own colour. */
 export function drawSmoothStroke(
   context: CanvasRenderingContext2D,
   points: readonly Point[],
@@ -46,7 +58,9 @@ export function drawSmoothStroke(
 ): void {
   const [first, ...rest] = points;
   if (!first || rest.length === 0) return;
-  Object.assign(context, { strokeStyle: color, lineWidth: width, lineCap: "round", lineJoin: "round" });
+  Object.assign(context, { strokeStyle: color, lineCap: "round", lineJoin: "round" });
+  // The canvas gives a colour back as six digits.
+  const outline = isDarkInk(String(context.strokeStyle)) ? DARK_INK_OUTLINE_COLOR : TEXT_OUTLINE_COLOR;
   context.beginPath();
   context.moveTo(first.x, first.y);
   rest.forEach(({ x, y }, index) => {
@@ -54,7 +68,13 @@ export function drawSmoothStroke(
     if (next) context.quadraticCurveTo(x, y, (x + next.x) / 2, (y + next.y) / 2);
     else context.lineTo(x, y);
   });
-  context.stroke();
+  for (const [strokeStyle, lineWidth] of [
+    [outline, width * (1 + 2 * LINE_OUTLINE)],
+    [color, width],
+  ]) {
+    Object.assign(context, { strokeStyle, lineWidth });
+    context.stroke();
+  }
 }
 
 export function drawAnnotationText(
