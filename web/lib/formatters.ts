@@ -19,8 +19,9 @@ export function formatDurationPadded(seconds: number): string {
   return formatDuration(seconds, true);
 }
 
+/** A film's length. Browsers and engines report up to a frame less than it has. */
 export function formatDurationOrEmpty(seconds?: number | null): string {
-  return seconds ? formatDuration(seconds) : "";
+  return seconds ? formatDuration(Math.round(seconds)) : "";
 }
 
 export function formatBytes(bytes?: number | null): string {

@@ -136,7 +136,7 @@ function TimeDisplay({ transport }: { transport: Transport }) {
   const update = useEffectEvent(() => {
     const { position, duration } = transport.readTime();
     const shown = Math.min(position, duration || position);
-    setText(`${formatDurationPadded(shown)} / ${formatDurationPadded(duration)}`);
+    setText(`${formatDurationPadded(shown)} / ${formatDurationPadded(Math.round(duration))}`);
   });
   useEffect(() => {
     update();

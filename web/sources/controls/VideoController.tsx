@@ -62,7 +62,7 @@ export function VideoController({
   const inactive = disabled || readOnly || !isFile;
   const scrub = useScrub({ currentTime, duration, isLooping, onSeek });
   const position = disabled ? 0 : scrub.position;
-  const time = `${formatDurationPadded(position)} / ${formatDurationPadded(disabled ? 0 : duration)}`;
+  const time = `${formatDurationPadded(position)} / ${formatDurationPadded(disabled ? 0 : Math.round(duration))}`;
   const playing = isPlaying && !inactive;
 
   return (

@@ -17,6 +17,8 @@ export interface ReadyItem {
   disabledReason?: string;
   thumbnailUrl?: string;
   vttUrl?: string;
+  /** Seconds. */
+  duration?: number;
   durationLabel?: string;
   sizeLabel?: string;
   /** 0 to 100 */

@@ -139,6 +139,7 @@ export function preparedAssetToReadyItem(file: PreparedDamFile): ReadyItem {
     id: mediaPackageChannelId || assetId,
     name,
     thumbnailUrl: file.thumbnailUrl ?? undefined,
+    duration: file.duration ?? undefined,
     ...readyItemLabels(file),
     status: "ready",
     source: readySourceOf(file.damType),

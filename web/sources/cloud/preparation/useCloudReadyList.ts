@@ -41,12 +41,13 @@ export function selectCloudFile({
   name,
   thumbnailUrl,
   drmProtected,
+  duration,
   ...facts
 }: ReadyItem): Promise<boolean> {
   const { expiresAt, mediaPackageChannelId, playbackMode, isCustomerBucket } = facts;
   return selectDamFile(
     facts.source as DamType,
-    { id: assetId, name, thumbnailUrl, drmProtected },
+    { id: assetId, name, thumbnailUrl, drmProtected, duration },
     { expiresAt, mediaPackageChannelId, playbackMode, isCustomerBucket },
   );
 }
