@@ -1,5 +1,4 @@
 import { mediaPackageSyncingAtom } from "../../ingest/channel/queue/mediaPackageState";
-import { NO_OTHER_FILES_TEXT } from "../../sources/files/InlineLocalFileList";
 import { ReadyToPresentRow } from "../../sources/rows/ReadyToPresentRow";
 import { useAtomValue } from "../../stores/sharedStore";
 import { channelFileRowsAtom } from "./channelFileRows";
@@ -11,7 +10,7 @@ export function MediaPackageFileList({ show = "all" }: { show?: "all" | "current
     ({ isCurrent }) => show === "all" || isCurrent === (show === "current"),
   );
   if (rows.length === 0) {
-    const text = isSyncing ? "Loading videos..." : show === "others" ? NO_OTHER_FILES_TEXT : "No videos yet";
+    const text = isSyncing ? "Loading videos..." : "No videos yet";
     return <p className="px-1.5 py-2 text-body-sm text-ink-muted">{text}</p>;
   }
   return rows.map(({ item, isCurrent, select, remove, retry }) => (

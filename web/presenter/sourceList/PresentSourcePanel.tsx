@@ -45,6 +45,7 @@ const hasFilesAtom = atom((get) =>
 );
 const fileRowsAtom = atom((get) => get(get(isChannelModeAtom) ? channelFileRowsAtom : localFileRowsAtom));
 const isSelectionListedAtom = atom((get) => get(fileRowsAtom).some(({ isCurrent }) => isCurrent));
+const hasOtherFilesAtom = atom((get) => get(fileRowsAtom).some(({ isCurrent }) => !isCurrent));
 /** Some file could carry the chosen protection, though it may still be buffering. */
 const hasPresentableFileAtom = atom((get) => get(fileRowsAtom).some(({ item }) => !item.disabledReason));
 
@@ -55,6 +56,7 @@ export function PresentSourcePanel(actions: AddSourceActions) {
   const isChannelMode = useAtomValue(isChannelModeAtom);
   const FileList = isChannelMode ? MediaPackageFileList : InlineLocalFileList;
   const hasFiles = useAtomValue(hasFilesAtom);
+  const hasOtherFiles = useAtomValue(hasOtherFilesAtom);
   const isListed = useAtomValue(isSelectionListedAtom);
   const hasPresentableFile = useAtomValue(hasPresentableFileAtom);
   const obstacle = useAtomValue(selectionObstacleAtom);
@@ -80,7 +82,7 @@ export function PresentSourcePanel(actions: AddSourceActions) {
           {selectedRow || <FileList show="current" />}
           <NotesToggles className="px-1.5" />
         </SourceSection>
-        {hasFiles ? (
+        {hasOtherFiles ? (
           <SourceSection title="Ready to present" isReady className="mt-2">
             <FileList show="others" />
             {addRows}

@@ -7,8 +7,6 @@ import { isDuplicateLocalFile, localFileRowsAtom } from "./localFileRows";
 import { isLoadingLocalFilesAtom } from "./storedLocalFiles";
 import { useLocalFileSelect } from "./useLocalFileSelect";
 
-export const NO_OTHER_FILES_TEXT = "No other videos yet";
-
 interface InlineLocalFileListProps {
   /** While a file is presented, it stands apart from the others. */
   show?: "all" | "current" | "others";
@@ -22,8 +20,10 @@ export function InlineLocalFileList({ show = "all" }: InlineLocalFileListProps) 
     ({ isCurrent }) => show === "all" || isCurrent === (show === "current"),
   );
   if (rows.length === 0) {
-    const text = show === "others" ? NO_OTHER_FILES_TEXT : show === "all" && isLoading && "Loading files...";
-    return text && <p className="px-1.5 py-2 text-body-sm text-ink-muted">{text}</p>;
+    return (
+      show === "all" &&
+      isLoading && <p className="px-1.5 py-2 text-body-sm text-ink-muted">Loading files...</p>
+    );
   }
   return rows.map(({ item, isCurrent, select, remove }) => (
     <ReadyToPresentRow
