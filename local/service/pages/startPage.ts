@@ -44,7 +44,7 @@ const FIRST_STEPS: StartEntry[] = [
   {
     section: "first",
     title: "3. Present a window",
-    text: 'In the desktop window, pick a window and press "Start presenting". Both browser windows show it.',
+    text: 'In the desktop window, press "Present your screen", pick a window and press "Start presenting". Both browser windows show it.',
   },
 ];
 
