@@ -30,11 +30,19 @@ export default scenario(
     await tess.isInMeeting();
     await tess.page.context().close();
 
-    harness.step("a guest joins under the Teams name, and watches what the desktop application presents");
+    harness.step(
+      "a guest joins under the Teams name; who opens the side panel again leaves the stage as it is",
+    );
     const robin = await openHostPage(harness, "teams", { as: "Robin" });
     await robin.button("Continue as a guest").click();
     await robin.isInMeeting();
+    const stages = await Promise.all([noel.frame(), robin.frame()]);
+    await noel.press("Open side panel");
+    await noel.panel.getByText("App shared in main stage.").waitFor();
+
+    harness.step("the guest watches what the desktop application presents");
     await presentFromDesktop(harness, { email: PRESENTER, meetingId: MEETING, client: "Teams" }, robin);
+    assert.ok(!stages.some((stage) => stage.isDetached()), "nobody's stage has been loaded anew");
     await robin.page.context().close();
 
     harness.step("a protected file plays in the browser that its screen leads to");
@@ -62,6 +70,13 @@ export default scenario(
     await noel.signOut();
     await noel.button("Continue with Teams").waitFor();
     await silent.app.getByText("Platform Initialization Failed").waitFor();
+
+    harness.step("who may not put the app on the stage is told who can");
+    await noel.press("Stop sharing");
+    const late = await openHostPage(harness, "teams", { as: "Sam" });
+    await late.press("Open side panel");
+    await late.panel.getByText("A presenter or the organizer").waitFor();
+    await harness.screenshot(late.page, "share-refused");
 
     harness.step("outside a meeting the app says welcome");
     await noel.press("Open in a chat");

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import type { FastifyInstance, FastifyRequest } from "fastify";
 import { z } from "zod";
 import { readInput } from "../service/core/readInput";
@@ -98,7 +99,7 @@ export function hostMeetingRoutes(app: FastifyInstance, { people, clientGrants, 
       body,
     );
     const meeting = hosted[client];
-    meeting.stage = path ? { path, startedBy: participantId } : null;
+    meeting.stage = path ? { id: randomUUID(), path, startedBy: participantId } : null;
     for (const page of meeting.pages) page.send({ type: "stage", stage: meeting.stage });
     return {};
   });

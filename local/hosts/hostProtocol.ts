@@ -23,6 +23,8 @@ export interface HostSetup {
 
 /** What the meeting shares: Zoom's collaborate mode, or the page on the stage of Teams and Meet. */
 export interface Stage {
+  /** A new one with each share, also of the same page. */
+  id: string;
   startedBy: string;
   path: string;
 }

@@ -62,14 +62,18 @@ export function openFrame(place: Place, src: string): HTMLIFrameElement {
   return part("#frames").appendChild(frame);
 }
 
-/** Teams and Meet: anybody opens the side panel, and everybody gets what it puts on the stage. */
+let shownStage: string | undefined;
+
+/** Teams and Meet: anybody opens the side panel, and everybody gets what it puts on the stage. A second share replaces the first. */
 export function runStageMeeting(panelUrl: string, stageUrl: (path: string) => string): void {
   addButton("Open side panel", () => openFrame("panel", panelUrl));
   addButton("Stop sharing", () => callService("stage", { path: null }));
   joinHostMeeting((event) => {
     if (event.type !== "stage") return;
-    if (!event.stage) frameAt("stage")?.remove();
-    else if (!frameAt("stage")) openFrame("stage", stageUrl(event.stage.path));
+    if (event.stage?.id === shownStage) return;
+    shownStage = event.stage?.id;
+    if (event.stage) openFrame("stage", stageUrl(event.stage.path));
+    else frameAt("stage")?.remove();
   });
 }
 

@@ -10,8 +10,12 @@ import {
 
 const RUNTIME = JSON.stringify({ apiVersion: 4, supports: { meeting: {} } });
 const POPUP_POLL_MS = 100;
+/** An app that has not reported success by then is taken for broken. */
+const SUCCESS_LIMIT_MS = 30_000;
 
 let hasConsent = !setup.asksConsent;
+const successful = new WeakSet<Window>();
+const openedAt = new WeakMap<HTMLIFrameElement, number>();
 let chatTab: HTMLIFrameElement | undefined;
 let endPopup: ((isSuccess: boolean, text: string) => void) | undefined;
 
@@ -26,12 +30,7 @@ function authenticate([url, width, height]: string[]): Promise<unknown[]> {
   const popup = open(url, "_blank", `width=${width},height=${height}`);
   if (!popup) return Promise.resolve([false, "FailedToOpenWindow"]);
   return new Promise((resolve) => {
-    let wasClosed = false;
-    const watch = setInterval(() => {
-      // One round later: the result that it sent just before closing may still be on its way.
-      if (wasClosed) endPopup?.(false, "CancelledByUser");
-      wasClosed = popup.closed;
-    }, POPUP_POLL_MS);
+    const watch = setInterval(() => popup.closed && endPopup?.(false, "CancelledByUser"), POPUP_POLL_MS);
     endPopup = (isSuccess, text) => {
       clearInterval(watch);
       hasConsent ||= isSuccess && Boolean(url?.endsWith("/consent"));
@@ -41,7 +40,7 @@ function authenticate([url, width, height]: string[]): Promise<unknown[]> {
 }
 
 /** Each returns the arguments of its response, or nothing where none is expected. */
-const calls: Record<string, (args: string[], frameContext: string) => unknown> = {
+const calls: Record<string, (args: string[], frameContext: string, source: Window) => unknown> = {
   initialize: (_args, frameContext) => [frameContext, "web", RUNTIME, "2.58.0"],
   getContext: (_args, frameContext) => [
     {
@@ -51,7 +50,13 @@ const calls: Record<string, (args: string[], frameContext: string) => unknown> =
       userPrincipalName: setup.email || setup.name,
     },
   ],
-  "meeting.shareAppContentToStage": ([url = ""]) => shareToStage(url).then(() => [null, true]),
+  "appInitialization.success"(_args, _frameContext, source) {
+    successful.add(source);
+  },
+  "meeting.getAppContentStageSharingState": () => [null, { isAppSharing: frameAt("stage") !== null }],
+  // Attendees and anonymous people may not.
+  "meeting.shareAppContentToStage": ([url = ""]) =>
+    setup.email ? shareToStage(url).then(() => [null, true]) : refusalOf("meeting.shareAppContentToStage"),
   executeDeepLink([url]) {
     open(url, "_blank", "noopener");
     return [true];
@@ -75,7 +80,7 @@ addEventListener("message", async ({ data, source, origin }) => {
   const { id, uuidAsString, func, args } = data;
   const sender = source as Window;
   const result =
-    func === setup.refusedCall ? refusalOf(func) : await calls[func]?.(args, frameContextOf(sender));
+    func === setup.refusedCall ? refusalOf(func) : await calls[func]?.(args, frameContextOf(sender), sender);
   if (result) sender.postMessage({ id, uuidAsString, args: result }, origin);
 });
 
@@ -83,3 +88,13 @@ runStageMeeting("/teams", (path) => path);
 addButton("Open in a chat", () => {
   chatTab = openFrame("panel", "/teams");
 });
+
+setInterval(() => {
+  for (const frame of document.querySelectorAll("iframe")) {
+    const since = openedAt.get(frame) ?? Date.now();
+    openedAt.set(frame, since);
+    const isReady = frame.contentWindow && successful.has(frame.contentWindow);
+    if (!isReady && !setup.isSilent && Date.now() - since > SUCCESS_LIMIT_MS)
+      frame.replaceWith("There was a problem reaching this app");
+  }
+}, 1000);

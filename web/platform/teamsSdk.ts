@@ -1,11 +1,15 @@
-import { app, authentication, meeting } from "@microsoft/teams-js";
+import { app, authentication, HostClientType, meeting } from "@microsoft/teams-js";
+import { withTimeout } from "../../src/shared/withTimeout";
 
+const STAGE_STATE_TIMEOUT_MS = 2000;
 const POPUP_SIZE = { width: 600, height: 535 };
 
 /** May be called again and again: the library shares its first handshake. */
 export async function initializeTeams(): Promise<void> {
   await app.initialize();
   app.notifyAppLoaded();
+  // Without it, Teams may replace the app by an error after 30 s. Not every client responds.
+  void app.notifySuccess().catch(() => undefined);
 }
 
 export async function readTeamsContext() {
@@ -16,8 +20,27 @@ export async function readTeamsContext() {
 
 export const openTeamsLink = (url: string) => app.openLink(url);
 
-export function shareToStage(url: string): Promise<void> {
+/** On iPhone and iPad the client may not respond, or say "sharing" whatever the stage shows. */
+async function isOnStage(): Promise<boolean> {
+  const { clientType } = (await app.getContext()).app.host;
+  if (clientType === HostClientType.ios || clientType === HostClientType.ipados) return false;
   return new Promise((resolve, reject) => {
+    meeting.getAppContentStageSharingState((error, state) =>
+      error ? reject(error) : resolve(state?.isAppSharing ?? false),
+    );
+  });
+}
+
+/** Sharing again would load the stage anew for everybody, and end what is presented from it. */
+export async function shareToStage(url: string): Promise<void> {
+  const isShared = await withTimeout(isOnStage(), STAGE_STATE_TIMEOUT_MS, "Stage state").catch(
+    (error: unknown) => {
+      console.warn("[Teams] The stage's state is unknown:", error);
+      return false;
+    },
+  );
+  if (isShared) return;
+  await new Promise<void>((resolve, reject) => {
     meeting.shareAppContentToStage((error) => (error ? reject(error) : resolve()), url);
   });
 }
@@ -31,6 +54,7 @@ export function openTeamsWindow(url: string, size: { width: number; height: numb
 export const authenticateInPopup = (path: string) =>
   openTeamsWindow(window.location.origin + path, POPUP_SIZE);
 
+/** The library closes the window once the message is out; closing it earlier would count as a cancellation. */
 export function endPopup(outcome: { result?: string } | { error: string }): void {
   if ("error" in outcome) authentication.notifyFailure(outcome.error);
   else authentication.notifySuccess(outcome.result);

@@ -7,6 +7,7 @@ import { AppRoute, hostMeetingPath } from "../../platform/routePaths";
 import { initializeTeams, readTeamsContext, shareToStage } from "../../platform/teamsSdk";
 import { hostMeetingUserAtom } from "../../stores/hostMeetingUser";
 import { sharedStore } from "../../stores/sharedStore";
+import { SHARE_REFUSED } from "./TeamsSidePanelPage";
 import { teamsMeetingIdFromThread } from "./teamsMeetingId";
 
 export interface TeamsOutletContext {
@@ -35,10 +36,13 @@ async function startTeamsFrame(signal: AbortSignal): Promise<string> {
 
   const meetingPath = hostMeetingPath("teams", teamsMeetingIdFromThread(threadId) ?? threadId);
   if (frame === "sidePanel") {
-    await shareToStage(`${window.location.protocol}//${window.location.hostname}${meetingPath}`).catch(
-      (error: unknown) => console.error("[Error/PluginProvider] Fail to shareAppContentToStage", error),
-    );
-    return AppRoute.TEAMS_SIDE_PANEL;
+    try {
+      await shareToStage(`${window.location.protocol}//${window.location.hostname}${meetingPath}`);
+      return AppRoute.TEAMS_SIDE_PANEL;
+    } catch (error) {
+      console.error("[Error/PluginProvider] Fail to shareAppContentToStage", error);
+      return `${AppRoute.TEAMS_SIDE_PANEL}?${SHARE_REFUSED}`;
+    }
   }
   // A guest stays a guest after a reload, as on the meeting's page.
   const visitor = await identifyVisitor(signal);

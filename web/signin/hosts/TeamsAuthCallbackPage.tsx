@@ -7,7 +7,6 @@ async function reportToOpener(query: URLSearchParams): Promise<void> {
   const error = query.get("error");
   const damSession = query.get("damType") && query.get("damSession");
   endPopup(error ? { error } : { result: damSession || query.get("code") || undefined });
-  window.close();
 }
 
 /** The last page of the sign-in, consent and cloud storage popups. */
