@@ -74,6 +74,24 @@ export default scenario(
       return text.includes("meet-addon-sdk") && text;
     });
     for (const form of [value, encodeURIComponent(value)]) assert.ok(form && !reports.includes(form));
+
+    harness.step("a start that Meet refuses is explained");
+    const startsAnew = async (reason: string, refuse?: string) => {
+      const tess = await openHostPage(harness, "meet", {
+        as: "tess@harbour.example",
+        ...(refuse && { refuse }),
+      });
+      // A stage that has just opened unloads the panel.
+      if (!refuse) await tess.button("Continue as a guest").waitFor();
+      await tess.press("Open side panel");
+      await tess.panel.getByText(reason).waitFor();
+      await harness.screenshot(tess.page, "start-refused");
+      await tess.page.context().close();
+    };
+    await startsAnew("Somebody has started it already.");
+    await noel.press("Stop sharing");
+    await startsAnew("The host of the meeting has to allow", "MeetingPolicyPreventsStartingActivity");
+    await startsAnew("It was cancelled.", "UserCancelled");
     assert.deepEqual([...noel.outsideRequests, ...robin.outsideRequests], []);
   },
   { limitMs: 600_000 },

@@ -3,7 +3,12 @@ import { frameAt, runStageMeeting, setup, shareToStage } from "./hostShell.page"
 
 // The SDK's messages are JSON arrays whose positions are field numbers; high ones lie in a last object.
 // None of this is documented, which is why the SDK's version is pinned.
-const Field = { UNLOAD_SIDE_PANEL: 5, MEETING_INFO: 9, START_ACTIVITY: 14 };
+const Field = { UNLOAD_SIDE_PANEL: 5, MEETING_INFO: 9, ERROR: 10, START_ACTIVITY: 14 };
+const START_ERRORS: Record<string, number> = {
+  ActivityIsOngoing: 3,
+  UserCancelled: 10,
+  MeetingPolicyPreventsStartingActivity: 15,
+};
 const FrameType = { SIDE_PANEL: "1", MAIN_STAGE: "2" };
 const HANDSHAKE = "control";
 
@@ -23,8 +28,11 @@ async function respond({ data, ports: [reply] }: MessageEvent<{ content: string 
   const activity = fieldOf(request, Field.START_ACTIVITY) as string[][][][] | undefined;
   if (fieldOf(request, Field.MEETING_INFO)) {
     response[Field.MEETING_INFO - 1] = [null, null, [setup.meetingId, "abc-defg-hij"]];
-  } else if (activity) await shareToStage(activity[0]?.[0]?.[0]?.[1] ?? "");
-  else if (fieldOf(request, Field.UNLOAD_SIDE_PANEL)) frameAt("panel")?.remove();
+  } else if (activity) {
+    const error = START_ERRORS[frameAt("stage") ? "ActivityIsOngoing" : (setup.refusedCall ?? "")];
+    if (error) response[Field.ERROR - 1] = [error];
+    else await shareToStage(activity[0]?.[0]?.[0]?.[1] ?? "");
+  } else if (fieldOf(request, Field.UNLOAD_SIDE_PANEL)) frameAt("panel")?.remove();
   reply?.postMessage({ content: JSON.stringify([null, response]) });
 }
 

@@ -13,6 +13,8 @@ import {
   traceMeetSdkStep,
 } from "./meetDiagnostics";
 
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
+
 /** The SDK reads the frame type from the URL, and throws where Meet has not put it there. */
 function frameTypeOrUnknown(): string {
   try {
@@ -31,8 +33,21 @@ function restoreSdkParam(): void {
   window.history.replaceState(window.history.state, "", wayBack);
 }
 
-/** Returns the meeting's path on the main stage. The side panel only starts the activity. */
-async function startAddon(): Promise<string | undefined> {
+/** What Meet's own sentence, written for developers, leaves open. */
+const START_REFUSALS: Record<string, string> = {
+  ActivityIsOngoing: "Somebody has started it already. Join with Meet's own button.",
+  MeetingPolicyPreventsStartingActivity: "The host of the meeting has to allow you to start it.",
+  UserCancelled: "It was cancelled. To start it, open this panel again.",
+};
+
+interface AddonStart {
+  /** The meeting's, on the main stage. */
+  path?: string;
+  /** Why Meet has not let the side panel start the activity. */
+  refusal?: string;
+}
+
+async function startAddon(): Promise<AddonStart> {
   restoreSdkParam();
   setMeetCrashContext(frameTypeOrUnknown());
   reportMeetJoinAttempt(frameTypeOrUnknown());
@@ -49,17 +64,20 @@ async function startAddon(): Promise<string | undefined> {
   if (frameType === "SIDE_PANEL") {
     const panel = await traceMeetSdkStep("createSidePanelClient", () => session.createSidePanelClient());
     const mainStageUrl = window.location.origin + (await meetingPathOf(panel));
-    traceMeetSdkStep("startActivity", () => panel.startActivity({ mainStageUrl })).catch((error: unknown) =>
-      console.error("[Layout] startActivity failed:", error),
-    );
-    return undefined;
+    try {
+      await traceMeetSdkStep("startActivity", () => panel.startActivity({ mainStageUrl }));
+      return {};
+    } catch (error) {
+      console.error("[Layout] startActivity failed:", error);
+      return { refusal: START_REFUSALS[meetErrorType(error)] ?? messageOf(error) };
+    }
   }
   const stage = await traceMeetSdkStep("createMainStageClient", () => session.createMainStageClient());
   const meetingPath = await meetingPathOf(stage);
   traceMeetSdkStep("unloadSidePanel", () => stage.unloadSidePanel()).catch((error: unknown) =>
     console.error("[Layout] unloadSidePanel failed:", error),
   );
-  return meetingPath + window.location.search;
+  return { path: meetingPath + window.location.search };
 }
 
 function reportFailure(error: unknown): never {
@@ -73,9 +91,9 @@ function reportFailure(error: unknown): never {
 }
 
 /** Meet allows a page one session, also when the layout is mounted a second time. */
-let started: Promise<string | undefined> | undefined;
+let started: Promise<AddonStart> | undefined;
 
-type StartUp = { phase: "pending" | "ready" } | { phase: "failed"; message: string };
+type StartUp = { phase: "pending" | "ready" } | { phase: "failed"; title: string; message: string };
 
 export default function MeetAddonLayout() {
   const navigate = useNavigate();
@@ -85,12 +103,20 @@ export default function MeetAddonLayout() {
     let left = false;
     started ??= startAddon().catch(reportFailure);
     started.then(
-      async (path) => {
+      async ({ path, refusal }) => {
         if (path && !left) await navigate(path, { replace: true });
-        setStartUp({ phase: "ready" });
+        setStartUp(
+          refusal
+            ? { phase: "failed", title: "Could not start Tessavon Quorvane", message: refusal }
+            : { phase: "ready" },
+        );
       },
       (error: unknown) =>
-        setStartUp({ phase: "failed", message: error instanceof Error ? error.message : String(error) }),
+        setStartUp({
+          phase: "failed",
+          title: "Failed to initialize Meet Add-on",
+          message: messageOf(error),
+        }),
     );
     return () => {
       left = true;
@@ -100,7 +126,7 @@ export default function MeetAddonLayout() {
   if (startUp.phase !== "failed") return startUp.phase === "ready" ? <Outlet /> : <LoadingView />;
   return (
     <HostNotice>
-      <h1 className="text-h3">Failed to initialize Meet Add-on</h1>
+      <h1 className="text-h3">{startUp.title}</h1>
       <p>{startUp.message}</p>
     </HostNotice>
   );
