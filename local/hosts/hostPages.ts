@@ -65,8 +65,14 @@ export function hostPages(app: FastifyInstance, tables: JsonTables, service: Ser
   };
   app.addHook("onClose", async () => (await front)?.stop());
   app.addHook("onSend", async ({ url }, reply) => {
-    if (/^\/(teams|screenshare-popup)\b/.test(url))
-      reply.header("content-security-policy", LOCAL_CONNECTIONS);
+    if (!/^\/(zoom|teams|screenshare-popup)\b/.test(url)) return;
+    reply.headers({
+      "content-security-policy": LOCAL_CONNECTIONS,
+      // Zoom demands the header. A longer time would lead the browser to https on every port of this machine.
+      "strict-transport-security": "max-age=0",
+      "x-content-type-options": "nosniff",
+      "referrer-policy": "strict-origin-when-cross-origin",
+    });
   });
 
   app.get<{ Querystring: { as?: string } }>("/hosts/:client", async (request, reply) => {

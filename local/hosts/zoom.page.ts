@@ -4,19 +4,37 @@ import { addButton, ask, callService, joinHostMeeting, openFrame, setup } from "
 let app: HTMLIFrameElement | undefined;
 let stage: Stage | null = null;
 
-const raise = (name: string, data: object) =>
-  app?.contentWindow?.postMessage(
-    { type: "event", name, data: { ...data, timestamp: Date.now() } },
-    location.origin,
-  );
+/** Zoom shows no document without them. */
+const DEMANDED_HEADERS = [
+  "strict-transport-security",
+  "x-content-type-options",
+  "content-security-policy",
+  "referrer-policy",
+];
+
+const CONFIGURATION_LIFE_MS = 2 * 60 * 60_000;
+/** It holds for one URL and for what the person is allowed at that moment, and not for ever. */
+let configuration: { path?: string; endsAt: number } | undefined;
+
+const appPath = () => app?.contentWindow?.location.pathname;
+const isConfigured = () => configuration?.path === appPath() && Date.now() < (configuration?.endsAt ?? 0);
+
+function raise(name: string, data: object): void {
+  const event = { type: "event", name, data: { ...data, timestamp: Date.now() } };
+  if (isConfigured()) app?.contentWindow?.postMessage(event, location.origin);
+}
 
 /** The app learns of its own start of collaborate mode only from the new size. */
 function fitApp(): void {
   if (app) app.className = stage ? "stage" : "panel";
 }
 
-function openApp(): void {
-  app = openFrame("panel", "/zoom");
+async function openApp(): Promise<void> {
+  const { headers } = await fetch("/zoom");
+  const missing = DEMANDED_HEADERS.filter((name) => !headers.has(name));
+  configuration = undefined;
+  app = openFrame("panel", missing.length > 0 ? "about:blank" : "/zoom");
+  if (missing.length > 0) console.error(`Zoom does not show a page without ${missing.join(", ")}`);
   fitApp();
 }
 
@@ -24,10 +42,14 @@ async function authorize({ state, codeChallenge }: { state: string; codeChalleng
   const result = await ask("Let Tessavon Quorvane read your Zoom profile?", "Allow", "Decline");
   const grant = result ? await callService<{ code: string }>("authorization", { codeChallenge }) : {};
   raise("onAuthorized", { result, state, ...grant });
+  if (result) configuration = undefined;
 }
 
 const calls: Record<string, (input: never) => unknown> = {
-  config: () => ({ clientVersion: "6.2.0", runningContext: "inMeeting", unsupportedApis: [] }),
+  config() {
+    configuration = { path: appPath(), endsAt: Date.now() + CONFIGURATION_LIFE_MS };
+    return { clientVersion: "6.2.0", runningContext: "inMeeting", unsupportedApis: [] };
+  },
   getRunningContext: () => (stage ? "inCollaborate" : "inMeeting"),
   getMeetingUUID: () => ({ meetingUUID: setup.meetingId }),
   getAppContext: () => callService("context"),
@@ -55,6 +77,7 @@ addEventListener("message", async ({ data, source }) => {
   let outcome: object;
   try {
     if (apiName === setup.refusedCall) throw new Error(`${apiName} is refused`);
+    if (apiName !== "config" && !isConfigured()) throw new Error(`${apiName} needs a new configuration`);
     outcome = { result: (await calls[apiName]?.(input as never)) ?? { message: "Success" } };
   } catch (error) {
     outcome = { errorCode: "10001", errorMessage: (error as Error).message };
@@ -66,9 +89,10 @@ addButton("Open app", openApp);
 const end = addButton("End collaborate mode", () => callService("stage", { path: null }));
 
 joinHostMeeting(async (event) => {
-  if (event.type === "signed-in-browser") openApp();
+  if (event.type === "signed-in-browser") await openApp();
   else if (event.type === "invitation") {
-    if (!app && (await ask(`${event.from} invites you to Tessavon Quorvane.`, "Accept", "Ignore"))) openApp();
+    if (!app && (await ask(`${event.from} invites you to Tessavon Quorvane.`, "Accept", "Ignore")))
+      await openApp();
   } else {
     const changed = event.stage ?? stage;
     stage = event.stage;

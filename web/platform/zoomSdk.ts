@@ -19,31 +19,62 @@ const CAPABILITIES = [
   "promptAuthorize",
 ] as const;
 
-let configured: Promise<void> | undefined;
+/** Zoom's own limit is two hours. */
+const CONFIGURATION_LIFE_MS = 100 * 60_000;
+/** After a failed renewal. Meanwhile the former configuration may still hold. */
+const RENEWAL_RETRY_MS = 60_000;
+
+interface Configuration {
+  path: string;
+  renewAt: number;
+  done: Promise<void>;
+}
+
+let configuration: Configuration | undefined;
 
 /** The Zoom SDK, loaded on Zoom's pages only. Its object has every property, "then" too: never await it. */
 const loadZoomSdk = () => import("@zoom/appssdk");
 
-/** Zoom refuses every other call before this one; a failure is forgotten, so that the next caller tries again. */
-export function initializeZoomSdk(): Promise<void> {
+async function configure(): Promise<void> {
+  const { default: zoom } = await loadZoomSdk();
+  await zoom.config({
+    version: "0.16",
+    popoutSize: { width: 1000, height: 1000 },
+    capabilities: [...CAPABILITIES],
+  });
+}
+
+/**
+ * Zoom refuses every other call before this one. A configuration ends after two hours and holds for one URL, so
+ * it is renewed by age and path. A first failure is forgotten, so that the next caller tries again; where a
+ * renewal fails, the former configuration goes on.
+ */
+export function initializeZoomSdk(path = window.location.pathname): Promise<void> {
   if (detectPlatform() !== Platform.ZOOM) return Promise.resolve();
-  configured ??= loadZoomSdk()
-    .then(({ default: zoom }) =>
-      zoom.config({
-        version: "0.16",
-        popoutSize: { width: 1000, height: 1000 },
-        capabilities: [...CAPABILITIES],
-      }),
-    )
-    .then(
-      () => undefined,
-      (error: unknown) => {
-        configured = undefined;
-        console.error("[ZoomSDK] Failed to initialize:", error);
-        throw error;
-      },
-    );
-  return configured;
+  const former = configuration;
+  if (former?.path === path && Date.now() < former.renewAt) return former.done;
+
+  const renewed: Configuration = {
+    path,
+    renewAt: Date.now() + CONFIGURATION_LIFE_MS,
+    done: configure().catch((error: unknown) => {
+      console.error("[ZoomSDK] Failed to initialize:", error);
+      if (former) {
+        renewed.renewAt = Date.now() + RENEWAL_RETRY_MS;
+        return former.done;
+      }
+      if (configuration === renewed) configuration = undefined;
+      throw error;
+    }),
+  };
+  configuration = renewed;
+  return renewed.done;
+}
+
+/** What a person may do depends on their status at the last configuration. */
+export function renewZoomConfiguration(): Promise<void> {
+  if (configuration) configuration.renewAt = 0;
+  return initializeZoomSdk();
 }
 
 type ZoomSdk = Awaited<ReturnType<typeof loadZoomSdk>>["default"];

@@ -15,15 +15,20 @@ import { zoomMeetingIdAtom, zoomUserContextAtom } from "./zoomState";
 
 const platform = Platform.ZOOM;
 
+/** "You are already in collaborate mode": the context has only come late. */
+const isInAlready = (error: unknown) => String((error as { code?: unknown } | null)?.code) === "10086";
+
 /** Zoom refuses the start when somebody else was first. */
 async function enterCollaborateMode(): Promise<void> {
   mixpanelService.track(MixpanelEvent.MeetingRoomStartCollaborateMode, { platform });
   try {
-    await startZoomCollaborate().catch(() => {
+    await startZoomCollaborate().catch((error: unknown) => {
+      if (isInAlready(error)) return;
       mixpanelService.track(MixpanelEvent.MeetingRoomJoinCollaborateMode, { platform });
       return joinZoomCollaborate();
     });
   } catch (error) {
+    if (isInAlready(error)) return;
     mixpanelService.track(MixpanelEvent.MeetingRoomStartCollaborateModeFailed, {
       platform,
       error: String(error),

@@ -14,8 +14,9 @@ interface CollaborationCheck {
 }
 
 /**
- * Zoom resizes the app when collaborate mode starts or ends; whoever caused the change gets no other sign. The
- * new size may come before the new context does, so a change that is awaited is also asked for.
+ * Zoom resizes the app when collaborate mode starts or ends; whoever caused the change gets no other sign, and
+ * a guest never does. The new size may come before the new context does, so each resize is followed by a second
+ * look, and a change that is awaited is also asked for.
  */
 export function useZoomCollaborationContext({
   onContextCheck,
@@ -23,11 +24,14 @@ export function useZoomCollaborationContext({
   isChangeAwaited = false,
 }: CollaborationCheck): void {
   const report = useEffectEvent(onContextCheck);
-  const check = useEffectEvent((signal: AbortSignal) => {
-    getZoomRunningContext().then(
-      ({ context }) => signal.aborted || report(context === "inCollaborate"),
-      () => undefined, // The next resize asks again.
-    );
+  const check = useEffectEvent(async (signal: AbortSignal, known?: boolean): Promise<boolean | undefined> => {
+    try {
+      const isIn = (await getZoomRunningContext()).context === "inCollaborate";
+      if (!signal.aborted && isIn !== known) report(isIn);
+      return isIn;
+    } catch {
+      return undefined; // The next resize asks again.
+    }
   });
 
   useEffect(() => {
@@ -39,10 +43,12 @@ export function useZoomCollaborationContext({
       const change = Math.max(Math.abs(window.innerWidth - width), Math.abs(window.innerHeight - height));
       if (change < MIN_RESIZE_PX) return;
       ({ innerWidth: width, innerHeight: height } = window);
-      check(signal);
+      void check(signal).then((isIn) =>
+        setTimeout(() => signal.aborted || check(signal, isIn), CHECK_DELAY_MS),
+      );
     };
     window.addEventListener("resize", checkAfterResize, { signal });
-    const initialCheck = skipInitialCheck ? undefined : setTimeout(() => check(signal), CHECK_DELAY_MS);
+    const initialCheck = skipInitialCheck ? undefined : setTimeout(() => void check(signal), CHECK_DELAY_MS);
     return () => {
       clearTimeout(initialCheck);
       mounted.abort();
@@ -52,7 +58,7 @@ export function useZoomCollaborationContext({
   useEffect(() => {
     if (!isChangeAwaited) return;
     const awaiting = new AbortController();
-    const timer = setInterval(() => check(awaiting.signal), CHECK_DELAY_MS);
+    const timer = setInterval(() => void check(awaiting.signal), CHECK_DELAY_MS);
     return () => {
       clearInterval(timer);
       awaiting.abort();

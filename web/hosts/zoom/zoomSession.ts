@@ -12,6 +12,7 @@ import {
   getZoomRunningContext,
   getZoomUserContext,
   onZoomEvent,
+  renewZoomConfiguration,
   type ZoomEvents,
 } from "../../platform/zoomSdk";
 import { currentIdentityAtom } from "../../stores/identityState";
@@ -102,7 +103,11 @@ export async function runZoomSession(navigate: GoTo, signal: AbortSignal): Promi
   const goTo: GoTo = (path) => signal.aborted || navigate(path);
   const steps = [
     onZoomEvent("onCollaborateChange", (event) => followCollaborateChange(event, goTo), signal),
-    onZoomEvent("onAuthorized", () => void loadZoomUser().catch(logZoomFailure), signal),
+    onZoomEvent(
+      "onAuthorized",
+      () => void renewZoomConfiguration().then(loadZoomUser).catch(logZoomFailure),
+      signal,
+    ),
     loadZoomUser().then(({ isGuest }) => {
       // A guest in Zoom, or somebody on a phone, signs in through the browser only after asking for an account.
       const mayHaveSignedIn = signInIntent.isNoted() || !(isGuest || isMobileOrTablet());
