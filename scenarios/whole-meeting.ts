@@ -176,9 +176,8 @@ export default scenario(
     });
     await console.stop();
 
-    harness.step("a tab of somebody else's browser");
-    // Debian's Firefox has no H.264 for live video.
-    await control.setRoomCodecs("vp9");
+    harness.step("a tab of somebody else's browser, which encodes H.264 in hardware");
+    await browser.evaluate(labelAsHighProfile);
     await openCountingTab(browser.context(), "Counting");
     const panel = presentPanel(browser);
     await panel.open();
@@ -203,6 +202,27 @@ export default scenario(
   },
   { limitMs: 600_000 },
 );
+
+/**
+ * Runs in the presenter's page: the gateway, and with it every viewer, reads the profile that a browser with a
+ * hardware encoder offers first. Chromium on Linux has none, and sends baseline all the same.
+ */
+function labelAsHighProfile(): void {
+  const [own, high] = ["42001f", "640034"];
+  const { prototype } = RTCPeerConnection;
+  const setRemoteDescription: (description: RTCSessionDescriptionInit) => Promise<void> =
+    prototype.setRemoteDescription;
+  const local = Object.getOwnPropertyDescriptor(prototype, "localDescription");
+  Object.defineProperty(prototype, "localDescription", {
+    get(this: RTCPeerConnection) {
+      const { type, sdp }: RTCSessionDescriptionInit = local?.get?.call(this) ?? {};
+      return type && { type, sdp: sdp?.replaceAll(own, high) };
+    },
+  });
+  prototype.setRemoteDescription = function ({ type, sdp }: RTCSessionDescriptionInit) {
+    return setRemoteDescription.call(this, { type, sdp: sdp?.replaceAll(high, own) });
+  };
+}
 
 /** Some workers stay for the page's life: those of the 3D scene's decoder. */
 function assertNoMore(after: OpenResources, before: OpenResources, page: Page): void {

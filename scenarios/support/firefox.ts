@@ -21,6 +21,9 @@ const PREFERENCES = {
   // A machine without a network has only loopback candidates.
   "media.peerconnection.ice.loopback": true,
   "media.peerconnection.ice.obfuscate_host_addresses": false,
+  // Debian's Firefox lacks the plug-in for live H.264. So it decodes with the system's FFmpeg, as if in hardware.
+  "gfx.blacklist.webrtc.hw.acceleration.h264": 1,
+  "media.webrtc.hw.h264.enabled": true,
 };
 
 /** Functions that a scenario sends into a page call a helper of the compiler that runs the scenarios. */

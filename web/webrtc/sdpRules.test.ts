@@ -43,6 +43,8 @@ test.each([
     "64001f",
   ],
   ["a label that is taken stays", "640c1f", ["profile-level-id=640c1f", "profile-level-id=64001f"], "640c1f"],
+  ["baseline for High, when nothing else is listed", "640034", ["profile-level-id=42e01f"], "42e034"],
+  ["the same for Safari's High", "640c1f", ["profile-level-id=42e01f"], "42e01f"],
   ["nothing fits", "42001f", ["profile-level-id=64001f"], "42001f"],
 ])("%s", (_rule, before, receiver, after) => {
   const sdp = (id: string) => `a=fmtp:96 level-asymmetry-allowed=1;profile-level-id=${id}\r\n`;

@@ -49,6 +49,10 @@ const PROFILE_SUBSTITUTES = [
   ["6400", "640c"],
   ["6400", "4d00"],
   ["640c", "4d00"],
+  // Firefox lists only baseline, and decodes whatever the system can.
+  ["6400", "42e0"],
+  ["640c", "42e0"],
+  ["4d00", "42e0"],
 ] as const;
 
 /** Some browsers decode a profile but refuse its label: offer it under the nearest label they list. */

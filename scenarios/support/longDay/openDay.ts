@@ -95,8 +95,6 @@ export class Day {
   /** Also after a restart, which forgets it. */
   async setUpService(): Promise<void> {
     await this.control.setSeatLife(SEAT_LIFE_MS);
-    // Debian's Firefox has no H.264 for live video.
-    await this.control.setRoomCodecs("vp9");
   }
 
   private async openViewers(): Promise<void> {
