@@ -111,6 +111,7 @@ async function shareFromBrowsers(harness: Harness, viewer: Page): Promise<void> 
   await harness.control.fail({ path: "/mediamtx/*", method: "POST", status: 503 });
   await first.press("Start presenting");
   await first.page.getByText("Switching to standard screenshare").waitFor();
+  await first.page.getByRole("button", { name: "Pick window" }).click();
   await first.panel.getByText("Browser tab").waitFor();
   await first.start();
   await seesCounting();

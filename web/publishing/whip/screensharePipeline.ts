@@ -70,11 +70,14 @@ async function explainFailure(error: unknown): Promise<void> {
     return;
   }
   console.warn("[screenshare-web] buffered publish failed, falling back to WebRTC", error);
-  toast.warning(
-    "Switching to standard screenshare",
-    "Buffered screenshare is unavailable right now — pick the window again to continue.",
-  );
   const { webPublisherController } = await import("../realTime/webPublisherController");
-  // Not awaited: the start has ended, and the next one must not wait for the picker.
-  void webPublisherController.prepareScreen();
+  // Browsers open their picker only within a few seconds of a click, and the failed attempt has taken longer.
+  toast.action("Switching to standard screenshare", {
+    message: "Buffered screenshare is unavailable right now — pick the window again to continue.",
+    autoClose: false,
+    actions: [
+      { label: "Cancel", onClick() {} },
+      { label: "Pick window", primary: true, onClick: () => void webPublisherController.prepareScreen() },
+    ],
+  });
 }
