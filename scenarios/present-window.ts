@@ -114,10 +114,17 @@ export default scenario("present-window", async (harness) => {
   await console.button("Start presenting").waitFor();
   await console.isOffAir();
 
-  harness.step("the network drops and comes back");
+  harness.step("the network changes, as when she leaves her desk: the presentation goes on");
   await console.pick("Reel 3");
   await console.start();
   const cut = await liveSeat(harness);
+  await console.page.context().setOffline(true);
+  await console.button("Connecting...").waitFor();
+  await console.page.context().setOffline(false);
+  await console.button("Stop presenting").waitFor();
+  await sees(harness, cut);
+
+  harness.step("the network drops for longer and comes back");
   await console.page.context().setOffline(true);
   await console.hears("Stream disconnected: No internet detected");
   await console.button("Connecting...").waitFor();

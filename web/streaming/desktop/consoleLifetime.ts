@@ -1,14 +1,32 @@
 import { endLivePublishes } from "../../analytics/livePublishes";
+import { delay } from "../../lib/delay";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
 import { publisherRoomIdAtom, screenshareRoomIdAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { isPresentingAtom } from "../../stores/presentation";
 import { sharedStore } from "../../stores/sharedStore";
-import { isBufferedLiveAtom } from "../store/liveState";
+import { isBufferedLiveAtom, isNativePublishActiveAtom } from "../store/liveState";
 import { pendingStopRecord } from "../store/publisherRecords";
 import { showStreamDisconnected } from "../store/streamNotices";
 import { streaming } from "../streaming";
+
+/**
+ * A computer that leaves its dock or changes its Wi-Fi is offline for some seconds, and the desktop app then publishes
+ * again by itself. The service keeps the seat for half a minute.
+ */
+const NETWORK_CHANGE_MS = 15_000;
+
+let outage: AbortController | null = null;
+
+function isOutageShort(): Promise<boolean> {
+  const current = new AbortController();
+  outage = current;
+  return delay(NETWORK_CHANGE_MS, current.signal).then(
+    () => false,
+    () => true,
+  );
+}
 
 /** The desktop app is about to end and waits a few seconds for this page. */
 export async function leaveWithTheApp(): Promise<void> {
@@ -19,10 +37,11 @@ export async function leaveWithTheApp(): Promise<void> {
   disconnectWebSocket();
 }
 
-/** Without the network viewers see nothing of a real-time stream; the presenter starts again when it is back. */
+/** Without the network viewers see nothing of a real-time stream. After a long outage the presenter starts it again. */
 export async function stopForOutage(): Promise<void> {
   // Viewers load a buffered file from the service, and the channel reconnects by itself.
   if (sharedStore.get(isBufferedLiveAtom)) return;
+  if (sharedStore.get(isNativePublishActiveAtom) && (await isOutageShort())) return;
   const isPublishing = sharedStore.get(isPresentingAtom);
   // The stream does not resume by itself, and a presenter who looks at the meeting would not notice.
   if (isPublishing) showStreamDisconnected("No internet detected");
@@ -38,6 +57,7 @@ export async function stopForOutage(): Promise<void> {
 }
 
 export async function recoverFromOutage(): Promise<void> {
+  outage?.abort();
   const userId = sharedStore.get(currentUserIdAtom);
   if (userId) connectWebSocket(userId);
   const roomId = pendingStopRecord.read();
