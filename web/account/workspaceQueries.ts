@@ -1,14 +1,16 @@
 import { keepPreviousData, useMutation, useQuery, useQueryClient } from "@tanstack/react-query";
 import { isForbiddenOrNotFound, isPassingFailure } from "../api/errors";
 import { usersApi } from "../api/usersApi";
-import type { NewWorkspace, UsageRange, WorkspaceSettingsChange } from "../api/workspacesApi";
+import type { NewInvitation, NewWorkspace, UsageRange, WorkspaceSettingsChange } from "../api/workspacesApi";
 import { workspacesApi } from "../api/workspacesApi";
+import { settleConcurrently } from "../lib/settleConcurrently";
 import { PERSONAL_WORKSPACE_SLUG } from "../stores/workspaceState";
 
 /** Callers that mount within the fresh time share one request; later ones, or after a change, ask anew. */
 export const WORKSPACE_QUERY_TIMES = { staleTime: 30_000, gcTime: 300_000, refetchOnMount: true } as const;
 
 const RECORD_RETRIES = 2;
+const INVITATIONS_AT_ONCE = 6;
 
 type Slug = string | null | undefined;
 
@@ -165,7 +167,13 @@ export const useSetPortalRole = (slug: string) => useWorkspaceMutation(slug, wor
 export const useRemoveMember = (slug: string) => useWorkspaceMutation(slug, workspacesApi.removeMember);
 export const useBlockMember = (slug: string) => useWorkspaceMutation(slug, workspacesApi.blockMember);
 export const useUnblockMember = (slug: string) => useWorkspaceMutation(slug, workspacesApi.unblockMember);
-export const useInviteMember = (slug: string) => useWorkspaceMutation(slug, workspacesApi.invite);
+/** A whole team at once: the workspace's record and its members are read again after the last, not after each. */
+export const useInviteMembers = (slug: string) =>
+  useWorkspaceMutation(slug, (_slug, invitations: readonly NewInvitation[]) =>
+    settleConcurrently(invitations, INVITATIONS_AT_ONCE, (invitation) =>
+      workspacesApi.invite(slug, invitation),
+    ),
+  );
 export const useResendInvitation = (slug: string) => useWorkspaceMutation(slug, workspacesApi.resendInvite);
 export const useRevokeInvitation = (slug: string) => useWorkspaceMutation(slug, workspacesApi.revokeInvite);
 

@@ -1,7 +1,7 @@
 import { X } from "lucide-react";
 import { type ClipboardEvent, type KeyboardEvent, useId, useState } from "react";
 import { PORTAL_ROLE_OPTIONS } from "../../account/orgAccess";
-import { useInviteMember } from "../../account/workspaceQueries";
+import { useInviteMembers } from "../../account/workspaceQueries";
 import { apiErrorMessage } from "../../api/errors";
 import type { NewInvitation } from "../../api/workspacesApi";
 import { normalizeEmail } from "../../lib/normalizeEmail";
@@ -31,7 +31,7 @@ export function InviteMembersDialog({
   canAssignRoles,
   onClose,
 }: InviteMembersDialogProps) {
-  const invite = useInviteMember(slug);
+  const invite = useInviteMembers(slug);
   const field = useAddressField();
   const [roles, setRoles] = useState<string[]>([]);
   const [isSending, setSending] = useState(false);
@@ -50,9 +50,7 @@ export function InviteMembersDialog({
     };
     setSending(true);
     const closed = unmountSignal();
-    const results = await Promise.allSettled(
-      emails.map((email) => invite.mutateAsync([{ email, ...access }])),
-    );
+    const results = await invite.mutateAsync([emails.map((email) => ({ email, ...access }))]);
     setSending(false);
 
     const failed = emails.filter((_, index) => results[index]?.status === "rejected");

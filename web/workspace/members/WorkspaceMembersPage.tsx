@@ -1,9 +1,10 @@
-import { useEffect, useState } from "react";
+import { useDeferredValue, useEffect, useMemo, useState } from "react";
 import { useSearchParams } from "react-router";
 import { isMemberBlocked } from "../../account/orgAccess";
 import { useMembers } from "../../account/workspaceQueries";
 import type { WorkspaceMember } from "../../api/workspacesApi";
 import { Button } from "../../ui/Button";
+import { LoadMoreSentinel, useGrowingList } from "../../ui/growingList";
 import { SearchInput } from "../../ui/SearchInput";
 import { PortalCard } from "../common/PortalCard";
 import { type Column, PortalTable, SpanningRow } from "../common/PortalTable";
@@ -42,13 +43,16 @@ export default function WorkspaceMembersPage() {
     );
   }, [canManage, params, setParams]);
 
-  if (!listing.data) return <TabFallback query={listing} errorTitle="Couldn't load members" />;
-  const { members, pendingInvites } = listing.data;
-  const query = search.trim().toLowerCase();
+  const members = useMemo(() => listing.data?.members.toSorted(ownerFirstThenOldest) ?? [], [listing.data]);
+  // The field follows each key at once, the list of a large company a moment later.
+  const query = useDeferredValue(search.trim().toLowerCase());
   const matching = members.filter(({ name, email }) =>
     [name, email].some((text) => text?.toLowerCase().includes(query)),
   );
-  const active = matching.filter((member) => !isMemberBlocked(member)).sort(ownerFirstThenOldest);
+  const active = matching.filter((member) => !isMemberBlocked(member));
+  const { count, hasMore, showMore } = useGrowingList(active.length, query);
+
+  if (!listing.data) return <TabFallback query={listing} errorTitle="Couldn't load members" />;
 
   return (
     <PortalCard
@@ -72,7 +76,7 @@ export default function WorkspaceMembersPage() {
       }
     >
       <PortalTable columns={COLUMNS}>
-        {active.map((member) => (
+        {active.slice(0, count).map((member) => (
           <MemberRow key={member.userId} member={member} />
         ))}
         {active.length === 0 && (
@@ -80,9 +84,14 @@ export default function WorkspaceMembersPage() {
             {query ? "No members match your search." : "No members yet."}
           </SpanningRow>
         )}
-        <PendingInvitesSection invites={pendingInvites} />
-        <BlockedMembersSection members={matching.filter(isMemberBlocked)} />
+        {!hasMore && (
+          <>
+            <PendingInvitesSection invites={listing.data.pendingInvites} />
+            <BlockedMembersSection members={matching.filter(isMemberBlocked)} />
+          </>
+        )}
       </PortalTable>
+      {hasMore && <LoadMoreSentinel key={count} onReached={showMore} />}
       {isInviting && (
         <InviteMembersDialog
           slug={slug}

@@ -1,5 +1,5 @@
 import { ChevronDown } from "lucide-react";
-import { useState } from "react";
+import { memo, useState } from "react";
 import { PORTAL_ROLE_OPTIONS, summarizePortalRoles } from "../../account/orgAccess";
 import {
   useBlockMember,
@@ -33,7 +33,8 @@ const OWNER_LOCKED_ROLES = ["org_admin"];
 const NOTHING = <span className="text-ink-muted">—</span>;
 const SSO_BADGE = <Badge variant="secondary">SSO</Badge>;
 
-export function MemberRow({ member }: { member: WorkspaceMember }) {
+/** Of thousands of members, only those that have changed are rendered again. */
+export const MemberRow = memo(function MemberRow({ member }: { member: WorkspaceMember }) {
   const { slug, workspace, can } = usePortal();
   const remove = useRemoveMember(slug);
   const block = useBlockMember(slug);
@@ -89,7 +90,7 @@ export function MemberRow({ member }: { member: WorkspaceMember }) {
       {canAct && <ActionsMenu subject={name} actions={actions} />}
     </PortalRow>
   );
-}
+});
 
 function RoleSummary({ roles }: { roles: readonly string[] }) {
   return (

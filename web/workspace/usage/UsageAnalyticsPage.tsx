@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { useWorkspaceUsage } from "../../account/workspaceQueries";
 import type { MemberUsageRow as MemberUsage } from "../../api/workspacesApi";
+import { LoadMoreSentinel, useGrowingList } from "../../ui/growingList";
 import { MemberIdentity } from "../common/MemberIdentity";
 import { EmptyState, PortalCard } from "../common/PortalCard";
 import { type Column, PortalRow, PortalTable } from "../common/PortalTable";
@@ -23,6 +24,7 @@ export default function UsageAnalyticsPage() {
   const [range, setRange] = useState(DEFAULT_RANGE);
   const query = useWorkspaceUsage(usePortal().slug, range);
   const usage = query.data;
+  const { count, hasMore, showMore } = useGrowingList(usage?.members.length ?? 0, String(range));
   if (!usage || query.isError) return <TabFallback query={query} errorTitle="Couldn't load usage data" />;
 
   const { label, window } = rangeOption(range);
@@ -49,10 +51,11 @@ export default function UsageAnalyticsPage() {
           </div>
           <PortalCard title="Usage by member" className="gap-1 pb-2">
             <PortalTable columns={COLUMNS}>
-              {usage.members.map((member) => (
+              {usage.members.slice(0, count).map((member) => (
                 <MemberUsageRow key={member.userId} member={member} />
               ))}
             </PortalTable>
+            {hasMore && <LoadMoreSentinel key={count} onReached={showMore} />}
           </PortalCard>
         </>
       ) : (

@@ -1,10 +1,11 @@
-import { memo, type ReactNode, useEffect, useRef, useState } from "react";
+import { memo, type ReactNode, useEffect, useState } from "react";
 import type { DamItem } from "../../../api/damApi";
 import { isVideoFileName } from "../../../lib/fileNames";
 import { useAtomValue } from "../../../stores/sharedStore";
 import type { StorageProvider } from "../../../stores/vocabulary";
 import { DamItemType } from "../../../stores/vocabulary";
 import { Button } from "../../../ui/Button";
+import { LoadMoreSentinel, useGrowingList } from "../../../ui/growingList";
 import { Spinner } from "../../../ui/Spinner";
 import { useFallbackFocus } from "../../../ui/useFallbackFocus";
 import { cancelPreparation, prepareCloudFile } from "../preparation/cloudPreparation";
@@ -46,7 +47,10 @@ export function DAMBrowser(props: DAMBrowserProps) {
   const isListed = (file: DamItem) => isVideoFileName(file.name) && !hiddenFileIds.has(file.id);
   const visible = isInFolder ? items.filter((item) => !isFile(item) || isListed(item)) : items;
   const found = search.filterItems(visible);
-  const shown = found ?? visible;
+  const listed = found ?? visible;
+  const listKey = `${place.breadcrumbs.map(({ id }) => id).join("/")} ${search.isSearching ? search.query : ""}`;
+  const { count, hasMore, showMore } = useGrowingList(listed.length, listKey);
+  const shown = listed.slice(0, count);
 
   function open(item: DamItem) {
     search.close();
@@ -97,7 +101,8 @@ export function DAMBrowser(props: DAMBrowserProps) {
           onOpen={open}
         />
         {search.isLoading && <LoadingNote text="Searching all files here..." />}
-        {next && !search.isLoading && (
+        {hasMore && <LoadMoreSentinel key={count} scrollArea={scrollArea} onReached={showMore} />}
+        {next && !hasMore && !search.isLoading && (
           <LoadMoreSentinel
             scrollArea={scrollArea}
             isLoading={isLoadingMore}
@@ -204,33 +209,6 @@ export function EmptyNote({ title, text, children }: { title: string; text?: str
       <h3 className="text-h3">{title}</h3>
       {text && <p className="mt-1 text-body-sm text-ink-muted">{text}</p>}
       {children && <div className="mt-4 flex gap-2">{children}</div>}
-    </div>
-  );
-}
-
-interface LoadMoreSentinelProps {
-  scrollArea: { readonly current: HTMLElement | null };
-  isLoading: boolean;
-  onReached: () => void;
-}
-
-/** Asks for the next page shortly before the list's end is scrolled into view. */
-function LoadMoreSentinel({ scrollArea, isLoading, onReached }: LoadMoreSentinelProps) {
-  const sentinel = useRef<HTMLDivElement>(null);
-  const latest = useRef(onReached);
-  latest.current = onReached;
-  useEffect(() => {
-    if (isLoading || !sentinel.current) return;
-    const observer = new IntersectionObserver(
-      (entries) => entries.some(({ isIntersecting }) => isIntersecting) && latest.current(),
-      { root: scrollArea.current, rootMargin: "0px 0px 200px 0px" },
-    );
-    observer.observe(sentinel.current);
-    return () => observer.disconnect();
-  }, [isLoading, scrollArea]);
-  return (
-    <div ref={sentinel} className="grid h-10 place-items-center text-ink-muted">
-      {isLoading && <Spinner size={16} />}
     </div>
   );
 }

@@ -1,6 +1,7 @@
 import type { DamItem, DamPage } from "../../../api/damApi";
-import { isUnauthorizedError } from "../../../api/errors";
+import { isPassingFailure, isUnauthorizedError } from "../../../api/errors";
 import { delay } from "../../../lib/delay";
+import { retryWithDelays } from "../../../lib/retry";
 import { atom, sharedStore } from "../../../stores/sharedStore";
 import type { StorageProvider } from "../../../stores/vocabulary";
 import { damSessionActions } from "../../../streaming/store/damSessions";
@@ -18,6 +19,8 @@ import {
 } from "./damPlace";
 
 const FAILED_PAGE_PAUSE_MS = 5000;
+/** Providers limit how often they are asked: a few per minute for some. */
+const SEARCH_RETRY_DELAYS_MS = [1_000, 5_000, 15_000, 30_000];
 
 export interface DamListing {
   place: DamNavState;
@@ -157,23 +160,25 @@ export class DamNavigation {
 
   private async loadPages({ isAll }: { isAll: boolean }): Promise<void> {
     const visit = this.visit;
-    const { place, items } = this.current;
-    let { next } = this.current;
-    const loaded: DamItem[] = [];
+    const { place } = this.current;
     this.change({ isLoadingMore: true });
     try {
-      do {
-        const page: DamPage | null = await listPlace(this.damType, place, next);
+      // Each page is listed at once: a search finds what is there, and a failure takes nothing away.
+      for (let more = true; more; more = isAll && this.current.next !== null) {
+        const { items, next } = this.current;
+        const page = await this.listPage(place, next, isAll ? SEARCH_RETRY_DELAYS_MS : []);
         if (visit !== this.visit || !page) return;
-        loaded.push(...page.data);
-        // A cursor that leads to itself would be followed for ever.
-        next = page.next === next ? null : page.next || null;
-      } while (isAll && next);
-      if (!isAll) {
-        const counts = { currentCount: items.length, loadedCount: loaded.length };
-        trackDamBrowseEvent(this.damType, ...loadedMoreEvent(place, counts));
+        if (!isAll) {
+          const counts = { currentCount: items.length, loadedCount: page.data.length };
+          trackDamBrowseEvent(this.damType, ...loadedMoreEvent(place, counts));
+        }
+        this.change({
+          items: withoutRepeats([...items, ...page.data]),
+          // A cursor that leads to itself would be followed for ever.
+          next: page.next === next ? null : page.next || null,
+        });
       }
-      this.change({ items: withoutRepeats([...items, ...loaded]), next, isLoadingMore: false });
+      this.change({ isLoadingMore: false });
     } catch (error) {
       if (visit !== this.visit) return;
       this.handle(error, { log: isAll ? "Error loading all pages for search:" : "Error loading more data:" });
@@ -181,6 +186,15 @@ export class DamNavigation {
       if (!isAll) await delay(FAILED_PAGE_PAUSE_MS);
       if (visit === this.visit) this.change({ isLoadingMore: false });
     }
+  }
+
+  private listPage(
+    place: DamNavState,
+    cursor: string | null,
+    retryDelaysMs: readonly number[],
+  ): Promise<DamPage | null> {
+    const request = async () => listPlace(this.damType, place, cursor);
+    return retryWithDelays(request, retryDelaysMs, undefined, isPassingFailure);
   }
 
   /** Returns whether the provider has ended the session, which the panel then shows in place of the list. */
