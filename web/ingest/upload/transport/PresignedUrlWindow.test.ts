@@ -43,3 +43,16 @@ it("renews a refused URL once", async () => {
   await expect(urls.putObject("clear/segment_0.m4s", new Blob(["x"]))).rejects.toThrow("Upload failed: 403");
   expect(tried).toEqual(["/v1", "/v2"]);
 });
+
+it("renews a URL whose refusal the browser reports as a lost connection", async () => {
+  const { urls } = setUp();
+  vi.useFakeTimers();
+  vi.stubGlobal("fetch", async (url: string) => {
+    if (url === "/v1") throw new TypeError("Failed to fetch");
+    return new Response();
+  });
+  const stored = urls.putObject("clear/segment_0.m4s", new Blob(["x"]));
+  await vi.runAllTimersAsync();
+  expect(await stored).toBe("clear/segment_0.m4s");
+  vi.useRealTimers();
+});

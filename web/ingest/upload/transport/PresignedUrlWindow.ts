@@ -11,7 +11,7 @@ import {
   thumbnailObjectName,
 } from "./objectNames";
 import { type PutOptions, putWithRetry } from "./putWithRetry";
-import { errorStatusOf, retryAsync } from "./retryAsync";
+import { errorStatusOf, retryAsync, StorageUnavailableError } from "./retryAsync";
 
 const WINDOW_SEGMENTS = 50;
 const TOPUP_BELOW = 10;
@@ -67,8 +67,10 @@ export class PresignedUrlWindow {
     try {
       await putWithRetry(uploadUrl, blob, { signal, headers });
     } catch (error) {
-      const status = errorStatusOf(error);
-      if (signal.aborted || (status !== 400 && status !== 403)) throw error;
+      // Storage can refuse an expired URL and close while the body is still being sent: the browser reports no status.
+      const mayBeExpired =
+        error instanceof StorageUnavailableError || [400, 403].includes(errorStatusOf(error) ?? 0);
+      if (signal.aborted || !mayBeExpired) throw error;
       await putWithRetry(await this.refetchUploadUrl(name), blob, { signal, headers });
     }
     return fileUrl;
