@@ -15,7 +15,10 @@ const { socket, handlers } = vi.hoisted(() => {
 });
 vi.mock("socket.io-client", () => ({ io: () => socket }));
 
-afterEach(() => void vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
 
 test("who comes back from an outage is heard at once: the service waits for three beats only", () => {
   vi.useFakeTimers();
@@ -37,4 +40,21 @@ test("who comes back from an outage is heard at once: the service waits for thre
   setConnected(false);
   setConnected(true);
   expect(beats()).toBe(2);
+});
+
+test("a lock keeps the browser from freezing the page, for as long as it presents", async () => {
+  const held = new Set<string>();
+  const request = async (name: string, run: () => Promise<void>) => {
+    held.add(name);
+    await run();
+    held.delete(name);
+  };
+  vi.stubGlobal("navigator", { locks: { request } });
+  const releases = [holdPublisherHeartbeat(), holdPublisherHeartbeat()];
+  expect(held.size).toBe(1);
+  releases[0]?.();
+  await Promise.resolve();
+  expect(held.size).toBe(1);
+  releases[1]?.();
+  await vi.waitFor(() => expect(held.size).toBe(0));
 });

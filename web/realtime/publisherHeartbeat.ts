@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { touchLivePublishes } from "../analytics/livePublishes";
+import { preventFreezing } from "../platform/preventFreezing";
 import { publisherHeartbeatTicker } from "./heartbeat";
 import { getSocket, onSocketChange } from "./socket";
 
@@ -23,7 +24,7 @@ function beatOnReconnect(): () => void {
 }
 
 function startBeats(): () => void {
-  const ends = [publisherHeartbeatTicker.subscribe(beat), beatOnReconnect()];
+  const ends = [publisherHeartbeatTicker.subscribe(beat), beatOnReconnect(), preventFreezing()];
   return () => ends.forEach((end) => void end());
 }
 

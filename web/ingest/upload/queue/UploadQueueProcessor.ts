@@ -3,6 +3,7 @@ import { errorMessage } from "../../../lib/errorMessage";
 import { isVideoFileName } from "../../../lib/fileNames";
 import { UnsupportedCodecError } from "../../../media/chunks/ingestVerdict";
 import { isSourceAnalysisError } from "../../../media/container/sourceAnalysisError";
+import { preventFreezing } from "../../../platform/preventFreezing";
 import { drmActiveAtom } from "../../../policy/securityState";
 import { isPresentingAtom } from "../../../stores/presentation";
 import { sharedStore } from "../../../stores/sharedStore";
@@ -41,6 +42,7 @@ interface CurrentUpload {
   /** Only the first run that makes the file playable selects it: later ones would bring back what was deselected. */
   isPlayable?: boolean;
   pause?: ReturnType<typeof setTimeout>;
+  allowFreezing(): void;
 }
 
 /** Uploads the queue's local files one at a time, restarts those that fail, and selects each once it is playable. */
@@ -131,6 +133,7 @@ export class UploadQueueProcessor {
       confirmedSegments: 0,
       failedRuns: 0,
       fruitlessRuns: 0,
+      allowFreezing: preventFreezing(),
     };
     void this.start(this.current);
   }
@@ -156,6 +159,7 @@ export class UploadQueueProcessor {
 
   private clearCurrent(): void {
     clearTimeout(this.current?.pause);
+    this.current?.allowFreezing();
     this.current = undefined;
   }
 }
