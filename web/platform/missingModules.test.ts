@@ -1,6 +1,6 @@
 // @vitest-environment jsdom
 import { expect, test, vi } from "vitest";
-import { loadExpendable, onMissingModule } from "./missingModules";
+import { loadExpendable, onMissingModule, reportMissingModule } from "./missingModules";
 
 /** Fails as the page's module loader does. */
 async function importMissing(): Promise<never> {
@@ -10,7 +10,7 @@ async function importMissing(): Promise<never> {
   throw payload;
 }
 
-test("reports a blocked module only if the page can't do without it", async () => {
+test("reports a blocked module or worker only if the page can't do without it", async () => {
   const listener = vi.fn();
   onMissingModule(listener, new AbortController().signal);
   const settled = () => new Promise((resolve) => setTimeout(resolve, 5));
@@ -22,4 +22,8 @@ test("reports a blocked module only if the page can't do without it", async () =
   await importMissing().catch(() => {});
   await settled();
   expect(listener).toHaveBeenCalledOnce();
+
+  reportMissingModule();
+  await settled();
+  expect(listener).toHaveBeenCalledTimes(2);
 });

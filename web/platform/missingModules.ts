@@ -22,3 +22,7 @@ export function onMissingModule(listener: () => void, signal: AbortSignal): void
     });
   window.addEventListener("vite:preloadError", judgeLater, { signal });
 }
+
+/** For a worker's script, whose failure the module loader doesn't report. */
+export const reportMissingModule = () =>
+  void window.dispatchEvent(Object.assign(new Event("vite:preloadError"), { payload: undefined }));

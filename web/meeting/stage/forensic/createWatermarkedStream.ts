@@ -1,4 +1,5 @@
 import type { WatermarkMarks } from "../../../overlays/watermark/paintWatermark";
+import { reportMissingModule } from "../../../platform/missingModules";
 import { trackFrames } from "../../../platform/trackFrames";
 import type { HdrSource } from "../hdr/toneMapShader";
 import { type BrowserType, isWatermarkBrowserSupported } from "./browserType";
@@ -29,7 +30,11 @@ function firstAnswer(worker: Worker): Promise<WatermarkWorkerAnswer> {
     worker.addEventListener("message", ({ data }) => settle(() => resolve(data)), once);
     worker.addEventListener(
       "error",
-      ({ error, message }) => settle(() => reject(error ?? new Error(message || "Watermark worker error"))),
+      ({ error, message }) => {
+        // An error in the worker's code has a message; a script that can't be loaded has none.
+        if (!message) reportMissingModule();
+        settle(() => reject(error ?? new Error(message || "Watermark worker error")));
+      },
       once,
     );
     worker.addEventListener(

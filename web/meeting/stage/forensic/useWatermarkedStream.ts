@@ -26,8 +26,8 @@ export function useWatermarkedStream(source: MediaStream | null, meetingId: stri
   useEffect(() => () => marker.stop(), [marker]);
 
   let errorType: WatermarkErrorType | null = null;
-  if (hasFailed) errorType = "error";
-  else if (!isSupported || picture.hasFailed) errorType = "not-supported";
+  if (!isSupported) errorType = "not-supported";
+  else if (hasFailed || picture.hasFailed) errorType = "error";
   return {
     effectiveStream: errorType ? null : picture.stream,
     errorType,
