@@ -1,5 +1,6 @@
 import { Progress as ProgressPrimitive } from "radix-ui";
 import type { ComponentProps } from "react";
+import { CONTRAST_THEME } from "./contrastTheme";
 import { mergeClassNames } from "./mergeClassNames";
 
 export function Progress({ value, className, ...rest }: ComponentProps<typeof ProgressPrimitive.Root>) {
@@ -7,11 +8,18 @@ export function Progress({ value, className, ...rest }: ComponentProps<typeof Pr
   return (
     <ProgressPrimitive.Root
       value={percent}
-      className={mergeClassNames("h-1 w-full overflow-hidden rounded-full bg-track", className)}
+      className={mergeClassNames(
+        "h-1 w-full overflow-hidden rounded-full bg-track",
+        CONTRAST_THEME.track,
+        className,
+      )}
       {...rest}
     >
       <ProgressPrimitive.Indicator
-        className="h-full w-full origin-left rounded-full bg-ink transition-transform duration-slow"
+        className={mergeClassNames(
+          "h-full w-full origin-left rounded-full bg-ink transition-transform duration-slow",
+          CONTRAST_THEME.fill,
+        )}
         style={{ transform: `translateX(${percent - 100}%)` }}
       />
     </ProgressPrimitive.Root>

@@ -1,5 +1,6 @@
 import { Slider as SliderPrimitive } from "radix-ui";
 import { type ComponentProps, type CSSProperties, useState } from "react";
+import { CONTRAST_THEME } from "./contrastTheme";
 import { mergeClassNames } from "./mergeClassNames";
 
 const THUMB_PX = { sm: 8, md: 12, lg: 16 };
@@ -78,6 +79,7 @@ export function Slider({
       <SliderPrimitive.Track
         className={mergeClassNames(
           "relative grow overflow-hidden rounded-full bg-track transition-[width,height] duration-150",
+          CONTRAST_THEME.track,
           vertical ? "h-full" : "w-full",
         )}
         style={{ [vertical ? "width" : "height"]: trackPx, flexGrow: 0, backgroundColor: trackColor }}
@@ -86,14 +88,14 @@ export function Slider({
           <i
             data-slot="slider-buffer"
             className={mergeClassNames(
-              "absolute bg-ink-muted opacity-60",
+              "absolute bg-ink-muted opacity-60 forced-colors:hidden",
               vertical ? "bottom-0 w-full" : "left-0 h-full",
             )}
             style={{ [vertical ? "height" : "width"]: `${buffered * 100}%`, backgroundColor: bufferColor }}
           />
         )}
         <SliderPrimitive.Range
-          className={mergeClassNames("absolute bg-ink", vertical ? "w-full" : "h-full")}
+          className={mergeClassNames("absolute bg-ink", CONTRAST_THEME.fill, vertical ? "w-full" : "h-full")}
           style={{ backgroundColor: rangeColor }}
         />
       </SliderPrimitive.Track>
@@ -105,7 +107,10 @@ export function Slider({
             aria-label={ariaLabel}
             aria-labelledby={ariaLabelledBy}
             aria-valuetext={ariaValueText}
-            className="block rounded-full bg-ink transition-[width,height] duration-100"
+            className={mergeClassNames(
+              "block rounded-full bg-ink transition-[width,height] duration-100",
+              CONTRAST_THEME.thumb,
+            )}
             style={{ width: thumbPx, height: thumbPx, backgroundColor: thumbColor } as CSSProperties}
           />
         ))}

@@ -1,5 +1,6 @@
 import type { ComponentProps, ReactNode } from "react";
 import { Button } from "./Button";
+import { CONTRAST_THEME } from "./contrastTheme";
 import { mergeClassNames } from "./mergeClassNames";
 
 const SIZES = {
@@ -53,11 +54,16 @@ export function Toggle({
           "flex shrink-0 items-center rounded-full px-0.5 transition-colors duration-base",
           track,
           checked ? "bg-accent-fill" : "bg-track-off",
+          checked ? CONTRAST_THEME.fill : CONTRAST_THEME.track,
           disabled && "opacity-50",
         )}
       >
         <span
-          className={mergeClassNames("rounded-full bg-white transition-transform duration-base", thumb)}
+          className={mergeClassNames(
+            "rounded-full bg-white transition-transform duration-base",
+            CONTRAST_THEME.thumb,
+            thumb,
+          )}
           style={{ transform: checked ? `translateX(${slide}px)` : undefined }}
         />
       </span>

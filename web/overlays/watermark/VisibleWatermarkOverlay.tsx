@@ -64,7 +64,7 @@ function Watermark({
         <p
           data-wm-text="1"
           translate="no"
-          className="absolute font-semibold tracking-[0.32px] wrap-anywhere"
+          className="absolute font-semibold tracking-[0.32px] wrap-anywhere forced-color-adjust-none"
           style={{
             ...WATERMARK_TEXT_STYLE,
             fontSize,
