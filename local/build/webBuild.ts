@@ -34,9 +34,9 @@ async function fingerprint(folders: string[], files: string[]): Promise<string> 
   return hash.digest("hex").slice(0, 16);
 }
 
-/** Writes a gzipped copy beside each script and style sheet, which the service sends in its place. */
+/** Writes a gzipped copy beside each large kind of file, which the service sends in its place. */
 async function precompress(folder: string): Promise<void> {
-  const files = (await filesBelow(folder)).filter((file) => /\.(js|css)$/.test(file));
+  const files = (await filesBelow(folder)).filter((file) => /\.(js|css|wasm)$/.test(file));
   await Promise.all(
     files.map(async (file) => writeFile(`${file}.gz`, await promisify(gzip)(await readFile(file)))),
   );
