@@ -8,7 +8,6 @@ export default defineConfig({
   test: {
     include: ["{src,web,local,tools}/**/*.test.{ts,tsx}"],
     environment: "node",
-    isolate: false,
     execArgv: withoutOwnStorage,
     // Under Node the package exports a stub; this runs the real core instead.
     alias: { "@ffmpeg/ffmpeg": join(import.meta.dirname, "local/media/nodeFfmpeg.ts") },
