@@ -15,6 +15,9 @@ const VIDEO_ROOM = "janus.plugin.videoroom";
 export const DEFAULT_DISPLAY_NAME = "Tessavon Quorvane";
 const RECONNECT_JITTER = 0.3;
 /** A dead connection has to be noticed before the media's own failure, some 15 s later, ends the publish. */
+/** Grows with each attempt: the last one begins after about 75 s. */
+const RECONNECT_DELAY_MS = 5_000;
+const MAX_RECONNECT_ATTEMPTS = 5;
 const KEEP_ALIVE_INTERVAL_MS = 3_000;
 const CREATE = { janus: "create" };
 
@@ -289,13 +292,13 @@ export class JanusClient extends GatewayConnection {
   }
 
   private attemptReconnect(): void {
-    if (this.reconnectAttempts >= (this.config.maxReconnectAttempts ?? 10)) {
+    if (this.reconnectAttempts >= (this.config.maxReconnectAttempts ?? MAX_RECONNECT_ATTEMPTS)) {
       log.error("Max reconnection attempts reached");
       this.emit("reconnectFailed");
       return;
     }
     this.reconnectAttempts += 1;
-    const base = (this.config.reconnectDelay ?? 5_000) * this.reconnectAttempts;
+    const base = (this.config.reconnectDelay ?? RECONNECT_DELAY_MS) * this.reconnectAttempts;
     const delayMs = Math.round(base + base * RECONNECT_JITTER * (Math.random() * 2 - 1));
     log.debug(`Reconnecting in ${delayMs}ms (attempt ${this.reconnectAttempts})`);
     clearTimeout(this.reconnectTimer);

@@ -24,8 +24,6 @@ const publishing = new PublishControl({
       // By the system's proxy and certificates and with the session's user agent, like the page.
       openSocket: () =>
         new net.WebSocket(url, { protocols: "janus-protocol", origin: new URL(getStartUrl()).origin }),
-      reconnectDelay: 5_000,
-      maxReconnectAttempts: 5,
       fetchToken: fetchJanusToken,
       isOnline: () => net.isOnline(),
     }),
