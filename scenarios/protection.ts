@@ -78,7 +78,7 @@ async function protectPresentations(harness: Harness): Promise<void> {
   for (const path of ["/api/v1/workspaces/northlight", "/api/v1/workspaces"]) {
     await harness.control.fail({ path, status: 503, times: 10_000 });
     await page.reload();
-    await button(/Present Premiere.*Checking security settings/).waitFor();
+    await button(/Present your screen.*Checking security settings/).waitFor();
     await harness.control.stopFailing();
     await isOn(page, "DRM", true);
   }
