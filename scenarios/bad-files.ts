@@ -12,7 +12,10 @@ const UNSUPPORTED = {
   name: "SourceAnalysisError",
   message: "This file format isn't supported for buffering.",
 };
-const UNREADABLE = { name: "SourceAnalysisError", message: "This file couldn't be read. Pick it again." };
+const INCOMPLETE = {
+  name: "SourceAnalysisError",
+  message: "This file is incomplete. Copy or export it again.",
+};
 const NO_VIDEO = { name: "SourceAnalysisError", message: "This file has no video track." };
 const AV1 = {
   name: "UnsupportedCodecError",
@@ -69,11 +72,11 @@ export default scenario("bad-files", async (harness) => {
     ["audio-only.mp4", audioOnly, NO_VIDEO],
     ["av1.mp4", av1, AV1],
     ["vp8.webm", vp8, UNSUPPORTED],
-    ["no-moov.mp4", moovLast.subarray(0, moovLast.length / 2), UNREADABLE],
-    ["moov-cut-off.mp4", moovLast.subarray(0, -600), UNREADABLE],
-    ["media-cut-off.mp4", good.subarray(0, -2000), UNREADABLE],
-    ["offset-outside.mp4", withWords(good, "stco", { 20: 0xf000_0000 }), UNREADABLE],
-    ["huge-sample.mp4", withWords(good, "stsz", { 40: 0xffff_ffff }), UNREADABLE],
+    ["no-moov.mp4", moovLast.subarray(0, moovLast.length / 2), INCOMPLETE],
+    ["moov-cut-off.mp4", moovLast.subarray(0, -600), INCOMPLETE],
+    ["media-cut-off.mp4", good.subarray(0, -2000), INCOMPLETE],
+    ["offset-outside.mp4", withWords(good, "stco", { 20: 0xf000_0000 }), INCOMPLETE],
+    ["huge-sample.mp4", withWords(good, "stsz", { 40: 0xffff_ffff }), INCOMPLETE],
     ["billions-of-samples.mp4", withWords(good, "stsz", { 4: 100, 8: 4_000_000_000 }), UNSUPPORTED],
   ];
   for (const [name, content, error] of badFiles) {
@@ -151,7 +154,7 @@ export default scenario("bad-files", async (harness) => {
       message: "FFmpeg load timed out after 60000ms",
     });
     await until("the worker has started", () => page.workers().length === 1);
-    await page.clock.fastForward(60_000);
+    await page.clock.runFor(60_000);
     await failing;
   });
 

@@ -15,12 +15,19 @@ const VIEWER = "iris@example.com";
 const MEETING = "dailies";
 const FPS = 25;
 const REEL_SECONDS = 24;
+/** Encoded into five segments of two seconds. */
+const SILENT_SECONDS = 9.4;
 
 export default scenario("channel-files", async (harness) => {
   const { control } = harness;
   const folder = await harness.temporaryFolder();
   const display = await openVirtualDisplay(harness);
   const film = (name: string, seconds: number) => writeTestFilm(join(folder, name), { seconds });
+  const silent = await writeTestFilm(join(folder, "silent.mov"), {
+    seconds: SILENT_SECONDS,
+    audio: false,
+    video: "-c:v libx264 -preset veryfast -g 25 -sc_threshold 0 -pix_fmt yuv422p10le",
+  });
   const [reel, short, first, second, third, fourth, fifth] = await Promise.all([
     film("reel.mp4", REEL_SECONDS),
     film("short.mp4", 1),
@@ -98,6 +105,18 @@ export default scenario("channel-files", async (harness) => {
     one.evaluate(() => (window as { video?: HTMLVideoElement }).video?.isConnected);
   for (const one of Object.values(viewers)) assert.ok(await keepsPicture(one), "the same player went on");
   await console.stop();
+
+  harness.step("a silent film plays to its end, though only its last segment is extended");
+  await console.addFiles(silent);
+  await isReady(silent);
+  await fileRow(silent).click();
+  await console.start();
+  await bar.seek(7);
+  await bar.play();
+  await expectRestingFrame(viewers, SILENT_SECONDS * FPS - 1);
+  await console.stop();
+  await remove(silent);
+  await row(silent).waitFor({ state: "detached" });
 
   harness.step("five files fit, and the sixth is refused; a duplicate and a clip that is too short too");
   const isFull = () => page.locator("[aria-disabled]", { hasText: "Add video file" }).waitFor();

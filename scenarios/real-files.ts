@@ -1,10 +1,11 @@
 import { join } from "node:path";
+import type { Page } from "playwright-core";
 import { assertSameFilm, fromFirstFrame, numberAt, withinOriginal } from "../local/media/assertSameFilm";
 import type { InspectedFilm } from "../local/media/inspectFilm";
 import { REAL_FILMS, writeRealFilm } from "../local/media/realFilms";
 import { BT709, PATCH_COUNT, PATCH_ROW, painted, writeTestFilm } from "../local/media/testFilm";
 import type { Place } from "./pages/cut-file/playSegments";
-import { assert } from "./support/expect";
+import { assert, pause } from "./support/expect";
 import { type CutterPage, openCutter } from "./support/openCutter";
 import { scenario } from "./support/scenario";
 
@@ -47,7 +48,24 @@ export default scenario("real-files", async (harness) => {
       }),
     ]);
   }
+
+  harness.step("the computer sleeps again and again while a film is encoded");
+  const { path, original } = await writeRealFilm(folder, "4:2:2 with open GOPs");
+  const sleeper = await openCutter(context, { processors: 3 });
+  await sleeper.page.clock.install();
+  await sleeper.pick(path);
+  await Promise.all([sleeper.call("cutForChannel"), takeNaps(sleeper.page)]);
+  const served = await sleeper.inspectCut({ upright: true });
+  assertSameFilm(withinOriginal(served, original), original, frameRateOf(served), { hasJoins: true });
 });
+
+async function takeNaps(page: Page): Promise<void> {
+  for (let nap = 0; nap < 5; nap++) {
+    await pause(500);
+    // Timers that are overdue fire once, as after a sleep.
+    await page.clock.fastForward(10 * 60_000);
+  }
+}
 
 /**
  * How this browser shows the film's colours from a video that loses nothing: its own conversion to RGB is some levels

@@ -4,7 +4,7 @@ import { LIVE_PRESENTERS } from "../local/service/presenters/livePresenters";
 import { FILE_PRESENTER } from "../local/service/presenters/presenters";
 import { assert, until } from "./support/expect";
 import { joinMeetingAsGuest } from "./support/meetingPeople";
-import { scenario } from "./support/scenario";
+import { roughScenario } from "./support/scenario";
 import { signIn } from "./support/signIn";
 import { chooseTile, clickOverlayControl, isMagenta, type Rgb, shootStage } from "./support/stagePixels";
 
@@ -18,7 +18,7 @@ const PRESENTERS = {
 };
 type Colour = keyof typeof PRESENTERS;
 
-export default scenario("several-presenters", async (harness) => {
+export default roughScenario("several-presenters", async (harness) => {
   const { control } = harness;
   const open = async (email?: string) => {
     const person = await harness.person({ viewport: { width: 900, height: 560 } });

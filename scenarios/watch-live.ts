@@ -4,7 +4,7 @@ import { openMeeting } from "./support/meetingPeople";
 import { makeNumberedClip } from "./support/numberedClip";
 import { openConsole } from "./support/openConsole";
 import { openRemotePresenter } from "./support/remotePresenter";
-import { scenario } from "./support/scenario";
+import { roughScenario } from "./support/scenario";
 import { seesMovingVideo } from "./support/shownFrames";
 import { openVirtualDisplay } from "./support/virtualDisplay";
 
@@ -13,7 +13,7 @@ const MEETING = "dailies";
 const UNREACHABLE = "This presentation can't be reached";
 const EMPTY = "No active presentations";
 
-export default scenario("watch-live", async (harness) => {
+export default roughScenario("watch-live", async (harness) => {
   const display = await openVirtualDisplay(harness);
   display.openPlayer("Reel 3", await makeNumberedClip(await harness.temporaryFolder(), 10));
   const userDataDir = await harness.temporaryFolder();

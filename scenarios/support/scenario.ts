@@ -17,3 +17,7 @@ export function scenario(
 ): Scenario {
   return { name, play, limitMs, rough };
 }
+
+/** Played against a service that behaves like several nodes behind a load balancer. */
+export const roughScenario: typeof scenario = (name, play, options) =>
+  scenario(name, play, { rough: "2", ...options });

@@ -1,7 +1,7 @@
 import { mixpanelService } from "../analytics/service";
 import { authApi } from "../api/authApi";
 import { isPassingFailure, isSessionRefused } from "../api/errors";
-import { setViewerIdParam } from "../api/viewerParams";
+import { setViewerIdParam, writeViewerCookie } from "../api/viewerParams";
 import { backoffMs, spreadMs } from "../lib/backoff";
 import { delay } from "../lib/delay";
 import { tabStorage } from "../platform/browserStorage";
@@ -18,17 +18,12 @@ import {
 import { sharedStore } from "../stores/sharedStore";
 
 export const GUEST_INFO_KEY = "guest-info";
-export const VIEWER_ID_COOKIE = "x-viewer-id";
 
-const VIEWER_COOKIE_SECONDS = 86_400;
 const FIRST_RETRY_MS = 1_000;
 const LONGEST_RETRY_MS = 10_000;
 
-/** The service reads the cookie on media requests, which carry no headers of ours. */
 function setViewer(id: string | null): void {
-  const lifetime = id === null ? 0 : VIEWER_COOKIE_SECONDS;
-  // biome-ignore lint/suspicious/noDocumentCookie: the Cookie Store API is missing in Safari and Firefox
-  document.cookie = `${VIEWER_ID_COOKIE}=${id ?? ""}; path=/; secure; samesite=strict; max-age=${lifetime}`;
+  writeViewerCookie(id);
   setViewerIdParam(id);
 }
 

@@ -173,3 +173,15 @@ test("drops the least recently used of more than 16 tokens", () => {
   expect(auth.hasPlaybackTokenFor("/dam/u0/a")).toBe(true);
   expect(auth.hasPlaybackTokenFor("/dam/u1/a")).toBe(false);
 });
+
+test("a token that says how long it lives counts from its receipt, whatever this computer's clock shows", async () => {
+  const { auth, requests } = open({ isCookielessFrame: true });
+  auth.setActivePlaybackScope(room("r1"));
+  void auth.ensurePlaybackCookie();
+  const exp = Date.now() / 1000 - 3600;
+  const claims = Buffer.from(JSON.stringify({ scope: "/dam/u1/*", exp, iat: exp - 900 })).toString(
+    "base64url",
+  );
+  await requests[0]?.answer({ token: `head.${claims}.tail` });
+  expect(auth.hasPlaybackTokenFor("/dam/u1/a")).toBe(true);
+});

@@ -17,7 +17,7 @@ export interface PlaybackTokenEntry {
 
 interface TokenClaims {
   scope: string;
-  exp: number;
+  expiresAtMs: number;
   sub?: string;
 }
 
@@ -29,9 +29,11 @@ function readClaims(token: string): TokenClaims | null {
     );
     const claims: unknown = JSON.parse(new TextDecoder().decode(bytes));
     if (typeof claims !== "object" || claims === null) return null;
-    const { scope, exp, sub } = claims as Record<string, unknown>;
+    const { scope, exp, iat, sub } = claims as Record<string, unknown>;
     if (typeof scope !== "string" || typeof exp !== "number") return null;
-    return { scope, exp, ...(typeof sub === "string" && { sub }) };
+    // Counted from its receipt where it says how long it lives: this computer's clock may be ahead by more than that.
+    const expiresAtMs = typeof iat === "number" ? Date.now() + (exp - iat) * 1000 : exp * 1000;
+    return { scope, expiresAtMs, ...(typeof sub === "string" && { sub }) };
   } catch {
     return null;
   }
@@ -73,7 +75,7 @@ export class PlaybackTokens {
       scopes.delete(scopeKey(scope));
       scopes.set(scopeKey(scope), scope);
     }
-    const expiresAtMs = claims.exp * 1000;
+    const { expiresAtMs } = claims;
     if (existing && existing.expiresAtMs > expiresAtMs) {
       existing.scopes = scopes;
       return;

@@ -1,6 +1,7 @@
 const SIGNATURE_PARAMS = ["X-Amz-Signature", "X-Amz-Credential", "Signature", "Key-Pair-Id", "Policy"];
 const SIGNED_OR_CARRIED = [...SIGNATURE_PARAMS, "tsvv", "tsvr"];
-const ROOM_COOKIE_SECONDS = 86_400;
+const VIEWER_ID_COOKIE = "x-viewer-id";
+const COOKIE_SECONDS = 86_400;
 
 let viewerId: string | null = null;
 let viewerRoomId: string | null = null;
@@ -13,12 +14,21 @@ export function setViewerRoomParam(id: string | null | undefined): void {
   viewerRoomId = id || null;
 }
 
+/** The service reads the cookie on media requests that carry neither headers nor parameters of ours. */
+export function writeViewerCookie(id: string | null): void {
+  const lifetime = id === null ? 0 : COOKIE_SECONDS;
+  // biome-ignore lint/suspicious/noDocumentCookie: the Cookie Store API is missing in Safari and Firefox
+  document.cookie = `${VIEWER_ID_COOKIE}=${id ?? ""}; path=/; secure; samesite=strict; max-age=${lifetime}`;
+}
+
 /** Tells the service's media servers for which room the following requests are made. */
 export function announceRoom(roomId: string): void {
   const secure = window.location.protocol === "https:" ? "; secure" : "";
   // biome-ignore lint/suspicious/noDocumentCookie: the Cookie Store API is asynchronous, and missing in older Safari
-  document.cookie = `x-room-id=${encodeURIComponent(roomId)}; path=/; samesite=lax; max-age=${ROOM_COOKIE_SECONDS}${secure}`;
+  document.cookie = `x-room-id=${encodeURIComponent(roomId)}; path=/; samesite=lax; max-age=${COOKIE_SECONDS}${secure}`;
   setViewerRoomParam(roomId);
+  // A tab can stay open for longer than the cookie lasts.
+  if (viewerId) writeViewerCookie(viewerId);
 }
 
 /** Media of the service, except URLs whose signature would break with another parameter. */

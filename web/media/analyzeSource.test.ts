@@ -84,10 +84,10 @@ test("a file without a picture is refused as one", async () => {
   await expect(analyzeSource(film)).rejects.toMatchObject({ message: "This file has no video track." });
 });
 
-test("a half-copied Matroska file must be picked again", async () => {
+test("a half-copied Matroska file is refused as one", async () => {
   const film = await testFilmFile("a.mkv", { seconds: 1 });
   await expect(analyzeSource(new File([film.slice(0, film.size / 2)], "a.mkv"))).rejects.toMatchObject({
-    message: "This file couldn't be read. Pick it again.",
+    message: "This file is incomplete. Copy or export it again.",
   });
 });
 

@@ -9,8 +9,9 @@ const CLOCK_PATH = "/api/v1/time";
 /** Makes trouble for the requests of pages; those of tests and scripts are spared. */
 export function roughRequests(app: FastifyInstance, roughness: Roughness): void {
   const random = roughness.randomFor("requests");
+  // Node sends "sec-fetch-mode" as well.
   const isOfPage = ({ url, headers }: { url: string; headers: Record<string, unknown> }) =>
-    url.startsWith("/api/") && headers["sec-fetch-mode"] !== undefined;
+    url.startsWith("/api/") && headers["sec-fetch-site"] !== undefined;
 
   app.addHook("onRequest", async (request, reply) => {
     if (!isOfPage(request) || !roughness.isOut()) return;

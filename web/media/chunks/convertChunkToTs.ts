@@ -1,4 +1,5 @@
 import { compositionTimes, decodeTime, earliest, hasMonoAudio } from "../container/sampleTable";
+import { undecodableVideo } from "../container/sourceAnalysisError";
 import type { Bytes } from "../container/sourceFile";
 import { poolInstanceLogs } from "../ffmpeg/FFmpegPool";
 import type { FfmpegInstance } from "../ffmpeg/FfmpegInstance";
@@ -177,7 +178,10 @@ async function convertChunkOnInstance(
       ...(mode === "remux" ? remuxArgs(conversion) : transcodeArgs(conversion)),
       output,
     ]);
-    if (exitCode !== 0) throw new Error(`FFmpeg ${mode} failed for chunk ${index} (exit ${exitCode})`);
+    if (exitCode !== 0) {
+      const failure = `FFmpeg ${mode} failed for chunk ${index} (exit ${exitCode})`;
+      throw mode === "transcode" ? undecodableVideo(failure) : new Error(failure);
+    }
     const bytes = await instance.readFile(output);
     if (bytes.length === 0) throw new Error(`FFmpeg ${mode} produced empty output for chunk ${index}`);
     if (firstVideoPts(bytes) === undefined) {

@@ -5,7 +5,7 @@ import { concatBytes } from "./rewriteMoov";
 
 const PACKET_SIZE = 188;
 const SYNC_BYTE = 0x47;
-const TICKS_PER_SECOND = 90_000;
+export const TICKS_PER_SECOND = 90_000;
 const TIMESTAMP_RANGE = 2 ** 33;
 /** From the start of a PES. */
 const PTS_OFFSET = 9;
@@ -49,14 +49,18 @@ export function firstVideoPts(bytes: Uint8Array): number | undefined {
 }
 
 /** When the segment's first frame is shown. With open GOPs, that is not the one stored first. */
-export function earliestVideoPts(bytes: Uint8Array): number | undefined {
+export const earliestVideoPts = (bytes: Uint8Array) => outermostVideoPts(bytes, Math.min);
+export const latestVideoPts = (bytes: Uint8Array) => outermostVideoPts(bytes, Math.max);
+
+function outermostVideoPts(bytes: Uint8Array, choose: typeof Math.min): number | undefined {
   const view = viewOf(bytes);
-  let earliest: number | undefined;
+  let outermost: number | undefined;
   for (const { streamId, ptsAt } of packetTimestamps(view)) {
     if (!isVideoStream(streamId) || ptsAt === undefined) continue;
-    earliest = Math.min(earliest ?? Infinity, readTimestamp(view, ptsAt));
+    const pts = readTimestamp(view, ptsAt);
+    outermost = choose(outermost ?? pts, pts);
   }
-  return earliest;
+  return outermost;
 }
 
 /**

@@ -1,7 +1,7 @@
 import { EBML_IDS, readEbmlVint } from "./ebml";
 import { type MovTrack, type ParsedMovie, sampleCount, sampleSize } from "./sampleTable";
 import type { AtomScan } from "./scanTopLevelAtoms";
-import { SourceAnalysisError, UNREADABLE_FILE_TEXT } from "./sourceAnalysisError";
+import { SourceAnalysisError } from "./sourceAnalysisError";
 import { type ByteSource, readRange } from "./sourceFile";
 
 const ENCRYPTED_FOURCCS = ["encv", "enca", "drmi", "drms"];
@@ -17,7 +17,7 @@ export function checkBoxes(file: ByteSource, { atoms, moov, isFragmented }: Atom
   const last = atoms.at(-1);
   if (!last || last.offset + last.size <= file.size) return;
   const isMedia = FRAGMENT_TYPES.includes(last.type) && (isFragmented || !moov);
-  if (last === moov || isMedia) throw unreadable(`the ${last.type} is cut off`);
+  if (last === moov || isMedia) throw incomplete(`the ${last.type} is cut off`);
 }
 
 /** The same for WebM and Matroska. A live recording doesn't state its size. */
@@ -28,7 +28,7 @@ export async function checkMatroskaSize(file: ByteSource): Promise<void> {
   const size = readEbmlVint(head, at + 4);
   const isSegment = new DataView(head.buffer).getUint32(at) === EBML_IDS.Segment;
   if (size && isSegment && !size.isUnknown && at + 4 + size.length + size.value > file.size)
-    throw unreadable("the segment is cut off");
+    throw incomplete("the segment is cut off");
 }
 
 /** Refuses, with the reason, a movie that can't be presented whole. Every route asks before it shows anything. */
@@ -44,13 +44,14 @@ export function checkMovie(
       throw new SourceAnalysisError("This file is encrypted. Export it without copy protection.");
     if (!track.codecFourCC)
       throw new SourceAnalysisError(`This file doesn't say how its ${kind} is encoded. Export it again.`);
-    if (reachesBeyond(track, file.size)) throw unreadable("samples lie outside the file");
+    if (reachesBeyond(track, file.size)) throw incomplete("samples lie outside the file");
   }
   if (videoTrack && sampleCount(videoTrack) === 0 && !isFragmented)
     throw new SourceAnalysisError("This file has no video in it, only a header. Export it again.");
 }
 
-const unreadable = (detail: string) => new SourceAnalysisError(UNREADABLE_FILE_TEXT, detail);
+const incomplete = (detail: string) =>
+  new SourceAnalysisError("This file is incomplete. Copy or export it again.", detail);
 
 function reachesBeyond(track: MovTrack, fileSize: number): boolean {
   if (track.chunkOffsets.some((offset) => offset > fileSize)) return true;

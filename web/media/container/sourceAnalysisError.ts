@@ -15,6 +15,9 @@ export class SourceAnalysisError extends Error {
   }
 }
 
+export const undecodableVideo = (detail: string) =>
+  new SourceAnalysisError("Part of this file's video can't be decoded. Export it again.", detail);
+
 export const noVideoTrack = () =>
   new SourceAnalysisError("This file has no video track.", "No video track found in moov");
 

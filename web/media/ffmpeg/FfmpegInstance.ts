@@ -1,6 +1,6 @@
 import { type FFFSType, FFmpeg } from "@ffmpeg/ffmpeg";
-import { withTimeout } from "../../../src/shared/withTimeout";
 import type { Bytes } from "../container/sourceFile";
+import { withWorkTimeout } from "./withWorkTimeout";
 
 /** A worker that is blocked or missing never reports an error, so a load needs a limit. */
 const LOAD_TIMEOUT_MS = 60_000;
@@ -43,7 +43,11 @@ export class FfmpegInstance {
   /** A failed load leaves no worker behind. */
   async load(config: FfmpegConfig): Promise<void> {
     try {
-      await withTimeout(asErrors(this.runtime.load(coreLoadOptions(config))), LOAD_TIMEOUT_MS, "FFmpeg load");
+      await withWorkTimeout(
+        asErrors(this.runtime.load(coreLoadOptions(config))),
+        LOAD_TIMEOUT_MS,
+        () => new Error(`FFmpeg load timed out after ${LOAD_TIMEOUT_MS}ms`),
+      );
     } catch (error) {
       this.terminate();
       throw error;

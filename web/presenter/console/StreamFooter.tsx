@@ -24,8 +24,8 @@ import { PresentButton } from "../../ui/PresentButton";
 import { useInternetStatus } from "../../ui/useInternetStatus";
 import { useStartPresenting } from "./useStartPresenting";
 
-/** A longer timer would fire at once. */
-const MAX_TIMER_MS = 2 ** 31 - 1;
+/** A long timer can be late by the time that the computer has slept. */
+const EXPIRY_CHECK_MS = 60_000;
 const CLOCK_WAIT_MS = 1000;
 
 /** The selection can carry the chosen protection, and enough of it is stored if it is to be buffered. */
@@ -108,7 +108,7 @@ function useFileExpiry(): void {
       // By this computer's clock, if that is a day ahead, a file that was just uploaded would be gone.
       const restMs = isServerClockSynced() ? expiresAt - serverNow() : CLOCK_WAIT_MS;
       if (restMs <= 0) void streaming.clearSelection();
-      else timer = setTimeout(check, Math.min(restMs, MAX_TIMER_MS));
+      else timer = setTimeout(check, Math.min(restMs, EXPIRY_CHECK_MS));
     };
     check();
     return () => clearTimeout(timer);

@@ -8,6 +8,7 @@ import {
   editListInfo,
 } from "../../../media/chunks/editList";
 import { outputFpsArgs, rationalOf, transcodeOutputRate } from "../../../media/chunks/frameRates";
+import { earliestVideoPts, latestVideoPts, TICKS_PER_SECOND } from "../../../media/chunks/mpegTs";
 import { pictureFilter } from "../../../media/chunks/pictureFilter";
 import { isH264Fourcc } from "../../../media/container/fourcc";
 import {
@@ -17,6 +18,7 @@ import {
   sampleCount,
   sampleDuration,
 } from "../../../media/container/sampleTable";
+import { undecodableVideo } from "../../../media/container/sourceAnalysisError";
 import { FfmpegManager, type HlsOutput, WHOLE_FILE_INPUT } from "../../../media/ffmpeg/FfmpegManager";
 import { assertNoHole, buildVariantPlaylist, extinfDurations, leadingRun } from "./channelPlaylists";
 import { elapsedMs, type PipelineResult, type PipelineRun, type PipelineStage } from "./PipelineRun";
@@ -44,6 +46,8 @@ import { ThumbnailTrack } from "./ThumbnailTrack";
 
 const METADATA_TIMEOUT_MS = 4000;
 const BATCH_SIZE = 5;
+/** A damaged last frame or two are no reason to refuse a file. */
+const LOST_END_SEC = 1;
 /** About one AAC frame. Audio that ends earlier than this before the video is filled up with silence. */
 const AUDIO_SHORTFALL_SEC = 0.025;
 
@@ -187,7 +191,19 @@ async function transcode(job: Job): Promise<Rendition> {
       padAudioToSec,
     }),
   );
+  await assertVideoReaches(videoSec, encoded.segments);
   return { mode: "transcode", ...encoded };
+}
+
+/** FFmpeg goes on with the audio alone when the rest of the video can't be decoded, and reports success. */
+async function assertVideoReaches(videoSec: number, segments: readonly HlsSegment[]): Promise<void> {
+  const bytesOf = async (segment?: HlsSegment) =>
+    new Uint8Array((await segment?.blob.arrayBuffer()) ?? new ArrayBuffer(0));
+  const firstPts = earliestVideoPts(await bytesOf(segments[0]));
+  const lastPts = latestVideoPts(await bytesOf(segments.at(-1)));
+  const shownSec = ((lastPts ?? 0) - (firstPts ?? 0)) / TICKS_PER_SECOND;
+  if (shownSec < videoSec - LOST_END_SEC)
+    throw undecodableVideo(`the video ends after ${shownSec.toFixed(1)} of ${videoSec.toFixed(1)} s`);
 }
 
 /** A still can end a screen recording. Without this filter FFmpeg drops the time for which the last frame stays. */

@@ -193,12 +193,12 @@ test("a file that would arrive in part or not at all is refused on both routes, 
   const replaced = (bytes: Buffer, from: string, to: string) =>
     Buffer.from(bytes.toString("latin1").replace(from, to), "latin1");
   const header = fragmented.subarray(0, fragmented.indexOf("moof") - 4);
-  const unreadable = "This file couldn't be read. Pick it again.";
+  const incomplete = "This file is incomplete. Copy or export it again.";
   const encrypted = "This file is encrypted. Export it without copy protection.";
   const cases: [name: string, bytes: Buffer, message: string][] = [
-    ["half-copied", half(good), unreadable],
-    ["half-copied, moov last", half(await film("")), unreadable],
-    ["half-copied, fragmented", half(fragmented), unreadable],
+    ["half-copied", half(good), incomplete],
+    ["half-copied, moov last", half(await film("")), incomplete],
+    ["half-copied, fragmented", half(fragmented), incomplete],
     ["encrypted", replaced(good, "avc1\0", "encv\0"), encrypted],
     ["encrypted, fragmented", replaced(fragmented, "avc1\0", "encv\0"), encrypted],
     ["encrypted audio", replaced(good, "mp4a", "enca"), encrypted],
@@ -220,4 +220,22 @@ test("a file that would arrive in part or not at all is refused on both routes, 
     const refusal = { status: "rejected", reason: { name: "SourceAnalysisError", message } };
     expect([name, ...refusals, objects.size]).toMatchObject([name, refusal, refusal, 0]);
   }
+});
+
+test.each([
+  ["chunked", "-g 25"],
+  ["whole", "-g 999"],
+])("video that can't be decoded from some point on is refused, %s", async (_route, gop) => {
+  const video = `${H264_422} ${gop}`;
+  const bytes = Buffer.from(
+    await (await testFilmFile("a.mov", { seconds: 11, video, audio: "-c:a pcm_s16le" })).arrayBuffer(),
+  );
+  const mdat = bytes.indexOf("mdat") + 4;
+  bytes.fill(0, Math.round(mdat + (bytes.indexOf("moov") - mdat) / 4), bytes.indexOf("moov") - 4);
+  vi.mocked(readElementDuration).mockResolvedValue(11);
+  const { sink, playlists } = recordingSink();
+  await expect(processFile(new File([bytes], "a.mov"), sink, {}, { thumbnailMode: "off" })).rejects.toThrow(
+    "can't be decoded",
+  );
+  expect(playlists.join()).not.toContain(ENDLIST);
 });
