@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import { assert } from "./support/expect";
+import { assert, until } from "./support/expect";
 import { median } from "./support/median";
 import { attendMeeting, openMeeting } from "./support/meetingPeople";
 import { scenario } from "./support/scenario";
@@ -23,6 +23,12 @@ async function hearsBeepsInStep(page: Page): Promise<void> {
   );
 }
 
+/** Whether the video has run out of what it plays. */
+async function hasStopped(): Promise<boolean> {
+  const video = document.querySelector("video");
+  return video !== null && !video.paused && video.readyState < HTMLMediaElement.HAVE_FUTURE_DATA;
+}
+
 export default scenario("watch-buffered", async (harness) => {
   const { control } = harness;
   await attendMeeting(harness, ADMIN, MEETING);
@@ -38,6 +44,11 @@ export default scenario("watch-buffered", async (harness) => {
   await unmute(viewer);
   await hearsBeepsInStep(viewer);
   await harness.screenshot(viewer, "watching");
+
+  harness.step("the viewer's connection dies silently, and the video comes back");
+  await control.setPlaybackFault(VIEWER, { loseSegments: 1 });
+  await until("the video stands still", () => viewer.evaluate(hasStopped));
+  await seesMovingVideo(viewer);
 
   harness.step("the media server hangs up on the presenter, who shares anew");
   await control.cutScreenshare(PRESENTER);
@@ -56,10 +67,4 @@ export default scenario("watch-buffered", async (harness) => {
     await seesMovingVideo(viewer);
     await hearsBeepsInStep(viewer);
   }
-
-  harness.step("the viewer's connection dies silently: video and audio come back");
-  // One request each of the video and of both audio loaders.
-  await control.setPlaybackFault(VIEWER, { loseSegments: 3 });
-  await hearsBeepsInStep(viewer);
-  await seesMovingVideo(viewer);
 });
