@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { readFileSync } from "node:fs";
+import { createReadStream, readFileSync } from "node:fs";
 import { copyFile, mkdir } from "node:fs/promises";
 import { basename, join } from "node:path";
 import tailwindcss from "@tailwindcss/vite";
@@ -57,8 +57,16 @@ const FFMPEG_FILES = [
 
 const ffmpegFiles: Plugin = {
   name: "ffmpeg-files",
-  // Like the other public files, they belong to the application's build only.
-  apply: ({ publicDir }, { command }) => command === "build" && publicDir !== false,
+  // Like the other public files, they belong to the application only.
+  apply: ({ publicDir }) => publicDir !== false,
+  configureServer({ middlewares }) {
+    middlewares.use("/ffmpeg", (request, response, next) => {
+      const file = FFMPEG_FILES.find((path) => request.url === `/${basename(path)}`);
+      if (!file) return next();
+      response.setHeader("content-type", file.endsWith(".wasm") ? "application/wasm" : "text/javascript");
+      createReadStream(join(import.meta.dirname, "node_modules/@ffmpeg", file)).pipe(response);
+    });
+  },
   async writeBundle({ dir = "" }) {
     const folder = join(dir, "ffmpeg");
     await mkdir(folder, { recursive: true });

@@ -2,11 +2,12 @@ import { existsSync } from "node:fs";
 import { rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { developmentUserData } from "../local/build/buildForHost";
-import { buildWeb, projectRoot } from "../local/build/webBuild";
+import { openWebSources } from "../local/build/openWebSources";
+import { projectRoot } from "../local/build/webBuild";
 import { writeTestFilm } from "../local/media/testFilm";
 import { START_PATH } from "../local/service/core/htmlPage";
 import { startService } from "../local/service/startService";
-import { launchDesktop } from "../local/shell/launchDesktop";
+import { openDesktopWindow } from "./desktopWindow";
 
 const DEFAULT_PORT = 4400;
 const SAMPLE_FILM = join(projectRoot, "data", "sample-video.mp4");
@@ -51,15 +52,19 @@ async function end(code: number): Promise<void> {
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void end(0));
 
 try {
-  const webRoot = await buildWeb();
+  let sources: Awaited<ReturnType<typeof openWebSources>> | undefined;
   const service = await startService({
     port,
     dataDir: join(projectRoot, "data"),
-    webRoot,
+    webRoot: join(projectRoot, "web/public"),
+    openSources: async (server) => (sources = await openWebSources(server)),
     hasControls: false,
     rough: process.env.ROUGH,
   });
   closers.push(() => service.stop());
+  // Before the service, which waits until the pages' connections to this are closed.
+  closers.push(async () => sources?.close());
+  await sources?.warmUp();
 
   console.log(`\n  Start here: ${service.origin}${START_PATH}\n`);
   console.log(
@@ -75,21 +80,22 @@ try {
   const sampleFilm = writeSampleFilm().catch((error) => ending || console.error(`No sample video: ${error}`));
   closers.push(() => sampleFilm);
 
-  if (hasDisplay()) {
-    const desktop = launchDesktop({
+  if (hasDisplay() && sources) {
+    const options = {
       startUrl: service.origin,
       userDataDir: developmentUserData,
       headless: false,
       forPerson: true,
-    });
-    // Ctrl+C can come before the window is there.
-    closers.push(async () => (await desktop.catch(() => undefined))?.stop());
-    void (await desktop).exited.then((code) => {
+    };
+    const desktop = openDesktopWindow(options, sources.watcher, (code) => {
       if (ending) return;
       const how = code === 0 ? "was closed" : `has ended (${code === null ? "killed" : `exit code ${code}`})`;
       const given = process.env.PORT ? `PORT=${port} ` : "";
       console.log(`The desktop application ${how}. To open it again: ${given}npm run desktop`);
     });
+    // Ctrl+C can come before the window is there.
+    closers.push(async () => (await desktop.catch(() => undefined))?.stop());
+    await desktop;
     if (!ending) console.log("  The desktop window is open. Ctrl+C here ends everything.\n");
   } else {
     console.log(

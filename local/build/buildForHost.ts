@@ -18,8 +18,9 @@ export const hostModules = {
 
 let built: Promise<string> | undefined;
 
-/** Bundles the desktop application to run on Chromium; returns the script to start. */
-export function buildForHost(): Promise<string> {
+/** Bundles the desktop application to run on Chromium, once for each process; returns the script to start. */
+export function buildForHost({ isAnew = false } = {}): Promise<string> {
+  if (isAnew) built = undefined;
   built ??= buildDesktop({
     outDir: join(projectRoot, "build/desktop-on-chromium"),
     ...hostModules,

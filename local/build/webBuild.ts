@@ -61,7 +61,7 @@ async function dropOldBuilds(): Promise<void> {
 }
 
 /** What the pages use of the local service, which plays the vendors, too. */
-const LOCAL_SETTINGS = {
+export const LOCAL_SETTINGS = {
   // Analytics goes through the server that serves the page: the local service shows what would be reported.
   VITE_ANALYTICS_TOKEN: "local",
   VITE_SUPPORT_PAGE_URL: "/support",
@@ -73,7 +73,7 @@ const LOCAL_SETTINGS = {
 };
 
 /** Builds read the process's environment, so a process builds either for the local service or for a real one. */
-function setDefaults(settings: Record<string, string>): void {
+export function setDefaults(settings: Record<string, string>): void {
   for (const [name, value] of Object.entries(settings)) process.env[name] ??= value;
 }
 

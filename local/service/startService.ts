@@ -1,3 +1,4 @@
+import type { Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { startBucket } from "../bucket/startBucket";
@@ -38,7 +39,7 @@ import { openMeetings } from "./meeting/meetingArea";
 import { meetingRoutes } from "./meeting/meetingRoutes";
 import { seatRoutes } from "./meeting/seatRoutes";
 import { helpPage } from "./pages/helpPage";
-import { servePages } from "./pages/servePages";
+import { type SourcePages, servePages } from "./pages/servePages";
 import { type StartPage, startPage } from "./pages/startPage";
 import { openClientGrants } from "./people/clientGrants";
 import { openEmailCodes } from "./people/emailCodes";
@@ -78,8 +79,9 @@ export interface ServiceOptions {
   port: number;
   /** People, sessions, workspaces and mail are kept here. */
   dataDir: string;
-  /** The built application. */
+  /** The built application, or its public files only when it comes from `openSources`. */
   webRoot: string;
+  openSources?: (server: Server) => Promise<SourcePages>;
   /** Pages made for scenarios. */
   scenarioRoot?: string;
   /** Left running, so that live video goes on over a restart. Without it, the service has one of its own. */
@@ -251,6 +253,7 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   if (options.hasControls ?? true) controlRoutes(app, service);
   await servePages(app, {
     webRoot: options.webRoot,
+    sources: await options.openSources?.(app.server),
     scenarioRoot: options.scenarioRoot,
     publishedBuildId: () => service.publishedBuildId,
     headScript: keySystemScript,

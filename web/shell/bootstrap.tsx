@@ -1,3 +1,4 @@
+import { Fragment, StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { createBrowserRouter } from "react-router";
 import { mixpanelService } from "../analytics/service";
@@ -20,7 +21,13 @@ stripHashParams();
 const root = document.getElementById("root");
 if (!root) throw new Error("The page has no element to mount in");
 followTranslations();
-createRoot(root).render(<App router={router} />);
+// While one works on the code, React repeats renders and effects, so that those that can't bear it show.
+const Mode = import.meta.env.DEV ? StrictMode : Fragment;
+createRoot(root).render(
+  <Mode>
+    <App router={router} />
+  </Mode>,
+);
 void mixpanelService.init(settings.analyticsToken);
 
 void bootLoader.settled.then(probeWebglWhenIdle);

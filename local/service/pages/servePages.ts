@@ -1,12 +1,23 @@
 import { readFile, stat } from "node:fs/promises";
+import type { IncomingMessage, ServerResponse } from "node:http";
 import { join, normalize, sep } from "node:path";
 import fastifyStatic from "@fastify/static";
 import type { FastifyInstance, FastifyReply, FastifyRequest } from "fastify";
 import { notFound } from "../core/refusal";
 
+/** The application straight from its sources, in place of a build. */
+export interface SourcePages {
+  /** Returns the page that loads them. */
+  html(): Promise<string>;
+  /** Everything below these paths is theirs. */
+  paths: readonly string[];
+  answer(request: IncomingMessage, response: ServerResponse): void;
+}
+
 interface Pages {
-  /** The built application. */
+  /** The built application, or its public files only when it comes from `sources`. */
   webRoot: string;
+  sources?: SourcePages;
   /** Pages made for scenarios, under "/scenarios/". */
   scenarioRoot?: string;
   /** The build id reported to the application as published, when it differs from the one served. */
@@ -18,7 +29,7 @@ interface Pages {
 const MEDIA_PATH = /^\/(dam|dam-byos3|out|mediamtx|forensic)\//;
 
 export async function servePages(app: FastifyInstance, pages: Pages) {
-  const { webRoot, scenarioRoot, publishedBuildId, headScript } = pages;
+  const { webRoot, sources, scenarioRoot, publishedBuildId, headScript } = pages;
   await app.register(fastifyStatic, { root: webRoot, serve: false, preCompressed: true });
 
   app.get("/version.json", async (_request, reply) => {
@@ -29,6 +40,10 @@ export async function servePages(app: FastifyInstance, pages: Pages) {
   async function send(reply: FastifyReply, root: string, file: string) {
     if (!file.endsWith(".html")) return sendFile(reply, root, file);
     const page = await readFile(join(root, file), "utf8").catch(() => Promise.reject(notFound()));
+    return sendPage(reply, page);
+  }
+
+  async function sendPage(reply: FastifyReply, page: string) {
     const script = `<script>${await headScript(reply.request)}</script>`;
     return reply
       .header("cache-control", "no-cache")
@@ -45,11 +60,15 @@ export async function servePages(app: FastifyInstance, pages: Pages) {
       if (file === undefined) throw notFound("There is no such scenario page.");
       return send(reply, scenarioRoot, file);
     }
+    if (sources?.paths.some((folder) => path.startsWith(folder))) {
+      reply.hijack();
+      return sources.answer(request.raw, reply.raw);
+    }
     const file = await fileBelow(webRoot, path);
     if (file !== undefined) return send(reply, webRoot, file);
     // Serving the HTML page for a missing script would fail later and far less clearly.
     if (/^\/(assets|ffmpeg)\//.test(path) || MEDIA_PATH.test(path)) throw notFound();
-    return send(reply, webRoot, "index.html");
+    return sources ? sendPage(reply, await sources.html()) : send(reply, webRoot, "index.html");
   });
 }
 

@@ -1,0 +1,52 @@
+import { readFile } from "node:fs/promises";
+import type { Server } from "node:http";
+import { join } from "node:path";
+import react from "@vitejs/plugin-react";
+import { createServer } from "vite";
+import { LOCAL_SETTINGS, projectRoot, setDefaults } from "./webBuild";
+
+/** Apart from the pages' own paths, which bear the names of some source folders. */
+const BASE = "/sources/";
+
+const FIRST_OPENED = [
+  "/shell/entry.ts",
+  "/shell/bootstrap.tsx",
+  "/meeting/MeetingRoomPage.tsx",
+  "/presenter/DesktopPage.tsx",
+];
+
+/** Serves the pages without a build, and puts each saved change on those that are open. */
+export async function openWebSources(server: Server) {
+  setDefaults(LOCAL_SETTINGS);
+  const webFolder = join(projectRoot, "web");
+  const vite = await createServer({
+    configFile: join(projectRoot, "vite.config.ts"),
+    base: BASE,
+    appType: "custom",
+    logLevel: "warn",
+    plugins: [react()],
+    // The id that the service names when there is no build.
+    define: { __BUILD_ID__: JSON.stringify("dev") },
+    server: {
+      middlewareMode: true,
+      hmr: { server },
+      // Not all of the project: `data/` holds people's sessions.
+      fs: { allow: ["web", "src/shared", "node_modules"].map((folder) => join(projectRoot, folder)) },
+    },
+    // A package that is only found later would reload the pages.
+    optimizeDeps: { entries: ["index.html", "**/*.worker.ts"] },
+  });
+  return {
+    watcher: vite.watcher,
+    paths: [BASE, "/ffmpeg/"],
+    html: async () =>
+      vite.transformIndexHtml("/index.html", await readFile(join(webFolder, "index.html"), "utf8")),
+    answer: vite.middlewares,
+    /** The first page would otherwise wait for the compiler. */
+    async warmUp() {
+      await Promise.all(FIRST_OPENED.map((path) => vite.warmupRequest(path)));
+      await vite.waitForRequestsIdle();
+    },
+    close: () => vite.close(),
+  };
+}
