@@ -21,7 +21,8 @@ export default scenario("console", async (harness) => {
   const switches = join(userDataDir, "engine-switches.json");
   await writeFile(join(userDataDir, "advanced-mode.json"), `{"enabled":true,"features":["premiere"]}`);
   await writeFile(switches, `{"premiere":true}`);
-  const env = { DISPLAY: display.name, ENGINE_SWITCHES: switches };
+  const crashReports = `${harness.origin.replace("://", "://local@")}/1`;
+  const env = { DISPLAY: display.name, ENGINE_SWITCHES: switches, DESKTOP_SENTRY_DSN: crashReports };
   const desktop = await harness.desktop({ userDataDir, headless: true, env });
   const page = await desktop.page();
   harness.watch(page);
@@ -84,8 +85,26 @@ export default scenario("console", async (harness) => {
   await button("Present your screen").click();
   await button("Storyboard").click();
   await button("Select").click();
+  await page.getByRole("switch", { name: "Text watermark" }).click();
+  await page.getByLabel("Custom text").fill("Property of Northlight");
   await button("Start presenting").click();
   await button("Stop presenting").waitFor();
+
+  harness.step("the engine fails: the crash report names no file, no window and no watermark");
+  await page.evaluate(async () => {
+    await window.desktopAPI?.streaming.selectFileSource("/films/Long Shore R4.mov");
+    await window.desktopAPI?.streaming.setWatermark("Property of Northlight", 0.5, 0.85);
+  });
+  await writeFile(switches, `{"premiere":"fails"}`);
+  await button("Present Premiere").click();
+  const report = await until("a crash report", async () => {
+    const reports = (await harness.control.listTelemetry("crash")).map((one) => JSON.stringify(one));
+    return reports.find((one) => one.includes("The editing program does not respond"));
+  });
+  assert.match(desktop.log, /Long Shore.*Northlight/s);
+  assert.doesNotMatch(report, /Long Shore|Storyboard|Northlight/);
+  await writeFile(switches, `{"premiere":true}`);
+  await button("OK").click();
 
   harness.step("DRM switched on while she is live holds from the next presentation, and the console says so");
   await page.getByRole("switch", { name: "DRM" }).click();

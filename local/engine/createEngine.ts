@@ -226,7 +226,7 @@ export function createEngine(): Omit<
       const chosen = chooseFile(filePath);
       return chosen !== undefined && present(chosen);
     },
-    selectPremiereSource: () => switches.premiere() && present(choosePremiere()),
+    selectPremiereSource: () => switches.reachPremiere() && present(choosePremiere()),
     checkPremiereSource: () => switches.premiere(),
     clearSource: () => present(NO_SOURCE),
 

@@ -3,7 +3,7 @@ import type { BlockedProcessState } from "../../src/shared/desktopApi";
 
 interface Switches {
   /** Whether the editing program's output can be picked. */
-  premiere?: boolean;
+  premiere?: boolean | "fails";
   /** Names of running programs that forbid capture. */
   blocked?: string[];
 }
@@ -33,5 +33,10 @@ export function watchSwitches(onBlockedChange: (state: BlockedProcessState) => v
       onBlockedChange(state);
     });
   }
-  return { blocked, premiere: () => read().premiere === true };
+  const premiere = () => Boolean(read().premiere);
+  const reachPremiere = () => {
+    if (read().premiere === "fails") throw new Error("The editing program does not respond");
+    return premiere();
+  };
+  return { blocked, premiere, reachPremiere };
 }
