@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { assert, until } from "./support/expect";
 import { median } from "./support/median";
 import { attendMeeting, openMeeting } from "./support/meetingPeople";
+import { followSafariRules, setAutoplayRule } from "./support/safariRules";
 import { scenario } from "./support/scenario";
 import { installClockReader, openBareSharer, readBeepDelays } from "./support/sharedClock";
 import { seesMovingVideo } from "./support/shownFrames";
@@ -29,6 +30,19 @@ async function hasStopped(): Promise<boolean> {
   return video !== null && !video.paused && video.readyState < HTMLMediaElement.HAVE_FUTURE_DATA;
 }
 
+const isMuted = (page: Page) => page.evaluate(() => document.querySelector("video")?.muted);
+
+/** What needs a gesture for its sound starts without it, and the button says so. */
+async function playsUntilClickSilently(page: Page): Promise<void> {
+  await page.getByRole("button", { name: "Unmute" }).waitFor({ state: "attached" });
+  await seesMovingVideo(page);
+  assert.equal(await isMuted(page), true);
+  await page.mouse.click(600, 400);
+  await until("the click brings the sound back", async () => !(await isMuted(page)));
+  await seesMovingVideo(page);
+  assert.equal(await isMuted(page), false);
+}
+
 export default scenario("watch-buffered", async (harness) => {
   const { control } = harness;
   await attendMeeting(harness, ADMIN, MEETING);
@@ -36,7 +50,11 @@ export default scenario("watch-buffered", async (harness) => {
   const sharer = await openBareSharer(harness, PRESENTER, MEETING);
   const viewer = await openMeeting(harness, VIEWER, MEETING);
   await viewer.context().addInitScript(installClockReader);
-  await viewer.evaluate(installClockReader);
+  await followSafariRules(viewer);
+  const presentFile = async (rate: "25" | "29.97") => {
+    await control.presentSample(MEETING, rate);
+    await control.controlSample({ action: "play" });
+  };
 
   harness.step("a screen is shared through the buffer; the meeting sees and hears it");
   await sharer.share({}, SIZE);
@@ -50,12 +68,18 @@ export default scenario("watch-buffered", async (harness) => {
   await until("the video stands still", () => viewer.evaluate(hasStopped));
   await seesMovingVideo(viewer);
 
+  harness.step("headphones are taken out, which pauses the share: it goes on without its sound");
+  await viewer.evaluate(() => document.querySelector("video")?.pause());
+  await seesMovingVideo(viewer);
+  assert.equal(await isMuted(viewer), true);
+  await unmute(viewer);
+
   harness.step("the media server hangs up on the presenter, who shares anew");
   await control.cutScreenshare(PRESENTER);
   await viewer.getByText(/No active presentations|Loading remote stream/).waitFor();
   await harness.screenshot(viewer, "cut-off");
   const { seat } = await sharer.share({}, SIZE);
-  await seesMovingVideo(viewer);
+  await playsUntilClickSilently(viewer);
 
   harness.step("both audio bridges play the beep in step with its frame");
   await attendMeeting(harness, VIEWER, MEETING);
@@ -67,4 +91,23 @@ export default scenario("watch-buffered", async (harness) => {
     await seesMovingVideo(viewer);
     await hearsBeepsInStep(viewer);
   }
+  await sharer.stop();
+
+  harness.step("two files in a row, the sound on");
+  await presentFile("25");
+  await viewer.goto(`/web/meeting/${MEETING}`);
+  await seesMovingVideo(viewer);
+  await unmute(viewer);
+  await presentFile("29.97");
+  await playsUntilClickSilently(viewer);
+
+  harness.step("a browser that starts nothing by itself: the next file asks for a tap");
+  await setAutoplayRule(viewer, "nothing");
+  await presentFile("25");
+  const cover = viewer.getByRole("button", { name: "Tap to play video" });
+  await cover.waitFor();
+  await harness.screenshot(viewer, "tap-to-play");
+  await cover.click();
+  await cover.waitFor({ state: "detached" });
+  await seesMovingVideo(viewer);
 });

@@ -117,10 +117,6 @@ export const watchBlockAtom = atom<WatchBlock | null>(null);
 /** Incremented by each "Try again": the active room's client resets its backoff and retries. */
 export const watchRetryNonceAtom = atom(0);
 
-/** From 0 to 1. */
-export const volumeAtom = atom(0);
-export const mutedAtom = atom(true);
-
 const newVersion = () => Math.random().toString(36).slice(2, 8).padEnd(6, "0");
 
 /** Another value whenever the set of viewing clients has changed: the clients themselves are no state. */

@@ -1,8 +1,8 @@
 import { memo, type Ref, useRef } from "react";
 import type { RoomWatermark, StreamEntry } from "../../realtime/events/streams";
-import { mutedAtom } from "../../stores/meetingRoomState";
 import { useAtomValue } from "../../stores/sharedStore";
 import { STREAM_KINDS } from "../../stores/streamKinds";
+import { mutedAtom } from "../../stores/viewerSound";
 import { useOnDemand } from "../../ui/onDemand";
 import type { DrawingTool } from "../annotations/useDrawingControls";
 import { JanusViewerClient } from "../live/janusViewerClient";

@@ -1,6 +1,6 @@
 import { type RefObject, useEffect } from "react";
-import { mutedAtom, volumeAtom } from "../../stores/meetingRoomState";
 import { useAtomValue } from "../../stores/sharedStore";
+import { mutedAtom, volumeAtom } from "../../stores/viewerSound";
 
 interface MediaVolumeSyncProps {
   videoRef: RefObject<HTMLMediaElement | null>;

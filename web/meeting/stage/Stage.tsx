@@ -155,6 +155,12 @@ export function Stage({
           isUnderStrip={canPinStream && showOverlay && drawTool === null}
         />
       )}
+      {source.needsGesture && !hasFailed && (
+        <TapToPlayCover
+          isTransparent={hasPicture}
+          onTap={() => void videoRef.current?.play().catch(() => {})}
+        />
+      )}
       {buffering && hasPicture && !hasFailed && (
         <StageCover
           text="Buffering, please wait…"
@@ -164,6 +170,7 @@ export function Stage({
         />
       )}
       {state === "loading" &&
+        !source.needsGesture &&
         (needsTap ? (
           <TapToPlayCover onTap={() => void playOnTap()} />
         ) : (

@@ -54,6 +54,8 @@ export interface StageSource {
   /** The view or the notice says why; no cover goes over it. */
   hasFailed: boolean;
   buffering: Buffering | null;
+  /** The room plays, but the browser waits for the viewer's tap. */
+  needsGesture?: boolean;
   /** For a source that reconnects often and quickly. */
   coverDelayMs?: number;
   /** The room has paused it. */

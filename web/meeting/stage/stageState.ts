@@ -8,12 +8,14 @@ export interface StageFacts {
   hasFailed: boolean;
   hasPicture: boolean;
   buffering: Buffering | null;
+  needsGesture?: boolean;
 }
 
-export function decideStageState({ isBlocked, hasFailed, hasPicture, buffering }: StageFacts): StageState {
+export function decideStageState(facts: StageFacts): StageState {
+  const { isBlocked, hasFailed, hasPicture, buffering, needsGesture } = facts;
   if (isBlocked) return "blocked";
   if (hasFailed) return "stalled";
   if (!hasPicture) return "loading";
-  if (!buffering) return "playing";
+  if (!buffering) return needsGesture ? "stalled" : "playing";
   return buffering.isSeeking ? "seeking" : "stalled";
 }

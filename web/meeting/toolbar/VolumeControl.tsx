@@ -2,8 +2,8 @@ import { useEffect, useRef, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { hasWebKitMediaKeys, isIOS, isVolumeFixed } from "../../platform/platform";
-import { mutedAtom, volumeAtom } from "../../stores/meetingRoomState";
 import { useAtom } from "../../stores/sharedStore";
+import { mutedAtom, volumeAtom } from "../../stores/viewerSound";
 import { PlayerVolumeControl, type PlayerVolumeControlProps } from "../../ui/PlayerVolumeControl";
 
 const DEFAULT_RESTORE_VOLUME = 0.5;

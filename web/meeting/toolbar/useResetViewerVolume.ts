@@ -1,6 +1,6 @@
 import { useLayoutEffect } from "react";
-import { mutedAtom, volumeAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
+import { mutedAtom, volumeAtom } from "../../stores/viewerSound";
 
 /** Every visit to a meeting starts muted: browsers refuse to play audio before the first click. */
 export function useResetViewerVolume(): void {

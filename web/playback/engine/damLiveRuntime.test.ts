@@ -8,6 +8,7 @@ import type { PlaybackRecord, PlaybackRecordCommand } from "../../realtime/event
 import { heldRoomAtom } from "../../stores/activityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { announceUploadComplete } from "../../stores/uploadComplete";
+import { mutedAtom } from "../../stores/viewerSound";
 import { DAMClient, type DAMStreamData } from "../sync/damClient";
 import { recordPositionAt } from "../sync/playbackRecord";
 import { PlaybackRecordChannel } from "../sync/playbackRecordChannel";
@@ -415,8 +416,8 @@ test("a directly played file seeks without a segmenter", async () => {
   expect(video.frame).toBe(750);
 });
 
-test("a screenshare is started but never positioned", async () => {
-  const { video, hls } = await joinRoom({
+const joinScreenshare = () =>
+  joinRoom({
     live: true,
     data: {
       damType: "mediamtx",
@@ -426,7 +427,36 @@ test("a screenshare is started but never positioned", async () => {
       duration: 0,
     },
   });
+
+test("a screenshare is started but never positioned", async () => {
+  const { video, hls } = await joinScreenshare();
   expect([video.paused, video.seeks, hls.startLoad.mock.calls]).toEqual([false, [], []]);
+});
+
+test("a screenshare that the system pauses plays on without its sound, one that is loaded anew with it", async () => {
+  sharedStore.set(mutedAtom, false);
+  const { video } = await joinScreenshare();
+  video.paused = true;
+  video.fire("emptied", "durationchange", "canplay");
+  await wait(300);
+  expect([video.paused, video.muted]).toEqual([false, false]);
+  // Without the time update that by chance comes first.
+  video.paused = true;
+  video.fire("pause");
+  await wait(300);
+  expect([video.paused, video.muted, sharedStore.get(mutedAtom)]).toEqual([false, true, true]);
+});
+
+test("a file that the browser doesn't start asks for a gesture, until it plays", async () => {
+  const { room, video } = await joinRoom();
+  video.mayPlay = false;
+  room.run({ action: "play" });
+  await wait(1000);
+  expect(shown()).toMatchObject({ isPlaying: true, needsGesture: true });
+  video.mayPlay = true;
+  await video.play();
+  await wait(300);
+  expect(shown()).toMatchObject({ isPlaying: true, needsGesture: false });
 });
 
 describe("a MediaPackage channel", () => {

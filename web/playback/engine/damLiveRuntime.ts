@@ -131,6 +131,7 @@ export class DamLiveRuntime {
       view: playbackView(engine.state),
       elementLoading: element.seeking || this.isEmptied,
       areFramesStalled: this.stalls.isStalled,
+      needsGesture: engine.needsGesture,
       isNativeHls: deps.isNativeHls(),
       playerAssetId: deps.options().playerAssetId(),
       displayTime: this.playbarClock.read({
@@ -305,6 +306,7 @@ export class DamLiveRuntime {
       pausePosition: () =>
         tracker.pressPosition(recentPressStamp()) ?? tracker.pausePositionAt(performance.now(), element),
       holdDriftCorrection: () => this.stallWatcher?.playPending() ?? false,
+      onNeedsGestureChange: () => this.status.publish(),
     });
   }
 

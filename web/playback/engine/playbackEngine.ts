@@ -2,6 +2,7 @@ import { listen } from "../../lib/listen";
 import { isPositiveNumber } from "../../lib/numbers";
 import { isWebKitNotChrome } from "../../platform/platform";
 import { type ProgressiveSeek, SeekSupersededError } from "../../stores/progressiveSeek";
+import { isPlayRefusal, mute, playMedia } from "../../stores/viewerSound";
 import { DamType, PlaybackMode } from "../../stores/vocabulary";
 import { isDrivenByNativeFairplay } from "../player/fairplay/webkitElement";
 import { lastBufferedEnd, ReadyState } from "../sync/bufferedRanges";
@@ -65,6 +66,7 @@ export interface PlaybackEngineDeps {
   /** The element time to pause on. */
   pausePosition(): number;
   holdDriftCorrection(): boolean;
+  onNeedsGestureChange(): void;
 }
 
 /** Binds the playback reducer to one element: runs its effects, and turns element events into commands. */
@@ -79,6 +81,10 @@ export class PlaybackEngine {
   private deadline: { seek: EngineSeek; timer?: ReturnType<typeof setTimeout> } | undefined;
   private readonly eventHolds = new Set<object>();
   private isPlayPending = false;
+  /** Since the element has its source. */
+  private hasPlayed = false;
+  /** The browser plays nothing before the viewer's next gesture, as in iOS's Low Power Mode. */
+  needsGesture = false;
   private isDisposed = false;
 
   constructor(
@@ -99,6 +105,9 @@ export class PlaybackEngine {
       hold: deps.holdDriftCorrection,
     });
     this.stopListening = listen(element, {
+      emptied: () => {
+        this.hasPlayed = false;
+      },
       mediaoffsetchange: (event) => {
         // Keeps the same file position on screen.
         const { previous } = (event as CustomEvent<{ previous: number }>).detail;
@@ -202,7 +211,7 @@ export class PlaybackEngine {
     const { element, deps } = this;
     switch (effect.e) {
       case "video.play":
-        void this.player.play();
+        void this.play();
         break;
       case "video.pause":
         this.pauseElement();
@@ -315,8 +324,26 @@ export class PlaybackEngine {
       const position = this.deps.isPublisher() && shown > 0 ? shown : startPosition;
       this.deps.recreateHls(assetToElementTime(element, position), { cacheBust: true });
     }
-    if (play) void this.player.play();
+    if (play) void this.play();
     else this.pauseElement();
+  }
+
+  private async play(): Promise<void> {
+    // Whoever takes out headphones doesn't want the loudspeaker.
+    if (this.isInterruptedShare()) mute(this.element);
+    this.noteRefusal(await playMedia(this.element).then(() => false, isPlayRefusal));
+  }
+
+  /** Nobody can pause a screenshare: it was the system, for a media key or headphones that were taken out. */
+  private isInterruptedShare(): boolean {
+    const { paused, ended } = this.element;
+    return this.isScreenshare() && this.hasPlayed && paused && !ended && !document.hidden;
+  }
+
+  private noteRefusal(needsGesture: boolean): void {
+    if (needsGesture === this.needsGesture || this.isDisposed) return;
+    this.needsGesture = needsGesture;
+    this.deps.onNeedsGestureChange();
   }
 
   private async forceDecode(): Promise<void> {
@@ -337,13 +364,18 @@ export class PlaybackEngine {
     } else if (type === "ended") {
       this.dispatch({ t: "end" });
     }
+    if (type === "playing") {
+      this.hasPlayed = true;
+      this.noteRefusal(false);
+    }
     // The native FairPlay path plays, pauses and reports buffering by itself.
     if (this.deps.isNativeHls()) return;
     if (type === "play" || type === "pause") {
       // Events are queued: one that the element has already left behind must not undo the newer intent.
       const isCurrent = snapshot.paused === (type === "pause");
       if (isCurrent && this.eventHolds.size === 0) {
-        this.dispatch({ t: type === "play" ? "elementPlay" : "elementPause" });
+        if (this.isInterruptedShare()) void this.play();
+        else this.dispatch({ t: type === "play" ? "elementPlay" : "elementPause" });
       }
     } else if (type === "waiting") {
       this.dispatch({ t: "elementBuffering", on: true });
@@ -426,8 +458,10 @@ export class PlaybackEngine {
     }
     // The last time update comes before the pause event of the end, and playing then would start over.
     if (!element.paused || element.ended) return;
-    this.isPlayPending = true;
-    void this.player.play().then(() => {
+    const attempt = this.play();
+    // During a phone call the element stays paused, and the browser may never answer.
+    this.isPlayPending = !element.paused;
+    void attempt.then(() => {
       this.isPlayPending = false;
       if (!this.state.intent.play && !this.isDisposed) this.enforceIntent();
     });

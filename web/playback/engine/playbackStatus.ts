@@ -12,6 +12,7 @@ export interface PlaybackStatus {
   elementLoading: boolean;
   /** The picture stands still although the room plays. */
   areFramesStalled: boolean;
+  needsGesture: boolean;
   isNativeHls: boolean;
   playerAssetId: string | undefined;
   displayTime: number;
@@ -61,6 +62,7 @@ export class PlaybackStatusPublisher {
       : {
           ...common,
           isPlaying: view.displayIntentPlay,
+          needsGesture: status.needsGesture && view.displayIntentPlay,
           isBuffering: this.buffering.value,
           isSeekLoading: this.isSeekLoading,
           controlsDisabled: this.controlsDisabled.value,

@@ -62,6 +62,8 @@ export interface BufferedPlaybackState extends FilePlaybackState {
   ingestPending: boolean;
   /** The picture stands still although the room plays. */
   areFramesStalled?: boolean;
+  /** The browser starts the file only when the viewer taps it. */
+  needsGesture?: boolean;
   servedDuration?: number;
   /** The asset that the player has loaded, which lags behind the client's during a source change. */
   playerAssetId?: string;

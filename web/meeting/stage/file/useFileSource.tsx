@@ -77,6 +77,7 @@ export function useFileSource(input: StageSourceInput<DAMClient>): StageSource {
     hasPicture,
     hasFailed: record !== null && hasFailed,
     buffering: isBuffering ? { isSeeking, isIngesting } : null,
+    needsGesture: state?.needsGesture,
     coverDelayMs: damType === DamType.MEDIAMTX ? SCREENSHARE_COVER_DELAY_MS : 0,
     isPaused: state?.isPlaying === false,
     annotatedFile: { assetId, isProtected: client !== null && isProtectedFile(client.getDAMStreamData()) },

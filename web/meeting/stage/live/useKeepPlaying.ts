@@ -1,5 +1,5 @@
 import { type RefObject, useEffect } from "react";
-import { playMedia } from "../../../lib/playMedia";
+import { playMedia } from "../../../stores/viewerSound";
 
 const play = (video: HTMLVideoElement) => void playMedia(video).catch(() => {});
 

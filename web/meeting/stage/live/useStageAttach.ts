@@ -1,5 +1,5 @@
 import { type RefObject, useLayoutEffect, useRef, useState } from "react";
-import { playMedia } from "../../../lib/playMedia";
+import { playMedia } from "../../../stores/viewerSound";
 
 interface StageAttachInput {
   videoRef: RefObject<HTMLVideoElement | null>;

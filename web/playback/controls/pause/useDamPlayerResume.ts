@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent } from "react";
+import { playMedia } from "../../../stores/viewerSound";
 import { DamType } from "../../../stores/vocabulary";
 import type { DAMClient } from "../../sync/damClient";
 import { copyElementToCanvas } from "./copyFrameToCanvas";
@@ -25,7 +26,7 @@ export function useDamPlayerResume(input: DamPlayerResumeInput): void {
     const listening = new AbortController();
     const { signal } = listening;
     const resume = () => {
-      if (isRoomPlaying()) video.play().catch(() => {});
+      if (isRoomPlaying()) playMedia(video).catch(() => {});
     };
     const onFullScreenEnd = () => {
       resume();

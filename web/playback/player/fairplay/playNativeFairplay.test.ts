@@ -22,6 +22,8 @@ interface Options {
   certificateStatus?: number;
   device?: string;
   damType?: string;
+  /** The room plays. */
+  playing?: boolean;
 }
 
 /** Safari's element and key interface, in a room that is paused at 12 s. */
@@ -30,6 +32,7 @@ async function safari({
   certificateStatus = 200,
   device = "Macintosh",
   damType = "local",
+  playing = false,
 }: Options) {
   const seen = {
     licenseUrls: [] as string[],
@@ -79,7 +82,7 @@ async function safari({
     client,
     context: { roomId: "7", damType, assetId: "a" },
     fairplay: { licenseUrl: "l", certificateUrl: "/certificate" },
-    roomPlayhead: () => ({ position: 12, playing: false }),
+    roomPlayhead: () => ({ position: 12, playing }),
     ignoreElementEvents() {
       seen.isIgnored = true;
       return () => {
@@ -167,6 +170,17 @@ test("Safari shows the file only once it rests at the room's position", async ()
   fire("seeked");
   expect([video.paused, seen.shown]).toEqual([true, 1]);
   expect(sharedStore.get(damPlaybackStateAtom)).toMatchObject({ isBuffering: false, isPlaying: false });
+});
+
+test.each([
+  ["a screenshare goes on without its sound", "mediamtx", [false, true]],
+  ["a file stays paused", "local", [true, false]],
+])("when the system pauses the element, %s", async (_rule, damType, expected) => {
+  const { video, fire } = await safari({ damType, playing: true });
+  fire("playing");
+  video.pause();
+  fire("pause");
+  expect([video.paused, video.muted]).toEqual(expected);
 });
 
 test.each<[rule: string, Options, code: number, reloads: number, mediaKeys: number]>([

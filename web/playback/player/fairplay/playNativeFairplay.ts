@@ -3,10 +3,15 @@ import { delay } from "../../../lib/delay";
 import { isPositiveNumber } from "../../../lib/numbers";
 import type { DrmConfig } from "../../../realtime/events/files";
 import { sharedStore } from "../../../stores/sharedStore";
+import { isPlayRefusal, mute, playMedia } from "../../../stores/viewerSound";
 import { DamType } from "../../../stores/vocabulary";
 import { ReadyState } from "../../sync/bufferedRanges";
 import type { DAMClient } from "../../sync/damClient";
-import { damDisplayTimeAtom, damPlaybackStateAtom } from "../../sync/playbackState";
+import {
+  type BufferedPlaybackState,
+  damDisplayTimeAtom,
+  damPlaybackStateAtom,
+} from "../../sync/playbackState";
 import { setMediaOffset } from "../../sync/timeMapping";
 import { licenseBindingFor, licenseUrlWithKid, uncachedCertificateUrl } from "../drm/license";
 import type { PlaybackContext } from "../qos/playbackSession";
@@ -109,7 +114,14 @@ abstract class NativeFairplayPath {
       onKeySystemFailed: deps.onKeySystemFailed,
     });
     this.on("waiting", () => this.publish({ isBuffering: true }));
-    this.on("pause", () => this.publish({ isPlaying: false }));
+    this.on("playing", () => this.publish({ needsGesture: false }));
+    this.on("pause", () => {
+      this.publish({ isPlaying: false });
+      // A screenshare is paused only by the system, as when headphones are taken out.
+      if (this.isFile || !video.paused || video.ended || document.hidden || !this.roomPlays()) return;
+      mute(video);
+      this.play();
+    });
     this.on("timeupdate", () => sharedStore.set(damDisplayTimeAtom, video.currentTime));
     this.on("durationchange", () => this.noteDuration());
     this.listen();
@@ -128,13 +140,15 @@ abstract class NativeFairplayPath {
   }
 
   protected play(onPlaying?: () => unknown): void {
-    this.video.play().then(
+    playMedia(this.video).then(
       () => this.signal.aborted || onPlaying?.(),
-      () => {},
+      (error) => {
+        if (isPlayRefusal(error) && !this.signal.aborted) this.publish({ needsGesture: true });
+      },
     );
   }
 
-  protected publish(change: { isBuffering?: boolean; isPlaying?: boolean }): void {
+  protected publish(change: Partial<BufferedPlaybackState>): void {
     const { roomId } = this.deps.client;
     sharedStore.set(damPlaybackStateAtom, (state) =>
       state?.roomId === roomId ? { ...state, ...change } : state,

@@ -13,6 +13,9 @@ export class SimulatedVideo extends EventTarget {
   readonly seeks: number[] = [];
   duration = 60;
   paused = true;
+  muted = false;
+  /** False makes every start fail, as in iOS's Low Power Mode until the viewer taps. */
+  mayPlay = true;
   seeking = false;
   readyState = 4;
   ranges: TimeRange[] = [[0, 60]];
@@ -78,6 +81,7 @@ export class SimulatedVideo extends EventTarget {
   }
 
   async play(): Promise<void> {
+    if (!this.mayPlay) throw new DOMException("", "NotAllowedError");
     if (this.ended) this.currentTime = 0;
     if (!this.paused) return;
     this.paused = false;
