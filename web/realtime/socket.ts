@@ -95,6 +95,13 @@ export function disconnectWebSocket(): void {
   channel.disconnect();
 }
 
+/** For a connection that may have died in silence. The client opens it again by itself. */
+export function renewWebSocket(): void {
+  const socket = channel.socket();
+  // An engine that is closed while it opens is given up only after 20 s.
+  if (socket?.connected) socket.io.engine.close();
+}
+
 export const getSocket = (): ServiceSocket | null => channel.socket();
 export const getSocketId = (): string | null => channel.socket()?.id ?? null;
 /** @public */

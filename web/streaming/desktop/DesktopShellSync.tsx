@@ -4,6 +4,7 @@ import { usePublishTelemetryListener } from "../../analytics/usePublishTelemetry
 import { gaConfigApi } from "../../api/gaConfigApi";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { usePublisherHeartbeat } from "../../realtime/publisherHeartbeat";
+import { renewWebSocket } from "../../realtime/socket";
 import { isJanusPublishingAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { atom, useAtomValue } from "../../stores/sharedStore";
@@ -32,7 +33,10 @@ export function useDesktopShellSync(): void {
     if (!bridge) return;
     void gaConfigApi.getGaConfig();
     resendPublisherReadyOnReconnect();
-    return followShell(bridge, { endLostPublish: () => streaming.stopStreaming("connection-lost") });
+    return followShell(bridge, {
+      endLostPublish: () => streaming.stopStreaming("connection-lost"),
+      renewConnection: renewWebSocket,
+    });
   }, []);
 
   useEffect(() => {

@@ -104,7 +104,7 @@ it.each<[reason: JanusConnectionLost["reason"], when: string, doing: () => void,
 ])("the gateway is lost (%s) %s", (reason, _when, doing, ends) => {
   const shell = fakeShell();
   const endLostPublish = vi.fn(async () => {});
-  const end = followShell(shell.bridge, { endLostPublish });
+  const end = followShell(shell.bridge, { endLostPublish, renewConnection: nothing });
   doing();
   shell.lose({ reason, message: "gone" });
   expect(endLostPublish).toHaveBeenCalledTimes(ends ? 1 : 0);
@@ -118,14 +118,14 @@ it.each<[page: string, chosen: SelectedSource | null, ended: string[]]>([
 ])("a page %s", (_page, chosen, ended) => {
   streamingStoreActions.setSelectedSource(chosen);
   const shell = fakeShell();
-  followShell(shell.bridge, { endLostPublish: async () => {} })();
+  followShell(shell.bridge, { endLostPublish: async () => {}, renewConnection: nothing })();
   expect(shell.ended).toEqual(ended);
   streamingStoreActions.setSelectedSource(null);
 });
 
 it("keeps a text watermark that was typed before the shell's state is known", async () => {
   streamingStoreActions.setWatermark("Reel 3");
-  const end = followShell(fakeShell().bridge, { endLostPublish: async () => {} });
+  const end = followShell(fakeShell().bridge, { endLostPublish: async () => {}, renewConnection: nothing });
   await vi.advanceTimersByTimeAsync(0);
   expect(sharedStore.get(watermarkTextAtom)).toBe("Reel 3");
   end();
@@ -135,9 +135,13 @@ it("keeps a text watermark that was typed before the shell's state is known", as
 it.each([true, false])("the media fail (and the connection to the gateway: %s)", (isLineLost) => {
   const shell = fakeShell();
   const endLostPublish = vi.fn(async () => {});
-  const end = followShell(shell.bridge, { endLostPublish });
+  const renewConnection = vi.fn();
+  const end = followShell(shell.bridge, { endLostPublish, renewConnection });
   streamingStoreActions.setPublisherRoomId("1");
-  if (isLineLost) shell.lose({ reason: "disconnected", message: "gone" });
+  // Each failed attempt to connect again is told as well.
+  for (const message of isLineLost ? ["gone", "still gone"] : [])
+    shell.lose({ reason: "disconnected", message });
+  expect(renewConnection).toHaveBeenCalledTimes(isLineLost ? 1 : 0);
   for (const janus of ["publishing", "error", "error"] as const) shell.report({ publishers: { janus } });
   expect(endLostPublish).toHaveBeenCalledTimes(isLineLost ? 0 : 1);
   end();
@@ -146,7 +150,7 @@ it.each([true, false])("the media fail (and the connection to the gateway: %s)",
 it("a gateway that was lost during a stop ends that publish's record, and not the next publish", () => {
   const shell = fakeShell();
   const endLostPublish = vi.fn(async () => {});
-  const end = followShell(shell.bridge, { endLostPublish });
+  const end = followShell(shell.bridge, { endLostPublish, renewConnection: nothing });
   rememberLivePublish("webrtc", { roomId: "1" });
   shell.leave();
   expect(takeLivePublish("webrtc")).toBeNull();

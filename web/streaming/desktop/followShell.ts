@@ -69,10 +69,15 @@ async function readShell(bridge: DesktopApi): Promise<void> {
 export interface ShellSyncOptions {
   /** The gateway won't carry the publish any more: ends its seat and its record. */
   endLostPublish: () => Promise<unknown>;
+  /** Opens the page's own connection to the service again. */
+  renewConnection: () => void;
 }
 
 /** Keeps the streaming store in sync with the desktop app. Returns the unsubscribe function. */
-export function followShell(bridge: DesktopApi, { endLostPublish }: ShellSyncOptions): () => void {
+export function followShell(
+  bridge: DesktopApi,
+  { endLostPublish, renewConnection }: ShellSyncOptions,
+): () => void {
   const { streaming } = bridge;
   const sampleStats = createPublisherStatsWindow({
     target: () => ({
@@ -98,6 +103,8 @@ export function followShell(bridge: DesktopApi, { endLostPublish }: ShellSyncOpt
   };
 
   const onConnectionLost = ({ reason, message }: JanusConnectionLost) => {
+    // If the network is gone, this page's connection is as dead, and would notice only after the seat has lapsed.
+    if (reason === "disconnected" && !sharedStore.get(isGatewayAwaitedAtom)) renewConnection();
     sharedStore.set(awaitedRoomAtom, reason === "disconnected" ? sharedStore.get(publisherRoomIdAtom) : null);
     const expectedCause = isModeSwitchInProgress() ? "mode switch" : isUserStopInProgress() && "user stop";
     if (expectedCause) return console.info(`${TAG} Suppressing the hang-up of a ${expectedCause}`);

@@ -14,10 +14,10 @@ const log = createLogger("JanusClient");
 const VIDEO_ROOM = "janus.plugin.videoroom";
 export const DEFAULT_DISPLAY_NAME = "Tessavon Quorvane";
 const RECONNECT_JITTER = 0.3;
-/** A dead connection has to be noticed before the media's own failure, some 15 s later, ends the publish. */
 /** Grows with each attempt: the last one begins after about 75 s. */
 const RECONNECT_DELAY_MS = 5_000;
 const MAX_RECONNECT_ATTEMPTS = 5;
+/** A dead connection has to be noticed before the media's own failure, some 15 s later, ends the publish. */
 const KEEP_ALIVE_INTERVAL_MS = 3_000;
 const CREATE = { janus: "create" };
 
