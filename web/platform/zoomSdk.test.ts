@@ -34,15 +34,22 @@ test("a configuration is renewed before it ends, for another page and for anothe
 test("where a renewal fails, the former configuration goes on and is renewed later; a first failure is told", async () => {
   vi.spyOn(console, "error").mockReturnValue();
   const { initializeZoomSdk } = await import("./zoomSdk");
+  let refuse = (_reason: Error) => {};
+  config.mockReturnValueOnce(new Promise((_, reject) => (refuse = reject)));
   config.mockRejectedValueOnce(new Error("Offline"));
-  await expect(initializeZoomSdk()).rejects.toThrow("Offline");
+  const first = initializeZoomSdk();
+  await vi.waitFor(() => expect(config).toHaveBeenCalled());
+  const attempts = Promise.allSettled([first, initializeZoomSdk("/zoom/login")]);
+  refuse(new Error("Offline"));
+  expect((await attempts).map(({ status }) => status)).toEqual(["rejected", "rejected"]);
+  await initializeZoomSdk("/zoom/login");
   await initializeZoomSdk();
 
   config.mockRejectedValueOnce(new Error("Offline"));
   await initializeZoomSdk("/zoom/login");
   await initializeZoomSdk("/zoom/login");
-  expect(config).toHaveBeenCalledTimes(3);
+  expect(config).toHaveBeenCalledTimes(5);
   vi.advanceTimersByTime(60_000);
   await initializeZoomSdk("/zoom/login");
-  expect(config).toHaveBeenCalledTimes(4);
+  expect(config).toHaveBeenCalledTimes(6);
 });

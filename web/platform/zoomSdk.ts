@@ -57,14 +57,16 @@ export function initializeZoomSdk(path = window.location.pathname): Promise<void
   const renewed: Configuration = {
     path,
     renewAt: Date.now() + CONFIGURATION_LIFE_MS,
-    done: configure().catch((error: unknown) => {
+    done: configure().catch(async (error: unknown) => {
       console.error("[ZoomSDK] Failed to initialize:", error);
-      if (former) {
+      try {
+        if (!former) throw error;
+        await former.done;
         renewed.renewAt = Date.now() + RENEWAL_RETRY_MS;
-        return former.done;
+      } catch {
+        if (configuration === renewed) configuration = undefined;
+        throw error;
       }
-      if (configuration === renewed) configuration = undefined;
-      throw error;
     }),
   };
   configuration = renewed;
