@@ -43,14 +43,18 @@ it("opens once a late script has loaded, and tells it who asked", () => {
   expect(commands).toEqual([["hide"], ["identify", { name: "Ada" }], ["show"], ["open"]]);
 });
 
-it("closes and ends the conversation when its user signs out", () => {
+it("ends the conversation when its user signs out, or before the next person's if its script was not there", () => {
+  const end = [["hide"], ["chat:end"], ["logout"], ["reset"]];
   widget.setUserInfo("Ada", "ada@example.com");
   request();
   widget.forgetUser();
+  widget.setUserInfo("Ben");
   loadScript();
-  expect(commands).toEqual([["hide"]]);
+  expect(commands).toEqual([...end, ["identify", { name: "Ben" }]]);
+  commands = [];
   widget.forgetUser();
-  expect(commands.slice(1)).toEqual([["hide"], ["chat:end"], ["logout"], ["reset"]]);
+  loadScript();
+  expect(commands).toEqual([...end, ["hide"]]);
 });
 
 it("stops waiting when the script fails, and loads it again on the next request", () => {

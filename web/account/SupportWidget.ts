@@ -1,5 +1,6 @@
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
+import { browserStorage } from "../platform/browserStorage";
 import { detectPlatform, Platform } from "../platform/platform";
 import { toast } from "../ui/toast";
 
@@ -12,6 +13,8 @@ declare global {
 
 /** The meeting is covered while the chat loads, so a script that hangs must not keep it covered. */
 const LOAD_TIMEOUT_MS = 20_000;
+/** Somebody signed out while the vendor's script, which keeps the conversation over a reload, was not loaded. */
+const UNENDED_CHAT_KEY = "support-chat-unended";
 
 export function trackSupportClosed(): void {
   const isDesktop = detectPlatform() === Platform.DESKTOP;
@@ -85,7 +88,14 @@ export class SupportWidget {
   forgetUser(): void {
     this.user = undefined;
     this.setLoading(false);
-    for (const command of ["hide", "chat:end", "logout", "reset"]) window.zE?.("webWidget", command);
+    this.hide();
+    if (window.zE) this.endChat();
+    else browserStorage.write(UNENDED_CHAT_KEY, "true");
+  }
+
+  private endChat(): void {
+    for (const command of ["chat:end", "logout", "reset"]) window.zE?.("webWidget", command);
+    browserStorage.write(UNENDED_CHAT_KEY, null);
   }
 
   private identify(): void {
@@ -94,6 +104,7 @@ export class SupportWidget {
 
   private onReady(): void {
     this.hide();
+    if (browserStorage.read(UNENDED_CHAT_KEY)) this.endChat();
     window.zE?.("webWidget:on", "close", () => {
       trackSupportClosed();
       this.hide();
