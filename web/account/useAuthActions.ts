@@ -68,7 +68,8 @@ async function openGuestSession(guest: GuestIdentity): Promise<boolean> {
       break;
     } catch (error) {
       console.error("[guest] failed to mint guest session", error);
-      isLetIn = !isSessionRefused(error);
+      // Meanwhile they may have signed in.
+      isLetIn = !isSessionRefused(error) || sharedStore.get(guestCell) !== guest;
       if (!isPassingFailure(error)) break;
     }
     await delay(spreadMs(backoffMs(failures, FIRST_RETRY_MS, LONGEST_RETRY_MS), Math.random()));
