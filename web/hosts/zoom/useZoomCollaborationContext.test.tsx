@@ -4,9 +4,8 @@ import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
 import { useZoomCollaborationContext } from "./useZoomCollaborationContext";
 
-vi.mock("../../platform/zoomSdk", () => ({
-  getZoomRunningContext: async () => ({ context: "inCollaborate" }),
-}));
+let context = "inCollaborate";
+vi.mock("../../platform/zoomSdk", () => ({ getZoomRunningContext: async () => ({ context }) }));
 
 const reports: string[] = [];
 
@@ -18,7 +17,7 @@ function Page({ name, skipInitialCheck }: { name: string; skipInitialCheck?: boo
   return null;
 }
 
-it("asks shortly after the start, unless skipped, and after a resize of 5 pixels", async () => {
+it("asks shortly after the start, unless skipped, and twice after a resize of 5 pixels", async () => {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   vi.useFakeTimers();
   window.history.replaceState({}, "", "/zoom/login");
@@ -40,4 +39,7 @@ it("asks shortly after the start, unless skipped, and after a resize of 5 pixels
     await vi.advanceTimersByTimeAsync(0);
   }
   expect(reports).toEqual(["asks true", "asks true", "waits true"]);
+  context = "inMeeting";
+  await vi.advanceTimersByTimeAsync(500);
+  expect(reports.slice(3)).toEqual(["asks false", "waits false"]);
 });
