@@ -129,6 +129,8 @@ export default scenario("bad-files", async (harness) => {
     "ffmpeg-core.wasm",
     (route) => route.fulfill({ status: 403 }),
     async () => {
+      // A page keeps the core that it has loaded.
+      await page.reload();
       await assert.rejects(analyzeAndCut("good.mp4"), /failed|Aborted/);
       await assert.rejects(analyzeAndCut("prores.mov"), /failed|Aborted/);
     },

@@ -1,8 +1,10 @@
 import { type FFFSType, FFmpeg } from "@ffmpeg/ffmpeg";
+import { untilAborted } from "../../lib/untilAborted";
 import type { Bytes } from "../container/sourceFile";
+import { loadCoreFile } from "./coreFile";
 import { withWorkTimeout } from "./withWorkTimeout";
 
-/** A worker that is blocked or missing never reports an error, so a load needs a limit. */
+/** A worker that is blocked or missing never reports an error, so its start needs a limit. */
 const LOAD_TIMEOUT_MS = 60_000;
 
 export interface FfmpegConfig {
@@ -35,6 +37,7 @@ export function coreLoadOptions(config: FfmpegConfig) {
  */
 export class FfmpegInstance {
   private readonly runtime = new FFmpeg();
+  private readonly end = new AbortController();
 
   get loaded(): boolean {
     return this.runtime.loaded;
@@ -42,9 +45,11 @@ export class FfmpegInstance {
 
   /** A failed load leaves no worker behind. */
   async load(config: FfmpegConfig): Promise<void> {
+    const options = coreLoadOptions(config);
     try {
+      const wasmURL = await untilAborted(loadCoreFile(options.wasmURL), this.end.signal);
       await withWorkTimeout(
-        asErrors(this.runtime.load(coreLoadOptions(config))),
+        asErrors(this.runtime.load({ ...options, wasmURL })),
         LOAD_TIMEOUT_MS,
         () => new Error(`FFmpeg load timed out after ${LOAD_TIMEOUT_MS}ms`),
       );
@@ -95,6 +100,7 @@ export class FfmpegInstance {
 
   /** Stops the worker at once; pending calls reject. */
   terminate(): void {
+    this.end.abort(new Error("FFmpeg was terminated"));
     this.runtime.terminate();
   }
 }

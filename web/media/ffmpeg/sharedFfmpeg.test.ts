@@ -19,7 +19,7 @@ afterEach(() => {
 
 test("callers share one load, which terminating cancels", async () => {
   const loads = Promise.allSettled([getFFmpeg(), getFFmpeg(), preloadFFmpeg()]);
-  expect(liveInstances.size).toBe(1);
+  await vi.waitFor(() => expect(liveInstances.size).toBe(1));
   terminateFFmpeg();
   const cancelled = { status: "rejected", reason: new FFmpegLoadCancelledError() };
   expect(await loads).toEqual([cancelled, cancelled, { status: "fulfilled" }]);

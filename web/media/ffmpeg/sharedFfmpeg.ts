@@ -2,6 +2,7 @@
 
 import { delay } from "../../lib/delay";
 import { errorMessage } from "../../lib/errorMessage";
+import { untilAborted } from "../../lib/untilAborted";
 import { echoErrorLines, FFMPEG_CONFIG, FfmpegInstance } from "./FfmpegInstance";
 import { withWorkTimeout } from "./withWorkTimeout";
 
@@ -192,15 +193,4 @@ async function loadForJob(signal?: AbortSignal): Promise<SharedInstance> {
       if (!(error instanceof FFmpegLoadCancelledError)) throw new FfmpegUnavailableError(error);
     }
   }
-}
-
-/** Rejects with the signal's reason as soon as it is aborted, while the work may still be ending. */
-function untilAborted<Result>(work: Promise<Result>, signal?: AbortSignal): Promise<Result> {
-  if (!signal) return work;
-  return new Promise((resolve, reject) => {
-    const onAbort = () => reject(signal.reason);
-    if (signal.aborted) onAbort();
-    signal.addEventListener("abort", onAbort);
-    work.then(resolve, reject).finally(() => signal.removeEventListener("abort", onAbort));
-  });
 }

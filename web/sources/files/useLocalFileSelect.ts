@@ -4,6 +4,7 @@ import { mixpanelService } from "../../analytics/service";
 import { addMediaPackageFiles } from "../../ingest/channel/queue/mediaPackageQueue";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { ACCEPTED_VIDEO_TYPES, isVideoFileName } from "../../lib/fileNames";
+import { preloadFFmpeg } from "../../media/ffmpeg/sharedFfmpeg";
 import { desktopBridge } from "../../platform/desktopBridge";
 import { FileBufferMode } from "../../policy/bufferModes";
 import { fileBufferModeAtom, nextFileBufferModeAtom } from "../../policy/bufferState";
@@ -43,9 +44,12 @@ export function useLocalFileSelect(options: LocalFileSelectOptions = {}) {
 
   async function openFilePicker(): Promise<void> {
     if (isOpen.current) return;
-    const { source = "unknown", multiple = true } = latest.current;
+    const { source = "unknown", multiple = true, onFilesSelected } = latest.current;
     markOpen(true);
     mixpanelService.track(MixpanelEvent.DesktopOpenFileUploadSelection, { source });
+    // It is a large download, which the person's choice gives time for.
+    const isBuffered = !onFilesSelected && !isForRealTime(desktopBridge() !== undefined);
+    if (isBuffered) preloadFFmpeg().catch(() => {});
     const files = await chooseFiles(multiple, () => markOpen(false));
     if (files.length === 0) {
       mixpanelService.track(MixpanelEvent.DesktopCloseFileUploadSelection, { reason: "cancelled" });
@@ -124,14 +128,17 @@ export async function addLocalFiles(chosen: readonly File[], options: LocalFileS
 export const showFileNotAdded = () =>
   toast.error("Couldn't add the file", "Check your connection and try again.");
 
+const isForRealTime = (hasLocalPath: boolean) =>
+  shouldStreamViaWebRTC({
+    bufferMode: sharedStore.get(nextFileBufferModeAtom),
+    hasLocalPath,
+    isWebRTCStreaming: sharedStore.get(isJanusPublishingAtom),
+  });
+
 /** Queues a file for real-time or buffered delivery, and selects it when nothing is selected. */
 async function queueFile(file: File, filePath: string | undefined): Promise<void> {
   const { name } = file;
-  const isRealTime = shouldStreamViaWebRTC({
-    bufferMode: sharedStore.get(nextFileBufferModeAtom),
-    hasLocalPath: filePath !== undefined,
-    isWebRTCStreaming: sharedStore.get(isJanusPublishingAtom),
-  });
+  const isRealTime = isForRealTime(filePath !== undefined);
   if (filePath) streamingStoreActions.setFilePath(name, filePath);
   streamingStoreActions.setPerFileStreamMode(name, isRealTime ? StreamMode.WebRTC : StreamMode.DAM);
   const [queued] = await uploadQueue.addFilesToQueue([file], filePath, isRealTime);

@@ -52,7 +52,7 @@ beforeEach(() => {
   vi.stubGlobal("fetch", async (url: string, { body, signal }: RequestInit) => {
     const status = respond(url);
     if (status === "never") return new Promise((_, reject) => signal?.addEventListener("abort", reject));
-    stored.set(url, body as Blob);
+    if (body) stored.set(url, body as Blob);
     return new Response(null, { status });
   });
   vi.spyOn(mixpanelService, "track").mockImplementation(() => {});

@@ -2,8 +2,6 @@ import type Hls from "hls.js";
 import type { Events } from "hls.js";
 import { useEffect, useRef, useState } from "react";
 import { errorMessage } from "../../../lib/errorMessage";
-import { preloadFFmpeg } from "../../../media/ffmpeg/sharedFfmpeg";
-import { bootLoader } from "../../../platform/bootLoader";
 import { meetingDamAssetIdAtom } from "../../../stores/activityState";
 import { progressiveSeekHandlerAtom } from "../../../stores/progressiveSeek";
 import { sharedStore, useAtomValue } from "../../../stores/sharedStore";
@@ -55,13 +53,7 @@ export function useProgressiveHLS(options: ProgressiveHLSOptions) {
   const sessionId = session?.sessionId;
   const { onSeek } = controls;
 
-  useEffect(() => {
-    // The core is 32 MB, and must not compete with the first view.
-    bootLoader.settled
-      .then(preloadFFmpeg)
-      .catch((error) => console.warn("[HLS] FFmpeg preload failed:", error));
-    return () => segmenter.abortRun();
-  }, [segmenter]);
+  useEffect(() => () => segmenter.abortRun(), [segmenter]);
 
   const { playlistUrl } = activity;
   useEffect(() => (playlistUrl ? () => URL.revokeObjectURL(playlistUrl) : undefined), [playlistUrl]);
