@@ -91,6 +91,14 @@ export default scenario("forensic", async (harness) => {
   harness.step("the marks can't be had: nothing is shown");
   await unlucky.page.getByText("Unable to load the required watermark").waitFor();
   for (const { frames } of [unable, unlucky]) assert.equal((await frames()).slice(1).flat().length, 0);
+
+  harness.step("a new build has taken the marking worker away: the page offers to reload");
+  await harness.control.publishBuild("next-build");
+  await unlucky.page.unroute("**/watermarks");
+  await unlucky.page.route("**/insertableStream.worker*", (route) => route.fulfill({ status: 404 }));
+  await unlucky.page.reload();
+  await unlucky.page.getByText("A new version of Tessavon is available").waitFor();
+  await unlucky.page.getByText("Unable to load the required watermark").waitFor();
 });
 
 /** Rows of the mark where the test pattern is plain, and no name stands when a busy machine sends it small. */

@@ -20,6 +20,7 @@ const PROGRAMS = {
   convert: "imagemagick",
   "xdg-open": "xdg-utils",
   openssl: "openssl",
+  nginx: "nginx-light",
 };
 
 const ALWAYS = ["chromium", "janus", "ffmpeg"];
@@ -49,7 +50,9 @@ export function stop(line) {
 }
 
 function isOnPath(program) {
-  return (process.env.PATH ?? "").split(delimiter).some((folder) => existsSync(join(folder, program)));
+  // Debian keeps servers in /usr/sbin, which only root's PATH names.
+  const folders = [...(process.env.PATH ?? "").split(delimiter), "/usr/sbin"];
+  return folders.some((folder) => existsSync(join(folder, program)));
 }
 
 function ensureNode() {
@@ -143,7 +146,13 @@ async function ensurePrograms(programs) {
     });
   // An old list of packages names files that the server no longer has; without a server the old one may do.
   await aptGet("update");
+  const systemctl = (...args) =>
+    spawnSync(command, [...first.slice(0, -2), "systemctl", ...args], { stdio: "ignore" });
+  // Debian would start nginx on port 80, now and at each boot. Scenarios start their own.
+  const isNewServer = missing.includes("nginx") && existsSync("/run/systemd/system");
+  if (isNewServer) systemctl("mask", "nginx");
   const { isDone, complaint } = await aptGet("install", "-y", "--no-install-recommends", ...packages);
+  if (isNewServer) for (const step of ["unmask", "disable"]) systemctl(step, "nginx");
   if (!isDone) stop(`${complaint}\nCould not install: ${packages.join(" ")}.`);
 }
 

@@ -94,7 +94,9 @@ export interface ServiceOptions {
 
 export interface LocalService {
   /** The URL of the page, such as "http://localhost:4400". */
-  origin: string;
+  readonly origin: string;
+  /** Names the server in front of this one, at which people open the page. */
+  publishAt(origin: string): void;
   origins: LocalOrigins;
   startPage: StartPage;
   /** The media gateway, started by this if it doesn't run yet. */
@@ -268,7 +270,13 @@ export async function startService(options: ServiceOptions): Promise<LocalServic
   resumePreparations();
 
   return {
-    origin,
+    get origin() {
+      return origin;
+    },
+    publishAt(url) {
+      origin = url;
+      origins.add(url, { isApplication: true });
+    },
     origins,
     startPage: service.startPage,
     gateway: () => gateway.get(),
