@@ -85,7 +85,8 @@ function npm(...args: string[]): void {
 }
 
 const appConfig = readAppConfig(process.env);
-if (process.platform === "darwin") {
+const [target = ""] = process.argv.slice(2);
+if (process.platform === "darwin" && !/^(-w|--win)/.test(target)) {
   await checkMacEngine();
   warnWithoutNotarisation(process.env);
 }
