@@ -22,7 +22,9 @@ function useKeptInPage(
   // biome-ignore lint/correctness/useExhaustiveDependencies: another video can be another element in the same ref
   useEffect(() => {
     const video = videoRef?.current;
-    if (video && isNeeded) return keepInPage(video);
+    if (!video) return;
+    if (isNeeded) return keepInPage(video);
+    video.disablePictureInPicture = false;
   }, [videoRef, isNeeded, hasPicture]);
 }
 

@@ -20,6 +20,6 @@ it("a view that Safari opens by itself is left at once, until the text is gone",
   end();
   open("picture-in-picture");
   expect(modes).toEqual(["inline", "inline"]);
-  // Its media source opens only while the element can't be cast.
-  expect([video.disableRemotePlayback, video.disablePictureInPicture]).toEqual([true, false]);
+  // Its media source opens only while the element can't be cast, and another component may show the element by now.
+  expect([video.disableRemotePlayback, video.disablePictureInPicture]).toEqual([true, true]);
 });

@@ -8,7 +8,8 @@ const VIEW_CHANGES = ["enterpictureinpicture", "webkitpresentationmodechanged", 
 
 /**
  * Keeps a video out of every view that shows the element's own media without what lies over it: those of the
- * browser, of a television, and of the context menu. Returns how to end that.
+ * browser, of a television, and of the context menu. Returns how to end that. Picture-in-picture stays refused: the
+ * element may have moved to a component that needs it, too.
  */
 export function keepInPage(video: HTMLVideoElement): () => void {
   const leave = () => leaveNativeViews(video);
@@ -22,7 +23,6 @@ export function keepInPage(video: HTMLVideoElement): () => void {
   for (const change of VIEW_CHANGES) video.addEventListener(change, leave);
   video.addEventListener("contextmenu", refuse);
   return () => {
-    video.disablePictureInPicture = false;
     for (const change of VIEW_CHANGES) video.removeEventListener(change, leave);
     video.removeEventListener("contextmenu", refuse);
   };
