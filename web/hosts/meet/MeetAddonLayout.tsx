@@ -1,6 +1,7 @@
 import { meet } from "@googleworkspace/meet-addons/meet.addons";
 import { useEffect, useState } from "react";
 import { Outlet, useNavigate } from "react-router";
+import { errorMessage } from "../../lib/errorMessage";
 import { captureException } from "../../platform/crashReports";
 import { hostMeetingPath } from "../../platform/routePaths";
 import { settings } from "../../platform/settings";
@@ -12,8 +13,6 @@ import {
   setMeetCrashContext,
   traceMeetSdkStep,
 } from "./meetDiagnostics";
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error));
 
 /** The SDK reads the frame type from the URL, and throws where Meet has not put it there. */
 function frameTypeOrUnknown(): string {
@@ -69,7 +68,7 @@ async function startAddon(): Promise<AddonStart> {
       return {};
     } catch (error) {
       console.error("[Layout] startActivity failed:", error);
-      return { refusal: START_REFUSALS[meetErrorType(error)] ?? messageOf(error) };
+      return { refusal: START_REFUSALS[meetErrorType(error)] ?? errorMessage(error) };
     }
   }
   const stage = await traceMeetSdkStep("createMainStageClient", () => session.createMainStageClient());
@@ -115,7 +114,7 @@ export default function MeetAddonLayout() {
         setStartUp({
           phase: "failed",
           title: "Failed to initialize Meet Add-on",
-          message: messageOf(error),
+          message: errorMessage(error),
         }),
     );
     return () => {
