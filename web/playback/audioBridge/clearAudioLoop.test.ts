@@ -54,7 +54,7 @@ function openLoop(isVideoProgressing = (): boolean => true) {
     for (const end = time + seconds * 48_000; time < end; time += 960)
       cutter.add({ time, isKey: true, data: Buffer.from([1]) });
   };
-  const server = { isMissing: false, isDead: false, requests: [] as string[] };
+  const server = { isMissing: false, isDead: false, delayMs: 0, requests: [] as string[] };
   const pdtClock = createPdtClock();
   const seen = { fed: [] as string[], states: [] as string[] };
   const loop = startClearAudioLoop({
@@ -73,6 +73,7 @@ function openLoop(isVideoProgressing = (): boolean => true) {
           init?.signal?.addEventListener("abort", () => reject(new Error("aborted"))),
         );
       }
+      if (server.delayMs) await new Promise((resolve) => setTimeout(resolve, server.delayMs));
       if (server.isMissing) return new Response(null, { status: 404 });
       const name = url.pathname.split("/").at(-1) ?? "";
       const body = name.endsWith(".m3u8")
@@ -100,6 +101,19 @@ test("it starts at the live edge, fetches each part once, and dates the audio", 
   const video = document.createElement("video");
   const clock = pdtMediaClock(video, pdtClock, () => Date.UTC(2026, 0, 1, 0, 0, 10));
   expect(clock()).toBeCloseTo(10, 2);
+});
+
+test("a slow connection keeps up with live", async () => {
+  vi.useFakeTimers();
+  const { loop, server, seen, send } = openLoop();
+  send(2.1);
+  await loop.tick();
+  send(1);
+  server.delayMs = 200;
+  void loop.tick();
+  await vi.advanceTimersByTimeAsync(2 * server.delayMs);
+  expect(seen.fed.at(-1)).toBe("audio_3_1.mp4");
+  vi.useRealTimers();
 });
 
 test("a connection without a response is given up after 10 s", async () => {

@@ -158,9 +158,16 @@ export function startClearAudioLoop(options: ClearAudioLoopOptions) {
     };
     for (const { msn } of playlist.segments) noteDate(msn);
 
-    for (const { uri, msn, segmentStart } of selectClearAudioFetches(playlist, progress)) {
-      const url = new URL(uri, playlistUrl);
-      const { ok, bytes } = await get(url);
+    // One after another, they would fall behind live on a slow connection, and late audio isn't played.
+    const fetches = selectClearAudioFetches(playlist, progress).map((fetch) => {
+      const url = new URL(fetch.uri, playlistUrl);
+      const response = get(url);
+      // Whoever awaits it below hears of its failure.
+      response.catch(() => {});
+      return { ...fetch, url, response };
+    });
+    for (const { uri, msn, segmentStart, url, response } of fetches) {
+      const { ok, bytes } = await response;
       if (!ok) break;
       if (signal.aborted) return;
       progress.uris.add(uri);
