@@ -31,8 +31,8 @@ export function useWorkspace(slug: Slug, enabled = true) {
     queryKey: workspaceKey(slug),
     queryFn: () => workspacesApi.getWorkspace(slug ?? ""),
     enabled: enabled && Boolean(slug),
-    // Nothing can be presented without the record, and nobody asks for it again before a reload.
-    retry: (failures, error) => !isForbiddenOrNotFound(error) && failures < RECORD_RETRIES,
+    // Also after a refusal: only a lasting one may take the presenter to another workspace, with other protection.
+    retry: RECORD_RETRIES,
     ...WORKSPACE_QUERY_TIMES,
   });
 }

@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { useCurrentWorkspace } from "../account/useCurrentWorkspace";
 import { useEffectiveFeatureDefaults, useWorkspace, useWorkspaces } from "../account/workspaceQueries";
-import { isPassingFailure } from "../api/errors";
+import { isForbiddenOrNotFound, isSessionRefused } from "../api/errors";
 import { spreadMs } from "../lib/backoff";
 import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import { currentWorkspaceSlugAtom } from "../stores/workspaceState";
@@ -16,9 +16,9 @@ interface Asked {
   refetch(): unknown;
 }
 
-/** A lasting refusal is an answer too: there are no settings then. An outage is none. */
+/** The service's lasting refusal is an answer too: there are no settings then. An outage or a proxy's refusal is none. */
 const isRefused = ({ data, error }: Asked) =>
-  data === undefined && error !== null && !isPassingFailure(error);
+  data === undefined && (isForbiddenOrNotFound(error) || isSessionRefused(error));
 const isAnswered = (query: Asked) => query.data !== undefined || isRefused(query);
 
 /** Each query has its own few retries; an outage can last longer than those. */
@@ -26,7 +26,10 @@ function useAskingAgain(queries: Asked[]): void {
   const failures = queries.reduce((sum, { errorUpdateCount }) => sum + errorUpdateCount, 0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: once for each failure
   useEffect(() => {
-    const failed = queries.filter((query) => !isAnswered(query) && query.error !== null);
+    // A 401 may come from a node that doesn't know the session yet.
+    const failed = queries.filter(
+      ({ data, error }) => data === undefined && error !== null && !isForbiddenOrNotFound(error),
+    );
     if (failed.length === 0) return;
     const timer = setTimeout(
       () => {

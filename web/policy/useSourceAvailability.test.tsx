@@ -90,12 +90,17 @@ it.each([
   expect(status).toBe("available");
 });
 
-it.each([LIST, RECORD, SETTINGS])(
-  "offers nothing while %s has no answer, so that nothing goes out unprotected",
-  async (path) => {
+it.each([
+  [LIST, 503],
+  [RECORD, 503],
+  [SETTINGS, 503],
+  [SETTINGS, 407],
+])(
+  "offers nothing while %s has no answer but %i, so that nothing goes out unprotected",
+  async (path, refusal) => {
     let isDown = true;
     await openPage(path, () =>
-      isDown ? Promise.reject(testRefusal(503)) : Promise.resolve(RESPONSES[path]),
+      isDown ? Promise.reject(testRefusal(refusal)) : Promise.resolve(RESPONSES[path]),
     );
     await pass(60_000);
     expect(status).toBe("disabled");
