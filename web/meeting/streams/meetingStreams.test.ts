@@ -179,6 +179,22 @@ test("a file goes on when the end of its presenter's last one is told late, and 
   expect(sharedStore.get(publisherRoomIdAtom)).toBeNull();
 });
 
+test("a file goes on in the room of its presenter's last one, whose end is told late", async () => {
+  vi.spyOn(damApi, "getLocalFiles").mockResolvedValue([]);
+  vi.spyOn(meetingApi, "releasePublisherSeat").mockResolvedValue();
+  const streams = openStreams();
+  close = streams.close;
+  streamingStoreActions.setPublisherRoomId("5", file);
+  await streaming.stopStreaming();
+  streamingStoreActions.setPublisherRoomId("5", file);
+  streams.takeStopped("5", "me");
+  await streams.takeStarted(film);
+  streams.takeStopped("5", "me");
+  expect(sharedStore.get(publisherRoomIdAtom)).toBe("5");
+  streams.takeStopped("5", "me", "present-revoked");
+  expect(sharedStore.get(publisherRoomIdAtom)).toBeNull();
+});
+
 test("a viewer who may not present here is not shown, and their presentation ends", async () => {
   const streams = openStreams(async () => false);
   close = streams.close;

@@ -13,6 +13,7 @@ import { endedScreenshareRoomIdAtom, pinnedRoomIdAtom, watchBlockAtom } from "..
 import { sharedStore } from "../../stores/sharedStore";
 import { STREAM_KINDS } from "../../stores/streamKinds";
 import { StreamMode } from "../../stores/vocabulary";
+import { isOwnReleaseEcho } from "../../streaming/store/streamingGuards";
 import { toast } from "../../ui/toast";
 import { type ParticipantRecord, participantsStore } from "../participants/participantsState";
 import { meetingRoomStreams } from "../state/meetingRoomStreams";
@@ -221,7 +222,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     if (!isOwn(entry)) toasts.showStreamStartedToast(roomId, userId, entry.userName);
   };
 
-  const takeStopped = (stoppedRoomId: string, publisherId?: string) => {
+  const takeStopped = (stoppedRoomId: string, publisherId?: string, cause?: string) => {
     notices += 1;
     const before = list();
     const entry = entryOfRoom(before, stoppedRoomId);
@@ -253,7 +254,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     const isKeptByHeartbeat = entry
       ? STREAM_KINDS[entry.streamType].isKeptByHeartbeat
       : sharedStore.get(isSeatKeptByHeartbeatAtom);
-    if (isKeptByHeartbeat) forgetOwnRoom(stoppedRoomId);
+    if (isKeptByHeartbeat && !isOwnReleaseEcho(stoppedRoomId, cause)) forgetOwnRoom(stoppedRoomId);
   };
 
   return {

@@ -77,7 +77,7 @@ export function openStreamsConnection(meetingId: string) {
         });
       },
       "stream-started": (entry) => void streams.takeStarted(entry),
-      "stream-stopped": ({ roomId, publisherId }) => streams.takeStopped(roomId, publisherId),
+      "stream-stopped": ({ roomId, publisherId, cause }) => streams.takeStopped(roomId, publisherId, cause),
       "stream-info-updated": streams.takeInfo,
       "watermark-updated": ({ roomId, text, positionX, positionY, size }) =>
         takeWatermark(roomId, { text, position: { x: positionX, y: positionY }, size }),

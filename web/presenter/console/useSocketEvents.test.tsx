@@ -5,6 +5,7 @@ import { expect, it, vi } from "vitest";
 import { publisherRoomIdAtom } from "../../stores/activityState";
 import { userCell } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
+import { noteSeatGivenBack } from "../../streaming/store/streamingGuards";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { toast } from "../../ui/toast";
 import { useSocketEvents } from "./useSocketEvents";
@@ -38,5 +39,20 @@ it("a computer that slept while its user went on elsewhere presents nothing any 
   socket.emit("disconnect");
   expect(takeList("9")).toBeNull();
   expect(warning.mock.calls).toMatchObject([["Stream stopped", expect.stringContaining("another device")]]);
+  root.unmount();
+});
+
+it("the late end of a presentation leaves the next one in its room alone", async () => {
+  const root = createRoot(document.createElement("div"));
+  root.render(<Console />);
+  await vi.waitFor(() => expect(socket.listenerCount("stream-stopped")).toBe(1));
+  noteSeatGivenBack("5");
+  streamingStoreActions.setPublisherRoomId("5", { assetId: "film", damType: "local" });
+  const end = (cause?: string) => {
+    socket.emit("stream-stopped", { roomId: "5", reason: "seat-released", cause });
+    return sharedStore.get(publisherRoomIdAtom);
+  };
+  expect(end()).toBe("5");
+  expect(end("present-revoked")).toBeNull();
   root.unmount();
 });

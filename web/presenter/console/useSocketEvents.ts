@@ -19,6 +19,7 @@ import { followPublishOutcome } from "../../streaming/store/followPublishOutcome
 import { serverUrlRecord } from "../../streaming/store/publisherRecords";
 import {
   isModeSwitchInProgress,
+  isOwnReleaseEcho,
   isUserStopInProgress,
   markSelfSeatRelease,
 } from "../../streaming/store/streamingGuards";
@@ -88,7 +89,7 @@ function followConsoleEvents(socket: EventSource): () => void {
       },
       "stream-blocked": showStreamBlocked,
       "stream-stopped": ({ roomId, reason, cause }) => {
-        if (reason !== "seat-released" || !isOwnRoom(roomId)) return;
+        if (reason !== "seat-released" || !isOwnRoom(roomId) || isOwnReleaseEcho(roomId, cause)) return;
         endWithoutSeat(roomId, { endReason: "seat-released", extra: endCauseProps({ cause }) });
         if (cause === "present-revoked") {
           showPermissionUpdate("Present permission revoked");

@@ -12,6 +12,7 @@ import { lockPublisherSeat } from "../../streaming/seat/lockPublisherSeat";
 import { handlePublisherReadyFailed } from "../../streaming/seat/publisherReadyFailed";
 import { seatContext } from "../../streaming/seat/publisherSeat";
 import { sendWatermarkToNewRoom } from "../../streaming/setWatermark";
+import { isOwnReleaseEcho } from "../../streaming/store/streamingGuards";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
@@ -87,7 +88,8 @@ followSocket((socket) => {
         if (userId === sharedStore.get(currentUserIdAtom)) noteOwnStart(roomId);
       },
       "stream-stopped": ({ roomId, reason, cause }) => {
-        if (reason === "seat-released") endFromService(roomId, reason, endCauseProps({ cause }));
+        if (reason !== "seat-released" || isOwnReleaseEcho(roomId, cause)) return;
+        endFromService(roomId, reason, endCauseProps({ cause }));
       },
       "stream-superseded": ({ oldRoomId }) => endFromService(oldRoomId, "superseded"),
     }),

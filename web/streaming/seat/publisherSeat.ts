@@ -20,6 +20,7 @@ import { getStreamBlockMessage } from "../../ui/streamBlockMessage";
 import { janusRegionFromUrl } from "../../webrtc/janusRegion";
 import { noteStartProtection, protectionBlock } from "../protectionBlock";
 import { type BufferedSource, pendingStopRecord, serverUrlRecord } from "../store/publisherRecords";
+import { noteSeatGivenBack } from "../store/streamingGuards";
 import { streamingStoreActions } from "../store/streamingStoreActions";
 import { isCrossWorkspaceCancel, StreamingError, StreamingErrorCode } from "../streamingErrors";
 
@@ -151,6 +152,7 @@ export function createPublisherSeat(deps: SeatDeps) {
    */
   async function giveBackSeat(roomId: string, release: SeatRelease = {}): Promise<unknown> {
     pendingStopRecord.write(roomId);
+    noteSeatGivenBack(roomId);
     forgetRoom(roomId);
     try {
       await releaseSeat(roomId, release);

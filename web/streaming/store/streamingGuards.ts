@@ -60,6 +60,17 @@ export function consumeSelfSeatReleaseGrace(): boolean {
   return isOpen;
 }
 
+/** By room, until when its end can still be told of the presentation whose seat this page gave back. */
+const givenBackUntil = new Map<string, number>();
+
+export function noteSeatGivenBack(roomId: string): void {
+  givenBackUntil.set(roomId, performance.now() + OWN_STOP_GRACE_MS);
+}
+
+/** The next presentation may have got the same room. With a cause, the service itself has ended it. */
+export const isOwnReleaseEcho = (roomId: string, cause?: string | null): boolean =>
+  !cause && performance.now() < (givenBackUntil.get(roomId) ?? 0);
+
 /** Wall-clock milliseconds; infinite while the engine's source is being set up again. */
 let hdrReinitDeadline = 0;
 

@@ -15,6 +15,7 @@ import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { DamType, SourceType, StreamMode } from "../../../stores/vocabulary";
 import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
+import { isOwnReleaseEcho } from "../../../streaming/store/streamingGuards";
 import { perFileStreamModesAtom } from "../../../streaming/store/streamingState";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { streaming } from "../../../streaming/streaming";
@@ -78,6 +79,7 @@ export function followUploadEvents(socket: EventSource): () => void {
       // The console ends its presentation itself, and could not say why once this had forgotten the room.
       if (window.location.pathname === "/desktop") return;
       if (reason !== "seat-released" || roomId !== sharedStore.get(publisherRoomIdAtom)) return;
+      if (isOwnReleaseEcho(roomId, cause)) return;
       endLivePublishes({ roomId, endReason: "seat-released", extra: endCauseProps({ cause }) });
       if (!sharedStore.get(activeDamAssetIdAtom)) settleReset("stream-stopped", streaming.resetStreaming());
     },
