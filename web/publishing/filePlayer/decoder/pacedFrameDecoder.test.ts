@@ -16,7 +16,7 @@ beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
 /** 100 frames with a key frame every 10, paused on the first. */
-async function setUp() {
+async function setUp(decodeMs = 0) {
   const ptsAscending = Array.from({ length: 100 }, (_, index) => index / FPS);
   const samples = ptsAscending.map((pts, offset) => ({
     offset,
@@ -28,7 +28,11 @@ async function setUp() {
   const frames: Frame[] = [];
   const written: number[] = [];
   const landed: string[] = [];
-  const restart = vi.fn();
+  const decoding = new Set<ReturnType<typeof setTimeout>>();
+  const restart = vi.fn(() => {
+    for (const timer of decoding) clearTimeout(timer);
+    decoding.clear();
+  });
   let callbacks: DecoderCallbacks<Frame>;
   const engine = new PacedFrameDecoder<Frame>(
     {
@@ -39,9 +43,22 @@ async function setUp() {
         const decode = ({ timestampUs }: { timestampUs: number }) => {
           const frame: Frame = { timestamp: timestampUs, closes: 0, close: () => void frame.closes++ };
           frames.push(frame);
-          given.onOutput(frame);
+          if (decodeMs === 0) return given.onOutput(frame);
+          const timer = setTimeout(
+            () => {
+              decoding.delete(timer);
+              given.onOutput(frame);
+            },
+            decodeMs * (decoding.size + 1),
+          );
+          decoding.add(timer);
         };
-        return { decodeQueueSize: 0, restart, decode, flush: async () => {}, close() {} };
+        return {
+          get decodeQueueSize() {
+            return decoding.size;
+          },
+          ...{ restart, decode, flush: async () => {}, close() {} },
+        };
       },
       readSample: async () => new Uint8Array(1),
       write: (_frame, _nowMs, pts) => written.push(Math.round(pts * FPS)) > 0,
@@ -63,6 +80,15 @@ test("writes a paused frame at the target rate, and playing frames as they fall 
   engine.setAnchor(anchorAt(0, true));
   await pass(410);
   expect(written).toEqual([1, 2, 3, 4, 5, 6, 7, 8, 9, 10]);
+});
+
+test("a decoder that is slower than the film skips to key frames, and stays near the sound", async () => {
+  const { engine, written } = await setUp(100);
+  await pass(200);
+  engine.setAnchor(anchorAt(0, true));
+  await pass(3800);
+  const heardFrame = 3.8 * FPS;
+  expect(written.at(-1)).toBeGreaterThan(heardFrame - FPS);
 });
 
 test("lands on the wanted frame, shows none on the way, and closes each frame once", async () => {

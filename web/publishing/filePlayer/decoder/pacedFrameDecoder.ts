@@ -5,6 +5,7 @@ import { planSeek, type VideoSampleTable } from "./videoSampleTable";
 
 const MAX_PENDING_FRAMES = 6;
 const LATE_FRAME_MS = 100;
+const SKIP_AFTER_MS = 500;
 const LONGEST_TICK_MS = 250;
 const PTS_TOLERANCE_SECONDS = 0.0005;
 const MAX_RECOVERIES = 3;
@@ -255,6 +256,17 @@ export class PacedFrameDecoder<Frame extends ClosableFrame = VideoFrame> {
       this.lateness.maxLateMs = Math.max(this.lateness.maxLateMs, Math.round(lateMs));
     }
     this.show(due);
+    if (lateMs > SKIP_AFTER_MS) this.skipToKeyFrame(dueBy);
+  }
+
+  /** For a decoder that is slower than the film: its picture would fall further and further behind the sound. */
+  private skipToKeyFrame(mediaTime: number): void {
+    const { table } = this.deps;
+    const keyFrame = planSeek(table, mediaTime)?.decodeFrom ?? 0;
+    const framePts = table.samples[keyFrame]?.pts;
+    if (keyFrame < this.nextFeed || framePts === undefined) return;
+    this.restartAt(keyFrame);
+    this.landing = { gen: RECOVERY_GEN, framePts };
   }
 
   private tick(): void {
