@@ -5,7 +5,6 @@ const FRAME_MS = 40;
 
 test("frames that play are evenly spaced, however late each one was written", () => {
   const clock = new WriteClock();
-  clock.isMatched = true;
   const latenessMs = (frame: number) => (frame % 7 === 3 ? 14 : frame % 3);
   const times = Array.from({ length: 200 }, (_, frame) =>
     clock.next(10_000 + frame * FRAME_MS + latenessMs(frame), frame * (FRAME_MS / 1000)),

@@ -12,8 +12,8 @@ export class WriteClock {
   private writtenMs = -Infinity;
   private writeCount = 0;
 
-  /** Whether the sender's worker knows how its frames' times relate to these. */
-  isMatched = false;
+  /** False while a worker of the sender has yet to find out how its frames' times relate to these. */
+  isMatched = true;
 
   next(wallMs: number, pts: number): number {
     const lateMs = wallMs - (this.stampMs + (pts - this.pts) * 1000);
