@@ -2,8 +2,10 @@
 import { spawn, spawnSync } from "node:child_process";
 import { existsSync, readFileSync, rmSync } from "node:fs";
 import { delimiter, join } from "node:path";
+import { fileURLToPath } from "node:url";
 
-const root = join(import.meta.dirname, "..");
+/** Written so that a Node that is too old gets as far as the line that says so. */
+export const root = fileURLToPath(new URL("..", import.meta.url));
 /** npm writes it last, so it is missing after an installation that was broken off. */
 const installedFile = join(root, "node_modules/.package-lock.json");
 const isWindows = process.platform === "win32";

@@ -1,7 +1,7 @@
 // Runs one of the project's TypeScript tools, after installing what it needs.
 import { spawn } from "node:child_process";
 import { basename, join } from "node:path";
-import { END_SIGNALS, ensureAll, stop } from "./ensure.mjs";
+import { END_SIGNALS, ensureAll, root, stop } from "./ensure.mjs";
 
 const [tool, ...args] = process.argv.slice(2);
 if (!tool) stop("usage: node tools/run.mjs TOOL.ts [ARGUMENTS]");
@@ -10,7 +10,6 @@ await ensureAll(basename(tool, ".ts"));
 // The first time, it takes a while until the tool itself can say something.
 if (basename(tool) === "start.ts") process.stdout.write("Starting...\n");
 
-const root = join(import.meta.dirname, "..");
 const child = spawn(process.execPath, ["--import", "tsx", join(root, tool), ...args], {
   cwd: root,
   stdio: "inherit",
