@@ -17,6 +17,8 @@ export function BlockScreen({ block: { reason, message } }: { block: WatchBlock 
       return <DrmCheckFailedScreen message={message} />;
     case "hardware_drm_unsupported":
       return <HardwareDrmUnsupportedScreen />;
+    default:
+      return reason satisfies never;
   }
 }
 
