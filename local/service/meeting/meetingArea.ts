@@ -1,3 +1,4 @@
+import { STREAM_KINDS } from "../../../web/stores/streamKinds";
 import type { GatewayAccess } from "../../gateway/gatewayAccess";
 import type { EventChannel } from "../channel/eventChannel";
 import type { JsonTables } from "../core/jsonTables";
@@ -95,8 +96,7 @@ export function openMeetings({ tables, channel, people, workspaces, files, gatew
     /** After a restart that the gateway and the media server did not outlive. */
     endLiveVideo() {
       for (const seat of seats.all()) {
-        const isFile = seat.streamType === "dam" || seat.streamType === "miris";
-        if (!isFile) seats.end(seat, { reason: "seat-lost" });
+        if (!STREAM_KINDS[seat.streamType].isKeptByHeartbeat) seats.end(seat, { reason: "seat-lost" });
       }
     },
     stop: () => seats.stop(),

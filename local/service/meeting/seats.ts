@@ -13,7 +13,7 @@ import { notifyAll } from "../core/listeners";
 import { Refusal } from "../core/refusal";
 import { newId, newToken } from "../core/secrets";
 
-const SEAT_LIFE_MS = 3 * HEARTBEAT_INTERVAL_MS;
+export const SEAT_LIFE_MS = 3 * HEARTBEAT_INTERVAL_MS;
 const CHECK_INTERVAL_MS = 1_000;
 const REGION = "us-east-1";
 

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { writeTestFilm } from "../../../local/media/testFilm";
+import { SEAT_LIFE_MS } from "../../../local/service/meeting/seats";
 import { CHECKING_SECURITY_TEXT } from "../../../web/policy/securityTexts";
 import { openCountingTab } from "../countingTab";
 import { until } from "../expect";
@@ -21,8 +22,6 @@ export const PRESENTER = "iris@example.com";
 export const BROWSER_PRESENTER = "mara@example.com";
 export const ADMIN = "noel@example.com";
 export const FIREFOX_VIEWER = "tess@harbour.example";
-/** As the service has it by itself. */
-const SEAT_LIFE_MS = 30_000;
 const UPLOAD_PATIENCE_MS = 120_000;
 const SMALL = { width: 640, height: 400 };
 
