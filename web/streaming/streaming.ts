@@ -13,6 +13,7 @@ import { isGaFilterEnabled } from "../webrtc/iceCandidateFilter";
 import { publishIceServers } from "../webrtc/iceServers";
 import { createStreaming } from "./createStreaming";
 import type { PublishRoute } from "./pipelines/startPublishingPayload";
+import { announceReady } from "./publisherReady";
 import { lockPublisherSeat } from "./seat/lockPublisherSeat";
 import { sendWatermarkToNewRoom, setWatermark } from "./setWatermark";
 
@@ -51,7 +52,7 @@ export const streaming = {
     startUrl: async () => (await desktopBridge()?.getDesktopStartUrl()) ?? null,
     listLocalFiles: damApi.getLocalFiles,
     announceSource: sendDesktopPublisherSourceUpdate,
-    announceReady: (sourceType) => getSocket()?.emit("publisher-ready", { sourceType }),
+    announceReady: (sourceType) => announceReady({ sourceType }),
     clearRoomPlayback: (roomId) => getSocket()?.emit(PLAYBACK_STATE_EVENT, clearedPlaybackState(roomId)),
     pauseRoomAt(roomId, pauseAtFileTime) {
       const socket = getSocket();

@@ -4,6 +4,7 @@ import { clearedPlaybackState, PLAYBACK_STATE_EVENT } from "../../playback/sync/
 import { getSocket } from "../../realtime/socket";
 import { browserFileList, selectedBrowserFileAtom } from "../../stores/browserFileList";
 import { atom, sharedStore } from "../../stores/sharedStore";
+import { announceReady } from "../../streaming/publisherReady";
 import { forgetRoom } from "../../streaming/seat/publisherSeat";
 import { showStreamDisconnected } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
@@ -22,7 +23,7 @@ export const webPublisherController = createWebPublisherController({
   fetchToken: async () => (await authApi.getJanusToken()).token,
   createClient: () => new JanusPublisherClient(),
   createPlayer: (file) => new WebFilePlayer(file),
-  announceReady: () => getSocket()?.emit("publisher-ready", {}),
+  announceReady: () => announceReady({}),
   clearRoomPlayback: (roomId) => getSocket()?.emit(PLAYBACK_STATE_EVENT, clearedPlaybackState(roomId)),
   startReporting: startPublishReporting,
   hearsService: () => getSocket()?.connected === true,

@@ -5,9 +5,10 @@ import { seatEvents } from "../../realtime/events/seat";
 import { streamEvents } from "../../realtime/events/streams";
 import { onEvents } from "../../realtime/onEvents";
 import { holdPublisherHeartbeat } from "../../realtime/publisherHeartbeat";
-import { followSocket, getSocket } from "../../realtime/socket";
+import { followSocket } from "../../realtime/socket";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
+import { announceReady } from "../../streaming/publisherReady";
 import { lockPublisherSeat } from "../../streaming/seat/lockPublisherSeat";
 import { handlePublisherReadyFailed } from "../../streaming/seat/publisherReadyFailed";
 import { seatContext } from "../../streaming/seat/publisherSeat";
@@ -50,7 +51,7 @@ export const screensharePublisher = createScreensharePublisher({
     if (seat) mixpanelService.setMeetingIdFromSeat(seat.meetingWithRoles);
   },
   announceLive() {
-    getSocket()?.emit("publisher-ready", { sourceType: "meeting-room" });
+    announceReady({ sourceType: "meeting-room" });
     endHeartbeat = holdPublisherHeartbeat();
     sendWatermarkToNewRoom();
     announceScreenshareClaim();

@@ -8,11 +8,11 @@ import { renewWebSocket } from "../../realtime/socket";
 import { isJanusPublishingAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { atom, useAtomValue } from "../../stores/sharedStore";
+import { followDesktopAnnouncements } from "../publisherReady";
 import { cleanupOrphanedPublish } from "../seat/cleanupOrphanedPublish";
 import { streaming } from "../streaming";
 import { leaveWithTheApp } from "./consoleLifetime";
 import { followShell } from "./followShell";
-import { resendPublisherReadyOnReconnect } from "./resendPublisherReady";
 import { useClosingCleanup } from "./useClosingCleanup";
 import { useHdrMode } from "./useHdrMode";
 
@@ -32,7 +32,7 @@ export function useDesktopShellSync(): void {
     const bridge = desktopBridge();
     if (!bridge) return;
     void gaConfigApi.getGaConfig();
-    resendPublisherReadyOnReconnect();
+    followDesktopAnnouncements();
     return followShell(bridge, {
       endLostPublish: () => streaming.stopStreaming("connection-lost"),
       renewConnection: renewWebSocket,
