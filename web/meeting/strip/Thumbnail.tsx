@@ -111,7 +111,8 @@ function ThumbnailWatermarkText({ watermark: { text, position, size } }: { water
   const lineHeight = `${Math.max(fontSize + 2, Math.round(scaled.lineHeight))}px`;
   return (
     <p
-      className="pointer-events-none absolute font-semibold tracking-[0.32px] wrap-anywhere select-none"
+      translate="no"
+      className="pointer-events-none absolute font-semibold tracking-[0.32px] wrap-anywhere select-none forced-color-adjust-none"
       style={{ ...WATERMARK_TEXT_STYLE, ...watermarkTextBox(position), fontSize, lineHeight }}
     >
       {text}
