@@ -1,7 +1,7 @@
 import { type FFFSType, FFmpeg } from "@ffmpeg/ffmpeg";
 import { untilAborted } from "../../lib/untilAborted";
 import type { Bytes } from "../container/sourceFile";
-import { loadCoreFile } from "./coreFile";
+import { forgetCoreFile, loadCoreFile } from "./coreFile";
 import { withWorkTimeout } from "./withWorkTimeout";
 
 /** A worker that is blocked or missing never reports an error, so its start needs a limit. */
@@ -54,6 +54,7 @@ export class FfmpegInstance {
         () => new Error(`FFmpeg load timed out after ${LOAD_TIMEOUT_MS}ms`),
       );
     } catch (error) {
+      if (!this.end.signal.aborted) forgetCoreFile(options.wasmURL);
       this.terminate();
       throw error;
     }

@@ -1,7 +1,10 @@
 import { afterEach, expect, test, vi } from "vitest";
+import { ffmpegFaults } from "../../../local/media/nodeFfmpeg";
 import { loadCoreFile } from "./coreFile";
+import { FfmpegInstance } from "./FfmpegInstance";
 
 afterEach(() => {
+  delete ffmpegFaults.load;
   vi.useRealTimers();
   vi.unstubAllGlobals();
 });
@@ -38,4 +41,15 @@ test("all instances share one download, however long it takes; one that stalls i
   expect(first).toMatch(/^blob:/);
   expect([second, await loadCoreFile("/core.wasm")]).toEqual([first, first]);
   expect(slow).toHaveBeenCalledOnce();
+});
+
+test("a core that does not start with the script of a newer build is downloaded again", async () => {
+  const fetch = serveCore(0, 1);
+  ffmpegFaults.load = () => Promise.reject(new Error("LinkError"));
+  const load = () => new FfmpegInstance().load({ ffmpegCoreModuleURL: "/former.wasm" });
+  await expect(load()).rejects.toThrow("LinkError");
+  delete ffmpegFaults.load;
+  await load();
+  await load();
+  expect(fetch).toHaveBeenCalledTimes(2);
 });

@@ -20,6 +20,9 @@ export function loadCoreFile(url: string): Promise<string> {
   return attempt;
 }
 
+/** For a core that didn't start: its script is loaded each time, and may come from a newer build than the core. */
+export const forgetCoreFile = (url: string) => void downloads.delete(url);
+
 async function download(url: string): Promise<string> {
   const stalled = new AbortController();
   let timer: ReturnType<typeof setTimeout> | undefined;
