@@ -120,13 +120,15 @@ export function readBeepDelays(page: Page, count: number): Promise<number[]> {
     const end = performance.now() + 30_000;
     let lastHeardAt = performance.now();
     while (delays.length < count && performance.now() < end) {
-      await new Promise((resolve) => setTimeout(resolve, 5));
+      await new Promise((resolve) => setTimeout(resolve, 20));
       meter.getFloatTimeDomainData(wave);
-      if (Math.max(...wave) < 0.02) continue;
-      const wasSilent = performance.now() - lastHeardAt > 400;
-      lastHeardAt = performance.now();
+      const start = wave.findIndex((sample) => sample > 0.02);
+      if (start < 0) continue;
+      const agoMs = ((wave.length - start) / meter.context.sampleRate) * 1000;
+      const heardAt = performance.now() - agoMs;
       // A beep belongs to a full second of the clock.
-      if (wasSilent) delays.push(((window.readSharedClock() + 500) % 1000) - 500);
+      if (heardAt - lastHeardAt > 400) delays.push(((window.readSharedClock() - agoMs + 1500) % 1000) - 500);
+      lastHeardAt = heardAt;
     }
     if (delays.length < count) throw new Error(`Only ${delays.length} of ${count} beeps were heard`);
     return delays;
@@ -154,8 +156,8 @@ export function installClockReader(): void {
     ...rest: number[]
   ) {
     if (target instanceof AudioDestinationNode) {
-      // A busy browser renders audio in bursts, and a meter only keeps the newest samples.
-      window.audioOutput = new AnalyserNode(this.context, { fftSize: 8192 });
+      // The most that a meter keeps: a busy page may look only twice a second.
+      window.audioOutput = new AnalyserNode(this.context, { fftSize: 32_768 });
       (connect as (node: AudioNode) => AudioNode).call(this, window.audioOutput);
     }
     return connect.call(this, target, ...rest);
