@@ -7,6 +7,7 @@ import { authActions } from "../../account/useAuthActions";
 import { authApi } from "../../api/authApi";
 import { meetingApi } from "../../api/meetingApi";
 import { testRefusal } from "../../api/testRefusal";
+import { screenshareRoomIdAtom } from "../../stores/activityState";
 import { userCell } from "../../stores/identityState";
 import { queryClient } from "../../stores/queryClient";
 import { sharedStore } from "../../stores/sharedStore";
@@ -48,6 +49,26 @@ it("opens a guest's session anew when the service doesn't know it any more", asy
   });
   root.unmount();
   authActions.clearAllAuth();
+});
+
+it("doesn't end a presentation for one refusal", async () => {
+  const rights = { canPinStream: false, canDraw: false, canPresent: true };
+  const ask = vi
+    .spyOn(meetingApi, "getPermissionsMe")
+    .mockResolvedValue({ permissionRole: "viewer", ...rights });
+  sharedStore.set(userCell, { id: "iris", email: "iris@example.com" });
+  sharedStore.set(screenshareRoomIdAtom, "7");
+  const { page, root } = open();
+  await vi.waitFor(() => expect(page.textContent).toBe("here"));
+  vi.useFakeTimers();
+  ask.mockRejectedValueOnce(testRefusal(401));
+  socket.emit("disconnect", "io server disconnect");
+  await vi.advanceTimersByTimeAsync(1_000);
+  expect([ask.mock.calls.length, page.textContent]).toEqual([3, "here"]);
+  vi.useRealTimers();
+  root.unmount();
+  queryClient.clear();
+  sharedStore.set(screenshareRoomIdAtom, null);
 });
 
 it.each([

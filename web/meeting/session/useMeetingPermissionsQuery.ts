@@ -5,7 +5,8 @@ import { isSessionRefused } from "../../api/errors";
 import { meetingApi } from "../../api/meetingApi";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { userAtom } from "../../stores/identityState";
-import { useAtomValue } from "../../stores/sharedStore";
+import { isPresentingAtom } from "../../stores/presentation";
+import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { adoptOwnPermissions } from "../participants/adoptOwnPermissions";
 
 const MAX_RETRIES = 3;
@@ -37,7 +38,9 @@ export function useMeetingPermissionsQuery(meetingId: string | undefined) {
     queryKey: ["permissions", meetingId, userId],
     enabled: Boolean(userId && meetingId),
     queryFn: () => fetchOwnPermissions(meetingId ?? ""),
-    retry: (failures, reason) => !isSessionRefused(reason) && failures < MAX_RETRIES,
+    // The sign-in page ends a presentation. While the service is renewed, one node may not know the session yet.
+    retry: (failures, reason) =>
+      failures < MAX_RETRIES && (!isSessionRefused(reason) || sharedStore.get(isPresentingAtom)),
     retryDelay: 1000,
     staleTime: 0,
   });
