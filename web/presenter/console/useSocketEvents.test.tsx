@@ -36,6 +36,9 @@ it("a computer that slept while its user went on elsewhere presents nothing any 
   expect(takeList("9"), "a list from before this start").toBe("5");
   socket.emit("disconnect");
   expect(takeList("5")).toBe("5");
+  noteSeatGivenBack("4");
+  socket.emit("disconnect");
+  expect(takeList("4"), "an outdated list after an outage").toBe("5");
   socket.emit("disconnect");
   expect(takeList("9")).toBeNull();
   expect(warning.mock.calls).toMatchObject([["Stream stopped", expect.stringContaining("another device")]]);

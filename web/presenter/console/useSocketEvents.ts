@@ -85,7 +85,9 @@ function followConsoleEvents(socket: EventSource): () => void {
         unheard = null;
         const own = streams.find(({ userId }) => userId === sharedStore.get(currentUserIdAtom));
         const isHeld = roomId !== null && roomId === sharedStore.get(publisherRoomIdAtom);
-        if (isHeld && own && own.roomId !== roomId) endSuperseded(roomId);
+        // A list from before this presentation still has the one that it replaced.
+        const isElsewhere = own && own.roomId !== roomId && !isOwnReleaseEcho(own.roomId);
+        if (isHeld && isElsewhere) endSuperseded(roomId);
       },
       "stream-blocked": showStreamBlocked,
       "stream-stopped": ({ roomId, reason, cause }) => {
