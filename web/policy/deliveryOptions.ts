@@ -136,7 +136,9 @@ export function deliveryOptionForStreamMode(
       return "miris";
     case StreamMode.BufferedScreenshare:
       return "buffered-screenshare";
-    default:
+    case StreamMode.WebRTC:
+    case null:
+    case undefined:
       return "file-webrtc";
   }
 }
