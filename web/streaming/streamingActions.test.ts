@@ -7,6 +7,7 @@ import { publisherRoomIdAtom, streamingLoadingAtom } from "../stores/activitySta
 import { desktopBusyReasonAtom } from "../stores/busyState";
 import { sharedStore } from "../stores/sharedStore";
 import { protectionBlock } from "./protectionBlock";
+import { handlePublisherReadyFailed } from "./seat/publisherReadyFailed";
 import type { SelectionRequest } from "./selectSource";
 import { streamingStoreActions } from "./store/streamingStoreActions";
 import { CrossWorkspaceSupersedeCancelledError } from "./streamingErrors";
@@ -70,7 +71,7 @@ it.each<[failure: string, error: unknown, told: string[]]>([
 
 it("releases the seat by its room when the service knows it by the connection before an outage", async () => {
   const asked: unknown[] = [];
-  const { toggleStreaming } = stage({
+  const { toggleStreaming, stopStreaming } = stage({
     async releaseSeat(room, { isLeftOver }) {
       asked.push([room, isLeftOver ?? false]);
       if (!isLeftOver) throw refusal(403);
@@ -82,6 +83,12 @@ it("releases the seat by its room when the service knows it by the connection be
     ["1", false],
     ["1", true],
   ]);
+
+  await toggleStreaming();
+  asked.length = 0;
+  const stop = { getOwnRoomId: room, onCancel: () => stopStreaming("seat-released") };
+  await handlePublisherReadyFailed({ reason: "no_video_room" }, stop);
+  expect(asked, "another device may have got the room").toEqual([[expect.anything(), false]]);
 });
 
 it("starts and stops also while the service is being renewed", async () => {

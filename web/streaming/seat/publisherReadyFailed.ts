@@ -9,6 +9,7 @@ import {
   consumeSelfSeatReleaseGrace,
   isModeSwitchInProgress,
   isUserStopInProgress,
+  noteSeatLost,
 } from "../store/streamingGuards";
 import { CONNECTION_LAPSED_TEXT, STREAM_LOST_TITLE } from "../store/streamNotices";
 
@@ -88,6 +89,7 @@ export async function handlePublisherReadyFailed(
   // After a stop there is no own room: the presenter knows that nothing is presented.
   if (!ownRoomId || (failure.roomId && failure.roomId !== ownRoomId)) return;
   if (!isFirstToHandle(delivery) || isOwnDoing(failure)) return;
+  noteSeatLost(ownRoomId);
   const { title, body } = MESSAGES[failure.reason] ?? UNKNOWN;
   toast.warning(title, body);
   try {

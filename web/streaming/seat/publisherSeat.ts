@@ -20,7 +20,7 @@ import { getStreamBlockMessage } from "../../ui/streamBlockMessage";
 import { janusRegionFromUrl } from "../../webrtc/janusRegion";
 import { noteStartProtection, protectionBlock } from "../protectionBlock";
 import { type BufferedSource, pendingStopRecord, serverUrlRecord } from "../store/publisherRecords";
-import { noteSeatGivenBack } from "../store/streamingGuards";
+import { hasLostSeat, noteSeatGivenBack, noteSeatLost } from "../store/streamingGuards";
 import { streamingStoreActions } from "../store/streamingStoreActions";
 import { isCrossWorkspaceCancel, StreamingError, StreamingErrorCode } from "../streamingErrors";
 
@@ -141,8 +141,10 @@ export function createPublisherSeat(deps: SeatDeps) {
       );
     } catch (error) {
       if (!isForbiddenOrNotFound(error)) throw error;
-      // After an outage the service may still know the seat by the connection before.
-      if (!release.isLeftOver) await releaseSeat(roomId, { ...release, isLeftOver: true });
+      // After an outage the service may still know the seat by the connection before. A seat that was lost may be held by
+      // the same person's next device, in the same room.
+      if (!release.isLeftOver && !hasLostSeat(roomId))
+        await releaseSeat(roomId, { ...release, isLeftOver: true });
     }
   }
 
@@ -216,6 +218,7 @@ export function createPublisherSeat(deps: SeatDeps) {
       );
       if (!seat.video_room_id) throw webrtcError(NO_ROOM_TEXTS[start.pipeline] ?? NO_ROOM_TEXT);
       roomId = String(seat.video_room_id);
+      noteSeatLost(null);
       signal.throwIfAborted();
       requireProtection(start.request, seat, deps.warn);
       // Stored from here on, so that a stop, a notice or the next launch finds it.

@@ -71,6 +71,15 @@ export function noteSeatGivenBack(roomId: string): void {
 export const isOwnReleaseEcho = (roomId: string, cause?: string | null): boolean =>
   !cause && performance.now() < (givenBackUntil.get(roomId) ?? 0);
 
+let lostSeatRoom: string | null = null;
+
+/** The service says that this page no longer holds the room's seat. Null once it has taken another. */
+export function noteSeatLost(roomId: string | null): void {
+  lostSeatRoom = roomId;
+}
+
+export const hasLostSeat = (roomId: string): boolean => roomId === lostSeatRoom;
+
 /** Wall-clock milliseconds; infinite while the engine's source is being set up again. */
 let hdrReinitDeadline = 0;
 
