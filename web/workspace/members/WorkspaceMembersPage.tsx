@@ -84,14 +84,14 @@ export default function WorkspaceMembersPage() {
             {query ? "No members match your search." : "No members yet."}
           </SpanningRow>
         )}
-        {!hasMore && (
-          <>
-            <PendingInvitesSection invites={listing.data.pendingInvites} />
-            <BlockedMembersSection members={matching.filter(isMemberBlocked)} />
-          </>
+        {hasMore && (
+          <SpanningRow kind="heading">
+            <LoadMoreSentinel key={count} onReached={showMore} />
+          </SpanningRow>
         )}
+        <PendingInvitesSection invites={listing.data.pendingInvites} />
+        <BlockedMembersSection members={matching.filter(isMemberBlocked)} />
       </PortalTable>
-      {hasMore && <LoadMoreSentinel key={count} onReached={showMore} />}
       {isInviting && (
         <InviteMembersDialog
           slug={slug}
