@@ -132,6 +132,20 @@ test("a completion outlasts an outage, and one that keeps being refused gives th
   expect(mediaPackageApi.markChannelReady).toHaveBeenCalledTimes(3);
 });
 
+test("a file that slept with its laptop keeps its turn, and one that is stuck loses it", async () => {
+  vi.useFakeTimers({ toFake: ["Date", "setInterval", "clearInterval"] });
+  await add("slow");
+  await expectState(["slow ingesting"], 1);
+  vi.setSystemTime(Date.now() + 3_600_000);
+  await add("a");
+  await expectState(["slow ingesting", "a queued"], 2);
+  vi.advanceTimersByTime(61_000);
+  await add("b");
+  await expectState(["slow ingesting", "a ready", "b ready"], 3);
+  vi.useRealTimers();
+  await removeMediaPackageItem(idOf("slow"));
+});
+
 test("a failed release keeps the file, which is then buffered", async () => {
   await add("slow", "a");
   await expectState(["slow ingesting", "a queued"], 2);

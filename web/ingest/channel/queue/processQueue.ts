@@ -31,6 +31,7 @@ import {
 
 const LARGE_FILE_BYTES = 1024 ** 3;
 const RUNNER_STUCK_AFTER_MS = 60_000;
+const HEARTBEAT_MS = 5000;
 const METADATA_TIMEOUT_MS = 1500;
 
 const CONVERSION_KINDS = {
@@ -49,12 +50,25 @@ function touchMpProcessing(): void {
   if (page.__mpProcessingActive !== undefined) page.__mpProcessingActive = Date.now();
 }
 
-const isMpProcessingActive = () =>
-  Date.now() - (page.__mpProcessingActive ?? -Infinity) < RUNNER_STUCK_AFTER_MS;
+function isMpProcessingActive(): boolean {
+  discountSleep();
+  return Date.now() - (page.__mpProcessingActive ?? -Infinity) < RUNNER_STUCK_AFTER_MS;
+}
+
+let lastHeartbeat = 0;
+
+/** A runner that slept together with its laptop isn't stuck: only time with heartbeats counts as silence. */
+function discountSleep(): void {
+  const now = Date.now();
+  const missedMs = now - lastHeartbeat - HEARTBEAT_MS;
+  if (missedMs > 0 && page.__mpProcessingActive !== undefined) page.__mpProcessingActive += missedMs;
+  lastHeartbeat = now;
+}
 
 /** Buffers the queued items one after the other, unless a runner is already at it. Never rejects. */
 export async function processQueue(): Promise<void> {
   if (isMpProcessingActive()) return;
+  const heartbeat = setInterval(discountSleep, HEARTBEAT_MS);
   try {
     for (;;) {
       const item = getMediaPackageQueue().find(({ status }) => status === "queued");
@@ -63,6 +77,7 @@ export async function processQueue(): Promise<void> {
       await ingestMediaPackageItem({ ...item, file: item.file, channelId: item.channelId });
     }
   } finally {
+    clearInterval(heartbeat);
     page.__mpProcessingActive = undefined;
   }
 }
