@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { ffmpegFaults } from "../../local/media/nodeFfmpeg";
-import { FILM_TEST_TIMEOUT_MS, HEVC_OPEN_GOP, testFilmFile } from "../../local/media/testFilm";
+import { FILM_TEST_TIMEOUT_MS, H264, HEVC_OPEN_GOP, testFilmFile } from "../../local/media/testFilm";
 import { analyzeSource } from "./analyzeSource";
 import { terminateFFmpeg } from "./ffmpeg/sharedFfmpeg";
 
@@ -39,6 +39,19 @@ test("H.264 whose SPS states no timing is copied with a patch", async () => {
     vuiPatchArgs: ["h264_metadata=tick_rate=48000/1001", expect.stringContaining("matrix_coefficients=6")],
   });
 });
+
+test.each(["-bf 0", "-bf 2"])(
+  "Matroska that states no durations keeps its last frame (%s)",
+  async (options) => {
+    const uneven = "-vf settb=1/1000,setpts=4*N*N -enc_time_base 1/1000 -fps_mode vfr";
+    const film = await testFilmFile("a.mkv", { seconds: 1, video: `${H264} ${options} ${uneven}` });
+    // The default duration becomes a void element.
+    const file = await edited(film, (bytes) => bytes.write("ec86", bytes.indexOf("23e38384", "hex"), "hex"));
+    const { chunks, duration } = await analyzeSource(file);
+    expect(chunks.at(-1)?.sampleEnd).toBe(25);
+    expect(duration).toBeGreaterThan(0.004 * 24 ** 2);
+  },
+);
 
 test.each([
   ["libvorbis", "vorbis"],

@@ -67,9 +67,19 @@ const onExitFailWith = (message: string) => (error: unknown) => {
   throw error instanceof FfmpegExitError ? new Error(message, { cause: error }) : error;
 };
 
+/**
+ * Matroska needn't say how long the last frame stays. Without a duration, MP4's edit list would hide it, so it gets the
+ * average one.
+ */
+const LAST_FRAME_ARGS = [
+  "-bsf:v",
+  "setts=pts=PTS:dts=DTS:duration=DURATION+not(DURATION)*(PTS-STARTPTS)/(N+1)",
+];
+
 function matroskaRewrapArgs(input: string, output: string, audioMode: "copy" | "aac"): string[] {
   const audio = audioMode === "copy" ? "-c:a copy" : "-c:a aac -b:a 192k";
-  return ["-i", input, ...argv(`-map 0:v:0 -map 0:a:0? -c:v copy ${audio} -movflags faststart`), output];
+  const streams = argv(`-map 0:v:0 -map 0:a:0? -c:v copy ${audio}`);
+  return ["-i", input, ...streams, ...LAST_FRAME_ARGS, ...argv("-movflags faststart"), output];
 }
 
 function rewrapWholeFile(
