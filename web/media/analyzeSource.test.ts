@@ -40,6 +40,20 @@ test("H.264 whose SPS states no timing is copied with a patch", async () => {
   });
 });
 
+test.each([
+  ["-pix_fmt yuv444p", 150, "transcode"],
+  ["-pix_fmt yuv444p", 151, "remux"],
+  ["-qp 0", 150, "transcode"],
+  ["-qp 1", 150, "remux"],
+])("H.264 with %s from x264 build %d: %s", async (options, build, convertMode) => {
+  const film = await testFilmFile("a.mp4", { seconds: 1, video: `${H264} ${options}` });
+  const file = await edited(film, (bytes) => {
+    const label = "x264 - core ";
+    bytes.write(`${build}`, bytes.indexOf(label) + label.length);
+  });
+  expect(await analyzeSource(file)).toMatchObject({ convertMode });
+});
+
 test.each(["-bf 0", "-bf 2"])(
   "Matroska that states no durations keeps its last frame (%s)",
   async (options) => {

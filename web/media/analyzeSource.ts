@@ -253,6 +253,9 @@ function obstacleToCopy(
   if (drmEnabled && track.codecFourCC !== "avc1") {
     return `${track.codecFourCC} with DRM on — re-encoding to H.264 avc1 (the DRM encrypt step only supports avc1)`;
   }
+  if (track.faultyX264Build) {
+    return `lossless or 4:4:4 H.264 from x264 build ${track.faultyX264Build} — re-encoding so that viewers can join at any time`;
+  }
   if (track.edits) return "the edit list cuts frames out of the film — re-encoding without them";
   const { hiddenVideoFrames, hiddenVideoSec, trailingVideoFrames } = editListInfo(movie);
   if (hiddenVideoFrames > 0) {

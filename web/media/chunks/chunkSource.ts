@@ -4,6 +4,7 @@ import type { MovTrack, ParsedMovie } from "../container/sampleTable";
 import { readMoov, type TopLevelAtom } from "../container/scanTopLevelAtoms";
 import { noVideoTrack } from "../container/sourceAnalysisError";
 import { type Bytes, readRange, type SourceFile } from "../container/sourceFile";
+import { findFaultyX264Build } from "./faultyX264Build";
 
 /** "remux" copies the video; "transcode" encodes it as H.264. */
 export type ConvertMode = "remux" | "transcode";
@@ -24,7 +25,10 @@ export async function openChunkSource(
 ): Promise<ChunkSource> {
   const ftypBytes = ftyp ? await readRange(file, ftyp.offset, ftyp.offset + ftyp.size) : new Uint8Array();
   const moovBytes = withReadablePcm(await readMoov(file, moov));
-  return { file, movie: await parseMoov(moovBytes), ftypBytes, moovBytes };
+  const movie = await parseMoov(moovBytes);
+  const { videoTrack } = movie;
+  if (videoTrack) videoTrack.faultyX264Build = await findFaultyX264Build(file, videoTrack);
+  return { file, movie, ftypBytes, moovBytes };
 }
 
 export function requireVideoTrack({ videoTrack }: ParsedMovie): MovTrack {

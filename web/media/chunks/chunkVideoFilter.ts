@@ -26,8 +26,10 @@ export const decodeFrom = ({ prerollSampleStart, sampleStart }: ChunkPlanEntry) 
  * How FFmpeg has to read the mini-MOV of a transcode. At the end of its input, the H.264 decoder stops at the first
  * frame that it considers damaged, and would lose all later ones.
  */
-export const chunkDecodeArgs = ({ codecFourCC }: MovTrack) =>
-  argv(isH264Fourcc(codecFourCC) ? "-copyts -flags2 showall" : "-copyts");
+export const chunkDecodeArgs = ({ codecFourCC, faultyX264Build }: MovTrack) => [
+  ...argv(isH264Fourcc(codecFourCC) ? "-copyts -flags2 showall" : "-copyts"),
+  ...(faultyX264Build ? ["-x264_build", `${faultyX264Build}`] : []),
+];
 
 /**
  * The filters of a chunk's transcode, for a mini-MOV that starts with `decodeFrom`. They go by time, because the

@@ -64,3 +64,15 @@ test("copied HEVC gets the label that Safari plays", async () => {
   const { segmentData } = await processChunk(source, chunks[0] as ChunkPlanEntry, { mode: "remux" });
   expect((await inspectFilm([segmentData])).video.codec_tag_string).toBe("hvc1");
 });
+
+test("a chunk from the middle is decoded by the rules for its encoder's build", async () => {
+  const film = await testFilmFile("a.mp4", { seconds: 4, video: `${H264} -pix_fmt yuv444p` });
+  const bytes = Buffer.from(await film.arrayBuffer());
+  // For this build decoders make up for a fault that the film doesn't have, which spoils some frames.
+  const label = "x264 - core ";
+  bytes.write("150", bytes.indexOf(label) + label.length);
+  const { source, chunks } = await analyzeSource(new File([bytes], "a.mp4"));
+  const { segmentData } = await processChunk(source, chunks[1] as ChunkPlanEntry, { mode: "transcode" });
+  const { frames } = await inspectFilm([segmentData]);
+  expect(frames.filter(({ number }, index) => number !== 50 + index)).not.toEqual([]);
+});

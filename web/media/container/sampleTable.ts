@@ -47,6 +47,8 @@ export interface MovTrack extends CodecDetails {
   edits?: MediaEdit[];
   /** Nothing is shown between some edits. FFmpeg shows the start of the media there, whatever an editor has cut out. */
   hasGaps?: boolean;
+  /** Set for video that only decoders which know this build of its encoder can decode. */
+  faultyX264Build?: number;
   /** Compact mode: a very long track with one sample size (PCM) keeps these two instead of per-sample lists. */
   uniformSampleSize?: number;
   totalSampleCount?: number;
