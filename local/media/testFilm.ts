@@ -94,6 +94,14 @@ export function testFilmFile(name: string, options?: TestFilmOptions): Promise<F
   );
 }
 
+/** A MOV with PCM in eight channels that have no labels. Only the fourth beeps. */
+export async function unlabelledFourthChannel(options?: TestFilmOptions): Promise<File> {
+  const film = await testFilmFile("a.mov", { ...options, audio: "-af pan=7.1|c3=c0 -c:a pcm_s16le" });
+  const bytes = Buffer.from(await film.arrayBuffer());
+  bytes.write("free", bytes.lastIndexOf("chan"));
+  return new File([bytes], film.name);
+}
+
 /** A test film as fragmented MP4: its init segment, and one segment with a fragment for each keyframe. */
 export function fragmentedTestFilm(options?: TestFilmOptions): Promise<{ init: Buffer; segment: Buffer }> {
   return inTemporaryFolder(async (folder) => {

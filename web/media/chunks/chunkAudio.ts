@@ -2,14 +2,15 @@
 // so that the pieces join without a gap, an overlap or a click.
 import { isAacAudio } from "../container/fourcc";
 import {
+  type AudioMix,
+  audioMixOf,
   changesDescription,
-  hasMonoAudio,
   locatedSampleCount,
   type MovTrack,
   type ParsedMovie,
 } from "../container/sampleTable";
 import type { FfmpegInstance } from "../ffmpeg/FfmpegInstance";
-import { aacEncodeArgs, argv, silentInputArgs } from "../ffmpeg/ffmpegArgs";
+import { aacEncodeArgs, argv, lfeOption, silentInputArgs } from "../ffmpeg/ffmpegArgs";
 import { AAC_FRAME_SAMPLES, sliceAdtsFrames } from "./adts";
 import { requireVideoTrack } from "./chunkSource";
 import { shownSampleCount, usualSampleDuration } from "./editList";
@@ -41,7 +42,7 @@ export interface DecodedAudio {
   window: AacFrameWindow;
   /** When the first kept frame starts. */
   startSec: number;
-  isMono: boolean;
+  mix: AudioMix;
 }
 
 /** Whether every browser plays the track as it is. */
@@ -105,7 +106,7 @@ export function findAudioToDecode(movie: ParsedMovie, chunk: ChunkPlanEntry, gri
   const found = findChunkAudio(movie, { startTime, duration: readEnd - startTime }, { decoded: true });
   const window = chunk.padAudio ? windowFrom() : windowFrom(found && onGrid(found.startSec));
   const startSec = gridStartSec + window.first * AAC_FRAME_SEC;
-  return { samples: found, window, startSec, isMono: hasMonoAudio(movie) };
+  return { samples: found, window, startSec, mix: audioMixOf(movie) };
 }
 
 /**
@@ -115,7 +116,7 @@ export function findAudioToDecode(movie: ParsedMovie, chunk: ChunkPlanEntry, gri
 export async function encodeChunkAudio(
   instance: FfmpegInstance,
   chunk: ChunkPlanEntry,
-  { samples, window: { first, end, encodeFrom }, startSec, isMono }: DecodedAudio,
+  { samples, window: { first, end, encodeFrom }, startSec, mix }: DecodedAudio,
   files: { miniMov: string; adts: string; output: string },
 ): Promise<boolean> {
   if (!samples && !chunk.padAudio) return false;
@@ -135,10 +136,10 @@ export async function encodeChunkAudio(
     // Padded before the trim: where the audio ends, the trim may leave nothing to pad.
     const pad = chunk.padAudio ? `apad=whole_len=${trim + paddedFrames * AAC_FRAME_SAMPLES},` : "";
     // "async" fills pauses with silence.
-    const filter = `aresample=${SAMPLE_RATE}:async=1,${delay}${pad}atrim=start_sample=${trim},asetpts=PTS-STARTPTS`;
+    const filter = `aresample=${SAMPLE_RATE}:async=1${lfeOption(mix)},${delay}${pad}atrim=start_sample=${trim},asetpts=PTS-STARTPTS`;
     input = ["-i", files.miniMov, ...argv("-map 0:a:0 -vn -af"), filter];
   }
-  await run("encode", [...input, ...aacEncodeArgs(isMono), "-f", "adts", files.adts]);
+  await run("encode", [...input, ...aacEncodeArgs(mix), "-f", "adts", files.adts]);
 
   // The encoder's first frame is its own priming.
   const encoded = await instance.readFile(files.adts);

@@ -1,4 +1,4 @@
-import { compositionTimes, decodeTime, earliest, hasMonoAudio } from "../container/sampleTable";
+import { type AudioMix, audioMixOf, compositionTimes, decodeTime, earliest } from "../container/sampleTable";
 import { undecodableVideo } from "../container/sourceAnalysisError";
 import type { Bytes } from "../container/sourceFile";
 import { poolInstanceLogs } from "../ffmpeg/FFmpegPool";
@@ -54,7 +54,7 @@ export interface ChunkTsResult {
 interface Conversion extends EncodeOptions, Omit<ChunkTsOptions, "ffmpeg"> {
   copyAudio: boolean;
   hasAudio: boolean;
-  isMono: boolean;
+  mix: AudioMix;
   /** The audio of a transcode, where it can't be copied. */
   decoded?: DecodedAudio;
 }
@@ -100,7 +100,7 @@ export async function convertChunkToTs(
     bitstreamFilters: annexBFilters(track.codecFourCC, options.bitstreamFilters),
     copyAudio,
     hasAudio: movie.audioTrack !== null,
-    isMono: hasMonoAudio(movie),
+    mix: audioMixOf(movie),
     decoded,
     decodeArgs: isRemux ? [] : chunkDecodeArgs(track),
     fpsArgs: outputFpsArgs(track),
@@ -152,9 +152,9 @@ function convertChunkOnManager(
   chunk: ChunkPlanEntry,
   conversion: Conversion,
 ): Promise<Bytes> {
-  const { mode, preEncodedAudio, copyAudio, isMono, bitstreamFilters, tailPadSec = 0, decoded } = conversion;
+  const { mode, preEncodedAudio, copyAudio, mix, bitstreamFilters, tailPadSec = 0, decoded } = conversion;
   if (preEncodedAudio) return manager.remuxVideoAndAacToTs(miniMov, preEncodedAudio, bitstreamFilters);
-  if (mode === "remux") return manager.remuxToTs(miniMov, copyAudio, bitstreamFilters, isMono);
+  if (mode === "remux") return manager.remuxToTs(miniMov, copyAudio, bitstreamFilters, mix);
   if (tailPadSec > 0 || decoded) return convertChunkOnInstance(manager.instance, miniMov, chunk, conversion);
   return manager.transcodeToTs(miniMov, conversion);
 }
@@ -195,10 +195,10 @@ async function convertChunkOnInstance(
   }
 }
 
-function remuxArgs({ bitstreamFilters, copyAudio, isMono }: Conversion): string[] {
+function remuxArgs({ bitstreamFilters, copyAudio, mix }: Conversion): string[] {
   return [
     ...["-c:v", "copy", ...bitstreamFilterArgs(bitstreamFilters)],
-    ...aacOrCopyArgs(copyAudio, isMono),
+    ...aacOrCopyArgs(copyAudio, mix),
     ...argv("-f mpegts -mpegts_copyts 1"),
   ];
 }

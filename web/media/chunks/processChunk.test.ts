@@ -12,6 +12,7 @@ import {
   inTemporaryFolder,
   type TestFilmOptions,
   testFilmFile,
+  unlabelledFourthChannel,
   writeTestFilm,
 } from "../../../local/media/testFilm";
 import { analyzeSource } from "../analyzeSource";
@@ -63,6 +64,12 @@ test("copied HEVC gets the label that Safari plays", async () => {
   const { source, chunks } = await analyzeSource(await testFilmFile("a.mp4", { seconds: 1, video }));
   const { segmentData } = await processChunk(source, chunks[0] as ChunkPlanEntry, { mode: "remux" });
   expect((await inspectFilm([segmentData])).video.codec_tag_string).toBe("hvc1");
+});
+
+test("the fourth of eight unlabelled channels is heard", async () => {
+  const { source, chunks } = await analyzeSource(await unlabelledFourthChannel());
+  const { segmentData } = await processChunk(source, chunks[0] as ChunkPlanEntry, { mode: "remux" });
+  expect((await inspectFilm([segmentData])).beeps).not.toEqual([]);
 });
 
 test("a chunk from the middle is decoded by the rules for its encoder's build", async () => {

@@ -11,6 +11,8 @@ const visual = (type: string, ...children: Buffer[]) =>
 /** Stereo, 16 bits, 48 kHz. */
 const sound = (type: string, ...children: Buffer[]) =>
   stsd(box(type, Buffer.alloc(16), hex("0002 0010 0000 0000 bb80 0000"), ...children));
+const chan = (tag: number, bitmap: number, ...labels: number[]) =>
+  box("chan", uint32s(0, tag, bitmap, labels.length, ...labels.flatMap((label) => [label, 0, 0, 0, 0])));
 const esds = (specificInfo: string) => {
   const info = hex(specificInfo);
   const config = Buffer.concat([hex("40"), Buffer.alloc(12), info]);
@@ -70,6 +72,12 @@ test.each<[rule: string, handler: string, entry: Buffer, details: Partial<MovTra
     sound("mp4a", esds("")),
     { audioObjectType: 64, aacObjectType: undefined },
   ],
+  ["PCM without a channel layout", "soun", sound("sowt"), { hasUnlabelledChannels: true }],
+  ["discrete channels", "soun", sound("sowt", chan(0x930008, 0)), { hasUnlabelledChannels: true }],
+  ["a layout with a name", "soun", sound("sowt", chan(0x7f0008, 0)), { hasUnlabelledChannels: false }],
+  ["a bitmap of speakers", "soun", sound("sowt", chan(0x10000, 0x3f)), { hasUnlabelledChannels: false }],
+  ["left and right", "soun", sound("sowt", chan(0, 0, 1, 2)), { hasUnlabelledChannels: false }],
+  ["left and a mono channel", "soun", sound("sowt", chan(0, 0, 1, 42)), { hasUnlabelledChannels: true }],
 ])("sample entry: %s", async (_rule, handler, entry, details) => {
   expect(await parse(handler, [entry])).toMatchObject(details);
 });

@@ -1,6 +1,6 @@
 import { BitReader } from "./BitReader";
 import { type BoxEntry, fourccAt, listBoxes, viewOf } from "./boxes";
-import type { DolbyVisionConfig } from "./fourcc";
+import { type DolbyVisionConfig, isPcmFourcc } from "./fourcc";
 import {
   type ColourDescription,
   findHevcSps,
@@ -12,6 +12,10 @@ import {
 const VISUAL_ENTRY_SIZE = 86;
 /** By the entry's version; 1 and 2 are QuickTime's. */
 const SOUND_ENTRY_SIZES = [36, 52, 72];
+
+/** Values of QuickTime's layout tag; the last ones in its upper half. */
+const CHANNEL_LAYOUT = { descriptions: 0, bitmap: 0x10000, unlabelled: [147, 0xffff] };
+const LAST_SPEAKER_LABEL = 18;
 
 const ES_DESCRIPTOR = 3;
 const DECODER_CONFIG_DESCRIPTOR = 4;
@@ -38,6 +42,8 @@ export interface CodecDetails {
   h264VuiTiming?: H264VuiTiming;
 
   channelCount: number;
+  /** Nothing says which speakers they are for. */
+  hasUnlabelledChannels?: boolean;
   sampleRate?: number;
   bitsPerSample?: number;
   /** The MPEG-4 object type indication. */
@@ -155,9 +161,12 @@ function parseSoundEntry(moov: Uint8Array, { type, start, end }: BoxEntry): Part
   }
   // Their entries give the size of a sample when it is decoded.
   if (type === "ulaw" || type === "alaw") bitsPerSample = 8;
-  const esds = type === "mp4a" ? parseEsds(moov, start + (SOUND_ENTRY_SIZES[version] ?? 36), end) : undefined;
+  const boxesStart = start + (SOUND_ENTRY_SIZES[version] ?? 36);
+  const esds = type === "mp4a" ? parseEsds(moov, boxesStart, end) : undefined;
   return {
     channelCount: esds?.channelCount ?? channelCount,
+    // Other codecs state their layout in the stream.
+    hasUnlabelledChannels: isPcmFourcc(type) && !listBoxes(moov, boxesStart, end).some(labelsChannels(moov)),
     bitsPerSample,
     sampleRate: Number.isFinite(sampleRate) && sampleRate > 0 ? sampleRate : undefined,
     audioObjectType: esds?.objectType,
@@ -165,6 +174,21 @@ function parseSoundEntry(moov: Uint8Array, { type, start, end }: BoxEntry): Part
     aacConfig: esds?.aacConfig,
   };
 }
+
+/** Tells a channel layout that names speakers from one of "discrete" or "unknown" channels. */
+const labelsChannels =
+  (moov: Uint8Array) =>
+  ({ type, body, end }: BoxEntry): boolean => {
+    if (type === "chnl") return true;
+    if (type !== "chan" || end - body < 16) return false;
+    const view = viewOf(moov);
+    const [tag, bitmap, descriptions] = [4, 8, 12].map((at) => view.getUint32(body + at));
+    if (tag === CHANNEL_LAYOUT.bitmap) return bitmap !== 0;
+    if (tag !== CHANNEL_LAYOUT.descriptions) return !CHANNEL_LAYOUT.unlabelled.includes((tag ?? 0) >>> 16);
+    const count = Math.min(descriptions ?? 0, Math.floor((end - body - 16) / 20));
+    const labels = Array.from({ length: count }, (_, index) => view.getUint32(body + 16 + 20 * index));
+    return count > 0 && labels.every((label) => label > 0 && label <= LAST_SPEAKER_LABEL);
+  };
 
 /** Reads the first esds among the boxes in [from, to). */
 export function parseEsds(moov: Uint8Array, from: number, to: number): EsdsInfo | undefined {

@@ -54,13 +54,20 @@ export interface MovTrack extends CodecDetails {
   totalSampleCount?: number;
 }
 
+export type AudioMix = "mono" | "stereo" | "everyChannel";
+
 export interface ParsedMovie {
   tracks: MovTrack[];
   videoTrack: MovTrack | null;
   audioTrack: MovTrack | null;
 }
 
-export const hasMonoAudio = ({ audioTrack }: ParsedMovie) => audioTrack?.channelCount === 1;
+/** How to mix the channels down. Six without labels are taken for 5.1, whose bass channel players leave out too. */
+export function audioMixOf({ audioTrack }: ParsedMovie): AudioMix {
+  const { channelCount = 2, hasUnlabelledChannels = false } = audioTrack ?? {};
+  if (channelCount === 1) return "mono";
+  return hasUnlabelledChannels && channelCount !== 6 ? "everyChannel" : "stereo";
+}
 
 /** Samples [sampleStart, sampleEnd). */
 export interface SampleRange {

@@ -1,3 +1,4 @@
+import type { AudioMix } from "../container/sampleTable";
 import { type ByteSource, type Bytes, readRange } from "../container/sourceFile";
 import { coreLoadOptions, type FfmpegConfig, FfmpegInstance } from "./FfmpegInstance";
 import {
@@ -34,7 +35,7 @@ export interface EncodeOptions {
   decodeArgs?: readonly string[];
   fpsArgs?: readonly string[];
   rateArgs?: readonly string[];
-  isMono?: boolean;
+  mix?: AudioMix;
   /** Must make the size even: H.264 in 4:2:0 has no other. `pictureFilter` does. */
   videoFilter?: string;
 }
@@ -84,12 +85,12 @@ export class FfmpegManager {
     mov: Uint8Array,
     copyAudio: boolean,
     bitstreamFilters?: readonly string[],
-    isMono?: boolean,
+    mix?: AudioMix,
   ): Promise<Bytes> {
     const exitCode = await this.execOn({ "input.mov": mov }, [
       ...argv("-i input.mov -c:v copy"),
       ...bitstreamFilterArgs(bitstreamFilters),
-      ...aacOrCopyArgs(copyAudio, isMono),
+      ...aacOrCopyArgs(copyAudio, mix),
       ...argv("-f mpegts output.ts"),
     ]);
     if (exitCode !== 0) throw new Error(`ffmpeg remux failed (exit code ${exitCode})`);
@@ -133,7 +134,7 @@ export class FfmpegManager {
   async encodeFileAudioToAacAdts(
     file: File,
     onProgress?: (fraction: number) => void,
-    { padAudioToSec = 0, isMono = false } = {},
+    { padAudioToSec = 0, mix }: { padAudioToSec?: number; mix?: AudioMix } = {},
   ): Promise<Bytes> {
     const unmount = await this.instance.mount("/mnt", file);
     const unsubscribe = onProgress && this.instance.onProgress(onProgress);
@@ -142,8 +143,8 @@ export class FfmpegManager {
         "-i",
         `/mnt/${file.name}`,
         "-vn",
-        ...fillAudioArgs(padAudioToSec),
-        ...aacEncodeArgs(isMono),
+        ...fillAudioArgs(padAudioToSec, mix),
+        ...aacEncodeArgs(mix),
         ...argv("-f adts aout.aac"),
       ];
       const exitCode = await this.instance.exec(args);
@@ -171,14 +172,14 @@ export class FfmpegManager {
       copyAudio?: boolean;
       bitstreamFilters?: readonly string[];
       padAudioToSec?: number;
-      isMono?: boolean;
+      mix?: AudioMix;
     },
   ): Promise<HlsOutput> {
     await this.writeWhole(WHOLE_FILE_INPUT, source);
     await this.run("transmux", [
       ...argv(`-i ${WHOLE_FILE_INPUT} -map 0:V:0 -map 0:a:0? -c:v copy`),
-      ...fillAudioArgs(options.padAudioToSec),
-      ...aacOrCopyArgs(Boolean(options.copyAudio && !options.padAudioToSec), options.isMono),
+      ...fillAudioArgs(options.padAudioToSec, options.mix),
+      ...aacOrCopyArgs(Boolean(options.copyAudio && !options.padAudioToSec), options.mix),
       ...annexBArgs(options.videoFourcc, options.bitstreamFilters),
       ...hlsOutputArgs(hlsTime, ["-hls_flags", "program_date_time"]),
     ]);
@@ -212,17 +213,17 @@ export class FfmpegManager {
       ...["-ss", `${startSec}`, "-i", WHOLE_FILE_INPUT],
       ...(hasAudio ? [] : silentInputArgs(silenceSec)),
       ...(padSec > 0
-        ? padGraphArgs(padSec, audioInput, videoFilter, options.padAudioToSec)
+        ? padGraphArgs(padSec, audioInput, options, options.padAudioToSec)
         : [
             ...argv(`-map 0:V:0 -map ${audioInput}`),
             ...videoFilterArgs(videoFilter),
-            ...fillAudioArgs(options.padAudioToSec),
+            ...fillAudioArgs(options.padAudioToSec, options.mix),
           ]),
       ...VIDEO_ENCODE_ARGS,
       ...["-force_key_frames", `expr:gte(t,n_forced*${hlsTime})`],
       ...rateArgs,
       ...fpsArgs,
-      ...aacEncodeArgs(options.isMono),
+      ...aacEncodeArgs(options.mix),
       ...hlsOutputArgs(hlsTime),
     ]);
     return this.readHlsOutput();
@@ -240,7 +241,7 @@ export class FfmpegManager {
     const seconds = Number((sourceSec + padSec).toFixed(6));
     await this.run("tail-transcode", [
       ...["-ss", `${startSec}`, "-i", input],
-      ...padGraphArgs(padSec, options.hasAudio ? "0:a:0" : undefined, options.videoFilter, seconds),
+      ...padGraphArgs(padSec, options.hasAudio ? "0:a:0" : undefined, options, seconds),
       ...rangeEncodeArgs(options, seconds),
       "tail.ts",
     ]);
@@ -258,7 +259,7 @@ export class FfmpegManager {
       ...["-ss", `${startSec}`, "-i", input],
       ...argv(options.hasAudio ? "-map 0:V:0 -map 0:a:0" : "-map 0:V:0"),
       ...videoFilterArgs(options.videoFilter),
-      ...(options.hasAudio ? fillAudioArgs(durationSec) : []),
+      ...(options.hasAudio ? fillAudioArgs(durationSec, options.mix) : []),
       ...rangeEncodeArgs(options, durationSec),
       "range.ts",
     ]);
@@ -333,8 +334,8 @@ function hlsOutputArgs(hlsTime: number, flagArgs: string[] = []): string[] {
 }
 
 function rangeEncodeArgs(options: RangeEncodeOptions, seconds: number): string[] {
-  const { hasAudio, isMono, profileArgs = [], rateArgs = [], fpsArgs = [] } = options;
-  const audioArgs = hasAudio ? aacEncodeArgs(isMono) : ["-an"];
+  const { hasAudio, mix, profileArgs = [], rateArgs = [], fpsArgs = [] } = options;
+  const audioArgs = hasAudio ? aacEncodeArgs(mix) : ["-an"];
   return [
     ...VIDEO_ENCODE_ARGS,
     ...profileArgs,

@@ -1,4 +1,5 @@
 import { isH264Fourcc, isHevcFourcc } from "../container/fourcc";
+import type { AudioMix } from "../container/sampleTable";
 
 /** Splits a fixed stretch of a command line. Values that may hold a space stay separate arguments. */
 export const argv = (line: string) => line.split(" ");
@@ -14,19 +15,29 @@ export const bt709Args = [
 export const VIDEO_ENCODE_ARGS = [...X264_ARGS, ...bt709Args, "-crf", "28"];
 
 /** Mono stays mono: FFmpeg would put it on two channels 3 dB quieter than players do. */
-export const aacEncodeArgs = (isMono = false) => argv(`-c:a aac -ar 48000 -b:a 128k -ac ${isMono ? 1 : 2}`);
+export const aacEncodeArgs = (mix?: AudioMix) => [
+  ...argv(`-c:a aac -ar 48000 -b:a 128k -ac ${mix === "mono" ? 1 : 2}`),
+  ...(mix === "everyChannel" ? argv("-lfe_mix_level 1") : []),
+];
 
-export const aacOrCopyArgs = (copy: boolean, isMono?: boolean) =>
-  copy ? ["-c:a", "copy"] : aacEncodeArgs(isMono);
+/**
+ * Of unlabelled channels, FFmpeg takes one for the bass channel and leaves it out of the mix. Where a filter resamples, it
+ * also mixes, and ignores the option of the command line.
+ */
+export const lfeOption = (mix?: AudioMix) => (mix === "everyChannel" ? ":lfe_mix_level=1" : "");
+
+export const aacOrCopyArgs = (copy: boolean, mix?: AudioMix) =>
+  copy ? ["-c:a", "copy"] : aacEncodeArgs(mix);
 
 export const bitstreamFilterArgs = (filters: readonly string[] = []) =>
   filters.length > 0 ? ["-bsf:v", filters.join(",")] : [];
 
 /** Fills audio up with silence from 0 to `seconds`: a player waits for audio that starts late or ends early. */
-export const fillAudioArgs = (seconds = 0) => (seconds > 0 ? ["-af", fillAudioFilter(seconds)] : []);
+export const fillAudioArgs = (seconds = 0, mix?: AudioMix) =>
+  seconds > 0 ? ["-af", fillAudioFilter(seconds, mix)] : [];
 
-const fillAudioFilter = (seconds: number) =>
-  `aresample=async=1:first_pts=0,apad=whole_dur=${seconds.toFixed(6)}`;
+const fillAudioFilter = (seconds: number, mix?: AudioMix) =>
+  `aresample=async=1:first_pts=0${lfeOption(mix)},apad=whole_dur=${seconds.toFixed(6)}`;
 
 export const videoFilterArgs = (filter = "") => (filter ? ["-vf", filter] : []);
 
@@ -50,14 +61,16 @@ export function silentInputArgs(seconds = 0): string[] {
 export function padGraphArgs(
   padSec: number,
   audioInput: string | undefined,
-  videoFilter = "",
+  { videoFilter = "", mix }: { videoFilter?: string; mix?: AudioMix },
   fillAudioToSec = 0,
 ): string[] {
+  const resample =
+    fillAudioToSec > 0 ? fillAudioFilter(fillAudioToSec, mix) : `aresample=async=0${lfeOption(mix)}`;
   const video = `[0:V:0]${videoFilter && `${videoFilter},`}tpad=stop_mode=clone:stop_duration=${padSec}[v]`;
   if (!audioInput) return ["-filter_complex", video, "-map", "[v]"];
   return [
     "-filter_complex",
-    `${video};[${audioInput}]${fillAudioToSec > 0 ? `${fillAudioFilter(fillAudioToSec)},` : ""}apad=pad_dur=${padSec}[a]`,
+    `${video};[${audioInput}]${resample},apad=pad_dur=${padSec}[a]`,
     "-map",
     "[v]",
     "-map",

@@ -5,7 +5,7 @@ import type { ChunkSource, ConvertMode } from "../../../media/chunks/chunkSource
 import { type ChunkTsResult, convertChunkToTs } from "../../../media/chunks/convertChunkToTs";
 import { audioLeadSeconds } from "../../../media/chunks/editList";
 import type { ChunkPlanEntry } from "../../../media/chunks/planChunks";
-import { hasMonoAudio } from "../../../media/container/sampleTable";
+import { audioMixOf } from "../../../media/container/sampleTable";
 import type { TopLevelAtom } from "../../../media/container/scanTopLevelAtoms";
 import { FFmpegPool, pickPoolSize, withPoolInstance } from "../../../media/ffmpeg/FFmpegPool";
 import { FfmpegManager } from "../../../media/ffmpeg/FfmpegManager";
@@ -105,7 +105,7 @@ class ChunkConverter {
       const leadSec = audioLeadSeconds(input.source.movie);
       const adts = await this.manager.encodeFileAudioToAacAdts(input.file, report, {
         padAudioToSec: leadSec + duration,
-        isMono: hasMonoAudio(input.source.movie),
+        mix: audioMixOf(input.source.movie),
       });
       const offsets = adtsFrameOffsets(adts);
       // The encoder's first frame is its own priming.

@@ -12,7 +12,7 @@ import { earliestVideoPts, latestVideoPts, TICKS_PER_SECOND } from "../../../med
 import { pictureFilter } from "../../../media/chunks/pictureFilter";
 import { isH264Fourcc } from "../../../media/container/fourcc";
 import {
-  hasMonoAudio,
+  audioMixOf,
   type MovTrack,
   type ParsedMovie,
   sampleCount,
@@ -110,7 +110,7 @@ async function transmux(job: Job): Promise<Rendition | undefined> {
   const copy = await convert(job, "Transmuxing", () =>
     manager.transmuxToHls(file, hlsTime, {
       ...{ videoFourcc, copyAudio, bitstreamFilters, padAudioToSec },
-      isMono: hasMonoAudio(movie),
+      mix: audioMixOf(movie),
     }),
   );
   const segments = foldShortSegments(copy.segments, PREFERRED_SEGMENT_SECONDS) ?? copy.segments;
@@ -184,7 +184,7 @@ async function transcode(job: Job): Promise<Rendition> {
       startSec: audioLeadSeconds(movie),
       fpsArgs: outputFpsArgs(track),
       hasAudio: movie.audioTrack !== null,
-      isMono: hasMonoAudio(movie),
+      mix: audioMixOf(movie),
       rateArgs: segmentRateCapArgs(hlsTime),
       videoFilter: [longEndFilter(track), pictureFilter(track)].filter(Boolean).join(),
       padSec,

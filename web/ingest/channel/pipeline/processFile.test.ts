@@ -9,6 +9,7 @@ import {
   PRORES,
   type TestFilmOptions,
   testFilmFile,
+  unlabelledFourthChannel,
 } from "../../../../local/media/testFilm";
 import { analyzeSource } from "../../../media/analyzeSource";
 import { ENDLIST, extinfDurations } from "./channelPlaylists";
@@ -148,6 +149,18 @@ test.each<[string, TestFilmOptions, lastBeepSec: number]>([
   await ingest(film, sink, CHUNKED);
   const { beeps } = fromFirstFrame(await inspectFilm([...objects.values()]));
   expect(Math.abs((beeps.at(-1) ?? 0) - lastBeepSec)).toBeLessThan(0.03);
+});
+
+test.each<[route: string, TestFilmOptions, PipelineOptions]>([
+  ["copied as a whole", {}, {}],
+  ["copied in chunks", {}, CHUNKED],
+  ["encoded as a whole", { video: `${H264} -g 999` }, {}],
+])("the fourth of eight unlabelled channels is heard, %s", async (_route, film, options) => {
+  const { sink, objects } = recordingSink();
+  vi.mocked(readElementDuration).mockResolvedValue(11);
+  const file = await unlabelledFourthChannel({ seconds: 11, ...film });
+  await processFile(file, sink, {}, { thumbnailMode: "off", ...options });
+  expect((await inspectFilm([...objects.values()])).beeps).toHaveLength(11);
 });
 
 test.each([

@@ -7,9 +7,9 @@ import { outputFpsArgs } from "../../../media/chunks/frameRates";
 import { earliestVideoPts, shiftTsTimestamps, splitLeadingAudio } from "../../../media/chunks/mpegTs";
 import { pictureFilter } from "../../../media/chunks/pictureFilter";
 import {
+  audioMixOf,
   compositionTimes,
   earliest,
-  hasMonoAudio,
   type ParsedMovie,
   sampleCount,
   sampleDuration,
@@ -195,7 +195,7 @@ export class SegmentRepairs {
     return {
       fpsArgs: outputFpsArgs(videoTrack),
       hasAudio: audioTrack !== null,
-      isMono: hasMonoAudio(this.movie),
+      mix: audioMixOf(this.movie),
       rateArgs: segmentRateCapArgs(seconds),
       profileArgs: h264ProfileArgs(videoTrack?.h264ProfileIdc),
       videoFilter: videoTrack ? pictureFilter(videoTrack) : undefined,
