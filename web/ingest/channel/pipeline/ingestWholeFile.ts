@@ -186,7 +186,7 @@ async function transcode(job: Job): Promise<Rendition> {
       hasAudio: movie.audioTrack !== null,
       mix: audioMixOf(movie),
       rateArgs: segmentRateCapArgs(hlsTime),
-      videoFilter: [longEndFilter(track), pictureFilter(track)].filter(Boolean).join(),
+      videoFilter: [longEndFilter(track, videoSec), pictureFilter(track)].filter(Boolean).join(),
       padSec,
       padAudioToSec,
     }),
@@ -206,11 +206,16 @@ async function assertVideoReaches(videoSec: number, segments: readonly HlsSegmen
     throw undecodableVideo(`the video ends after ${shownSec.toFixed(1)} of ${videoSec.toFixed(1)} s`);
 }
 
-/** A still can end a screen recording. Without this filter FFmpeg drops the time for which the last frame stays. */
-function longEndFilter(track: MovTrack): string {
+/**
+ * A still can end a screen recording. FFmpeg drops the time for which the last frame stays, and after B-frames of uneven
+ * lengths that frame too, unless it is held for as long and then cut where the video ends.
+ */
+function longEndFilter(track: MovTrack, videoSec: number): string {
   const rate = transcodeOutputRate(track);
   const lastFrameSec = sampleDuration(track, sampleCount(track) - 1) / track.timescale;
-  return lastFrameSec * rate.rate > 1.5 ? `fps=${rationalOf(rate)}` : "";
+  if (lastFrameSec * rate.rate <= 1.5) return "";
+  const hold = `tpad=stop_mode=clone:stop_duration=${lastFrameSec.toFixed(6)}`;
+  return `${hold},fps=${rationalOf(rate)},trim=end_frame=${Math.round(videoSec * rate.rate)}`;
 }
 
 async function convert(

@@ -1,15 +1,20 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { fromFirstFrame } from "../../../../local/media/assertSameFilm";
 import { inspectFilm } from "../../../../local/media/inspectFilm";
 import { liveInstances } from "../../../../local/media/nodeFfmpeg";
 import {
+  copyFilm,
   FILM_TEST_TIMEOUT_MS,
   H264,
   HEVC_OPEN_GOP,
+  inTemporaryFolder,
   PRORES,
   type TestFilmOptions,
   testFilmFile,
   unlabelledFourthChannel,
+  writeTestFilm,
 } from "../../../../local/media/testFilm";
 import { analyzeSource } from "../../../media/analyzeSource";
 import { ENDLIST, extinfDurations } from "./channelPlaylists";
@@ -149,6 +154,20 @@ test.each<[string, TestFilmOptions, lastBeepSec: number]>([
   await ingest(film, sink, CHUNKED);
   const { beeps } = fromFirstFrame(await inspectFilm([...objects.values()]));
   expect(Math.abs((beeps.at(-1) ?? 0) - lastBeepSec)).toBeLessThan(0.03);
+});
+
+test("a slide show with B-frames keeps every picture that its edit list shows", async () => {
+  vi.mocked(readElementDuration).mockResolvedValue(12);
+  const uneven = "-vf settb=1/1000,setpts=1000*N+300*mod(N\\,3) -enc_time_base 1/1000 -fps_mode vfr";
+  const bytes = await inTemporaryFolder(async (folder) => {
+    const options = { seconds: 13, fps: 1, video: `${H264} -bf 2 ${uneven}` };
+    const film = await writeTestFilm(join(folder, "whole.mp4"), options);
+    return readFile(await copyFilm(film, join(folder, "a.mp4"), { input: "-itsoffset -1" }));
+  });
+  const { sink, objects } = recordingSink();
+  await processFile(new File([bytes], "a.mp4"), sink, {}, { thumbnailMode: "off" });
+  const { frames } = await inspectFilm([...objects.values()]);
+  expect([...new Set(frames.map(({ number }) => number))]).toEqual([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12]);
 });
 
 test.each<[route: string, TestFilmOptions, PipelineOptions]>([
