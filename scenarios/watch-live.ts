@@ -78,7 +78,13 @@ export default roughScenario("watch-live", async (harness) => {
   await everybodyReads(UNREACHABLE);
   await harness.screenshot(viewer, "unreachable");
   await harness.control.patchWatchAnswers({});
-  await everybody((page) => page.getByRole("button", { name: "Try again" }).click());
+  // A page that has just connected again asks anew by itself, and needs no click.
+  await everybody((page) =>
+    page
+      .getByRole("button", { name: "Try again" })
+      .click({ timeout: 10_000 })
+      .catch(() => {}),
+  );
   await everybody((page) => seesMovingVideo(page));
 
   harness.step("the room is gone");
