@@ -1,5 +1,4 @@
 import { spawn } from "node:child_process";
-import { readFileSync } from "node:fs";
 import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -11,8 +10,6 @@ export interface Outcome {
   exitCode: number | null;
   hitLimit: boolean;
   seconds: number;
-  /** CPU time of the run with all that it started. Only Linux tells it. */
-  cpuSeconds: number;
   output: string;
 }
 
@@ -26,19 +23,6 @@ const environment = { ...process.env, ...(process.stdout.isTTY ? {} : { NO_COLOR
 
 const running = new Set<() => Promise<void>>();
 let isEnding = false;
-
-const TICKS_PER_SECOND = 100;
-let countedCpuSeconds = 0;
-
-/** A child's time, with that of its own children, is added to this process's account when it ends. */
-function cpuSecondsOfLastEnded(): number {
-  if (process.platform !== "linux") return 0;
-  const [, fields = ""] = readFileSync("/proc/self/stat", "latin1").split(") ");
-  const [user, system] = fields.split(" ").slice(13, 15).map(Number) as [number, number];
-  const before = countedCpuSeconds;
-  countedCpuSeconds = (user + system) / TICKS_PER_SECOND;
-  return countedCpuSeconds - before;
-}
 
 /** Whatever a run started, however deep, was given its temporary folder. */
 async function processesWith(folder: string): Promise<number[]> {
@@ -83,8 +67,7 @@ async function sweep(folder: string): Promise<string[]> {
  * gone, also when the script crashed or hung.
  */
 export async function runApart(args: string[], { limitMs }: { limitMs: number }): Promise<Outcome> {
-  if (isEnding)
-    return { passed: false, exitCode: null, hitLimit: false, seconds: 0, cpuSeconds: 0, output: "" };
+  if (isEnding) return { passed: false, exitCode: null, hitLimit: false, seconds: 0, output: "" };
   const startedAt = Date.now();
   const folder = await mkdtemp(join(tmpdir(), "run-"));
   const child = spawn(process.execPath, args, {
@@ -99,12 +82,8 @@ export async function runApart(args: string[], { limitMs }: { limitMs: number })
       output += text;
     });
   }
-  let cpuSeconds = 0;
   const exited = new Promise<number | null>((resolve) => {
-    child.once("exit", (code) => {
-      cpuSeconds = cpuSecondsOfLastEnded();
-      resolve(code);
-    });
+    child.once("exit", resolve);
     child.once("error", () => resolve(null));
   });
   const end = async () => {
@@ -131,7 +110,7 @@ export async function runApart(args: string[], { limitMs }: { limitMs: number })
   const passed = await done;
   running.delete(stop);
   const seconds = (Date.now() - startedAt) / 1000;
-  return { passed, exitCode: await exited, hitLimit, seconds, cpuSeconds, output };
+  return { passed, exitCode: await exited, hitLimit, seconds, output };
 }
 
 /** Ends all that runs apart, and lets nothing new begin. */

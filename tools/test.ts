@@ -15,10 +15,10 @@ const USED_CORES = CORES * 0.8;
 const SCENARIO_LIMIT_MS = 16 * 60_000;
 const UNITS_LIMIT_MS = 20 * 60_000;
 const CHECK_LIMIT_MS = 5 * 60_000;
-/** They decide the order, and how many play at once. `npm test -- --save-costs` rewrites them. */
-const COSTS_FILE = join(projectRoot, "scenarios/costs.json");
-/** For one that was not measured yet. */
-const DEFAULT_COST = { seconds: 120, cores: 1.25 };
+/** Seconds by scenario, which only decide the order. `npm test -- --save-durations` rewrites it. */
+const DURATIONS_FILE = join(projectRoot, "scenarios/durations.json");
+/** On average, with its browsers. More side by side only make each other slower. */
+const SCENARIO_CORES = 1.5;
 
 let isInterrupted = false;
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
@@ -28,15 +28,11 @@ for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
   });
 }
 
-const coresOf = ({ seconds, cpuSeconds }: Outcome) => Math.round((cpuSeconds / seconds) * 10) / 10;
-
-function tell(title: string, outcome: Outcome, remark = ""): void {
+function tell(title: string, { passed, seconds, output }: Outcome, remark = ""): void {
   // What was broken off has not failed.
   if (isInterrupted) return;
-  const { passed, seconds, output } = outcome;
   if (!passed && output) console.log(output.trimEnd());
-  const cost = `${seconds.toFixed(0).padStart(4)} s on ${coresOf(outcome).toFixed(1)} cores`;
-  console.log(`${passed ? "passed" : "FAILED"}  ${cost}  ${title}${remark}`);
+  console.log(`${passed ? "passed" : "FAILED"}  ${seconds.toFixed(0).padStart(4)} s  ${title}${remark}`);
 }
 
 async function buildAll(): Promise<boolean> {
@@ -68,16 +64,17 @@ const playApart = (name: string) =>
  * out of time is played once more, alone; one that saw something wrong is not.
  */
 async function playAll(names: string[], units: Job): Promise<{ failed: string[]; retried: string[] }> {
-  const known: Record<string, Partial<typeof DEFAULT_COST>> = JSON.parse(await readFile(COSTS_FILE, "utf8"));
+  const known: Record<string, number> = JSON.parse(await readFile(DURATIONS_FILE, "utf8"));
   const outcomes = new Map<string, Outcome>();
   const play = async (name: string, remark = "") => {
     const outcome = await playApart(name);
     outcomes.set(name, outcome);
     tell(name, outcome, remark);
   };
+  const secondsOf = (name: string) => known[name] ?? SCENARIO_LIMIT_MS / 1000;
   const scenarios = names
-    .map((name) => ({ ...DEFAULT_COST, ...known[name], run: () => play(name) }))
-    .sort((a, b) => b.seconds - a.seconds);
+    .toSorted((a, b) => secondsOf(b) - secondsOf(a))
+    .map((name) => ({ cores: SCENARIO_CORES, run: () => play(name) }));
   await runSideBySide([units, ...scenarios], USED_CORES);
 
   const retried = [...outcomes]
@@ -85,17 +82,14 @@ async function playAll(names: string[], units: Job): Promise<{ failed: string[];
     .map(([name]) => name);
   for (const name of retried) await play(name, " (second try, alone)");
 
-  if (process.argv.includes("--save-costs")) {
-    const costs = names.map((name) => {
+  if (process.argv.includes("--save-durations")) {
+    // One that failed has not played to its end.
+    const secondsNow = (name: string) => {
       const outcome = outcomes.get(name);
-      // One that failed has not played to its end.
-      const isWhole = outcome?.passed;
-      return [
-        name,
-        isWhole ? { seconds: Math.round(outcome.seconds), cores: coresOf(outcome) } : known[name],
-      ];
-    });
-    await writeFile(COSTS_FILE, `${JSON.stringify(Object.fromEntries(costs), null, 2)}\n`);
+      return outcome?.passed ? Math.round(outcome.seconds) : known[name];
+    };
+    const durations = Object.fromEntries(names.map((name) => [name, secondsNow(name)]));
+    await writeFile(DURATIONS_FILE, `${JSON.stringify(durations, null, 2)}\n`);
   }
   return { failed: names.filter((name) => !outcomes.get(name)?.passed), retried };
 }
