@@ -197,7 +197,8 @@ async function loseEveryWorkspace(harness: Harness, noel: PortalUser) {
   const list = await (await page.request.get("/api/v1/workspaces")).json();
   const organizations = list.filter(({ type }: { type: string }) => type === "org");
   await page.route("**/api/v1/workspaces", (route) => route.fulfill({ json: organizations }));
-  await harness.control.fail({ path: `${API}-pictures`, status: 404 });
+  // A single refusal is not believed.
+  await harness.control.fail({ path: `${API}-pictures`, status: 404, times: 3 });
   await page.goto("/home");
   await noel.click("Try again");
   await page.getByRole("heading", { name: "Northlight Pictures" }).waitFor();
