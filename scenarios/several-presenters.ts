@@ -44,6 +44,8 @@ export default roughScenario("several-presenters", async (harness) => {
     "two live presenters and a file: everybody watches the first, and only the admin has the strip",
   );
   const redRoom = await control.presentLive(MEETING, "red");
+  // Otherwise a page could hear of the second presenter before the first.
+  await expectStages(everybody, "red");
   await control.presentLive(MEETING, "green");
   await control.presentSample(MEETING, "23.976");
   await expectStages(everybody, "red");
