@@ -99,6 +99,17 @@ export default scenario(
         return media <= 1 && connections <= 1;
       });
     }
+    /** A new version of the service is deployed: the pages come back to it, and nothing has ended. */
+    async function outlastsRestart(what: string, shows: (viewer: Viewer) => Promise<boolean>): Promise<void> {
+      const [seat] = await control.listSeats();
+      await harness.restartService({ downMs: 3_000 });
+      await until(`the presenter of ${what} is heard again`, async () => {
+        const [beat] = await control.listEvents("publisher-heartbeat");
+        return beat?.callerId === seat?.userId;
+      });
+      await everybodySees(what, shows);
+      assert.equal((await control.listSeats())[0]?.roomId, seat?.roomId);
+    }
     const seesFrame = (frame: number) => async (viewer: Viewer) => (await frameOnScreen(viewer)) === frame;
     const seesColour = (colour: string) => async (viewer: Viewer) => (await centreColour(viewer)) === colour;
     const presentRow = (path: string) => fileRow(path).filter({ hasText: "Ready" }).click();
@@ -111,6 +122,7 @@ export default scenario(
     await console.pick("Storyboard");
     await console.start();
     await everybodySees("the window", seesColour("gold"));
+    await outlastsRestart("the window", seesColour("gold"));
 
     harness.step("a file in real time, then a buffered one, then one from cloud storage");
     await presentRow(take);
@@ -121,6 +133,7 @@ export default scenario(
       return (await control.listPlaybackRecords(seat?.roomId ?? "")).at(-1)?.pipe === "hls";
     });
     await everybodySees("the buffered file", seesFrame(0));
+    await outlastsRestart("the buffered file", seesFrame(0));
     await button(/^App integrations/).click();
     await button(/^Iconik/).click();
     for (const name of ["Northlight Pictures", "Features", "The Long Tide"]) await button(name).click();
@@ -138,6 +151,7 @@ export default scenario(
     await console.setScreenshareBuffering(true);
     await console.pick("Callsheet");
     await everybodySees("the buffered window", seesColour("blue"));
+    await outlastsRestart("the buffered window", seesColour("blue"));
     // Back from the provider to the list.
     await page
       .getByRole("complementary", { name: "App integrations" })
@@ -148,10 +162,13 @@ export default scenario(
     await button("Continue").click();
     // A scene ends what is live, and waits for Start.
     await console.start();
-    await Promise.all([
-      untilCube(chromium, FRAMED_VIEW, "chromium"),
-      firefox.waitForText("3D preview failed to load"),
-    ]);
+    const seesScene = async () => {
+      await untilCube(chromium, FRAMED_VIEW, "chromium");
+      await firefox.waitForText("3D preview failed to load");
+      return true;
+    };
+    await seesScene();
+    await outlastsRestart("the scene", seesScene);
     await console.stop();
     await Promise.all([
       chromium.getByText("No active presentations").waitFor(),
@@ -184,11 +201,14 @@ export default scenario(
     await panel.pickScreen();
     await panel.start();
     const counted = new Map<Viewer, Set<number>>();
-    await everybodySees("the tab", async (viewer) => {
+    const seesCounting = async (viewer: Viewer) => {
       const seen = counted.get(viewer) ?? new Set();
       counted.set(viewer, seen.add(await frameOnScreen(viewer)));
       return seen.size > 3;
-    });
+    };
+    await everybodySees("the tab", seesCounting);
+    counted.clear();
+    await outlastsRestart("the tab", seesCounting);
     await panel.stop();
 
     harness.step("nothing is left on the air, nor in a viewer's page that was never reloaded");
