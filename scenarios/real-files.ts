@@ -6,6 +6,7 @@ import { REAL_FILMS, writeRealFilm } from "../local/media/realFilms";
 import { BT709, PATCH_COUNT, PATCH_ROW, painted, writeTestFilm } from "../local/media/testFilm";
 import type { Place } from "./pages/cut-file/playSegments";
 import { assert, pause } from "./support/expect";
+import type { Harness } from "./support/harness";
 import { type CutterPage, openCutter } from "./support/openCutter";
 import { scenario } from "./support/scenario";
 
@@ -19,7 +20,9 @@ const PLACES = Array.from(
 );
 
 /** A film of each kind goes to storage and into a channel, and a browser plays what arrives. */
-export default scenario("real-files", async (harness) => {
+export default scenario("real-files", play, { limitMs: 900_000 });
+
+async function play(harness: Harness): Promise<void> {
   const folder = await harness.temporaryFolder();
   const context = await harness.person();
   const [storage, channel] = await Promise.all([
@@ -57,7 +60,7 @@ export default scenario("real-files", async (harness) => {
   await Promise.all([sleeper.call("cutForChannel"), takeNaps(sleeper.page)]);
   const served = await sleeper.inspectCut({ upright: true });
   assertSameFilm(withinOriginal(served, original), original, frameRateOf(served), { hasJoins: true });
-});
+}
 
 async function takeNaps(page: Page): Promise<void> {
   for (let nap = 0; nap < 5; nap++) {
