@@ -15,8 +15,8 @@ async function measureLargeCompany(harness: Harness): Promise<[what: string, ms:
   await noel.openTab("Members");
   await noel.sees("All members (3000)");
   const whileSearching = await measureResponses(page);
-  await page.getByPlaceholder("Search").pressSequentially("colleague 2999", { delay: 100 });
-  await noel.row("Colleague 2999").waitFor();
+  await page.getByPlaceholder("Search").pressSequentially("colleague 2990", { delay: 100 });
+  await noel.row("Colleague 2990").waitFor();
   const membersMs = await whileSearching();
 
   await noel.click("Invite members");
@@ -31,7 +31,7 @@ async function measureLargeCompany(harness: Harness): Promise<[what: string, ms:
   await noel.sees("300 people invited.");
   const invitationsMs = await whileInviting();
 
-  const presenter = await openMeeting(harness, "mara@example.com", MEETING);
+  const presenter = await openMeeting(harness, "mara@example.com", "dailies");
   await fillFolders(presenter, 20_000);
   const present = presentPanel(presenter);
   await present.open();

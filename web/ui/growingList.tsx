@@ -1,16 +1,14 @@
 import { type RefObject, useEffect, useRef, useState } from "react";
 import { Spinner } from "./Spinner";
 
-const STEP = 100;
-
 /**
  * How many rows of a long list to render: more as its end is scrolled to. Thousands at once would keep the page
  * busy for seconds. Another `listKey`, such as a search, starts from the top.
  */
-export function useGrowingList(total: number, listKey = "") {
-  const [grown, setGrown] = useState({ listKey, count: STEP });
-  const count = grown.listKey === listKey ? grown.count : STEP;
-  return { count, hasMore: total > count, showMore: () => setGrown({ listKey, count: count + STEP }) };
+export function useGrowingList(total: number, listKey = "", step = 100) {
+  const [grown, setGrown] = useState({ listKey, count: step });
+  const count = grown.listKey === listKey ? grown.count : step;
+  return { count, hasMore: total > count, showMore: () => setGrown({ listKey, count: count + step }) };
 }
 
 interface LoadMoreSentinelProps {

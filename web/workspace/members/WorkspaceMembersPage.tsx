@@ -22,6 +22,9 @@ const COLUMNS: readonly Column[] = [
   { label: "Actions", className: "md:w-12", isActions: true, isLabelHidden: true },
 ];
 
+/** Each has two menus. */
+const ROWS_AT_ONCE = 50;
+
 const ownerFirstThenOldest = (a: WorkspaceMember, b: WorkspaceMember) =>
   Number(b.role === "owner") - Number(a.role === "owner") ||
   (parseTime(a.createdAt) ?? 0) - (parseTime(b.createdAt) ?? 0);
@@ -50,7 +53,7 @@ export default function WorkspaceMembersPage() {
     [name, email].some((text) => text?.toLowerCase().includes(query)),
   );
   const active = matching.filter((member) => !isMemberBlocked(member));
-  const { count, hasMore, showMore } = useGrowingList(active.length, query);
+  const { count, hasMore, showMore } = useGrowingList(active.length, query, ROWS_AT_ONCE);
 
   if (!listing.data) return <TabFallback query={listing} errorTitle="Couldn't load members" />;
 
