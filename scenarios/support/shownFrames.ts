@@ -21,19 +21,26 @@ export async function shownPictures(
       const context = canvas.getContext("2d", { willReadFrequently: true });
       const pictures: { at: number; lumas: number[] }[] = [];
       const end = performance.now() + withinMs;
-      while (pictures.length < count && performance.now() < end) {
+      const nextFrame = () => {
         // The page takes another element when it connects anew; the old one calls nobody back.
         const video = document.querySelector("video");
-        const expectedDisplayTime = await new Promise<number | undefined>((resolve) => {
-          video?.requestVideoFrameCallback((_now, metadata) => resolve(metadata.expectedDisplayTime));
+        return new Promise<{ video: HTMLVideoElement; at: number } | undefined>((resolve) => {
+          video?.requestVideoFrameCallback((_now, { expectedDisplayTime: at }) => resolve({ video, at }));
           setTimeout(resolve, 1000);
         });
-        if (!video || expectedDisplayTime === undefined) continue;
+      };
+      let coming = nextFrame();
+      while (pictures.length < count && performance.now() < end) {
+        const frame = await coming;
+        // Reading a picture takes so long that the next frame would pass unseen.
+        coming = nextFrame();
+        if (!frame) continue;
+        const { video, at } = frame;
         context?.drawImage(video, 0, 0, canvas.width, canvas.height);
         const lumas = places.map(
           ([x, y]) => context?.getImageData(x * canvas.width, y * canvas.height, 1, 1).data[1] ?? 0,
         );
-        pictures.push({ at: performance.timeOrigin + expectedDisplayTime, lumas });
+        pictures.push({ at: performance.timeOrigin + at, lumas });
       }
       return pictures;
     },
