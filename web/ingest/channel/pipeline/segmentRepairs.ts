@@ -178,7 +178,8 @@ export class SegmentRepairs {
     const endSec = listedSec + (this.segments[index]?.seconds ?? 0);
     const { videoTrack } = this.movie;
     const times = videoTrack ? compositionTimes(videoTrack) : new Float64Array();
-    const secondsOf = (time: number) => (time - earliest(times)) / (videoTrack?.timescale ?? 1);
+    const firstTime = earliest(times);
+    const secondsOf = (time: number) => (time - firstTime) / (videoTrack?.timescale ?? 1);
     const keyframe = times.findIndex((time) => Math.abs(secondsOf(time) - listedSec) < START_TOLERANCE_SEC);
     // An open GOP has frames that are shown before its keyframe.
     const startSec = keyframe < 0 ? listedSec : secondsOf(earliest(times.subarray(keyframe)));
