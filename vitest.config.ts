@@ -6,7 +6,19 @@ const withoutOwnStorage = process.allowedNodeEnvironmentFlags.has("--webstorage"
 
 export default defineConfig({
   test: {
-    include: ["{src,web,local,tools}/**/*.test.{ts,tsx}"],
+    projects: [
+      {
+        extends: true,
+        test: {
+          name: "page",
+          include: ["web/**/*.test.{ts,tsx}"],
+          // Each file has its globals to itself, but not its process: that and jsdom take longer to start than most
+          // files take to run.
+          pool: "vmForks",
+        },
+      },
+      { extends: true, test: { name: "node", include: ["{src,local,tools}/**/*.test.ts"] } },
+    ],
     environment: "node",
     execArgv: withoutOwnStorage,
     // Under Node the package exports a stub; this runs the real core instead.

@@ -97,7 +97,8 @@ test.each([
 });
 
 test("a file that was moved or changed after it was picked must be picked again", async () => {
-  const arrayBuffer = () => Promise.reject(new DOMException("permission problems", "NotReadableError"));
+  const failure = Object.assign(new Error("permission problems"), { name: "NotReadableError" });
+  const arrayBuffer = () => Promise.reject(failure);
   await expect(
     analyzeSource({ name: "a.mp4", size: 100, slice: () => ({ arrayBuffer }) }),
   ).rejects.toMatchObject({

@@ -17,9 +17,8 @@ it.each<[where: string, Partial<ErrorEvent>]>([
   ["error's text", { exception: { values: [{ value: `POST ${url} failed` }] } }],
   ["stack", { exception: { values: [{ stacktrace: { frames: [{ filename: url }] } }] } }],
 ])("hides a sign-in code in the %s, and keeps the rest", (_where, fields) => {
-  expect(JSON.stringify(send(structuredClone(fields)))).toBe(
-    JSON.stringify(fields).replace("S3CRET", "[hidden]"),
-  );
+  const expected = JSON.stringify(fields).replace("S3CRET", "[hidden]");
+  expect(JSON.stringify(send(fields))).toBe(expected);
 });
 
 it.each<[what: string, Partial<ErrorEvent>, isSent: boolean]>([

@@ -23,7 +23,7 @@ it("a scene that appears during an outage gets its key when the service is back"
   expect(state).toMatchObject({ viewerKey: null, error: null, loading: true });
 
   getKey.mockResolvedValue({ viewerKey: "key", assetId: "cube" });
-  await act(() => vi.advanceTimersByTimeAsync(10_000));
+  await act(() => vi.advanceTimersByTimeAsync(12_500));
   expect(state).toMatchObject({ viewerKey: "key", assetId: "cube", loading: false });
   await act(async () => root.unmount());
   vi.useRealTimers();

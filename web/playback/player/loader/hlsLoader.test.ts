@@ -71,7 +71,7 @@ test("a refused segment is requested once more past the cache", async () => {
 });
 
 test("a body that stalls times out, and an aborted request reports nothing", async () => {
-  respond = () => new Response(new ReadableStream());
+  respond = () => Object.assign(new Response(), { arrayBuffer: () => new Promise(() => {}) });
   const [stalled, aborted] = [await load("/a.m4s"), await load("/b.m4s")];
   aborted.loader.abort();
   await vi.advanceTimersByTimeAsync(119_000);
