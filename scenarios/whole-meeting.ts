@@ -22,6 +22,8 @@ const MEETING = "dailies";
 const CLOUD_FILM = "Harbour at dawn.mp4";
 /** The cloud film's burnt-in numbers begin here. */
 const CLOUD_FRAME = 2000;
+/** So far apart are the numbers of the other films, so that none is taken for the one before. */
+const FILM_FRAMES = 500;
 
 function drawPlain([red, green, blue]: readonly [number, number, number]): Buffer {
   const image = new PNG({ width: 480, height: 270 });
@@ -53,7 +55,8 @@ export default scenario(
       await writeFile(file, drawPlain(colour));
       await (await display.openImage(title, file)).move(1200, top);
     }
-    const film = (name: string) => writeTestFilm(join(folder, name), { seconds: 20 });
+    const film = (name: string, index: number) =>
+      writeTestFilm(join(folder, name), { seconds: 20, firstNumber: index * FILM_FRAMES });
     const [take, reel, scene, master] = await Promise.all(
       ["take.mp4", "reel.mp4", "scene.mp4", "master.mp4"].map(film),
     );
@@ -132,8 +135,8 @@ export default scenario(
       const [seat] = await control.listSeats();
       return (await control.listPlaybackRecords(seat?.roomId ?? "")).at(-1)?.pipe === "hls";
     });
-    await everybodySees("the buffered file", seesFrame(0));
-    await outlastsRestart("the buffered file", seesFrame(0));
+    await everybodySees("the buffered file", seesFrame(FILM_FRAMES));
+    await outlastsRestart("the buffered file", seesFrame(FILM_FRAMES));
     await button(/^App integrations/).click();
     await button(/^Iconik/).click();
     for (const name of ["Northlight Pictures", "Features", "The Long Tide"]) await button(name).click();
@@ -181,7 +184,7 @@ export default scenario(
     await presentRow(scene);
     await console.stepPreview(2);
     await console.start();
-    await everybodySees("the channel", seesFrame(2));
+    await everybodySees("the channel", seesFrame(2 * FILM_FRAMES + 2));
     await button("Security settings").click();
     await page.getByRole("switch", { name: "DRM" }).click();
     await button("Turn on").click();
@@ -189,7 +192,9 @@ export default scenario(
     await presentRow(master);
     await everybodySees("the protected file", async (viewer) => {
       const isProtected = () => Boolean(document.querySelector("video")?.mediaKeys);
-      return (await viewer.evaluate(isProtected, undefined)) && (await frameOnScreen(viewer)) === 0;
+      return (
+        (await viewer.evaluate(isProtected, undefined)) && (await frameOnScreen(viewer)) === 3 * FILM_FRAMES
+      );
     });
     await console.stop();
 
