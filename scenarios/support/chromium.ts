@@ -8,6 +8,18 @@ export type Capture =
   /** The whole screen of a display, on which the browser opens its windows. */
   | { display: string };
 
+const DISABLED_FEATURES = [
+  // Peer connections on this machine need real addresses in their candidates.
+  "WebRtcHideLocalIpsWithMdns",
+  "TranslateUI",
+  // The address bar's suggestions are pages, too. Each window loads them when it opens, which takes longer than most of
+  // the application's own pages.
+  "WebUIOmniboxPopup",
+  "WebUIOmniboxAimPopup",
+  // Kept ready for a next site, which here are all the same.
+  "SpareRendererForSitePerProcess",
+];
+
 /** Without `capture` a page that captures gets an error. */
 export function launchBrowser(extraSwitches: string[] = [], capture?: Capture): Promise<Browser> {
   const { DISPLAY: _unused, ...env } = process.env;
@@ -29,8 +41,7 @@ export function launchBrowser(extraSwitches: string[] = [], capture?: Capture): 
       "--disable-component-update",
       "--disable-sync",
       "--no-first-run",
-      // Peer connections on this machine need real addresses in their candidates.
-      "--disable-features=WebRtcHideLocalIpsWithMdns,TranslateUI",
+      `--disable-features=${DISABLED_FEATURES}`,
       "--autoplay-policy=no-user-gesture-required",
       ...captureSwitches(capture),
       ...extraSwitches,
