@@ -1,20 +1,7 @@
-import { existsSync } from "node:fs";
-import { readdir } from "node:fs/promises";
-import { join } from "node:path";
-import { projectRoot } from "../local/build/webBuild";
 import { TimeoutError } from "../scenarios/support/expect";
 import { Harness } from "../scenarios/support/harness";
 import type { Scenario } from "../scenarios/support/scenario";
-
-const scenariosFolder = join(projectRoot, "scenarios");
-
-export async function scenarioNames(): Promise<string[]> {
-  const names = await readdir(scenariosFolder);
-  return names
-    .filter((name) => name.endsWith(".ts"))
-    .map((name) => name.slice(0, -3))
-    .sort();
-}
+import { EXIT_CODES, scenarioNames } from "./scenarioNames";
 
 function stuckAfter(limitMs: number): { stuck: Promise<never>; cancel: () => void } {
   let timer: NodeJS.Timeout;
@@ -26,16 +13,13 @@ function stuckAfter(limitMs: number): { stuck: Promise<never>; cancel: () => voi
 
 const END_SIGNALS = ["SIGINT", "SIGTERM", "SIGHUP"] as const;
 
-/** A timeout has an exit code of its own: a busy machine can cause one, so `npm test` may retry it. */
-export const EXIT_CODES = { passed: 0, failed: 1, timedOut: 124 };
-
 async function playScenario(name: string): Promise<keyof typeof EXIT_CODES> {
-  const file = join(scenariosFolder, `${name}.ts`);
-  if (!existsSync(file)) {
-    console.log(`No scenario "${name}". There are: ${(await scenarioNames()).join(", ")}`);
+  const names = await scenarioNames();
+  if (!names.includes(name)) {
+    console.log(`No scenario "${name}". There are: ${names.join(", ")}`);
     return "failed";
   }
-  const { default: scenario } = (await import(file)) as { default: Scenario };
+  const { default: scenario } = (await import(`../scenarios/${name}.ts`)) as { default: Scenario };
   const harness = new Harness(name, { rough: process.env.ROUGH ?? scenario.rough });
   const startedAt = Date.now();
   const { stuck, cancel } = stuckAfter(scenario.limitMs);
@@ -67,10 +51,8 @@ async function playScenario(name: string): Promise<keyof typeof EXIT_CODES> {
   }
 }
 
-if (import.meta.filename === process.argv[1]) {
-  const names = process.argv.slice(2);
-  const results = new Set<keyof typeof EXIT_CODES>();
-  for (const name of names.length > 0 ? names : await scenarioNames()) results.add(await playScenario(name));
-  const worst = (["failed", "timedOut"] as const).find((result) => results.has(result)) ?? "passed";
-  process.exit(EXIT_CODES[worst]);
-}
+const names = process.argv.slice(2);
+const results = new Set<keyof typeof EXIT_CODES>();
+for (const name of names.length > 0 ? names : await scenarioNames()) results.add(await playScenario(name));
+const worst = (["failed", "timedOut"] as const).find((result) => results.has(result)) ?? "passed";
+process.exit(EXIT_CODES[worst]);

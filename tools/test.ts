@@ -4,8 +4,9 @@ import { join } from "node:path";
 import { buildEngine } from "../local/build/buildEngine";
 import { buildForHost } from "../local/build/buildForHost";
 import { buildScenarioPages, buildWeb, projectRoot } from "../local/build/webBuild";
+import { bundleScenarios } from "./bundleScenarios";
 import { endAll, type Outcome, runApart } from "./runApart";
-import { EXIT_CODES, scenarioNames } from "./scenario";
+import { EXIT_CODES, scenarioNames } from "./scenarioNames";
 import { type Job, runSideBySide } from "./sideBySide";
 
 const CORES = availableParallelism();
@@ -35,13 +36,15 @@ function tell(title: string, { passed, seconds, output }: Outcome, remark = ""):
   console.log(`${passed ? "passed" : "FAILED"}  ${seconds.toFixed(0).padStart(4)} s  ${title}${remark}`);
 }
 
-async function buildAll(): Promise<boolean> {
+/** Returns the script that plays scenarios, unless something can't be built. */
+async function buildAll(): Promise<string | undefined> {
   try {
-    await Promise.all([buildWeb(), buildScenarioPages(), buildEngine(), buildForHost()]);
-    return true;
+    const pages = [buildWeb(), buildScenarioPages(), buildEngine(), buildForHost()];
+    const [player] = await Promise.all([bundleScenarios(), ...pages]);
+    return player;
   } catch (error) {
     console.error(error instanceof Error ? error.message : error);
-    return false;
+    return undefined;
   }
 }
 
@@ -56,18 +59,19 @@ async function runUnits(): Promise<boolean> {
   return outcome.passed;
 }
 
-const playApart = (name: string) =>
-  runApart(["--import", "tsx", "tools/scenario.ts", name], { limitMs: SCENARIO_LIMIT_MS });
-
 /**
  * Plays the longest first, so that no long one is left to run alone at the end, beside the unit tests. One that ran
  * out of time is played once more, alone; one that saw something wrong is not.
  */
-async function playAll(names: string[], units: Job): Promise<{ failed: string[]; retried: string[] }> {
+async function playAll(
+  player: string,
+  names: string[],
+  units: Job,
+): Promise<{ failed: string[]; retried: string[] }> {
   const known: Record<string, number> = JSON.parse(await readFile(DURATIONS_FILE, "utf8"));
   const outcomes = new Map<string, Outcome>();
   const play = async (name: string, remark = "") => {
-    const outcome = await playApart(name);
+    const outcome = await runApart(["--enable-source-maps", player, name], { limitMs: SCENARIO_LIMIT_MS });
     outcomes.set(name, outcome);
     tell(name, outcome, remark);
   };
@@ -95,7 +99,7 @@ async function playAll(names: string[], units: Job): Promise<{ failed: string[];
 }
 
 const startedAt = Date.now();
-const [check, isBuilt] = await Promise.all([
+const [check, player] = await Promise.all([
   runApart(["--import", "tsx", "tools/check.ts"], { limitMs: CHECK_LIMIT_MS }),
   buildAll(),
 ]);
@@ -108,8 +112,8 @@ const units: Job = {
   },
 };
 const names = await scenarioNames();
-const { failed, retried } = await playAll(isBuilt ? names : [], units);
-if (!isBuilt) failed.push(...names);
+const { failed, retried } = await playAll(player ?? "", player ? names : [], units);
+if (!player) failed.push(...names);
 
 console.log(`${((Date.now() - startedAt) / 60_000).toFixed(1)} minutes`);
 if (!check.passed) console.log("Types, lint or format: FAILED");

@@ -4,7 +4,7 @@ import { mkdir, readdir, readFile, rename, rm, stat, utimes, writeFile } from "n
 import { basename, join, relative } from "node:path";
 import { promisify } from "node:util";
 import { gzip } from "node:zlib";
-import { build, type Plugin } from "vite";
+import type { InlineConfig, Plugin } from "vite";
 import { MEET_PROJECT_NUMBER } from "../hosts/hostProtocol";
 
 export const projectRoot = join(import.meta.dirname, "../..");
@@ -33,6 +33,9 @@ async function fingerprint(folders: string[], files: string[]): Promise<string> 
   }
   return hash.digest("hex").slice(0, 16);
 }
+
+/** Loads the bundler only where something has changed: that takes longer than to start all the rest. */
+const build = async (config: InlineConfig) => (await import("vite")).build(config);
 
 /** Writes a gzipped copy beside each large kind of file, which the service sends in its place. */
 async function precompress(folder: string): Promise<void> {
