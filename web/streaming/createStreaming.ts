@@ -21,8 +21,7 @@ export function createStreaming(deps: StreamingDeps) {
     buffered: createBufferedPipeline(deps, seat),
     scene: createScenePipeline(deps, seat),
   };
-  const pipelines = createPipelines(own.engine);
-  for (const pipeline of Object.values(own)) pipelines.add(pipeline);
+  const pipelines = createPipelines(own);
   const actions = createStreamingActions(deps, pipelines);
   const {
     restartStreaming: _restart,

@@ -49,7 +49,8 @@ export interface Pipeline {
  * The pipelines of a page. The engine's is also used when nothing is selected: the engine may hold a source
  * that the page has lost.
  */
-export function createPipelines(engine: Pipeline) {
+export function createPipelines(own: { engine: Pipeline } & Partial<Record<PipelineName, Pipeline>>) {
+  const { engine } = own;
   const all = new Map<PipelineName, Pipeline>();
   const get = (name: PipelineName): Pipeline => {
     const pipeline = all.get(name);
@@ -60,7 +61,7 @@ export function createPipelines(engine: Pipeline) {
     all.set(pipeline.name, pipeline);
     sharedStore.set(pipelineStatesAtom, (states) => new Map(states).set(pipeline.name, pipeline.stateAtom));
   };
-  add(engine);
+  for (const pipeline of Object.values(own)) add(pipeline);
   return {
     engine,
     add,

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import type { DamItem } from "../../../api/damApi";
-import { useIsMounted } from "../connection/useIsMounted";
+import { useUnmountSignal } from "../../../ui/useUnmountSignal";
 
 const FILTER_DELAY_MS = 300;
 
@@ -11,7 +11,7 @@ export function useDamSearch(loadAllPages: () => Promise<void>) {
   const [filter, setFilter] = useState("");
   const [isLoading, setLoading] = useState(false);
   const opened = useRef(0);
-  const isMounted = useIsMounted();
+  const unmountSignal = useUnmountSignal();
 
   useEffect(() => {
     const timer = setTimeout(() => setFilter(query.trim().toLowerCase()), query ? FILTER_DELAY_MS : 0);
@@ -29,7 +29,7 @@ export function useDamSearch(loadAllPages: () => Promise<void>) {
       setSearching(true);
       setLoading(true);
       await loadAllPages();
-      if (isMounted.current && number === opened.current) setLoading(false);
+      if (!unmountSignal().aborted && number === opened.current) setLoading(false);
     },
     close() {
       setSearching(false);

@@ -9,10 +9,10 @@ import type { StorageProvider } from "../../../stores/vocabulary";
 import { isWorkspaceKnownAtom } from "../../../stores/workspaceState";
 import { damSessionActions } from "../../../streaming/store/damSessions";
 import { toast } from "../../../ui/toast";
+import { useUnmountSignal } from "../../../ui/useUnmountSignal";
 import { openConsent } from "./openConsent";
 import { completeConnection, connectionError, trackConnection } from "./providerConnection";
 import type { ProviderAuth } from "./useDAMProviderAuth";
-import { useIsMounted } from "./useIsMounted";
 
 /** How soon the panel notices that the presenter has closed the consent page. */
 const CLOSED_CHECK_MS = 1000;
@@ -26,7 +26,7 @@ export function useConsent(damType: StorageProvider, auth: ProviderAuth) {
    * tell: a window counts as closed while it shows a provider's page that is isolated from its opener.
    */
   const isPending = useRef(false);
-  const isMounted = useIsMounted();
+  const unmountSignal = useUnmountSignal();
 
   const connect = useCallback(async () => {
     begin();
@@ -35,7 +35,7 @@ export function useConsent(damType: StorageProvider, auth: ProviderAuth) {
     try {
       const result = await openConsent(damType);
       if (result.kind !== "opened") isPending.current = false;
-      if (!isMounted.current) return;
+      if (unmountSignal().aborted) return;
       if (result.kind === "session") await follow(completeConnection(damType, result.sessionId));
       if (result.kind === "blocked") block();
       if (result.kind === "opened") setConsentWindow(result.window);
@@ -43,13 +43,13 @@ export function useConsent(damType: StorageProvider, auth: ProviderAuth) {
       isPending.current = false;
       console.error("[DAMPanel] Error during login:", error);
       trackConnection(damType, "Failure", { ...connectionError(error), errorCode: "login_error" });
-      if (!isMounted.current) return;
+      if (unmountSignal().aborted) return;
       block();
       toast.error(`Failed to authenticate with ${CLOUD_PROVIDERS[damType].label}`, {
         group: "dam-auth-error",
       });
     }
-  }, [damType, follow, begin, block, isMounted]);
+  }, [damType, follow, begin, block, unmountSignal]);
 
   const isConnected = connection.phase === "connected";
   useEffect(() => {

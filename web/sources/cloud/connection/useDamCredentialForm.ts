@@ -4,8 +4,8 @@ import { damApi } from "../../../api/damApi";
 import type { CredentialProvider } from "../../../stores/cloudProviders";
 import { damSessionActions } from "../../../streaming/store/damSessions";
 import { toast } from "../../../ui/toast";
+import { useUnmountSignal } from "../../../ui/useUnmountSignal";
 import { connectionError, trackConnection } from "./providerConnection";
-import { useIsMounted } from "./useIsMounted";
 
 type Values = Record<string, string>;
 
@@ -70,7 +70,7 @@ export function useDamCredentialForm(damType: CredentialProvider, onConnected: (
   const { initial, secret } = CONNECTIONS[damType];
   const [values, setValues] = useState(initial);
   const [isConnecting, setConnecting] = useState(false);
-  const isMounted = useIsMounted();
+  const unmountSignal = useUnmountSignal();
   const isComplete = Object.values(values).every((value) => value.trim() !== "");
 
   return {
@@ -85,7 +85,7 @@ export function useDamCredentialForm(damType: CredentialProvider, onConnected: (
       setValues((current) => ({ ...current, [secret]: "" }));
       setConnecting(true);
       const isConnected = await connectWithCredentials(damType, trimmed);
-      if (!isMounted.current) return;
+      if (unmountSignal().aborted) return;
       setConnecting(false);
       if (!isConnected) return;
       setValues(initial);
