@@ -4,6 +4,9 @@ import { defineConfig } from "vitest/config";
 /** Vitest keeps what Node has by itself, and newer versions have a `localStorage` in place of the page's. */
 const withoutOwnStorage = process.allowedNodeEnvironmentFlags.has("--webstorage") ? ["--no-webstorage"] : [];
 
+/** With newer versions, a file in a shared process gets React twice. */
+const canShareProcesses = process.versions.node.startsWith("20.");
+
 export default defineConfig({
   test: {
     projects: [
@@ -14,7 +17,7 @@ export default defineConfig({
           include: ["web/**/*.test.{ts,tsx}"],
           // Each file has its globals to itself, but not its process: that and jsdom take longer to start than most
           // files take to run.
-          pool: "vmForks",
+          pool: canShareProcesses ? "vmForks" : "forks",
         },
       },
       { extends: true, test: { name: "node", include: ["{src,local,tools}/**/*.test.ts"] } },
