@@ -51,7 +51,9 @@ export function roughDelivery(
 
   const send = (event: string, payload: Payload) => {
     const subject = subjectOf(event, payload);
-    const copies = roughness.has("twice") && random() < 0.15 ? 2 : 1;
+    // Too few refusals are sent for chance to repeat one.
+    const chance = event.endsWith("-error") ? 1 : 0.15;
+    const copies = roughness.has("twice") && random() < chance ? 2 : 1;
     for (let copy = 0; copy < copies; copy += 1) {
       const arrival = Promise.all([lastOf.get(subject), travel()]).then(() => {
         if (LOGGED.includes(event)) log(`${event} ${roomsOf(payload)}`);

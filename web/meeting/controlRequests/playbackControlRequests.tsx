@@ -24,6 +24,7 @@ import {
 } from "./playbackRequestStore";
 
 const PLAYBACK_CONTROL_ACK_TIMEOUT_MS = 5000;
+const DECLINED = { group: "playback-control-declined" };
 
 export const CONTROL_UNAVAILABLE_TEXT =
   "Control isn't available while this stream is live in another meeting";
@@ -134,7 +135,7 @@ export function createPlaybackControlRequests(socket: ControlSocket | null) {
           closeNotices([resolution]);
           if (!isOwn(userId)) return;
           store.setAsked(roomId, false);
-          if (decision === "decline") return toast.info("Admin declined your request");
+          if (decision === "decline") return toast.info("Admin declined your request", DECLINED);
           store.setGranted(roomId);
           if (roomId === getActiveRoomId()) sharedStore.set(playbackGrantDialogRoomAtom, roomId);
         },

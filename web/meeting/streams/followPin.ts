@@ -12,7 +12,7 @@ import { sharedStore } from "../../stores/sharedStore";
 import { toast } from "../../ui/toast";
 import { meetingRoomStreams } from "../state/meetingRoomStreams";
 
-export const showPinFailure = (reason: string) => toast.error("Pin failed", reason);
+export const showPinFailure = (reason: string) => toast.error("Pin failed", reason, { group: "pin-failed" });
 
 /** The answer to a request is lost with its connection. */
 const forgetRequest = () => meetingRoomStreams.setIsPinning(false);

@@ -36,7 +36,7 @@ export function showStreamBlocked({ publisherId, code, reason, message }: Notice
   const { title, body } = code
     ? getStreamBlockMessage(code, { reason: reason ?? undefined })
     : { title: "Permissions denied", body: message ?? undefined };
-  toast.error(title, body);
+  toast.error(title, body, { group: "stream-blocked" });
 }
 
 export const showPermissionUpdate = (text: string) =>

@@ -8,6 +8,10 @@ import { ANNOTATION_PROVIDER_NAMES } from "../../../stores/vocabulary";
 import { toast } from "../../../ui/toast";
 import { type AnnotatedVideo, AnnotationCollector } from "./annotationCollector";
 
+// The service may deliver a result twice.
+const SAVED = { group: "annotation-saved" };
+const NOT_SAVED = { group: "annotation-not-saved" };
+
 interface AnnotationWritebackOptions extends Omit<AnnotatedVideo, "streamId" | "element"> {
   /** Null unless a buffered file is watched. */
   fileRoomId: string | null;
@@ -48,8 +52,8 @@ export function useAnnotationWriteback(options: AnnotationWritebackOptions) {
     return onEvents(socket, annotationEvents.toPage, {
       [AnnotationWritebackEvent.RESULT]: ({ provider, ok, error }) => {
         const name = provider ? ANNOTATION_PROVIDER_NAMES[provider] : "the source";
-        if (ok) toast.info(`Annotation saved to ${name}`);
-        else toast.error(`Annotation not saved to ${name}`, error ?? undefined);
+        if (ok) toast.info(`Annotation saved to ${name}`, SAVED);
+        else toast.error(`Annotation not saved to ${name}`, error ?? undefined, NOT_SAVED);
       },
     });
   }, [socket]);
