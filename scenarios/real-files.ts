@@ -29,11 +29,15 @@ async function play(harness: Harness): Promise<void> {
     openCutter(context, { processors: 3 }),
     openCutter(context, { processors: 3 }),
   ]);
+  const knownLooks = new Map<string, number[][][]>();
 
   for (const name of Object.keys(REAL_FILMS)) {
     harness.step(name);
     const { path, original } = await writeRealFilm(folder, name);
-    const looks = await readLooks(storage, join(folder, `colours of ${name}`), original);
+    const colours = String(original.colours);
+    const looks =
+      knownLooks.get(colours) ?? (await readLooks(storage, join(folder, `colours of ${name}`), original));
+    knownLooks.set(colours, looks);
     const cut = async (cutter: CutterPage, ...steps: ("analyze" | "cut" | "cutForChannel")[]) => {
       await cutter.pick(path);
       for (const step of steps) await cutter.call(step);

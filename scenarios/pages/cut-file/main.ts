@@ -160,5 +160,8 @@ const cutter = {
   terminateFFmpeg,
 };
 
+/** While it is there, the page's instances need not compile the core again. */
+const core = WebAssembly.compileStreaming(fetch(FFMPEG_CONFIG.ffmpegCoreModuleURL));
+
 export type Cutter = typeof cutter;
-Object.assign(window, { cutter });
+Object.assign(window, { cutter, core });
