@@ -1,8 +1,12 @@
-import { readFile, rm } from "node:fs/promises";
+import { readdir, readFile, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { build, type Plugin } from "esbuild";
 import { projectRoot } from "../local/build/webBuild";
+
+/** A run that goes on beside this one still reads its own scripts. */
+const IN_USE_MS = 2 * 60 * 60_000;
+const ENTRY = "tools/scenario.ts";
 
 /** In a bundle, modules still find the files that lie beside their sources. */
 const ownPlaces: Plugin = {
@@ -25,10 +29,12 @@ const ownPlaces: Plugin = {
  */
 export async function bundleScenarios(): Promise<string> {
   const outdir = join(projectRoot, "build/scenarios");
-  await rm(outdir, { recursive: true, force: true });
-  await build({
-    entryPoints: [join(projectRoot, "tools/scenario.ts")],
+  const { metafile } = await build({
+    absWorkingDir: projectRoot,
+    entryPoints: [ENTRY],
     outdir,
+    entryNames: "[name]-[hash]",
+    metafile: true,
     outExtension: { ".js": ".mjs" },
     bundle: true,
     splitting: true,
@@ -40,5 +46,15 @@ export async function bundleScenarios(): Promise<string> {
     logLevel: "warning",
     plugins: [ownPlaces],
   });
-  return join(outdir, "scenario.mjs");
+  await dropOldFiles(outdir);
+  const player = Object.entries(metafile.outputs).find(([, { entryPoint }]) => entryPoint === ENTRY);
+  if (!player) throw new Error(`${ENTRY} was not bundled`);
+  return join(projectRoot, player[0]);
+}
+
+async function dropOldFiles(folder: string): Promise<void> {
+  for (const name of await readdir(folder)) {
+    const path = join(folder, name);
+    if (Date.now() - (await stat(path)).mtimeMs > IN_USE_MS) await rm(path);
+  }
 }
