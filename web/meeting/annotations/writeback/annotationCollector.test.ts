@@ -1,7 +1,13 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
+import { captureVideoFrameCanvas } from "../../../overlays/drawing/annotationImages";
 import type { AnnotationCommit } from "../../../realtime/events/annotations";
 import { StrokeRecord } from "../../../realtime/events/drawing";
 import { AnnotationCollector } from "./annotationCollector";
+
+vi.mock("../../../overlays/drawing/annotationImages", () => ({
+  captureVideoFrameCanvas: vi.fn(() => null),
+  encodeCanvasJpegUnderLimit: (frame: unknown) => frame,
+}));
 
 beforeEach(() => void vi.useFakeTimers({ now: 100_000 }));
 afterEach(() => void vi.useRealTimers());
@@ -29,7 +35,7 @@ function collecting(video: Partial<HTMLVideoElement> = { paused: true }) {
       streamId: "7",
       element: () => element,
       getMediaTimeSec: () => video.currentTime ?? 20,
-      isCaptureBlocked: true,
+      isCaptureBlocked: false,
     },
     () => socket as never,
   );
@@ -71,6 +77,20 @@ it("makes a note of its own of what is drawn on another paused frame", async () 
     { mediaTimeSec: 8, strokeCount: 2 },
     { mediaTimeSec: 8.04, strokeCount: 1 },
   ]);
+});
+
+it("takes the frame of a seek that was still under way when the drawing began", async () => {
+  const frame = { getContext: () => null } as unknown as HTMLCanvasElement;
+  const [stayed, moved] = [
+    { paused: true, currentTime: 8 },
+    { paused: true, currentTime: 8 },
+  ];
+  const collections = [stayed, moved].map((video) => collecting(video));
+  for (const { collector } of collections) collector.add(line());
+  moved.currentTime = 9;
+  vi.mocked(captureVideoFrameCanvas).mockReturnValue(frame);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(collections.map(({ commits }) => commits[0]?.imageDataUrl)).toEqual([frame, undefined]);
 });
 
 it("keeps a text with the frame that it was begun on", async () => {

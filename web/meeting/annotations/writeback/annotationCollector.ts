@@ -109,14 +109,23 @@ export class AnnotationCollector {
     return {
       annotationId: crypto.randomUUID(),
       mediaTimeSec: Math.max(0, this.video.getMediaTimeSec() - elapsedSeconds),
-      frame: video && !this.video.isCaptureBlocked ? captureVideoFrameCanvas(video) : null,
+      frame: this.captureFrame(),
       elementTime: video?.currentTime ?? 0,
       strokes: [],
     };
   }
 
+  private captureFrame(): HTMLCanvasElement | null {
+    const video = this.video.element();
+    return video && !this.video.isCaptureBlocked ? captureVideoFrameCanvas(video) : null;
+  }
+
   private async commit(): Promise<void> {
     const { pending: annotation, cancellations } = this;
+    // Right after a seek, the frame that is shown can't be read yet.
+    if (annotation && this.video.element()?.paused && !this.isOnOtherFrame()) {
+      annotation.frame ??= this.captureFrame();
+    }
     this.pending = null;
     if (!annotation?.strokes.length) return;
     const isCancelled = () => cancellations !== this.cancellations;
