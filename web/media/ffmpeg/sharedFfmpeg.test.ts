@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { liveInstances } from "../../../local/media/nodeFfmpeg";
+import { ffmpegFaults, liveInstances } from "../../../local/media/nodeFfmpeg";
 import { FFMPEG_CONFIG, FfmpegInstance } from "./FfmpegInstance";
 import { argv } from "./ffmpegArgs";
 import {
@@ -13,11 +13,17 @@ import {
 } from "./sharedFfmpeg";
 
 afterEach(() => {
+  delete ffmpegFaults.load;
   terminateFFmpeg();
   expect(liveInstances.size).toBe(0);
 });
 
+const loadForever = () => {
+  ffmpegFaults.load = () => new Promise(() => {});
+};
+
 test("callers share one load, which terminating cancels", async () => {
+  loadForever();
   const loads = Promise.allSettled([getFFmpeg(), getFFmpeg(), preloadFFmpeg()]);
   await vi.waitFor(() => expect(liveInstances.size).toBe(1));
   terminateFFmpeg();
@@ -73,6 +79,7 @@ test("an aborted job loses its turn at once; one that is stuck is ended for the 
 });
 
 test("a job that is cancelled while FFmpeg loads doesn't load it again", async () => {
+  loadForever();
   const abort = new AbortController();
   const job = withSharedFfmpeg(async () => {}, { signal: abort.signal });
   await vi.waitFor(() => expect(liveInstances.size).toBe(1));
