@@ -29,6 +29,7 @@ async function play(harness: Harness): Promise<void> {
     openCutter(context, { processors: 3 }),
     openCutter(context, { processors: 3 }),
   ]);
+  await Promise.all([storage, channel].map((cutter) => cutter.call("keepCore")));
   const knownLooks = new Map<string, number[][][]>();
 
   for (const name of Object.keys(REAL_FILMS)) {

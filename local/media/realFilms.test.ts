@@ -1,7 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { basename } from "node:path";
 import { expect, test, vi } from "vitest";
-import { readElementDuration } from "../../web/ingest/channel/pipeline/readElementDuration";
 import { analyzeSource } from "../../web/media/analyzeSource";
 import { splitInitSegment } from "../../web/media/chunks/fragments";
 import { processChunk } from "../../web/media/chunks/processChunk";
@@ -11,8 +10,12 @@ import { type InspectedFilm, inspectFilm } from "./inspectFilm";
 import { REAL_FILMS, writeRealFilm } from "./realFilms";
 import { FILM_TEST_TIMEOUT_MS, inTemporaryFolder } from "./testFilm";
 
-vi.mock("../../web/ingest/channel/pipeline/readElementDuration", () => ({ readElementDuration: vi.fn() }));
-vi.setConfig({ testTimeout: FILM_TEST_TIMEOUT_MS });
+/** What a browser would say, in seconds. */
+const durations = new WeakMap<Blob, number>();
+vi.mock("../../web/ingest/channel/pipeline/readElementDuration", () => ({
+  readElementDuration: async (file: Blob) => durations.get(file),
+}));
+vi.setConfig({ testTimeout: FILM_TEST_TIMEOUT_MS, maxConcurrency: 3 });
 
 const inspectUpright = (film: (Uint8Array | Blob)[]) => inspectFilm(film, { upright: true });
 
@@ -33,13 +36,14 @@ async function cutForStorage(file: File): Promise<Uint8Array[]> {
   return parts;
 }
 
-test.each(Object.keys(REAL_FILMS))("%s", async (name) => {
+// Side by side, since a film is written and read by programs of their own.
+test.concurrent.each(Object.keys(REAL_FILMS))("%s", async (name) => {
   const { file, original } = await inTemporaryFolder(async (folder) => {
     const { path, original } = await writeRealFilm(folder, name);
     return { file: new File([await readFile(path)], basename(path)), original };
   });
   const { frames } = fromFirstFrame(original);
-  vi.mocked(readElementDuration).mockResolvedValue((frames.at(-1)?.timeSec ?? 0) + (frames[1]?.timeSec ?? 0));
+  durations.set(file, (frames.at(-1)?.timeSec ?? 0) + (frames[1]?.timeSec ?? 0));
 
   const stored = await inspectUpright(await cutForStorage(file));
   assertSameFilm(stored, original, rateOf(stored));

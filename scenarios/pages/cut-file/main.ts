@@ -158,10 +158,13 @@ const cutter = {
   },
 
   terminateFFmpeg,
+
+  /** From now on, the page's instances need not compile FFmpeg's core again. */
+  async keepCore() {
+    const core = await WebAssembly.compileStreaming(fetch(FFMPEG_CONFIG.ffmpegCoreModuleURL));
+    Object.assign(window, { core });
+  },
 };
 
-/** While it is there, the page's instances need not compile the core again. */
-const core = WebAssembly.compileStreaming(fetch(FFMPEG_CONFIG.ffmpegCoreModuleURL));
-
 export type Cutter = typeof cutter;
-Object.assign(window, { cutter, core });
+Object.assign(window, { cutter });
