@@ -13,6 +13,7 @@ const isWindows = process.platform === "win32";
 /** Debian's package for each program that the system runs. */
 const PROGRAMS = {
   chromium: "chromium",
+  "chromium-headless-shell": "chromium-headless-shell",
   "firefox-esr": "firefox-esr",
   janus: "janus",
   ffmpeg: "ffmpeg",

@@ -1,5 +1,5 @@
 import { type Browser, chromium } from "playwright-core";
-import { findChromium } from "../../local/shell/browser/findChromium";
+import { findChromium, findHeadlessChromium } from "../../local/shell/browser/findChromium";
 
 /** What the browser's own dialog picks for a page that captures the screen. */
 export type Capture =
@@ -25,7 +25,7 @@ export function launchBrowser(extraSwitches: string[] = [], capture?: Capture): 
   const { DISPLAY: _unused, ...env } = process.env;
   const display = capture && "display" in capture ? capture.display : undefined;
   return chromium.launch({
-    executablePath: findChromium(),
+    executablePath: capture ? findChromium() : findHeadlessChromium(),
     headless: display === undefined,
     // A headless browser that finds a display crashes when it captures a tab.
     env: { ...env, ...(display && { DISPLAY: display }) } as Record<string, string>,
