@@ -41,7 +41,9 @@ class ScriptedSession extends JanusSession {
   hangUp = (handleId: number) => this.emit("hangup", { handleId, reason: "Janus API" });
   override send({ janus }: GatewayRequest) {
     this.sent.push(janus);
-    if (janus === "hangup") queueMicrotask(() => this.hangUp(HANDLE));
+    if (janus !== "hangup") return;
+    queueMicrotask(() => this.hangUp(HANDLE));
+    setTimeout(() => this.sent.push("agent closes"), 20);
   }
   override async sendTransaction({ body }: GatewayRequest): Promise<GatewayMessage> {
     if (!body) return { janus: "success", data: { id: HANDLE } };
@@ -69,7 +71,7 @@ async function joined(...answers: GatewayMessage[]) {
 test("a refused codec is retried after a hangup that doesn't end the publish", async () => {
   const { session, publisher, publish, onHangup } = await joined(event({ error_code: 430 }));
   await publish();
-  expect(session.sent).toEqual(["configure h264", "hangup", "configure any"]);
+  expect(session.sent).toEqual(["configure h264", "hangup", "agent closes", "configure any"]);
   expect(publisher.getPeerConnection()?.remoteDescription).toEqual(ANSWER.jsep);
   session.hangUp(HANDLE + 1);
   expect(onHangup).not.toHaveBeenCalled();

@@ -1,5 +1,6 @@
 import { withTimeout } from "../../../src/shared/withTimeout";
 import type { WebrtcAttemptTelemetry } from "../../analytics/connectionTelemetry";
+import { delay } from "../../lib/delay";
 import { LoggedEventEmitter } from "../../lib/loggedEventEmitter";
 import { attachIceTelemetry } from "../../webrtc/attachIceTelemetry";
 import { attachVideoRoomPlugin, classifyJanusError } from "../../webrtc/janusHandle";
@@ -18,6 +19,8 @@ import {
 
 const ICE_WATCHDOG_MS = 20_000;
 const HANGUP_TIMEOUT_MS = 10_000;
+/** The gateway confirms a hangup before it has closed the agent. An agent made until then is closed in its place. */
+const AGENT_CLOSE_MS = 200;
 /** The video room's error for a codec that it doesn't allow. */
 const INVALID_ELEMENT = 430;
 
@@ -266,6 +269,7 @@ export class JanusPublisher extends LoggedEventEmitter<JanusPublisherEvents> {
     this.session.send(this.addressed({ janus: "hangup" }));
     try {
       await withTimeout(hungUp, HANGUP_TIMEOUT_MS, "Transaction 'hangup'");
+      await delay(AGENT_CLOSE_MS);
     } finally {
       this.onOwnHangup = null;
     }
