@@ -1,6 +1,7 @@
 // @vitest-environment jsdom
 import { EventEmitter } from "node:events";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { userCell } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { toast } from "../../ui/toast";
 import {
@@ -82,6 +83,19 @@ test("a viewer who may have missed the decision can ask again", async () => {
   service.emit("disconnect");
   service.emit("connect");
   expect([...sharedStore.get(askedPlaybackRoomsAtom)]).toEqual([]);
+});
+
+test("a decision that is delivered twice doesn't answer the next request", async () => {
+  const { service, requestControl, reply, notices } = meeting();
+  sharedStore.set(userCell, { id: request.userId, email: "tess@example.com" });
+  const decline = () =>
+    service.emit("playback-control-request-resolved", { ...request, decision: "decline" });
+  decline();
+  void requestControl("71");
+  await reply("request", { ok: true });
+  decline();
+  expect([...sharedStore.get(askedPlaybackRoomsAtom)]).toEqual(["71"]);
+  expect(notices()).toEqual(["Admin declined your request"]);
 });
 
 test("a sync brings back no resolved request, and counts only on the connection that asked", async () => {

@@ -24,7 +24,6 @@ import {
 } from "./playbackRequestStore";
 
 const PLAYBACK_CONTROL_ACK_TIMEOUT_MS = 5000;
-const DECLINED = { group: "playback-control-declined" };
 
 export const CONTROL_UNAVAILABLE_TEXT =
   "Control isn't available while this stream is live in another meeting";
@@ -131,11 +130,11 @@ export function createPlaybackControlRequests(socket: ControlSocket | null) {
         "playback-control-request": showRequest,
         "playback-control-request-resolved": (resolution) => {
           const { roomId, userId, decision } = resolution;
-          store.resolveRequest(resolution);
+          if (!store.resolveRequest(resolution)) return;
           closeNotices([resolution]);
           if (!isOwn(userId)) return;
           store.setAsked(roomId, false);
-          if (decision === "decline") return toast.info("Admin declined your request", DECLINED);
+          if (decision === "decline") return toast.info("Admin declined your request");
           store.setGranted(roomId);
           if (roomId === getActiveRoomId()) sharedStore.set(playbackGrantDialogRoomAtom, roomId);
         },

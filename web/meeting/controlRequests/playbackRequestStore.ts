@@ -63,9 +63,12 @@ export function createPlaybackRequestStore({ get, set } = sharedStore) {
     hasGrant: (roomId: string) => get(grantedPlaybackRoomsAtom).has(roomId),
     hasAnyGrant: () => get(grantedPlaybackRoomsAtom).size > 0,
 
-    resolveRequest(request: RequestKey & { requestId: string }): void {
+    /** Returns false for a decision that came before: its sender may have asked again since. */
+    resolveRequest(request: RequestKey & { requestId: string }): boolean {
+      if (get(resolvedPlaybackRequestIdsAtom).has(request.requestId)) return false;
       removeRequest(request);
       setMember(resolvedPlaybackRequestIdsAtom, request.requestId, true);
+      return true;
     },
 
     applySync(pending: PlaybackControlRequest[], granted: string[], unavailable: string[]): void {
