@@ -1,11 +1,10 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
-import { captureVideoFrameCanvas } from "../../../overlays/drawing/annotationImages";
 import type { AnnotationCommit } from "../../../realtime/events/annotations";
 import { StrokeRecord } from "../../../realtime/events/drawing";
 import { AnnotationCollector } from "./annotationCollector";
 
 vi.mock("../../../overlays/drawing/annotationImages", () => ({
-  captureVideoFrameCanvas: vi.fn(() => null),
+  captureVideoFrameCanvas: ({ frame = null }: { frame?: unknown }) => frame,
   encodeCanvasJpegUnderLimit: (frame: unknown) => frame,
 }));
 
@@ -80,17 +79,19 @@ it("makes a note of its own of what is drawn on another paused frame", async () 
 });
 
 it("takes the frame of a seek that was still under way when the drawing began", async () => {
-  const frame = { getContext: () => null } as unknown as HTMLCanvasElement;
-  const [stayed, moved] = [
-    { paused: true, currentTime: 8 },
-    { paused: true, currentTime: 8 },
-  ];
-  const collections = [stayed, moved].map((video) => collecting(video));
-  for (const { collector } of collections) collector.add(line());
-  moved.currentTime = 9;
-  vi.mocked(captureVideoFrameCanvas).mockReturnValue(frame);
+  const frame = { getContext: () => null };
+  const notes = [8, 9].map((seekedTo) => {
+    const seek = { paused: true, seeking: true, currentTime: 8 };
+    const video = Object.assign(new EventTarget(), seek);
+    const { collector, commits } = collecting(video);
+    collector.add(line());
+    Object.assign(video, { frame, currentTime: seekedTo });
+    video.dispatchEvent(new Event("seeked"));
+    video.currentTime = 10;
+    return commits;
+  });
   await vi.advanceTimersByTimeAsync(3000);
-  expect(collections.map(({ commits }) => commits[0]?.imageDataUrl)).toEqual([frame, undefined]);
+  expect(notes.map(([note]) => note?.imageDataUrl)).toEqual([frame, undefined]);
 });
 
 it("keeps a text with the frame that it was begun on", async () => {

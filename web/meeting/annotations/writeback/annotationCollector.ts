@@ -106,13 +106,19 @@ export class AnnotationCollector {
     const isPlaying = video !== null && !video.paused;
     const elapsedSeconds =
       isPlaying && firstPointAtMs ? ((Date.now() - firstPointAtMs) / 1000) * (video.playbackRate || 1) : 0;
-    return {
+    const annotation: PendingAnnotation = {
       annotationId: crypto.randomUUID(),
       mediaTimeSec: Math.max(0, this.video.getMediaTimeSec() - elapsedSeconds),
       frame: this.captureFrame(),
       elementTime: video?.currentTime ?? 0,
       strokes: [],
     };
+    // The frame of a seek can't be read before its end.
+    const captureLate = () => {
+      if (this.pending === annotation && !this.isOnOtherFrame()) annotation.frame = this.captureFrame();
+    };
+    if (video?.seeking && !annotation.frame) video.addEventListener("seeked", captureLate, { once: true });
+    return annotation;
   }
 
   private captureFrame(): HTMLCanvasElement | null {
@@ -122,10 +128,6 @@ export class AnnotationCollector {
 
   private async commit(): Promise<void> {
     const { pending: annotation, cancellations } = this;
-    // Right after a seek, the frame that is shown can't be read yet.
-    if (annotation && this.video.element()?.paused && !this.isOnOtherFrame()) {
-      annotation.frame ??= this.captureFrame();
-    }
     this.pending = null;
     if (!annotation?.strokes.length) return;
     const isCancelled = () => cancellations !== this.cancellations;
