@@ -20,7 +20,7 @@ import {
 const ICE_WATCHDOG_MS = 20_000;
 const HANGUP_TIMEOUT_MS = 10_000;
 /** The gateway confirms a hangup before it has closed the agent. An agent made until then is closed in its place. */
-const AGENT_CLOSE_MS = 200;
+const AGENT_CLOSE_MS = 500;
 /** The video room's error for a codec that it doesn't allow. */
 const INVALID_ELEMENT = 430;
 
@@ -269,10 +269,10 @@ export class JanusPublisher extends LoggedEventEmitter<JanusPublisherEvents> {
     this.session.send(this.addressed({ janus: "hangup" }));
     try {
       await withTimeout(hungUp, HANGUP_TIMEOUT_MS, "Transaction 'hangup'");
-      await delay(AGENT_CLOSE_MS);
     } finally {
       this.onOwnHangup = null;
     }
+    await delay(AGENT_CLOSE_MS);
   }
 
   private handleHangup(reason: string): void {
