@@ -1,12 +1,12 @@
-import { readdir, readFile, rm, stat } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { build, type Plugin } from "esbuild";
 import { projectRoot } from "../local/build/webBuild";
 
-/** A run that goes on beside this one still reads its own scripts. */
+const bundlesFolder = join(projectRoot, "build/scenarios");
+/** Longer than any run takes. */
 const IN_USE_MS = 2 * 60 * 60_000;
-const ENTRY = "tools/scenario.ts";
 
 /** In a bundle, modules still find the files that lie beside their sources. */
 const ownPlaces: Plugin = {
@@ -28,13 +28,12 @@ const ownPlaces: Plugin = {
  * seconds on compiling them.
  */
 export async function bundleScenarios(): Promise<string> {
-  const outdir = join(projectRoot, "build/scenarios");
-  const { metafile } = await build({
-    absWorkingDir: projectRoot,
-    entryPoints: [ENTRY],
+  await dropOldBundles();
+  // A folder of its own: another run may still read its scripts.
+  const outdir = join(bundlesFolder, String(Date.now()));
+  await build({
+    entryPoints: [join(projectRoot, "tools/scenario.ts")],
     outdir,
-    entryNames: "[name]-[hash]",
-    metafile: true,
     outExtension: { ".js": ".mjs" },
     bundle: true,
     splitting: true,
@@ -46,15 +45,12 @@ export async function bundleScenarios(): Promise<string> {
     logLevel: "warning",
     plugins: [ownPlaces],
   });
-  await dropOldFiles(outdir);
-  const player = Object.entries(metafile.outputs).find(([, { entryPoint }]) => entryPoint === ENTRY);
-  if (!player) throw new Error(`${ENTRY} was not bundled`);
-  return join(projectRoot, player[0]);
+  return join(outdir, "scenario.mjs");
 }
 
-async function dropOldFiles(folder: string): Promise<void> {
-  for (const name of await readdir(folder)) {
-    const path = join(folder, name);
-    if (Date.now() - (await stat(path)).mtimeMs > IN_USE_MS) await rm(path);
-  }
+async function dropOldBundles(): Promise<void> {
+  await mkdir(bundlesFolder, { recursive: true });
+  const names = await readdir(bundlesFolder);
+  const old = names.filter((name) => !(Date.now() - Number(name) < IN_USE_MS));
+  await Promise.all(old.map((name) => rm(join(bundlesFolder, name), { recursive: true, force: true })));
 }
