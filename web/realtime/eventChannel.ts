@@ -4,6 +4,15 @@ import type { ServiceSocket } from "./serviceSocket";
 export type ChannelQuery = Record<string, string>;
 export type ChannelListener = (socket: ServiceSocket | null) => void;
 
+/** One connection to the service. The next one has another id, also when the same socket opens it. */
+export interface ChannelConnection {
+  id: string;
+  /** Whether the service may have sent something since the listener subscribed that never arrived. */
+  missed: boolean;
+  /** Aborted when the connection or the subscription ends. */
+  signal: AbortSignal;
+}
+
 export interface EventChannelOptions {
   /** Makes a configured socket that has not connected yet. */
   createSocket: (query?: ChannelQuery) => ServiceSocket;
@@ -17,6 +26,8 @@ const FIRST_RETRY_MS = 1000;
 const LONGEST_RETRY_MS = 5000;
 /** A service that is not ready yet can accept a connection and dismiss it at once. */
 const LASTING_MS = 10_000;
+/** Who waits longer than this for the page's first connection has loaded what may be outdated by then. */
+const PROMPT_MS = 2_000;
 
 const meetingOf = (query?: ChannelQuery) =>
   typeof query?.meetingId === "string" ? query.meetingId : undefined;
@@ -33,12 +44,28 @@ export function createEventChannel(options: EventChannelOptions) {
   const listeners = new Set<ChannelListener>();
   let current: Connection | null = null;
   let isConnected = false;
+  /** How often the page has been connected, over all sockets. */
+  let connections = 0;
   let endLiveness = () => {};
   let retry: ReturnType<typeof setTimeout> | undefined;
 
+  function tell(listener: ChannelListener): void {
+    try {
+      listener(current?.socket ?? null);
+    } catch (error) {
+      console.error("[useWebSocket] A listener failed:", error);
+    }
+  }
+
   function changed(connected: boolean): void {
     isConnected = connected;
-    for (const listener of [...listeners]) listener(current?.socket ?? null);
+    for (const listener of [...listeners]) if (listeners.has(listener)) tell(listener);
+  }
+
+  function onChange(listener: ChannelListener): () => void {
+    listeners.add(listener);
+    tell(listener);
+    return () => void listeners.delete(listener);
   }
 
   function follow(socket: ServiceSocket): void {
@@ -54,6 +81,7 @@ export function createEventChannel(options: EventChannelOptions) {
     };
     socket.on("connect", () => {
       connects += 1;
+      connections += 1;
       connectedAt = performance.now();
       if (connects > 1) console.info("[useWebSocket] reconnected");
       changed(true);
@@ -112,10 +140,34 @@ export function createEventChannel(options: EventChannelOptions) {
     userId: () => current?.userId ?? null,
     query: () => current?.query,
 
-    onChange(listener: ChannelListener): () => void {
-      listeners.add(listener);
-      listener(current?.socket ?? null);
-      return () => void listeners.delete(listener);
+    onChange,
+
+    /** Calls the listener once for each connection, the present one included. Returns the unsubscribe function. */
+    onEachConnection(listener: (connection: ChannelConnection) => void): () => void {
+      const subscribedAt = performance.now();
+      const hadConnection = connections > 0;
+      let isSubscribing = true;
+      let told = 0;
+      let ending = new AbortController();
+      const stop = onChange((socket) => {
+        const number = isConnected ? connections : 0;
+        if (number === told) return;
+        told = number;
+        ending.abort();
+        if (!number) return;
+        ending = new AbortController();
+        const isPrompt = !hadConnection && number === 1 && performance.now() - subscribedAt <= PROMPT_MS;
+        listener({
+          id: socket?.id ?? "",
+          missed: !isSubscribing && !isPrompt,
+          signal: ending.signal,
+        });
+      });
+      isSubscribing = false;
+      return () => {
+        stop();
+        ending.abort();
+      };
     },
   };
 }

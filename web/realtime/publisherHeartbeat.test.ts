@@ -7,6 +7,7 @@ const { socket, handlers } = vi.hoisted(() => {
   const handlers: Record<string, (value?: unknown) => void> = {};
   const socket = {
     connected: false,
+    id: "",
     on: (name: string, handler: () => void) => Object.assign(handlers, { [name]: handler }),
     emit: vi.fn(),
     connect() {},
@@ -23,7 +24,7 @@ afterEach(() => {
 test("who comes back from an outage is heard at once: the service waits for three beats only", () => {
   vi.useFakeTimers();
   const setConnected = (isConnected: boolean) => {
-    socket.connected = isConnected;
+    Object.assign(socket, { connected: isConnected, id: `${socket.id}+` });
     handlers[isConnected ? "connect" : "disconnect"]?.();
   };
   const beats = () => socket.emit.mock.calls.filter(([name]) => name === "publisher-heartbeat").length;

@@ -2,29 +2,30 @@ import { useEffect } from "react";
 import { touchLivePublishes } from "../analytics/livePublishes";
 import { preventFreezing } from "../platform/preventFreezing";
 import { publisherHeartbeatTicker } from "./heartbeat";
-import { getSocket, onSocketChange } from "./socket";
+import { getSocket, onEachConnection } from "./socket";
 
 let holders = 0;
 let endBeats = () => {};
+/** The connection that the latest beat went out by. */
+let heardOn: string | undefined;
 
 function beat(): void {
   const socket = getSocket();
-  if (socket?.connected) socket.emit("publisher-heartbeat", {});
+  if (socket?.connected) {
+    heardOn = socket.id;
+    socket.emit("publisher-heartbeat", {});
+  }
   touchLivePublishes();
 }
 
 /** After an outage the next tick can come too late: the service waits for three beats before it frees the seat. */
-function beatOnReconnect(): () => void {
-  let wasConnected = true;
-  return onSocketChange((socket) => {
-    const isConnected = socket?.connected ?? false;
-    if (isConnected && !wasConnected) beat();
-    wasConnected = isConnected;
+const beatOnEachConnection = () =>
+  onEachConnection(({ id }) => {
+    if (id !== heardOn) beat();
   });
-}
 
 function startBeats(): () => void {
-  const ends = [publisherHeartbeatTicker.subscribe(beat), beatOnReconnect(), preventFreezing()];
+  const ends = [publisherHeartbeatTicker.subscribe(beat), beatOnEachConnection(), preventFreezing()];
   return () => ends.forEach((end) => void end());
 }
 

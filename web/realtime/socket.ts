@@ -7,7 +7,12 @@ import { getSessionBearer } from "../platform/sessionBearer";
 import { currentIdentityAtom } from "../stores/identityState";
 import { useAtomValue } from "../stores/sharedStore";
 import { provideSocketId } from "../stores/socketIdentity";
-import { type ChannelListener, type ChannelQuery, createEventChannel } from "./eventChannel";
+import {
+  type ChannelConnection,
+  type ChannelListener,
+  type ChannelQuery,
+  createEventChannel,
+} from "./eventChannel";
 import type { ServiceEvents } from "./events/eventTables";
 import { backgroundHeartbeat } from "./heartbeat";
 import { watchPageUnload } from "./pageUnload";
@@ -110,6 +115,15 @@ export const getSocketUserId = (): string | null => channel.userId();
 /** Calls the listener at once and after every change. */
 export function onSocketChange(listener: ChannelListener): () => void {
   return channel.onChange(listener);
+}
+
+/**
+ * Calls the listener once for each connection to the service, the present one included. `missed` tells whether it has
+ * to catch up, so a listener loads its data after it has subscribed. Subscribe once for the page or component, not for
+ * each socket. Returns the unsubscribe function.
+ */
+export function onEachConnection(listener: (connection: ChannelConnection) => void): () => void {
+  return channel.onEachConnection(listener);
 }
 
 /** Subscribes to the page's socket, and to each one that takes its place. Returns the function that ends it. */

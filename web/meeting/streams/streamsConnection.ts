@@ -3,7 +3,7 @@ import { setGuestAccessRefusedHandler } from "../../api/playbackAuth";
 import { publisherEvents } from "../../realtime/events/publisher";
 import { streamEvents } from "../../realtime/events/streams";
 import { onEvents } from "../../realtime/onEvents";
-import { followSocket, getSocket, onSocketChange } from "../../realtime/socket";
+import { followSocket, getSocket, onEachConnection } from "../../realtime/socket";
 import { currentIdentityAtom } from "../../stores/identityState";
 import { watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
@@ -103,16 +103,11 @@ export function openStreamsConnection(meetingId: string) {
     };
   });
 
-  let connectedAs: string | undefined;
-  const stopFollowing = onSocketChange((socket) => {
-    const id = socket?.connected ? socket.id : undefined;
-    if (id === connectedAs) return;
-    connectedAs = id;
-    clearTimeout(requestTimer);
-    if (id === undefined) return;
+  const stopFollowing = onEachConnection(() => {
+    const isFirst = listedBy === undefined;
     // A text watermark may have been switched on during the interruption.
-    if (listedBy !== undefined && listedBy !== id) requestList();
-    requestListLater(listedBy === undefined ? FIRST_REQUEST_MS : SECOND_REQUEST_MS);
+    if (!isFirst) requestList();
+    requestListLater(isFirst ? FIRST_REQUEST_MS : SECOND_REQUEST_MS);
   });
 
   return {

@@ -1,0 +1,116 @@
+// @vitest-environment jsdom
+import { EventEmitter } from "node:events";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+
+const { sockets, io } = vi.hoisted(() => ({ sockets: [] as FakeSocket[], io: vi.fn() }));
+vi.mock("socket.io-client", () => ({ io }));
+
+class FakeSocket extends EventEmitter {
+  connected = false;
+  id: string | undefined;
+  io = { reconnection() {}, engine: undefined };
+  connect() {}
+  disconnect() {
+    if (this.connected) this.lose("io client disconnect");
+  }
+  open(id: string) {
+    Object.assign(this, { connected: true, id });
+    this.emit("connect");
+  }
+  lose(reason: string) {
+    Object.assign(this, { connected: false, id: undefined });
+    this.emit("disconnect", reason);
+  }
+}
+
+/** A page of its own, as what it has missed depends on all of its connections. */
+async function openPage() {
+  vi.resetModules();
+  const realtime = await import("./socket");
+  const told: string[] = [];
+  const signals: AbortSignal[] = [];
+  return {
+    ...realtime,
+    told,
+    signals,
+    socket: () => sockets.at(-1) as FakeSocket,
+    listen: () =>
+      realtime.onEachConnection(({ id, missed, signal }) => {
+        told.push(missed ? `${id} missed` : id);
+        signals.push(signal);
+      }),
+  };
+}
+type Page = Awaited<ReturnType<typeof openPage>>;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.spyOn(console, "info").mockImplementation(() => {});
+  io.mockImplementation(() => {
+    sockets.push(new FakeSocket());
+    return sockets.at(-1);
+  });
+});
+afterEach(() => void vi.useRealTimers());
+
+const lineLost = (page: Page) => page.socket().lose("transport close");
+
+test.each<[situation: string, told: string[], play: (page: Page) => void]>([
+  ["the page's first connection", ["a"], () => {}],
+  ["a line that is lost", ["a", "b missed"], (page) => (lineLost(page), page.socket().open("b"))],
+  [
+    "a connection that the service dismisses",
+    ["a", "b missed"],
+    (page) => (page.socket().lose("io server disconnect"), page.socket().open("b")),
+  ],
+  [
+    "a channel that the page closes and reopens",
+    ["a", "b missed"],
+    (page) => (page.disconnectWebSocket(), page.connectWebSocket("iris"), page.socket().open("b")),
+  ],
+  [
+    "back from the browser's cache",
+    ["a", "b missed"],
+    (page) => {
+      window.dispatchEvent(new Event("pagehide"));
+      expect(page.signals[0]?.aborted).toBe(true);
+      window.dispatchEvent(new Event("pageshow"));
+      page.socket().open("b");
+    },
+  ],
+])("%s is told once", async (_situation, told, play) => {
+  const page = await openPage();
+  page.listen();
+  page.connectWebSocket("iris");
+  page.socket().open("a");
+  play(page);
+  expect(page.told).toEqual(told);
+});
+
+test("who subscribes later has missed only what the service could not deliver since", async () => {
+  const page = await openPage();
+  page.connectWebSocket("iris");
+  page.listen();
+  vi.advanceTimersByTime(3_000);
+  page.socket().open("a");
+  page.listen();
+  lineLost(page);
+  page.listen();
+  page.socket().open("b");
+  expect(page.told).toEqual(["a missed", "a", "b missed", "b missed", "b missed"]);
+});
+
+test("a listener that throws, or has just ended, concerns no other", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const page = await openPage();
+  page.connectWebSocket("iris");
+  const ends: (() => void)[] = [];
+  page.onEachConnection(() => {
+    for (const end of ends) end();
+    throw new Error("broken");
+  });
+  ends.push(page.listen());
+  page.onEachConnection(({ id }) => void page.told.push(`other ${id}`));
+  page.socket().open("a");
+  expect(page.told).toEqual(["other a"]);
+});
