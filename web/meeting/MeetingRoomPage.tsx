@@ -13,6 +13,7 @@ import { workspaceSwitchingAtom } from "../stores/workspaceState";
 import { onDemand, useOnDemand } from "../ui/onDemand";
 import { Spinner } from "../ui/Spinner";
 import { toast } from "../ui/toast";
+import { useOnceGone } from "../ui/useOnceGone";
 import { MeetingRoom, StageLoading } from "./MeetingRoom";
 import { closeVisitAhead, useMeetingVisit } from "./meetingVisit";
 import { useAndroidLandscapeLock } from "./session/useAndroidLandscapeLock";
@@ -53,14 +54,11 @@ function SupportConnectingOverlay() {
 
 /** Everything that is tracked while the meeting is open belongs to it. */
 function useAnalyticsMeetingId(meetingId: string | undefined): void {
-  useEffect(() => {
-    mixpanelService.setMeetingId(meetingId ?? null);
-    return () =>
-      queueMicrotask(() => {
-        // The next meeting's page may have taken over already.
-        if (mixpanelService.getMeetingId() === meetingId) mixpanelService.setMeetingId(null);
-      });
-  }, [meetingId]);
+  useEffect(() => mixpanelService.setMeetingId(meetingId ?? null), [meetingId]);
+  useOnceGone(() => {
+    // The next meeting's page may have taken over already.
+    if (mixpanelService.getMeetingId() === meetingId) mixpanelService.setMeetingId(null);
+  });
 }
 
 const loadPresenterEngine = () => import("../sources/popover/MeetingPresenterEngine");
@@ -94,7 +92,7 @@ export default function MeetingRoomPage() {
   const PresenterEngine = useOnDemand(loadPresenterEngine, canShowPanel).loaded?.MeetingPresenterEngine;
   const presenterEngine = PresenterEngine && <PresenterEngine />;
   const isAdmitted = !isArriving && isAuthenticated && !permissions.isLoading && !permissions.isAuthError;
-  useEffect(() => closeVisitAhead, []);
+  useOnceGone(closeVisitAhead);
   const visit = useMeetingVisit(isAdmitted ? meetingId : undefined);
   if (!visit) {
     return (

@@ -82,7 +82,8 @@ export function openSceneView(
     hasVrSession: () => renderer.xr.getSession() !== null,
     dispose() {
       const distance = camera.position.distanceTo(orbit.target);
-      if (isDistance(distance)) input().onCameraDistanceChange?.(distance);
+      // Before that, it is only where every camera begins.
+      if (placement.isFramed && isDistance(distance)) input().onCameraDistanceChange?.(distance);
       registry.unregisterCameraRig(camera, orbit);
       registry.unregisterModelRoot(modelRoot);
       for (const part of [placement, drawing, vr, gestures]) part.dispose();

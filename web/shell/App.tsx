@@ -78,6 +78,7 @@ export function App({ router }: { router: ReturnType<typeof createBrowserRouter>
     markPlatform(detectPlatform());
     // Effects run from the inside out: a loading view in the first render holds the loader by now.
     bootLoader.release();
+    return bootLoader.hold;
   }, []);
 
   return (

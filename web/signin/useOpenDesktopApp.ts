@@ -16,7 +16,8 @@ export function useOpenDesktopApp(path: string, launchOnMount = true) {
   useEffect(() => {
     if (!launchOnMount) return;
     const shown = new AbortController();
-    void open(shown.signal);
+    // Not at once: a launch can't be taken back, and React may only be repeating the effect.
+    queueMicrotask(() => shown.signal.aborted || void open(shown.signal));
     return () => shown.abort();
   }, [launchOnMount, open]);
 

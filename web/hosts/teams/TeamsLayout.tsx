@@ -22,7 +22,7 @@ const WELCOME_PATH = `/error?${new URLSearchParams({
     "Thank you for using Tessavon Quorvane! To get started, please create a meeting and open the app from the apps menu.",
 })}`;
 
-/** Returns the page for this frame. */
+/** Returns the page for this frame; after an abort, nothing is shared and the result is meaningless. */
 async function startTeamsFrame(signal: AbortSignal): Promise<string> {
   await initializeTeams();
   const { frame, threadId, user } = await withTimeout(
@@ -35,7 +35,7 @@ async function startTeamsFrame(signal: AbortSignal): Promise<string> {
   if (!threadId || (frame !== "sidePanel" && frame !== "meetingStage")) return WELCOME_PATH;
 
   const meetingPath = hostMeetingPath("teams", teamsMeetingIdFromThread(threadId) ?? threadId);
-  if (frame === "sidePanel") {
+  if (frame === "sidePanel" && !signal.aborted) {
     try {
       await shareToStage(`${window.location.protocol}//${window.location.hostname}${meetingPath}`);
       return AppRoute.TEAMS_SIDE_PANEL;

@@ -17,13 +17,13 @@ function handleShareFailure(error: unknown): void {
   window.location.reload();
 }
 
-async function startTeamsPlugin(): Promise<void> {
+async function startTeamsPlugin(signal: AbortSignal): Promise<void> {
   const { initializeTeams, readTeamsContext, shareToStage } = await import("../../platform/teamsSdk");
   await withTimeout(initializeTeams(), INIT_TIMEOUT_MS, "SDK init");
   const context = await readTeamsContext().catch((error: unknown) => {
     console.error("[TeamsPlugin] Error getting context:", error);
   });
-  if (context?.frame !== "sidePanel") return;
+  if (context?.frame !== "sidePanel" || signal.aborted) return;
   await shareToStage(`https://${window.location.hostname}/teams`).catch(handleShareFailure);
 }
 
@@ -31,8 +31,10 @@ async function startTeamsPlugin(): Promise<void> {
 export function useTeamsPlugin(): void {
   useEffect(() => {
     if (detectPlatform() !== Platform.TEAMS) return;
-    startTeamsPlugin().catch((error: unknown) =>
+    const mounted = new AbortController();
+    startTeamsPlugin(mounted.signal).catch((error: unknown) =>
       console.error("[TeamsPlugin] Failed to initialize Teams SDK:", error),
     );
+    return () => mounted.abort();
   }, []);
 }

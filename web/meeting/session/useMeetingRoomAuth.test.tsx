@@ -1,4 +1,5 @@
 // @vitest-environment jsdom
+import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { MemoryRouter } from "react-router";
 import { beforeEach, expect, it, vi } from "vitest";
@@ -21,9 +22,11 @@ async function arrive(): Promise<void> {
   const host = document.createElement("div");
   const root = createRoot(host);
   root.render(
-    <MemoryRouter>
-      <Arrival />
-    </MemoryRouter>,
+    <StrictMode>
+      <MemoryRouter>
+        <Arrival />
+      </MemoryRouter>
+    </StrictMode>,
   );
   await vi.waitFor(() => expect(host.textContent).toBe("here"));
   root.unmount();
@@ -40,6 +43,7 @@ it.each([
     async () => session ?? Promise.reject(new Error("Unauthorized")),
   );
   vi.spyOn(authApi, "exchangeAuthCode").mockImplementation(async () => {
+    await new Promise((resolve) => setTimeout(resolve, 10));
     session = IRIS;
     return {};
   });

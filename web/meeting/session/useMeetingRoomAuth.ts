@@ -1,4 +1,4 @@
-import { useLayoutEffect, useState } from "react";
+import { useLayoutEffect, useRef, useState } from "react";
 import { useNavigate } from "react-router";
 import { identifyVisitor } from "../../account/identifyVisitor";
 import { signInWithLink } from "../../account/signInWithLink";
@@ -25,10 +25,17 @@ function takeAuthCode(): string | null {
   return code;
 }
 
+async function signInByUrl(): Promise<void> {
+  const code = takeAuthCode();
+  if (code) await signInWithLink(code);
+}
+
 /** Signs the arriving participant in: by a code in the URL, their session, or the tab's guest. */
 export function useMeetingRoomAuth(): { isLoading: boolean } {
   const [isLoading, setIsLoading] = useState(true);
   const navigate = useNavigate();
+  /** The code works once: an effect that runs again awaits the same sign-in. */
+  const signIn = useRef<Promise<void>>(null);
 
   // Once, before the first paint: later changes of identity are handled elsewhere.
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs on arrival only
@@ -37,8 +44,8 @@ export function useMeetingRoomAuth(): { isLoading: boolean } {
     const identify = async () => {
       await visitorAhead();
       if (sharedStore.get(currentIdentityAtom)) return true;
-      const code = takeAuthCode();
-      if (code) await signInWithLink(code);
+      signIn.current ??= signInByUrl();
+      await signIn.current;
       const visitor = await identifyVisitor(arrival.signal);
       if (visitor === "user") trackMeetingRoomLogin(detectPlatform());
       return visitor !== null;

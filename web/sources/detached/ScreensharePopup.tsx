@@ -20,7 +20,12 @@ export default function ScreensharePopup() {
   const [isDuplicate, setDuplicate] = useState(false);
   const [isSignedIn, setSignedIn] = useState(false);
 
-  useLayoutEffect(() => setParams(adoptPopupParams()), []);
+  /** Read once: the URL then no longer holds the code. */
+  const adopted = useRef<PopupParams>(null);
+  useLayoutEffect(() => {
+    adopted.current ??= adoptPopupParams();
+    setParams(adopted.current);
+  }, []);
   useEffect(() => {
     if (!params) return;
     let isLeft = false;

@@ -20,11 +20,12 @@ export function WebRTCVideoView({
   onVideoHasData,
 }: WebRTCVideoViewProps) {
   const holder = useRef<HTMLDivElement>(null);
+  const element = useRef<HTMLVideoElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the element stays when its stream changes
   useLayoutEffect(() => {
-    const video = takeLiveVideo(stream) ?? createLiveVideo();
-    videoRef.current = video;
-    holder.current?.append(video);
+    element.current ??= takeLiveVideo(stream) ?? createLiveVideo();
+    videoRef.current = element.current;
+    holder.current?.append(element.current);
     return () => {
       videoRef.current = null;
     };

@@ -100,6 +100,14 @@ it("finds its place again, and starts anew where that is gone", async () => {
   expect(localStorage.length).toBe(0);
 });
 
+it("lists its place again when it is closed and started while that loads", async () => {
+  browser = new DamNavigation("box");
+  const first = browser.start();
+  browser.close();
+  await Promise.all([first, browser.start()]);
+  expect(shown()[2]).toBe("root-1");
+});
+
 it("goes back level by level, up to the root", async () => {
   for (const place of ["Files > The account > The workspace", "Files > The account", "Files", "Files"]) {
     await browser.navigateToParent();

@@ -116,9 +116,10 @@ export class DamNavigation {
     await this.request;
   }
 
-  /** Drops whatever is still on its way. */
+  /** Drops whatever is still on its way. `start()` then lists the place anew. */
   close(): void {
     this.visit += 1;
+    if (this.current.phase === "loading") this.change({ phase: "idle" });
   }
 
   private get current(): DamListing {
