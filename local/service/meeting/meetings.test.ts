@@ -29,9 +29,10 @@ it("brings a console's stream to the meeting its presenter has open, and takes i
   await elsewhere.next("watch-stream-error");
   expect(elsewhere.heard["watch-stream-error"]).toMatchObject([{ code: "room_not_in_meeting" }]);
 
-  const release = (expectedRoomId: string) =>
-    noel.ask("POST", "/meeting/release-publisher-seat", { expectedRoomId });
+  const release = (expectedRoomId: string, socketId?: string) =>
+    noel.ask("POST", "/meeting/release-publisher-seat", { expectedRoomId, socketId });
   expect((await release("1")).status).toBe(403);
+  expect((await release(seat.video_room_id, page.socket.id)).status, "another connection's seat").toBe(403);
   expect((await release(seat.video_room_id)).status).toBe(200);
   expect((await release(seat.video_room_id)).status).toBe(404);
   await page.next("stream-stopped");

@@ -26,12 +26,13 @@ export function handlePresenterEvents({ channel, seats, streams, consoles }: Pre
     if (!seat) return connection.send("publisher-ready-failed", { reason: "no_video_room" });
     Object.assign(seat, {
       isLive: true,
+      connectionId: connection.id,
       colorTransfer: payload.colorTransfer,
       hdrPeakNits: payload.hdrPeakNits,
     });
     seats.save(seat);
     announced.set(connection, seat.roomId);
-    seats.hear(seat.userId);
+    seats.hear(seat.userId, connection.id);
     streams.bringToMeetings(seat);
     consoles.tellStarted(seat.userId);
   });
@@ -40,7 +41,7 @@ export function handlePresenterEvents({ channel, seats, streams, consoles }: Pre
     const { id } = connection.caller;
     const seat = seats.get(id);
     const own = announced.get(connection) ?? (seat ? undefined : seats.formerRoom(id));
-    if (seat && (!own || own === seat.roomId)) return void seats.hear(id);
+    if (seat && (!own || own === seat.roomId)) return void seats.hear(id, connection.id);
     if (own && Date.now() - (endedAt.get(own) ?? 0) < LATE_HEARTBEAT_MS) return;
     announced.delete(connection);
     connection.send("publisher-ready-failed", { reason: "seat_lost", ...(own && { roomId: own }) });

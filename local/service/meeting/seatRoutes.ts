@@ -128,13 +128,10 @@ export function seatRoutes(app: FastifyInstance, { sessions, workspaces, meeting
 
   app.post("/api/v1/meeting/release-publisher-seat", async (request) => {
     const { id } = requireUser(sessions, request);
-    const { expectedRoomId } = readInput(ReleaseInput, request.body);
-    const seat = seats.get(id);
-    if (!seat) throw notFound("You hold no publisher's seat.");
-    if (expectedRoomId && expectedRoomId !== seat.roomId) {
-      throw new Refusal(403, "not_seat_holder", "This seat belongs to a newer presentation.");
-    }
-    seats.end(seat, { reason: "seat-released" });
+    const { expectedRoomId: roomId, socketId: connectionId } = readInput(ReleaseInput, request.body);
+    const refusal = seats.release(id, { roomId, connectionId });
+    if (refusal === "free") throw notFound("You hold no publisher's seat.");
+    if (refusal) throw new Refusal(403, "not_seat_holder", "This seat belongs to a newer presentation.");
     return { success: true };
   });
 

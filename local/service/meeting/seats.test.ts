@@ -27,7 +27,7 @@ it("keeps a seat for as long as its presenter is heard, and 30 seconds more", as
     forensicWatermarkEnabled: false,
   });
   await vi.advanceTimersByTimeAsync(25_000);
-  seats.hear("noel");
+  seats.hear("noel", "1");
   await vi.advanceTimersByTimeAsync(29_000);
   expect(ended).toEqual([]);
   await vi.advanceTimersByTimeAsync(2_000);

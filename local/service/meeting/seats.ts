@@ -38,6 +38,8 @@ export interface Seat {
   heardAt: number;
   /** The stream is announced to viewers from now on. */
   isLive: boolean;
+  /** The connection that announced it. Only that one can free the seat, unless a request names none. */
+  connectionId?: string;
   colorTransfer?: "hlg" | "pq" | null;
   hdrPeakNits?: number | null;
   mediaInfo?: StreamEntry["mediaInfo"];
@@ -126,6 +128,8 @@ export function openSeats({ seats, gateway, now = Date.now }: SeatDeps) {
     access,
     /** The next presentation of an account gets the room of its last one, if it had any. */
     isReusingRooms: false,
+    /** A seat passes to the connection of each heartbeat that is accepted. */
+    isPassedByHeartbeat: false,
     /** How long a seat outlives its presenter's last sign of life. */
     setLife(ms: number) {
       lifeMs = ms;
@@ -169,13 +173,27 @@ export function openSeats({ seats, gateway, now = Date.now }: SeatDeps) {
       return seat;
     },
 
-    /** The presenter gave a sign of life. */
-    hear(userId: string) {
+    /** The presenter gave a sign of life over this connection. */
+    hear(userId: string, connectionId: string) {
       const seat = seats.get(userId);
-      if (seat) seat.heardAt = now();
+      if (!seat) return;
+      seat.heardAt = now();
+      if (this.isPassedByHeartbeat) seat.connectionId = connectionId;
     },
 
     end,
+    /** Returns why a seat stays taken, or isn't there. */
+    release(
+      userId: string,
+      { roomId, connectionId }: { roomId?: string | null; connectionId?: string | null },
+    ): "free" | "held by another" | undefined {
+      const seat = seats.get(userId);
+      if (!seat) return "free";
+      const isOtherConnection = connectionId && seat.connectionId && connectionId !== seat.connectionId;
+      if (isOtherConnection || (roomId && roomId !== seat.roomId)) return "held by another";
+      end(seat, { reason: "seat-released" });
+      return undefined;
+    },
     stop() {
       hasStopped = true;
       clearInterval(expiry);
