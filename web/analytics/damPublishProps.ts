@@ -1,5 +1,5 @@
 import type { SourceMediaDescriptor } from "../stores/sourceMedia";
-import { DamType, SourceType } from "../stores/vocabulary";
+import { DamType, SourceType, type StorageOwner } from "../stores/vocabulary";
 import { compactProps } from "./compactProps";
 import { fileExtensionOf } from "./fileExtension";
 import type { EventProperties } from "./scrubEventProperties";
@@ -11,8 +11,6 @@ import {
   SCREENSHARE_PIPELINE,
   sourceKindForDamType,
 } from "./sourceVocabulary";
-
-export type StorageOwner = "customer" | "tessavon";
 
 export type DamPublishInput = {
   damType?: string | null;

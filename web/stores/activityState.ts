@@ -1,17 +1,15 @@
 import type { StreamingStatus } from "../../src/shared/streamingStatus";
 import { browserStorage, tabStorage } from "../platform/browserStorage";
 import { desktopBridge } from "../platform/desktopBridge";
+import type { PipelineName, SelectedSource } from "./selectedSource";
 import { atom, sharedStore } from "./sharedStore";
 import { STREAM_KINDS } from "./streamKinds";
-import { ConnectionStatus, type DamType, StreamMode } from "./vocabulary";
+import { ConnectionStatus, StreamMode } from "./vocabulary";
 
 /*
  * What this page is in the middle of. The features that do the work write these;
  * they lie here because reload, update and sign-out must know without importing a feature.
  */
-
-/** The ways in which a page gets a source to the viewers. */
-export type PipelineName = "engine" | "browser" | "screenshare" | "detached" | "buffered" | "scene";
 
 /** As what the service lists it. */
 const STREAM_MODE_OF: Record<PipelineName, StreamMode> = {
@@ -27,8 +25,10 @@ const STREAM_MODE_OF: Record<PipelineName, StreamMode> = {
 export interface HeldRoom {
   roomId: string;
   pipeline: PipelineName;
-  /** The buffered file that it shows. */
-  file?: { assetId: string; damType: DamType };
+  /** What viewers see. A capture that was picked in a meeting was never selected here, and has none. */
+  source?: SelectedSource;
+  /** What they saw before, until the room has confirmed the switch to another file: then both are on air. */
+  former?: SelectedSource;
   /** The upload was cut off with an earlier page. Nobody can finish it, so the seat isn't kept alive. */
   isUnfinished?: boolean;
 }
@@ -38,8 +38,9 @@ export const heldRoomAtom = atom<HeldRoom | null>(null);
 
 export const publisherRoomIdAtom = atom((get) => get(heldRoomAtom)?.roomId ?? null);
 /** The buffered file presented from this page. */
-export const activeDamAssetIdAtom = atom((get) => get(heldRoomAtom)?.file?.assetId ?? null);
-export const meetingStreamDamTypeAtom = atom((get) => get(heldRoomAtom)?.file?.damType ?? null);
+export const activeDamAssetIdAtom = atom((get) => get(heldRoomAtom)?.source?.damFile?.assetId ?? null);
+/** @public */
+export const meetingStreamDamTypeAtom = atom((get) => get(heldRoomAtom)?.source?.damFile?.damType ?? null);
 /** The same, but null for an unfinished file. */
 export const meetingDamAssetIdAtom = atom((get) =>
   get(heldRoomAtom)?.isUnfinished ? null : get(activeDamAssetIdAtom),

@@ -1,12 +1,12 @@
 import {
   heldRoomAtom,
-  type PipelineName,
   publisherRoomIdAtom,
   type StreamingLoading,
   screenshareRoomIdAtom,
   streamingLoadingAtom,
 } from "./activityState";
 import { ownBufferedScreenshareRoomIdAtom } from "./meetingRoomState";
+import type { PipelineName } from "./selectedSource";
 import { type Atom, atom } from "./sharedStore";
 
 /** "ready" has a source that waits for Start; "stopping" lasts until the seat is free. */

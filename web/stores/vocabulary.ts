@@ -83,6 +83,9 @@ export const DamType = {
 } as const;
 export type DamType = (typeof DamType)[keyof typeof DamType];
 
+/** Whose bucket holds a file. */
+export type StorageOwner = "customer" | "tessavon";
+
 /** A cloud storage service; `CLOUD_PROVIDERS` describes each. */
 export type StorageProvider = Exclude<DamType, "local" | "mediapackage" | "mediamtx">;
 

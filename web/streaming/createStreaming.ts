@@ -1,4 +1,4 @@
-import type { PipelineName } from "../stores/activityState";
+import type { PipelineName } from "../stores/selectedSource";
 import { type BufferedDeps, createBufferedPipeline } from "./pipelines/bufferedPipeline";
 import { createEnginePipeline, type EngineDeps } from "./pipelines/enginePipeline";
 import { createPipelines, type Pipeline } from "./pipelines/pipeline";

@@ -1,9 +1,9 @@
 import { afterEach, expect, it } from "vitest";
 import { applySecurityDefaults } from "../policy/securityState";
+import { type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
 import { sharedStore } from "../stores/sharedStore";
 import { DamType } from "../stores/vocabulary";
 import { selectionObstacleAtom } from "./protectionBlock";
-import { type SelectedSource, selectedSourceAtom } from "./store/selectedSource";
 
 const UNPROTECTED = {
   drmEnforced: false,

@@ -16,11 +16,11 @@ import {
 } from "../policy/securityState";
 import { TURN_OFF_DRM_TEXT } from "../policy/securityTexts";
 import { heldRoomAtom } from "../stores/activityState";
+import { type SelectedDamFile, type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
 import { atom, type Getter, sharedStore } from "../stores/sharedStore";
 import { DamType, StreamMode } from "../stores/vocabulary";
 import { type BlockMessage, getStreamBlockMessage } from "../ui/streamBlockMessage";
 import { startProtectionRecord } from "./store/publisherRecords";
-import { type SelectedDamFile, type SelectedSource, selectedSourceAtom } from "./store/selectedSource";
 import { effectiveStreamModeAtom } from "./store/streamingState";
 
 /** How the engine's sources go out. */

@@ -5,10 +5,10 @@ import { isMirisStreamingAtom, streamingLoadingAtom } from "../stores/activitySt
 import { desktopBusyReasonAtom } from "../stores/busyState";
 import { shareAudioAtom } from "../stores/consoleState";
 import type { PipelineState } from "../stores/presentation";
+import { selectedSourceAtom } from "../stores/selectedSource";
 import { atom, sharedStore } from "../stores/sharedStore";
 import type { SelectionRequest } from "./selectSource";
 import { getStoredBufferedSource } from "./store/publisherRecords";
-import { selectedSourceAtom } from "./store/selectedSource";
 import { streamingStoreActions } from "./store/streamingStoreActions";
 import { createTestStreaming, type TestStreamingOptions } from "./testStreaming";
 

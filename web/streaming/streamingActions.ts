@@ -5,14 +5,15 @@ import { getPublishFailureTag, trackPublishFailure } from "../analytics/publishF
 import { errorMessage } from "../lib/errorMessage";
 import { fileReadinessByName } from "../media/info/readiness";
 import { protectionSyncedAtom } from "../policy/securityState";
-import { type PipelineName, publisherRoomIdAtom, type StreamingLoading } from "../stores/activityState";
+import { publisherRoomIdAtom, type StreamingLoading } from "../stores/activityState";
+import type { PipelineName } from "../stores/selectedSource";
+import { fileNameOf, type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
 import { sharedStore, untilTrue } from "../stores/sharedStore";
 import { uploadHistoryAtom, uploadQueueAtom } from "../stores/uploadQueueState";
 import { DamType, StreamMode } from "../stores/vocabulary";
 import type { Pipeline, Pipelines } from "./pipelines/pipeline";
 import { SurfacedStreamingError } from "./seat/publisherSeat";
 import { isNativePublishActiveAtom } from "./store/liveState";
-import { fileNameOf, type SelectedSource, selectedSourceAtom } from "./store/selectedSource";
 import { beginStreamingReset } from "./store/streamingGuards";
 import { effectiveStreamModeAtom } from "./store/streamingState";
 import { streamingStoreActions } from "./store/streamingStoreActions";

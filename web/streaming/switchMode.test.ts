@@ -2,9 +2,9 @@
 
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { isPresentingAtom } from "../stores/presentation";
+import { selectedSourceAtom } from "../stores/selectedSource";
 import { sharedStore } from "../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../stores/uploadQueueState";
-import { selectedSourceAtom } from "./store/selectedSource";
 import { isModeSwitchInProgress, setModeSwitchInProgress } from "./store/streamingGuards";
 import { streamingStoreActions } from "./store/streamingStoreActions";
 import { createTestStreaming } from "./testStreaming";

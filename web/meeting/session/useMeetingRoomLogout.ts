@@ -10,7 +10,7 @@ export function useMeetingRoomLogout(cleanupAllClients: () => unknown) {
   const handleLogout = useCallback(async () => {
     // Not just the seat: a service that is silent must not keep the video going.
     await stopPresenting("[MeetingRoom] Failed to stop stream on logout:");
-    streamingStoreActions.setPresentedFile(null);
+    streamingStoreActions.setPresentedSource(undefined);
     await logout();
   }, [logout]);
 

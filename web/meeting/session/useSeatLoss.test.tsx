@@ -19,7 +19,14 @@ function Room() {
 }
 
 it.each<[kind: string, held: HeldRoom]>([
-  ["file", { roomId: "5", pipeline: "buffered", file: { assetId: "a", damType: "local" } }],
+  [
+    "file",
+    {
+      roomId: "5",
+      pipeline: "buffered",
+      source: { type: "dam", damFile: { assetId: "a", name: "a", damType: "local" } },
+    },
+  ],
   ["scene", { roomId: "5", pipeline: "scene" }],
 ])("a %s whose seat lapsed during an outage is no longer presented", async (_kind, held) => {
   vi.spyOn(meetingApi, "releasePublisherSeat").mockResolvedValue();

@@ -15,10 +15,10 @@ import {
   roomThumbnailsAtom,
   watchBlockAtom,
 } from "../../stores/meetingRoomState";
+import { type SelectedDamFile, type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { needsOwnPresentation } from "../../streaming/protectionBlock";
 import { pendingStopRecord, startProtectionRecord } from "../../streaming/store/publisherRecords";
-import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
 import { publishersAtom } from "../participants/participantsState";
@@ -34,6 +34,10 @@ const entry = (userId: string, roomId: string): StreamEntry => ({
   servers: [{ region: "us-east-1" }],
 });
 const file = { assetId: "film", damType: "local" } as const;
+const sourceOf = (damFile: Pick<SelectedDamFile, "assetId" | "damType">): SelectedSource => ({
+  type: "dam",
+  damFile: { name: "", ...damFile },
+});
 const film: StreamEntry = { ...entry("me", "5"), streamType: "dam", damMetadata: file };
 const shown = () => sharedStore.get(streamsAtom).map(({ userId, roomId }) => `${userId}:${roomId}`);
 const active = () => sharedStore.get(activeRoomIdAtom);
@@ -167,9 +171,9 @@ test("a file goes on when the end of its presenter's last one is told late, and 
   vi.spyOn(damApi, "getLocalFiles").mockResolvedValue([]);
   const streams = openStreams();
   close = streams.close;
-  streamingStoreActions.setPublisherRoomId("5", file);
+  streamingStoreActions.setPublisherRoomId("5", sourceOf(file));
   await streams.takeFullList([film]);
-  streamingStoreActions.setPublisherRoomId("6", { ...file, assetId: "next" });
+  streamingStoreActions.setPublisherRoomId("6", sourceOf({ ...file, assetId: "next" }));
   streams.takeStopped("5", "me");
   expect(sharedStore.get(meetingDamAssetIdAtom), "before its own start is told").toBe("next");
   await streams.takeStarted({ ...film, roomId: "6" });
@@ -184,9 +188,9 @@ test("a file goes on in the room of its presenter's last one, whose end is told 
   vi.spyOn(meetingApi, "releasePublisherSeat").mockResolvedValue();
   const streams = openStreams();
   close = streams.close;
-  streamingStoreActions.setPublisherRoomId("5", file);
+  streamingStoreActions.setPublisherRoomId("5", sourceOf(file));
   await streaming.stopStreaming();
-  streamingStoreActions.setPublisherRoomId("5", file);
+  streamingStoreActions.setPublisherRoomId("5", sourceOf(file));
   streams.takeStopped("5", "me");
   await streams.takeStarted(film);
   streams.takeStopped("5", "me");
@@ -274,7 +278,7 @@ test("a presentation that was stopped during an outage ends with the next list, 
     .mockRejectedValue(new Error("Network Error"));
   const streams = openStreams();
   close = streams.close;
-  streamingStoreActions.setPublisherRoomId("5", file);
+  streamingStoreActions.setPublisherRoomId("5", sourceOf(file));
   await streams.takeStarted(film);
   await streaming.stopStreaming();
 
@@ -304,7 +308,7 @@ test.each<[change: string, isStartedHere: boolean, list: StreamEntry[], held: st
   ["its seat lapsed, which the service tells by itself", true, [], "5"],
 ])("a file is presented, and while the event channel is down %s", async (_, isStartedHere, list, held) => {
   const cloudFile = { assetId: "film", damType: "box" } as const;
-  streamingStoreActions.setPublisherRoomId(isStartedHere ? "5" : null, cloudFile);
+  streamingStoreActions.setPublisherRoomId(isStartedHere ? "5" : null, sourceOf(cloudFile));
   const streams = openStreams();
   close = streams.close;
   await streams.takeFullList([{ ...film, damMetadata: cloudFile }]);
@@ -317,7 +321,7 @@ test.each<[change: string, isStartedHere: boolean, list: StreamEntry[], held: st
 test("a presented file keeps its name and origin over a reload, and all that is known of it over an outage", async () => {
   vi.spyOn(damApi, "getLocalFiles").mockResolvedValue([]);
   const named = { ...file, name: "Film.mov", sourceDamType: "frameio", sourceAssetId: "version-2" } as const;
-  streamingStoreActions.setPublisherRoomId("5", named);
+  streamingStoreActions.setPublisherRoomId("5", sourceOf(named));
   sharedStore.set(heldRoomAtom, null);
   sharedStore.set(selectedSourceAtom, null);
   const listAgain = async () => {

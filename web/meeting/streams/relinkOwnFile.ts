@@ -9,11 +9,11 @@ import {
   heldRoomAtom,
   publisherRoomIdAtom,
 } from "../../stores/activityState";
+import { type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType, StreamMode } from "../../stores/vocabulary";
 import { checkDamAssetCompleted } from "../../streaming/damAssetCompleted";
 import { restoreFile, startProtectionRecord } from "../../streaming/store/publisherRecords";
-import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { forgetOwnRoom } from "./ownPresentation";
 import { isDesktopApp } from "./streamsState";
@@ -26,22 +26,22 @@ export function createOwnFileLink() {
   let linked: string | null = null;
 
   const link = (roomId: string, assetId: string, damType: DamType) => {
-    const file = { assetId, damType };
+    const source: SelectedSource = { type: "dam", damFile: restoreFile(assetId, damType) };
     sharedStore.set(heldRoomAtom, (held) =>
       held?.roomId === roomId
-        ? { ...held, file }
-        : { roomId, pipeline: "buffered", file, isUnfinished: true },
+        ? { ...held, source }
+        : { roomId, pipeline: "buffered", source, isUnfinished: true },
     );
     // A list that comes later, after an outage for example, finds the file still selected.
     if (sharedStore.get(selectedSourceAtom)?.damFile?.assetId === assetId) return;
-    sharedStore.set(selectedSourceAtom, { type: "dam", damFile: restoreFile(assetId, damType) });
+    sharedStore.set(selectedSourceAtom, source);
   };
 
   const resume = async (roomId: string, assetId: string, damType: DamType) => {
     const isComplete = await checkDamAssetCompleted(assetId, damType);
     if (getStoredPublisherRoomId() !== roomId) return;
     link(roomId, assetId, damType);
-    streamingStoreActions.setPublisherRoomId(roomId, restoreFile(assetId, damType));
+    streamingStoreActions.setPublisherRoomId(roomId, { type: "dam", damFile: restoreFile(assetId, damType) });
     setUnfinished(roomId, !isComplete);
     const drm = isDrmAsset(assetId, sharedStore.get(drmActiveAtom));
     resumeLivePublish("dam", damPublishAnalyticsPropsWithCache({ assetId, damType, roomId, drm }));

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from "react";
+import { selectedSourceTypeAtom } from "../../stores/selectedSource";
 import { useAtomValue } from "../../stores/sharedStore";
 import { isNativePublishActiveAtom } from "../../streaming/store/liveState";
-import { selectedSourceTypeAtom } from "../../streaming/store/selectedSource";
 import { screenAccessStateAtom } from "../../streaming/store/streamingState";
 import { streaming } from "../../streaming/streaming";
 import { showScreenPermissionDialog } from "../picker/screenPermission";

@@ -11,6 +11,7 @@ import { onEvents } from "../../realtime/onEvents";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { getStoredPublisherRoomId, publisherRoomIdAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
+import type { SelectedSource } from "../../stores/selectedSource";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { upsertUploadItemAtom } from "../../stores/uploadQueueState";
 import { DamType, StreamMode } from "../../stores/vocabulary";
@@ -80,8 +81,9 @@ async function resume(roomId: string, { assetId, damType }: BufferedSource): Pro
 
   const stored = restoreFile(assetId, damType);
   const damFile = { ...stored, name: upload?.fileName ?? stored.name };
-  streamingStoreActions.setSelectedSource({ type: "dam", damFile });
-  streamingStoreActions.setPublisherRoomId(roomId, damFile);
+  const source: SelectedSource = { type: "dam", damFile };
+  streamingStoreActions.setSelectedSource(source);
+  streamingStoreActions.setPublisherRoomId(roomId, source);
   if (upload) sharedStore.set(upsertUploadItemAtom, upload);
   resumeLivePublish("dam", damPublishRecord(damFile, roomId));
 }

@@ -24,7 +24,10 @@ function Console() {
 it("a computer that slept while its user went on elsewhere presents nothing any more", async () => {
   const warning = vi.spyOn(toast, "warning").mockImplementation(() => {});
   sharedStore.set(userCell, { id: "me", name: "Me", email: "" });
-  streamingStoreActions.setPublisherRoomId("5", { assetId: "film", damType: "local" });
+  streamingStoreActions.setPublisherRoomId("5", {
+    type: "dam",
+    damFile: { assetId: "film", name: "", damType: "local" },
+  });
   const root = createRoot(document.createElement("div"));
   root.render(<Console />);
   await vi.waitFor(() => expect(socket.listenerCount("streams-sync")).toBe(1));
@@ -50,7 +53,10 @@ it("the late end of a presentation leaves the next one in its room alone", async
   root.render(<Console />);
   await vi.waitFor(() => expect(socket.listenerCount("stream-stopped")).toBe(1));
   noteSeatGivenBack("5");
-  streamingStoreActions.setPublisherRoomId("5", { assetId: "film", damType: "local" });
+  streamingStoreActions.setPublisherRoomId("5", {
+    type: "dam",
+    damFile: { assetId: "film", name: "", damType: "local" },
+  });
   const end = (cause?: string) => {
     socket.emit("stream-stopped", { roomId: "5", reason: "seat-released", cause });
     return sharedStore.get(publisherRoomIdAtom);

@@ -3,13 +3,13 @@ import { PreviewWatermark } from "../../sources/controls/PreviewWatermark";
 import { VideoController } from "../../sources/controls/VideoController";
 import { isStreamingLoadingAtom, streamingStatusAtom } from "../../stores/activityState";
 import { isPresentationShownAtom } from "../../stores/presentation";
-import { useAtomValue } from "../../stores/sharedStore";
 import {
   pipelineOf,
   type SelectedPipeline,
   selectedSourceAtom,
   selectedSourceTypeAtom,
-} from "../../streaming/store/selectedSource";
+} from "../../stores/selectedSource";
+import { useAtomValue } from "../../stores/sharedStore";
 import { playbackStateAtom, previewEnabledAtom } from "../../streaming/store/streamingState";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { useBufferedPreview } from "./buffered/useBufferedPreview";

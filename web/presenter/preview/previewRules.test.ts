@@ -1,5 +1,5 @@
 import { expect, it } from "vitest";
-import type { SelectedSource } from "../../streaming/store/selectedSource";
+import type { SelectedSource } from "../../stores/selectedSource";
 import {
   type LoopbackFacts,
   loopbackOverlayState,

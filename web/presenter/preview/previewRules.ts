@@ -1,4 +1,4 @@
-import { fileNameOf, type SelectedSource } from "../../streaming/store/selectedSource";
+import { fileNameOf, type SelectedSource } from "../../stores/selectedSource";
 
 export type PreviewOverlayState =
   | { kind: "none" | "off" | "buffering" }

@@ -1,8 +1,8 @@
 import { type RefObject, useEffect } from "react";
 import { screensharePreviewStreamAtom } from "../../publishing/whip/screenshareState";
+import { selectedSourceTypeAtom } from "../../stores/selectedSource";
 import { useAtomValue } from "../../stores/sharedStore";
 import { SourceType } from "../../stores/vocabulary";
-import { selectedSourceTypeAtom } from "../../streaming/store/selectedSource";
 import { NO_OVERLAY } from "./previewRules";
 import type { PreviewSource } from "./previewSource";
 

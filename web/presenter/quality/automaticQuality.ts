@@ -1,7 +1,7 @@
 import { FileBufferMode } from "../../policy/bufferModes";
 import { fileBufferModeAtom } from "../../policy/bufferState";
+import { selectedSourceTypeAtom } from "../../stores/selectedSource";
 import { atom } from "../../stores/sharedStore";
-import { selectedSourceTypeAtom } from "../../streaming/store/selectedSource";
 import { autoDetectSettingsAtom } from "../../streaming/store/streamingState";
 
 /** The choice can be switched off only for real-time streams. Premiere always is one, and has controls of its own. */

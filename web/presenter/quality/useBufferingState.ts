@@ -1,8 +1,8 @@
 import { ingestPercentAtom, isIngestPlayableAtom } from "../../sources/channels/channelFiles";
+import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom, type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType, StreamMode } from "../../stores/vocabulary";
-import { fileNameOf, selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { perFileStreamModesAtom, streamModeAtomRead } from "../../streaming/store/streamingState";
 
 export interface Buffering {

@@ -1,6 +1,6 @@
 import { X } from "lucide-react";
 import { MirisLogo } from "../../scene3d/account/MirisLogo";
-import { sceneNameOf } from "../../streaming/store/selectedSource";
+import { sceneNameOf } from "../../stores/selectedSource";
 import { IconButton } from "../../ui/IconButton";
 import { ListRow, ListTile } from "../../ui/ListRow";
 import type { SelectedRowProps } from "./SelectedCaptureRow";

@@ -13,9 +13,9 @@ import {
 import type { ReadyItem } from "../../sources/rows/readyItem";
 import { mediaPackageToReadyItem } from "../../sources/rows/readyItems";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
+import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom } from "../../stores/uploadQueueState";
-import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 
 export interface ChannelFileRow {
   item: ReadyItem;

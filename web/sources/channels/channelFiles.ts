@@ -24,6 +24,7 @@ import {
   mediaPackageIngestProgressAtom,
   mediaPackageLargeFileProgressAtom,
 } from "../../stores/mediaPackageProgress";
+import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import {
   MEDIA_PACKAGE_FILE_LIMIT,
@@ -31,7 +32,6 @@ import {
   mediaPackageQueueAtom,
 } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
-import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { askToReAddFile } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";

@@ -5,10 +5,10 @@ import {
   mediaPackageLargeFileProgressAtom,
 } from "../../stores/mediaPackageProgress";
 import { isPresentingAtom } from "../../stores/presentation";
+import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { mediaPackageQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
-import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { isIngestPlayableAtom } from "./channelFiles";
 import { type CloudProbeState, isReadyToPresent, useCloudPlaybackProbe } from "./cloudPlaybackProbe";
 

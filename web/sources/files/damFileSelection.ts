@@ -4,12 +4,12 @@ import { getPlaybackRecordChannel } from "../../playback/sync/playbackRecordChan
 import { getSocket } from "../../realtime/socket";
 import { activeDamAssetIdAtom, publisherRoomIdAtom } from "../../stores/activityState";
 import { isReplaceableAtom } from "../../stores/presentation";
+import { type SelectedDamFile, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType, type PlaybackMode } from "../../stores/vocabulary";
 import { promptForGraphicsAcceleration } from "../../streaming/promptForGraphicsAcceleration";
 import { needsOwnPresentation } from "../../streaming/protectionBlock";
 import { isBufferedLiveAtom } from "../../streaming/store/liveState";
-import { type SelectedDamFile, selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
 import { presentCheck } from "./presentCheck";

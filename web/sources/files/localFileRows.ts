@@ -8,11 +8,11 @@ import { drmBlockReason, drmStateForUpload } from "../../policy/deliveryOptions"
 import { drmActiveAtom, drmEnforcedAtom, forensicActiveAtom } from "../../policy/securityState";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
 import { isPresentingAtom } from "../../stores/presentation";
+import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, type Getter, sharedStore } from "../../stores/sharedStore";
 import { type UploadQueueItem, type UploadStatus, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
 import { isPresentedWithDrmAtom } from "../../streaming/protectionBlock";
-import { fileNameOf, selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { filePathsAtom } from "../../streaming/store/streamingState";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";

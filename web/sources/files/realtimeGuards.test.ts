@@ -3,9 +3,9 @@ import { beforeEach, expect, it, vi } from "vitest";
 import { damApi } from "../../api/damApi";
 import { type UploadEngine, UploadQueueProcessor } from "../../ingest/upload/queue/UploadQueueProcessor";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import type { SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { type UploadQueueItem, type UploadStatus, uploadQueueAtom } from "../../stores/uploadQueueState";
-import type { SelectedSource } from "../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { dialogRegistryAtom } from "../../ui/dialogs";
 import { guardStartRealtime, shouldGuardRealtimeStart } from "./realtimeGuards";
@@ -65,7 +65,10 @@ it("leaves alone a cloud file, which the service prepares without this computer'
 it("cancels every upload once agreed, but the presented one only after the room has left it", async () => {
   const queued = () => sharedStore.get(uploadQueueAtom).map(({ id }) => id);
   let queuedAtSwitch: string[] = [];
-  streamingStoreActions.setPublisherRoomId("1", { assetId: "shown", damType: "local" });
+  streamingStoreActions.setPublisherRoomId("1", {
+    type: "dam",
+    damFile: { assetId: "shown", name: "", damType: "local" },
+  });
   await guardStartRealtime(async () => {
     queuedAtSwitch = queued();
     streamingStoreActions.setPublisherRoomId(null);

@@ -2,11 +2,11 @@ import { assetIdOf, hasBegun, isSameStorageKey, uploadQueue } from "../../ingest
 import { fileReadinessByName } from "../../media/info/readiness";
 import { activeDamAssetIdAtom, streamingLoadingAtom } from "../../stores/activityState";
 import { isPresentingAtom } from "../../stores/presentation";
+import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { activeUploadsAtom, type UploadQueueItem, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType, StreamMode } from "../../stores/vocabulary";
 import { isNativePublishActiveAtom } from "../../streaming/store/liveState";
-import { fileNameOf, selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { effectiveStreamModeAtom } from "../../streaming/store/streamingState";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { DialogKind, dialogs } from "../../ui/dialogs";

@@ -4,10 +4,10 @@ import { assetIdOf, isSameStorageKey, uploadQueue } from "../../ingest/upload/qu
 import { withdrawFiles } from "../../ingest/upload/queue/withdrawFile";
 import { normalizeName, streamNameFromFile } from "../../lib/fileNames";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
+import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { uploadHistoryAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
 import { DamType } from "../../stores/vocabulary";
-import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";

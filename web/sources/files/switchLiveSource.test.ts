@@ -3,9 +3,9 @@ import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { PlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
 import type { PlaybackRecordCommand } from "../../realtime/events/playback";
 import { activeDamAssetIdAtom } from "../../stores/activityState";
+import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { getStoredBufferedSource } from "../../streaming/store/publisherRecords";
-import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { toast } from "../../ui/toast";
 import { type BufferedSelection, switchLiveSource } from "./switchLiveSource";
@@ -33,7 +33,7 @@ function openRoom(outcomes: Record<string, Outcome>, outageMs = 0) {
     ...{ anchorPos: 0, anchorServerMs: 0, rate: 1, loop: false, sealed: true },
   };
   streamingStoreActions.setSelectedSource(sourceOf("first"));
-  streamingStoreActions.setPublisherRoomId("1", sourceOf("first").damFile);
+  streamingStoreActions.setPublisherRoomId("1", sourceOf("first"));
   return new PlaybackRecordChannel({
     connected: true,
     on() {},
@@ -120,7 +120,7 @@ it("a late refusal does not touch the presentation that has followed in another 
   const channel = openRoom({ a: "refuses" });
   void switchLiveSource(channel, "1", sourceOf("a"), () => channel);
   streamingStoreActions.setPublisherRoomId(null);
-  streamingStoreActions.setPublisherRoomId("2", sourceOf("a").damFile);
+  streamingStoreActions.setPublisherRoomId("2", sourceOf("a"));
   await vi.advanceTimersByTimeAsync(10);
   expect(sharedStore.get(activeDamAssetIdAtom)).toBe("a");
 });

@@ -9,19 +9,10 @@ import { mixpanelService } from "../../analytics/service";
 import { delay } from "../../lib/delay";
 import { streamNameFromFile } from "../../lib/fileNames";
 import type { PlaybackRecordChannel } from "../../playback/sync/playbackRecordChannel";
-import {
-  activeDamAssetIdAtom,
-  meetingStreamDamTypeAtom,
-  publisherRoomIdAtom,
-} from "../../stores/activityState";
+import { activeDamAssetIdAtom, heldRoomAtom, publisherRoomIdAtom } from "../../stores/activityState";
+import { type SelectedDamFile, type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { damPublishRecord } from "../../streaming/pipelines/bufferedPipeline";
-import { type BufferedSource, restoreFile } from "../../streaming/store/publisherRecords";
-import {
-  type SelectedDamFile,
-  type SelectedSource,
-  selectedSourceAtom,
-} from "../../streaming/store/selectedSource";
 import { meetingWithRolesAtom } from "../../streaming/store/streamingState";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { toast } from "../../ui/toast";
@@ -44,14 +35,14 @@ interface Bookkeeping {
 interface Applied {
   source: SelectedSource | null;
   /** The selection may lack it, or name another one. */
-  file: BufferedSource | null;
+  shown?: SelectedSource;
 }
 
 const switchBookkeeping = new WeakMap<Channel, Map<string, Bookkeeping>>();
 
 function bookkeepingOf(channel: Channel, roomId: string): Bookkeeping {
   const rooms = switchBookkeeping.get(channel) ?? new Map<string, Bookkeeping>();
-  const entry = rooms.get(roomId) ?? { inFlight: 0, applied: { source: null, file: null } };
+  const entry = rooms.get(roomId) ?? { inFlight: 0, applied: { source: null } };
   switchBookkeeping.set(channel, rooms.set(roomId, entry));
   return entry;
 }
@@ -79,12 +70,12 @@ async function requestSwitch(
   currentChannel: () => Channel | null,
 ): Promise<void> {
   const { assetId, damType } = source.damFile;
-  const target = { source, file: source.damFile };
+  const target = { source, shown: source };
   const book = bookkeepingOf(channel, roomId);
   if (book.inFlight === 0) book.applied = readShown();
   book.inFlight += 1;
   const answer = channel.control(roomId, { action: "switch", assetId, damType });
-  show(target);
+  show(target, book.applied.shown);
   renewPublishRecord(source.damFile, roomId);
 
   const { ack, superseded } = await answer;
@@ -92,6 +83,7 @@ async function requestSwitch(
   if (superseded) return;
   const isConfirmed = ack ? ack.ok : await verify(currentChannel, roomId, assetId);
   if (isConfirmed) book.applied = target;
+  if (book.inFlight === 0) settle(roomId);
   // Of several switches the last one decides.
   if (isConfirmed !== false || book.inFlight > 0) return;
 
@@ -109,18 +101,20 @@ async function requestSwitch(
 }
 
 function readShown(): Applied {
-  const assetId = sharedStore.get(activeDamAssetIdAtom);
-  const damType = sharedStore.get(meetingStreamDamTypeAtom);
-  return {
-    source: sharedStore.get(selectedSourceAtom),
-    file: assetId && damType ? restoreFile(assetId, damType) : null,
-  };
+  return { source: sharedStore.get(selectedSourceAtom), shown: sharedStore.get(heldRoomAtom)?.source };
+}
+
+/** Only one of the two files is on air from now on. */
+function settle(roomId: string): void {
+  sharedStore.set(heldRoomAtom, (held) =>
+    held?.roomId === roomId && held.former ? { ...held, former: undefined } : held,
+  );
 }
 
 /** Also stores the file, so that a reload resumes the one that the room shows. */
-function show({ source, file }: Applied): void {
+function show({ source, shown }: Applied, former?: SelectedSource): void {
   streamingStoreActions.setSelectedSource(source);
-  streamingStoreActions.setPresentedFile(file);
+  streamingStoreActions.setPresentedSource(shown, former);
 }
 
 /** Whether the room shows the asset, by its record; null when there is none, or no answer during an outage. */

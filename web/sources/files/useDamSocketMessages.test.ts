@@ -36,7 +36,10 @@ it.each<[rule: string, reason: string, reconnectsAfterMs: number, resets: number
 ])("%s", (_rule, reason, reconnectsAfterMs, resets, isStartedHere = true) => {
   vi.useFakeTimers();
   const reset = vi.spyOn(streaming, "resetStreaming").mockClear().mockResolvedValue();
-  streamingStoreActions.setPublisherRoomId("1", { assetId: "a", damType: "local" });
+  streamingStoreActions.setPublisherRoomId("1", {
+    type: "dam",
+    damFile: { assetId: "a", name: "", damType: "local" },
+  });
   if (!isStartedHere) storePublisherRoomId(null);
   const socket = new EventEmitter();
   for (const current of [{}, {}]) listenToDamMessages(socket as unknown as Socket, { current });

@@ -11,9 +11,9 @@ import { fileBufferModeAtom, nextFileBufferModeAtom } from "../../policy/bufferS
 import { shouldStreamViaWebRTC } from "../../policy/fileOption";
 import { drmActiveAtom } from "../../policy/securityState";
 import { isJanusPublishingAtom } from "../../stores/activityState";
+import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { DamType, type SourceType, StreamMode } from "../../stores/vocabulary";
-import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { showUnsupportedFile } from "../../streaming/store/streamNotices";
 import { streaming } from "../../streaming/streaming";

@@ -2,9 +2,9 @@ import { useQuery } from "@tanstack/react-query";
 import { annotationsApi } from "../../api/annotationsApi";
 import { browserStorage } from "../../platform/browserStorage";
 import { userAtom } from "../../stores/identityState";
+import { type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, useAtomValue } from "../../stores/sharedStore";
 import { type AnnotationProvider, isAnnotationProvider } from "../../stores/vocabulary";
-import { type SelectedSource, selectedSourceAtom } from "../../streaming/store/selectedSource";
 
 /** The review tool's file that the presenter shows. */
 export interface AnnotationTarget {

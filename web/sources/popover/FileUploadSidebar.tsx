@@ -1,8 +1,8 @@
 import { X } from "lucide-react";
 import { useEffect, useRef } from "react";
 import { isPresentationShownAtom } from "../../stores/presentation";
+import { selectedSourceAtom } from "../../stores/selectedSource";
 import { useAtomValue } from "../../stores/sharedStore";
-import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { IconButton } from "../../ui/IconButton";
 import { PopoverClose, PopoverContent } from "../../ui/Popover";
 import { useFrameInterval } from "../../webrtc/frames/useFrameInterval";

@@ -5,9 +5,9 @@ import {
   screenshareCaptureAtom,
   screenshareDrmActiveAtom,
 } from "../../publishing/whip/screenshareState";
-import type { PipelineName } from "../../stores/activityState";
+import type { PipelineName } from "../../stores/selectedSource";
+import { sceneNameOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { type Atom, atom } from "../../stores/sharedStore";
-import { sceneNameOf, selectedSourceAtom } from "../../streaming/store/selectedSource";
 import type { ReadyItem } from "../rows/readyItem";
 import { captureToReadyItem, screenshareRow } from "../rows/screenshareRow";
 import { detachedRowAtom } from "./detachedPipeline";

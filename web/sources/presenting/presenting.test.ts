@@ -3,8 +3,8 @@ import { expect, it, vi } from "vitest";
 import { applyFeatureDefaults, persistDrmChoice } from "../../policy/securityState";
 import { TURN_OFF_DRM_TEXT } from "../../policy/securityTexts";
 import { isScreensharePublishingAtom, screenshareCaptureAtom } from "../../publishing/whip/screenshareState";
+import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
-import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streaming } from "../../streaming/streaming";
 import { cancelCapture, readyCaptureAtom, readyPipelineAtom } from "./presenting";
 

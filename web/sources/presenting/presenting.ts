@@ -2,13 +2,13 @@ import "../../publishing/realTime/webPublisherController";
 import "../../publishing/whip/screensharePublisher";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import type { PipelineName } from "../../stores/activityState";
 import {
   isPresentationShownAtom,
   isPresentingAtom,
   pipelineStatesAtom,
   presentationAtom,
 } from "../../stores/presentation";
+import type { PipelineName } from "../../stores/selectedSource";
 import { atom, type Getter, sharedStore } from "../../stores/sharedStore";
 import { realTimeObstacleAtom, selectionObstacleAtom } from "../../streaming/protectionBlock";
 import { streaming } from "../../streaming/streaming";

@@ -1,7 +1,7 @@
 import { assetIdOf, isSameStorageKey } from "../../ingest/upload/queue/uploadQueue";
+import { selectedSourceAtom } from "../../stores/selectedSource";
 import { atom } from "../../stores/sharedStore";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
-import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { isSelectedChannelReadyAtom } from "../channels/selectedChannelGate";
 
 /** The upload of the selected file, while its copy at the service is incomplete. */

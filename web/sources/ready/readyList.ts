@@ -1,7 +1,7 @@
 import { FileBufferMode } from "../../policy/bufferModes";
 import { drmBlockReason, drmStateForUpload } from "../../policy/deliveryOptions";
 import { TURN_OFF_DRM_TEXT } from "../../policy/securityTexts";
-import type { SelectedSource } from "../../streaming/store/selectedSource";
+import type { SelectedSource } from "../../stores/selectedSource";
 import type { ReadyItem } from "../rows/readyItem";
 import { isReadyItemId, readyItemAction, readySourceOf } from "../rows/readyItems";
 

@@ -4,9 +4,9 @@ import { createRoot } from "react-dom/client";
 import { expect, it, vi } from "vitest";
 import { damApi } from "../../api/damApi";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { uploadQueueAtom } from "../../stores/uploadQueueState";
-import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import type { ReadyList } from "../rows/readyList";
 import { useUploadReadyList } from "./useUploadReadyList";
 

@@ -3,9 +3,9 @@ import { isDrmMediaPackageAsset } from "../../analytics/drmAssets";
 import { useDrmMode } from "../../policy/useProtection";
 import { browserFileList } from "../../stores/browserFileList";
 import { isPresentingAtom } from "../../stores/presentation";
+import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
 import { DamType } from "../../stores/vocabulary";
-import { selectedSourceAtom } from "../../streaming/store/selectedSource";
 import { streaming } from "../../streaming/streaming";
 import { removeUnprotectedChannelWork } from "../channels/channelFiles";
 

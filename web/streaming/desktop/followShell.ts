@@ -10,10 +10,10 @@ import { MixpanelEvent } from "../../analytics/events";
 import { endLivePublishes } from "../../analytics/livePublishes";
 import { mixpanelService } from "../../analytics/service";
 import { publisherRoomIdAtom, streamingStatusAtom } from "../../stores/activityState";
+import { pipelineOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { ConnectionStatus } from "../../stores/vocabulary";
 import { serverUrlRecord } from "../store/publisherRecords";
-import { pipelineOf, selectedSourceAtom } from "../store/selectedSource";
 import { isModeSwitchInProgress, isUserStopInProgress } from "../store/streamingGuards";
 import {
   awaitedRoomAtom,

@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useRef } from "react";
 import { browserStorage } from "../../platform/browserStorage";
 import { desktopBridge } from "../../platform/desktopBridge";
+import { type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
-import { type SelectedSource, selectedSourceAtom } from "../store/selectedSource";
 import { isHdrReinitInProgress, setHdrReinitDeadline } from "../store/streamingGuards";
 import { hdrEnabledAtom } from "../store/streamingState";
 

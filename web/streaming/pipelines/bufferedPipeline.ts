@@ -6,11 +6,12 @@ import { mixpanelService } from "../../analytics/service";
 import { deliveryOptionForStreamMode, securityFlagsForDam } from "../../policy/deliveryOptions";
 import { drmActiveAtom } from "../../policy/securityState";
 import { publisherRoomIdAtom } from "../../stores/activityState";
+import type { SelectedDamFile } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { SourceType, StreamMode } from "../../stores/vocabulary";
 import { promptForGraphicsAcceleration } from "../promptForGraphicsAcceleration";
 import { nothingSelected, type Seat, seatSource } from "../seat/publisherSeat";
-import type { SelectedDamFile } from "../store/selectedSource";
+import { storeBufferedSource } from "../store/publisherRecords";
 import { playbackStateAtom } from "../store/streamingState";
 import { streamingStoreActions } from "../store/streamingStoreActions";
 import type { Pipeline } from "./pipeline";
@@ -70,7 +71,7 @@ export function createBufferedPipeline(deps: BufferedDeps, seat: Seat): Pipeline
             damOptions: { damType, assetId, metadataDuration, playbackState },
             ...securityFlagsForDam(damType, sharedStore.get(drmActiveAtom)),
           },
-          bufferedSource: file,
+          source,
           goLive(roomId) {
             startLivePublish("dam", damPublishRecord(file, roomId));
             deps.announceReady(seatSource());
@@ -83,7 +84,7 @@ export function createBufferedPipeline(deps: BufferedDeps, seat: Seat): Pipeline
     async stop(endReason) {
       const roomId = sharedStore.get(publisherRoomIdAtom);
       endLivePublishes({ kinds: ["dam"], endReason });
-      if (!roomId) return streamingStoreActions.setPresentedFile(null);
+      if (!roomId) return storeBufferedSource(null);
       const { released } = await seat.giveBackSoon(roomId);
       // Only the service can take a buffered file from the viewers. It does so when the heartbeat has lapsed.
       void released.then((failure) => failure && deps.showError(STOP_NOT_DELIVERED_TEXT));

@@ -14,6 +14,7 @@ import { securityFlagsForOption } from "../../policy/deliveryOptions";
 import { forensicActiveAtom } from "../../policy/securityState";
 import { publisherRoomIdAtom, streamingStatusAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
+import { pipelineOf, type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { ENGINE_DELIVERY } from "../protectionBlock";
 import { reportNativeAddonError } from "../reportNativeAddonError";
@@ -26,8 +27,8 @@ import {
   webrtcError,
 } from "../seat/publisherSeat";
 import { isNativePublishActiveAtom } from "../store/liveState";
+import { followEngine } from "../store/nextState";
 import { pendingStopRecord, serverUrlRecord } from "../store/publisherRecords";
-import { pipelineOf, type SelectedSource, selectedSourceAtom } from "../store/selectedSource";
 import { beginUserStop } from "../store/streamingGuards";
 import { hdrEnabledAtom, playbackStateAtom } from "../store/streamingState";
 import { StreamingError, StreamingErrorCode } from "../streamingErrors";
@@ -94,6 +95,7 @@ export function createEnginePipeline(deps: EngineDeps, seat: Seat): Pipeline {
     await seat.startConnection(
       {
         pipeline: "engine",
+        source: followEngine(source, status?.source?.video ?? {}) ?? undefined,
         option,
         request: { sourceType, ...flags },
         async goLive(roomId, granted) {

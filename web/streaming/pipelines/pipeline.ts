@@ -1,9 +1,9 @@
 import type { SelectWindowResult } from "../../../src/shared/desktopApi";
 import type { LivePublishEndReason } from "../../analytics/livePublishes";
-import type { PipelineName } from "../../stores/activityState";
 import { isOnAir, type PipelineState, pipelineStatesAtom } from "../../stores/presentation";
+import type { PipelineName } from "../../stores/selectedSource";
+import { pipelineOf, type SelectedSource } from "../../stores/selectedSource";
 import { type Atom, sharedStore } from "../../stores/sharedStore";
-import { pipelineOf, type SelectedSource } from "../store/selectedSource";
 
 export interface SelectionContext {
   previous: SelectedSource | null;

@@ -50,6 +50,7 @@ export function createScenePipeline(deps: BufferedDeps, seat: Seat): Pipeline {
       await seat.startConnection(
         {
           pipeline: "scene",
+          source: source ?? undefined,
           option: "miris",
           request: {
             streamType: StreamMode.Miris,

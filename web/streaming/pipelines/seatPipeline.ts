@@ -1,8 +1,9 @@
-import { heldRoomAtom, type PipelineName } from "../../stores/activityState";
+import { heldRoomAtom } from "../../stores/activityState";
 import type { PipelineState } from "../../stores/presentation";
+import type { PipelineName } from "../../stores/selectedSource";
+import { selectedSourceAtom } from "../../stores/selectedSource";
 import { type Atom, atom, sharedStore } from "../../stores/sharedStore";
 import type { SourceType } from "../../stores/vocabulary";
-import { selectedSourceAtom } from "../store/selectedSource";
 import { streamingStoreActions } from "../store/streamingStoreActions";
 
 /** The state of a pipeline that sends nothing itself: it is live while its room is held. */

@@ -13,13 +13,14 @@ import { retryWithDelays } from "../../lib/retry";
 import { desktopBridge } from "../../platform/desktopBridge";
 import type { DeliveryOption, SecurityFlags } from "../../policy/deliveryOptions";
 import { hardwareDrmActiveAtom } from "../../policy/securityState";
-import { type PipelineName, publisherRoomIdAtom } from "../../stores/activityState";
+import { publisherRoomIdAtom } from "../../stores/activityState";
+import type { PipelineName, SelectedSource } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
 import { currentOrganizationIdAtom, currentWorkspaceSlugAtom } from "../../stores/workspaceState";
 import { getStreamBlockMessage } from "../../ui/streamBlockMessage";
 import { janusRegionFromUrl } from "../../webrtc/janusRegion";
 import { noteStartProtection, protectionBlock } from "../protectionBlock";
-import { type BufferedSource, pendingStopRecord, serverUrlRecord } from "../store/publisherRecords";
+import { pendingStopRecord, serverUrlRecord } from "../store/publisherRecords";
 import { hasLostSeat, noteSeatGivenBack, noteSeatLost } from "../store/streamingGuards";
 import { streamingStoreActions } from "../store/streamingStoreActions";
 import { isCrossWorkspaceCancel, StreamingError, StreamingErrorCode } from "../streamingErrors";
@@ -51,7 +52,8 @@ export interface SeatStart {
   option: DeliveryOption;
   request: Omit<PublisherSeatLock, "source"> & { source?: PublisherSeatLock["source"] };
   pipeline: PipelineName;
-  bufferedSource?: BufferedSource;
+  /** None for a capture that was picked in a meeting. */
+  source?: SelectedSource;
   /** Runs once the room is stored. */
   goLive(roomId: string, seat: PublisherSeat): Promise<void> | void;
   /** Undoes a `goLive` that failed or was aborted. */
@@ -222,7 +224,7 @@ export function createPublisherSeat(deps: SeatDeps) {
       signal.throwIfAborted();
       requireProtection(start.request, seat, deps.warn);
       // Stored from here on, so that a stop, a notice or the next launch finds it.
-      streamingStoreActions.setPublisherRoomId(roomId, start.bufferedSource, start.pipeline);
+      streamingStoreActions.setPublisherRoomId(roomId, start.source, start.pipeline);
       // Viewers can see the video before the pipeline says that it has started.
       deps.sendWatermark();
       streamingStoreActions.setMeetingWithRoles(seat.meetingWithRoles);

@@ -1,9 +1,9 @@
 import { describe, expect, it, test } from "vitest";
 import type { EngineSourceVideo } from "../../../src/shared/streamingStatus";
 import type { StreamingLoading } from "../../stores/activityState";
+import type { SelectedSource } from "../../stores/selectedSource";
 import type { ConnectionStatus } from "../../stores/vocabulary";
 import { nextLoading, nextSelection } from "./nextState";
-import type { SelectedSource } from "./selectedSource";
 
 describe("the selection after an engine status", () => {
   const window7: SelectedSource = { type: "window", windowId: 7, windowTitle: "Reel 3", icon: "i" };

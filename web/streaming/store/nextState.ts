@@ -4,8 +4,8 @@ import type {
   StreamingStatus,
 } from "../../../src/shared/streamingStatus";
 import type { StreamingLoading } from "../../stores/activityState";
+import { pipelineOf, type SelectedSource } from "../../stores/selectedSource";
 import { ConnectionStatus } from "../../stores/vocabulary";
-import { pipelineOf, type SelectedSource } from "./selectedSource";
 
 export interface LoadingGuards {
   modeSwitch: boolean;
@@ -41,6 +41,21 @@ export interface SelectionGuards {
   hdrReinit: boolean;
 }
 
+/** What the engine shows, with the texts that the page knows of it. */
+export function followEngine(known: SelectedSource | null, video: EngineSourceVideo): SelectedSource | null {
+  const { type } = video;
+  if (!type || type === "none") return known;
+  const next = engineSource(type, video, known);
+  const isSame =
+    known?.type === type &&
+    known.displayId === next.displayId &&
+    known.windowId === next.windowId &&
+    known.filePath === next.filePath;
+  if (isSame) return known;
+  const { thumbnailUrl, vttUrl, fileSize, screenDisplayName, icon, windowTitle } = known ?? {};
+  return { ...next, thumbnailUrl, vttUrl, fileSize, screenDisplayName, icon, windowTitle };
+}
+
 /** These sources are presented without the engine, so its status says nothing about them. */
 const isBesideEngine = (source: SelectedSource) => pipelineOf(source) !== "engine";
 
@@ -50,24 +65,13 @@ function afterEmptySource(current: SelectedSource, guards: SelectionGuards): Sel
 }
 
 function afterEngineSource(current: SelectedSource | null, video: EngineSourceVideo): SelectedSource | null {
-  const { type } = video;
-  if (!type || type === "none" || (current && isBesideEngine(current))) return current;
+  if (current && isBesideEngine(current)) return current;
   const isOtherFile =
-    type === "file" &&
+    video.type === "file" &&
     current?.type === "file" &&
     Boolean(current.filePath && video.filePath) &&
     current.filePath !== video.filePath;
-  if (isOtherFile) return current;
-
-  const next = engineSource(type, video, current);
-  const isSame =
-    current?.type === type &&
-    current.displayId === next.displayId &&
-    current.windowId === next.windowId &&
-    current.filePath === next.filePath;
-  if (isSame) return current;
-  const { thumbnailUrl, vttUrl, fileSize, screenDisplayName, icon, windowTitle } = current ?? {};
-  return { ...next, thumbnailUrl, vttUrl, fileSize, screenDisplayName, icon, windowTitle };
+  return isOtherFile ? current : followEngine(current, video);
 }
 
 function engineSource(

@@ -1,6 +1,6 @@
 import { browserStorage, tabStorage } from "../../platform/browserStorage";
+import type { SelectedDamFile } from "../../stores/selectedSource";
 import type { DamType } from "../../stores/vocabulary";
-import type { SelectedDamFile } from "./selectedSource";
 
 /** A value that outlives the page, so that the next page can clean up after this one. */
 function record(key: string, storage = browserStorage) {

@@ -2,9 +2,9 @@ import type { EnginePlayback } from "../../../src/shared/streamingStatus";
 import type { PublisherSeat } from "../../api/meetingApi";
 import type { WatermarkPosition, WatermarkSize } from "../../overlays/watermark/watermarkGeometry";
 import { publisherRoomIdAtom, streamingStatusAtom } from "../../stores/activityState";
+import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { atom } from "../../stores/sharedStore";
 import { ALLOWED_STREAM_MODES, ConnectionStatus, Quality, StreamMode } from "../../stores/vocabulary";
-import { fileNameOf, selectedSourceAtom } from "./selectedSource";
 
 /*
  * The page's model of presenting from the desktop, beside what web/stores/activityState holds for everybody.

@@ -1,19 +1,19 @@
-import type { EnginePlayback, StreamingStatus } from "../../../src/shared/streamingStatus";
+import type { EnginePlayback, EngineSourceVideo, StreamingStatus } from "../../../src/shared/streamingStatus";
 import type { WatermarkPosition } from "../../overlays/watermark/watermarkGeometry";
 import {
   heldRoomAtom,
-  type PipelineName,
   publisherRoomIdAtom,
   type StreamingLoading,
   storePublisherRoomId,
   streamingLoadingAtom,
   streamingStatusAtom,
 } from "../../stores/activityState";
+import type { PipelineName } from "../../stores/selectedSource";
+import { pipelineOf, type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
 import { type PrimitiveAtom, sharedStore } from "../../stores/sharedStore";
 import type { Quality, StreamMode } from "../../stores/vocabulary";
-import { IDLE, nextLoading, nextSelection } from "./nextState";
-import { type BufferedSource, storeBufferedSource } from "./publisherRecords";
-import { type SelectedSource, selectedSourceAtom } from "./selectedSource";
+import { followEngine, IDLE, nextLoading, nextSelection } from "./nextState";
+import { storeBufferedSource } from "./publisherRecords";
 import { isHdrReinitInProgress, isModeSwitchInProgress, isStreamingResetInProgress } from "./streamingGuards";
 import {
   autoDetectSettingsAtom,
@@ -70,6 +70,18 @@ function setStreamingStatus(given: StreamingStatus | null): void {
     if (isPresented && current.type === "window") showPresentedWindowClosed();
   }
   sharedStore.set(selectedSourceAtom, next);
+  const video = status.source?.video;
+  if (video) followPresented(next, video);
+}
+
+/** Viewers see what the engine captures, whatever is selected for the next start. */
+function followPresented(selected: SelectedSource | null, video: EngineSourceVideo): void {
+  sharedStore.set(heldRoomAtom, (held) => {
+    if (held?.pipeline !== "engine") return held;
+    const isSelected = selected !== null && followEngine(selected, video) === selected;
+    const source = (isSelected ? selected : followEngine(held.source ?? null, video)) ?? undefined;
+    return source === held.source ? held : { ...held, source };
+  });
 }
 
 const setter =
@@ -88,9 +100,6 @@ function setEntry<Value>(
   sharedStore.set(target, entries);
 }
 
-const presentedFile = (file: BufferedSource | null | undefined) =>
-  file ? { assetId: file.assetId, damType: file.damType } : undefined;
-
 /** The ways in which the model of presenting changes, for components and plain functions alike. */
 export const streamingStoreActions = {
   setStreamingStatus,
@@ -103,23 +112,23 @@ export const streamingStoreActions = {
     sharedStore.set(streamingLoadingAtom, (loading) => (loading.direction === direction ? IDLE : loading));
   },
 
-  /** The held room shows another buffered file, or none any more. */
-  setPresentedFile(file: BufferedSource | null): void {
+  /** The held room shows another source. `former` is given until the room has confirmed that. */
+  setPresentedSource(source: SelectedSource | undefined, former?: SelectedSource): void {
     sharedStore.set(
       heldRoomAtom,
-      (held) => held && { roomId: held.roomId, pipeline: held.pipeline, file: presentedFile(file) },
+      (held) => held && { roomId: held.roomId, pipeline: held.pipeline, source, former },
     );
-    storeBufferedSource(file);
+    storeBufferedSource(source?.damFile ?? null);
   },
 
   setPublisherRoomId(
     roomId: string | null,
-    bufferedSource?: BufferedSource,
-    pipeline: PipelineName = bufferedSource ? "buffered" : "engine",
+    source?: SelectedSource,
+    pipeline: PipelineName = source ? pipelineOf(source) : "engine",
   ): void {
-    sharedStore.set(heldRoomAtom, roomId ? { roomId, pipeline, file: presentedFile(bufferedSource) } : null);
+    sharedStore.set(heldRoomAtom, roomId ? { roomId, pipeline, source } : null);
     storePublisherRoomId(roomId);
-    storeBufferedSource((roomId && bufferedSource) || null);
+    storeBufferedSource((roomId && source?.damFile) || null);
   },
 
   setPublisherServerRegion: setter<string | null>(publisherServerRegionAtom),

@@ -99,7 +99,7 @@ test("a failed file that the room watches keeps its channel until it is removed"
   sharedStore.set(heldRoomAtom, {
     roomId: "1",
     pipeline: "buffered",
-    file: { assetId: "mp-bad", damType: "mediapackage" },
+    source: { type: "dam", damFile: { assetId: "mp-bad", name: "bad", damType: "mediapackage" } },
   });
   await add("bad");
   await expectState(["bad error"], 1);

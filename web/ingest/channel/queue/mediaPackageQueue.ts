@@ -11,6 +11,7 @@ import { probeMp4Duration } from "../../../media/container/describeSourceMedia";
 import { extractPoster } from "../../../media/thumbnails/poster";
 import { drmActiveAtom } from "../../../policy/securityState";
 import { resetMediaPackageProgress } from "../../../stores/mediaPackageProgress";
+import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../../stores/signOutCleaners";
 import {
@@ -22,7 +23,6 @@ import {
 } from "../../../stores/uploadQueueState";
 import { DamType } from "../../../stores/vocabulary";
 import { currentOrganizationIdAtom } from "../../../stores/workspaceState";
-import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { toast } from "../../../ui/toast";
 import {

@@ -1,8 +1,8 @@
 import { mediaPackageApi, mediaPackageStatus } from "../../../api/mediaPackageApi";
+import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { atom, sharedStore } from "../../../stores/sharedStore";
 import { type MediaPackageItem, mediaPackageQueueAtom } from "../../../stores/uploadQueueState";
 import { DamType } from "../../../stores/vocabulary";
-import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 
 /** How many channels the service holds for this user; null until the first sync. */

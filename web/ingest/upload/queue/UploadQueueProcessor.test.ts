@@ -2,9 +2,9 @@
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { damApi } from "../../../api/damApi";
 import { SourceAnalysisError } from "../../../media/container/sourceAnalysisError";
+import { type SelectedSource, selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { uploadQueueAtom } from "../../../stores/uploadQueueState";
-import { type SelectedSource, selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { perFileStreamModesAtom } from "../../../streaming/store/streamingState";
 import { toast } from "../../../ui/toast";
 import { DrmUploadError } from "../engine/UploadedRendition";

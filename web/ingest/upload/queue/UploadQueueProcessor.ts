@@ -6,10 +6,10 @@ import { isSourceAnalysisError } from "../../../media/container/sourceAnalysisEr
 import { preventFreezing } from "../../../platform/preventFreezing";
 import { drmActiveAtom } from "../../../policy/securityState";
 import { isPresentingAtom } from "../../../stores/presentation";
+import { fileNameOf, selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { DamType, SourceType, StreamMode } from "../../../stores/vocabulary";
-import { fileNameOf, selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { perFileStreamModesAtom } from "../../../streaming/store/streamingState";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { toast } from "../../../ui/toast";

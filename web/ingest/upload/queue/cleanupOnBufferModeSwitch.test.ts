@@ -1,9 +1,9 @@
 // @vitest-environment jsdom
 import { expect, it, vi } from "vitest";
 import { damApi } from "../../../api/damApi";
+import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
-import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { cleanupOnBufferModeSwitch } from "./cleanupOnBufferModeSwitch";
 
@@ -27,7 +27,7 @@ it.each([
     { id: "running", source: "local", status: "processing" } as UploadQueueItem,
   ]);
   streamingStoreActions.setSelectedSource({ type: "dam", damFile });
-  streamingStoreActions.setPublisherRoomId("1", isPresented ? damFile : undefined);
+  streamingStoreActions.setPublisherRoomId("1", isPresented ? { type: "dam", damFile } : undefined);
   cleanupOnBufferModeSwitch("s3", mode);
   await vi.waitFor(() => expect(deleteFile.mock.calls.map(([{ s3Key }]) => s3Key)).toEqual(deleted));
   expect(sharedStore.get(uploadQueueAtom)).toHaveLength(1 - deleted.length);

@@ -2,9 +2,9 @@
 import { EventEmitter } from "node:events";
 import { beforeEach, expect, it, vi } from "vitest";
 import { damApi } from "../../../api/damApi";
+import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { uploadHistoryAtom } from "../../../stores/uploadQueueState";
-import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { streaming } from "../../../streaming/streaming";
 import { uploadQueue } from "./uploadQueue";
@@ -57,7 +57,7 @@ it.each<[string, object, string | null, number]>([
   addCloudFile();
   streamingStoreActions.setPublisherRoomId(
     "1",
-    presented ? { assetId: presented, damType: "local" } : undefined,
+    presented ? { type: "dam", damFile: { assetId: presented, name: "", damType: "local" } } : undefined,
   );
   socket.emit(event, payload);
   expect(reset).toHaveBeenCalledTimes(resets);

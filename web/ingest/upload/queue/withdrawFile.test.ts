@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { expect, it, vi } from "vitest";
+import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
-import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { streaming } from "../../../streaming/streaming";
 import { withdrawFile } from "./withdrawFile";
@@ -17,7 +17,7 @@ it("ends the file's own presentation, but not a screen that is live beside it", 
   expect(sharedStore.get(selectedSourceAtom)).toBeNull();
   expect(resetStreaming).not.toHaveBeenCalled();
 
-  streamingStoreActions.setPublisherRoomId("1", damFile);
+  streamingStoreActions.setPublisherRoomId("1", { type: "dam", damFile });
   select();
   await withdrawFile("b");
   expect(resetStreaming).not.toHaveBeenCalled();

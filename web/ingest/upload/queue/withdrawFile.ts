@@ -2,9 +2,9 @@ import { baseFileName } from "../../../lib/fileNames";
 import { activeDamAssetIdAtom, meetingDamAssetIdAtom } from "../../../stores/activityState";
 import { localFileListAtom } from "../../../stores/browserFileList";
 import { isPresentingAtom } from "../../../stores/presentation";
+import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { SourceType } from "../../../stores/vocabulary";
-import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { streaming } from "../../../streaming/streaming";
 

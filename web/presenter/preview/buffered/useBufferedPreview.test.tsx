@@ -6,12 +6,12 @@ import { damApi } from "../../../api/damApi";
 import type { FeatureDefaults } from "../../../api/workspacesApi";
 import { applyFeatureDefaults } from "../../../policy/securityState";
 import { heldRoomAtom } from "../../../stores/activityState";
+import { type SelectedSource, selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { noteStartProtection } from "../../../streaming/protectionBlock";
-import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { useBufferedPreview } from "./useBufferedPreview";
 
-const FILE = { assetId: "a", damType: "local" } as const;
+const FILE: SelectedSource = { type: "dam", damFile: { assetId: "a", name: "a.mp4", damType: "local" } };
 
 let saysProtected: boolean | undefined;
 
@@ -38,10 +38,10 @@ it.each<[atStart: Drm, next: Drm, isProtected: boolean, channelAtStart?: string]
   (atStart, next, isProtected, channel) => {
     vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
     vi.spyOn(damApi, "getPreviewUrl").mockReturnValue(new Promise(() => {}));
-    sharedStore.set(selectedSourceAtom, { type: "dam", damFile: { ...FILE, name: "a.mp4" } });
+    sharedStore.set(selectedSourceAtom, FILE);
     applyFeatureDefaults({ drmDefault: atStart });
     noteStartProtection(channel);
-    sharedStore.set(heldRoomAtom, { roomId: "1", pipeline: "buffered", file: FILE });
+    sharedStore.set(heldRoomAtom, { roomId: "1", pipeline: "buffered", source: FILE });
     const root = createRoot(document.createElement("div"));
     act(() => root.render(<Preview />));
     act(() => applyFeatureDefaults({ drmDefault: next }));

@@ -10,8 +10,8 @@ import {
 } from "../../../playback/sync/playbackStateMessage";
 import type { EventSource } from "../../../realtime/onEvents";
 import type { EventSender } from "../../../realtime/serviceSocket";
+import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { atom, sharedStore } from "../../../stores/sharedStore";
-import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { isModeSwitchInProgress } from "../../../streaming/store/streamingGuards";
 import { playbackStateAtom, streamingFilePathAtom } from "../../../streaming/store/streamingState";
 

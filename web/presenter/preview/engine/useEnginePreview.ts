@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useState } from "react";
 import { isJanusPublishingAtom, streamingStatusAtom } from "../../../stores/activityState";
+import { pipelineOf, selectedSourceAtom } from "../../../stores/selectedSource";
 import { useAtomValue } from "../../../stores/sharedStore";
-import { pipelineOf, selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { hdrEnabledAtom, isLocalPublisherActiveAtom } from "../../../streaming/store/streamingState";
 import { loopbackOverlayState, previewSourceKey } from "../previewRules";
 import type { PreviewSource } from "../previewSource";

@@ -1,8 +1,8 @@
 import type { PreparedFilesMode } from "../../../api/damApi";
 import { activeDamAssetIdAtom } from "../../../stores/activityState";
+import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { atom } from "../../../stores/sharedStore";
 import { uploadQueueAtom } from "../../../stores/uploadQueueState";
-import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { preparationModeAtom } from "../preparation/preparedFiles";
 
 /** The files that are being prepared in the mode that counts now, with the progress in percent. */

@@ -5,13 +5,13 @@ import { formatDateSlashed } from "../../../lib/formatters";
 import { drmStateForUpload } from "../../../policy/deliveryOptions";
 import { drmActiveAtom } from "../../../policy/securityState";
 import { activeDamAssetIdAtom } from "../../../stores/activityState";
+import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { useAtomValue } from "../../../stores/sharedStore";
 import {
   MEDIA_PACKAGE_FILE_LIMIT,
   type UploadQueueItem,
   uploadQueueAtom,
 } from "../../../stores/uploadQueueState";
-import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { StatusDot } from "../../../ui/StatusDot";
 import { ReadyToPresentRow } from "../../rows/ReadyToPresentRow";
 import type { ReadyItem } from "../../rows/readyItem";

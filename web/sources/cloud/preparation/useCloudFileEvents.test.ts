@@ -6,9 +6,9 @@ import { mediaPackageChannelCountAtom } from "../../../ingest/channel/queue/medi
 import { uploadQueue } from "../../../ingest/upload/queue/uploadQueue";
 import { fileBufferModeOverrideAtom } from "../../../policy/bufferState";
 import { connectWebSocket } from "../../../realtime/socket";
+import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { damAuthFailedAtomFamily } from "../../../streaming/store/damSessions";
-import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { cancelPreparation, findPreparation, prepareCloudFile, removePreparedFile } from "./cloudPreparation";
 import { cloudFileHandlers } from "./useCloudFileEvents";
 

@@ -1,10 +1,10 @@
 import { damApi, type PreparedFilesMode } from "../../../api/damApi";
 import { uploadQueue } from "../../../ingest/upload/queue/uploadQueue";
 import { isStorageProvider, STORAGE_PROVIDERS } from "../../../stores/cloudProviders";
+import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../../../stores/uploadQueueState";
 import type { StorageProvider } from "../../../stores/vocabulary";
-import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { damSourceOf } from "../../files/damFileSelection";
 import { type DamMessageHandlers, useDamSocketMessages } from "../../files/useDamSocketMessages";

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useState } from "react";
 import { BUFFERING_TEXT } from "../../../media/info/readiness";
+import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { useAtomValue } from "../../../stores/sharedStore";
-import { selectedSourceAtom } from "../../../streaming/store/selectedSource";
 import { DrmBadge } from "../../../ui/DrmBadge";
 import { mergeClassNames } from "../../../ui/mergeClassNames";
 import { Spinner } from "../../../ui/Spinner";

@@ -1,6 +1,6 @@
 import { useMemo } from "react";
+import { selectedSourceTypeAtom } from "../../../stores/selectedSource";
 import { useAtomValue } from "../../../stores/sharedStore";
-import { selectedSourceTypeAtom } from "../../../streaming/store/selectedSource";
 import type { PopoverPreview } from "./popoverPreview";
 
 /** A 3D scene can be loaded only while it is presented. */

@@ -1,8 +1,6 @@
-import type { StorageOwner } from "../../analytics/damPublishProps";
-import { baseFileName } from "../../lib/fileNames";
-import type { PipelineName } from "../../stores/activityState";
-import { atom } from "../../stores/sharedStore";
-import type { DamType, PlaybackMode, SourceType } from "../../stores/vocabulary";
+import { baseFileName } from "../lib/fileNames";
+import { atom } from "./sharedStore";
+import type { DamType, PlaybackMode, SourceType, StorageOwner } from "./vocabulary";
 
 /** A buffered or cloud-storage file; for a channel `assetId` is the channel's id. */
 export interface SelectedDamFile {
@@ -60,6 +58,9 @@ type SourceOf<Type extends SourceType> = { type: Type } & SourceFields[Type] & {
 
 /** What the presenter has chosen to show; it stays chosen between two presentations. */
 export type SelectedSource = { [Type in SourceType]: SourceOf<Type> }[SourceType];
+
+/** The ways in which a page gets a source to the viewers. */
+export type PipelineName = "engine" | "browser" | "screenshare" | "detached" | "buffered" | "scene";
 
 /** Who presents which source. The browser and the detached window present what was chosen in their own pickers. */
 const PIPELINE_OF = {
