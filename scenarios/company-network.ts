@@ -1,15 +1,16 @@
 import type { PublisherSeat } from "../web/api/meetingApi";
 import { openCompanyNetwork } from "./support/companyNetwork/openCompanyNetwork";
-import { assert, until } from "./support/expect";
+import { assert } from "./support/expect";
 import { attendMeeting, openMeeting } from "./support/meetingPeople";
 import { makeNumberedClip } from "./support/numberedClip";
 import { openConsole } from "./support/openConsole";
 import { scenario } from "./support/scenario";
-import { seesMovingVideo } from "./support/shownFrames";
+import { seesMovingVideo, watchInterruptions } from "./support/shownFrames";
 import { openVirtualDisplay } from "./support/virtualDisplay";
 
 const PRESENTER = "iris@example.com";
 const MEETING = "review";
+const SILENCE_MS = 5_000;
 
 export default scenario("company-network", async (harness) => {
   const { control } = harness;
@@ -23,8 +24,8 @@ export default scenario("company-network", async (harness) => {
   const viewer = await openMeeting(harness, "noel@example.com", MEETING);
   await control.setPermissions(MEETING, PRESENTER, { canPresent: true });
   await attendMeeting(harness, PRESENTER, MEETING);
-  const console = await openConsole(harness, await desktop.page(), PRESENTER);
-  await console.page.route("**/lock-publisher-seat", async (route) => {
+  const presenter = await openConsole(harness, await desktop.page(), PRESENTER);
+  await presenter.page.route("**/lock-publisher-seat", async (route) => {
     const response = await route.fetch();
     const seat: PublisherSeat = await response.json();
     if (response.ok()) seat.server.wsUrl = network.gatewayUrl;
@@ -32,8 +33,8 @@ export default scenario("company-network", async (harness) => {
   });
 
   harness.step("only the company's proxy leads to the gateway, and only her system trusts its certificate");
-  await console.pick("Reel 3");
-  await console.start();
+  await presenter.pick("Reel 3");
+  await presenter.start();
   await seesMovingVideo(viewer);
   const gateway = await harness.service.gateway();
   const [seat] = await control.listSeats();
@@ -42,26 +43,40 @@ export default scenario("company-network", async (harness) => {
     return people.filter(({ isPublishing }) => isPublishing).map(({ id }) => id);
   };
 
+  const reconnects = () => presenter.page.getByText("Stream reconnected successfully");
   const { stall, closeNearEnds } = network.relay;
-  const losses: [what: string, lose: () => void][] = [
+
+  harness.step("her network is silent for a few seconds: that is all that the viewer loses");
+  const [own] = await publishers();
+  const interruptions = await watchInterruptions(viewer);
+  await network.relay.pause(SILENCE_MS);
+  await reconnects().waitFor();
+  await seesMovingVideo(viewer);
+  const lengths = await interruptions();
+  console.log(`           the picture stood still for ${lengths.map(Math.round).join(", ")} ms`);
+  assert.equal(lengths.length, 1);
+  assert.deepEqual(await publishers(), [own]);
+
+  const losses: [what: string, lose: () => void, keepsMedia?: boolean][] = [
     ["her network is gone, and nobody is told", () => stall({ media: true })],
-    ["only the signalling is gone, and nobody is told", () => stall({ media: false })],
+    ["only the signalling is gone, and nobody is told", () => stall({ media: false }), true],
     [
       "her computer notices that the network is gone, the gateway doesn't",
       () => closeNearEnds({ media: true }),
     ],
-    ["the same, while her video still arrives", () => closeNearEnds({ media: false })],
+    ["the same, while her video still arrives", () => closeNearEnds({ media: false }), true],
   ];
-  for (const [what, lose] of losses) {
+  for (const [what, lose, keepsMedia = false] of losses) {
     harness.step(what);
-    const former = await publishers();
+    const [former] = await publishers();
+    await reconnects().waitFor({ state: "hidden" });
     lose();
-    await until("one other publisher", async () => {
-      const [now, another] = await publishers();
-      return now !== undefined && another === undefined && !former.includes(now);
-    });
+    await reconnects().waitFor();
+    const [now, another] = await publishers();
+    assert.equal(another, undefined);
+    assert.equal(now === former, keepsMedia);
     await seesMovingVideo(viewer);
-    await console.button("Stop presenting").waitFor();
+    await presenter.button("Stop presenting").waitFor();
   }
   assert.equal((await control.listSeats())[0]?.roomId, seat?.roomId);
 });

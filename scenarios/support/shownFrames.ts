@@ -74,6 +74,33 @@ export async function seesMovingVideo(page: Pick<Page, "evaluate">): Promise<voi
   );
 }
 
+const INTERRUPTION_MS = 2_000;
+
+/** Collects from now on how long the page's video stood still each time. Returns the function that ends it. */
+export async function watchInterruptions(page: Page): Promise<() => Promise<number[]>> {
+  const watch = await page.evaluateHandle((least) => {
+    const interruptions: number[] = [];
+    let count = 0;
+    let movedAt = performance.now();
+    const timer = setInterval(() => {
+      const now = document.querySelector("video")?.getVideoPlaybackQuality().totalVideoFrames ?? 0;
+      if (now > count) {
+        const stood = performance.now() - movedAt;
+        if (stood > least) interruptions.push(stood);
+        movedAt = performance.now();
+      }
+      // Another element counts anew.
+      count = now;
+    }, 50);
+    return { interruptions, end: () => clearInterval(timer) };
+  }, INTERRUPTION_MS);
+  return () =>
+    watch.evaluate(({ interruptions, end }) => {
+      end();
+      return interruptions;
+    });
+}
+
 interface Names {
   own: string;
   /** One that the picture must not carry. Some of its letters may cover those of the other. */

@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { createServer } from "node:https";
 import type { AddressInfo } from "node:net";
 import WebSocket, { WebSocketServer } from "ws";
+import { pause } from "../expect";
 import type { Certificate } from "./makeCertificate";
 
 const CANDIDATE = /a=candidate:\S+ 1 udp \d+ (\d+\.\d+\.\d+\.\d+) (\d+) typ host.*/i;
@@ -10,7 +11,6 @@ const CANDIDATE = /a=candidate:\S+ 1 udp \d+ (\d+\.\d+\.\d+\.\d+) (\d+) typ host
 interface Connection {
   near: WebSocket;
   far: WebSocket;
-  media?: MediaRelay;
 }
 interface MediaRelay {
   port: number;
@@ -27,6 +27,8 @@ interface Loss {
  */
 export async function openGatewayRelay(gatewayUrl: string, certificate: Certificate) {
   const connections = new Set<Connection>();
+  /** Outlive the connection over which they were arranged. */
+  const media = new Set<MediaRelay>();
   const server = createServer(certificate).listen(0, "127.0.0.1");
   await once(server, "listening");
   const sockets = new WebSocketServer({ server, handleProtocols: () => "janus-protocol" });
@@ -49,8 +51,9 @@ export async function openGatewayRelay(gatewayUrl: string, certificate: Certific
       const message = JSON.parse(String(data));
       const [candidate, address, port] = CANDIDATE.exec(message.jsep?.sdp ?? "") ?? [];
       if (candidate && address) {
-        connection.media = await relayMedia(address, Number(port));
-        const own = candidate.replace(` ${port} `, ` ${connection.media.port} `);
+        const relay = await relayMedia(address, Number(port));
+        media.add(relay);
+        const own = candidate.replace(` ${port} `, ` ${relay.port} `);
         message.jsep.sdp = withoutCandidates(message.jsep.sdp).replace(/(a=ice-ufrag)/g, `${own}\r\n$1`);
       }
       near.send(JSON.stringify(message));
@@ -63,16 +66,31 @@ export async function openGatewayRelay(gatewayUrl: string, certificate: Certific
     });
   });
 
-  const lose = ({ media }: Loss, end: (connection: Connection) => void) => {
+  const dropMedia = (isDropped: boolean) => {
+    for (const relay of media) relay.isDropped = isDropped;
+  };
+  const lose = (loss: Loss, end: (connection: Connection) => void) => {
     for (const connection of connections) {
       connections.delete(connection);
       connection.far.pause();
       end(connection);
-      if (connection.media) connection.media.isDropped = media;
     }
+    if (!loss.media) return;
+    dropMedia(true);
+    media.clear();
   };
   return {
     port: (server.address() as AddressInfo).port,
+    /** Nothing passes for so long. TCP tries again ever more rarely: its old connections take up to twice as long. */
+    async pause(ms: number): Promise<void> {
+      const ends = [...connections].flatMap(({ near, far }) => [near, far]);
+      for (const end of ends) end.pause();
+      dropMedia(true);
+      await pause(ms);
+      dropMedia(false);
+      await pause(ms);
+      for (const end of ends) end.resume();
+    },
     /** Nothing passes any more, and nobody is told. */
     stall: (loss: Loss) => lose(loss, ({ near }) => near.pause()),
     /** The presenter's system notices the loss; the gateway is not told. */

@@ -38,6 +38,9 @@ export class GatewayConnectionError extends Error {
   }
 }
 
+/** The gateway answered, and declined. */
+export class GatewayRefusal extends Error {}
+
 /** The base-36 digits of a random fraction, at most 13 of them. */
 export function generateTransactionId(): string {
   return Math.random().toString(36).slice(2, 15);
@@ -48,6 +51,7 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
   isConnected = false;
 
   private ws: GatewaySocket | undefined;
+  private silentSocket: GatewaySocket | undefined;
   private janusToken: string | undefined;
   private tokenRefreshPromise: Promise<string> | undefined;
   private readonly transactions = new Map<string, PendingRequest>();
@@ -70,7 +74,7 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
     // Asked for while the socket opens: the start of a publish waits for both.
     const tokenReady = this.refreshToken();
     socket.addEventListener("message", (event) => {
-      // A socket that was given up can still deliver messages, about a session that ended with it.
+      // A socket that was given up can still deliver messages.
       if (this.ws === socket) this.receive(String((event as MessageEvent).data));
     });
     await new Promise<void>((resolve, reject) => {
@@ -139,9 +143,19 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
     return this.tokenRefreshPromise;
   }
 
-  /** For a connection that is dead, although its socket may still be open. */
-  protected loseSocket(): void {
-    if (this.ws) this.closed(this.ws, ABNORMAL_CLOSURE);
+  /**
+   * For a connection that has gone silent. Its socket stays open until `closeSilentSocket`: as soon as the network is
+   * back, the gateway would hear of the close, and end the session that the next connection can claim.
+   */
+  protected loseSilentSocket(): void {
+    this.silentSocket = this.ws;
+    this.leaveSocket();
+    this.handleClose(ABNORMAL_CLOSURE);
+  }
+
+  protected closeSilentSocket(): void {
+    this.silentSocket?.close();
+    this.silentSocket = undefined;
   }
 
   /**
@@ -150,11 +164,15 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
    */
   protected dropSocket(): void {
     const socket = this.ws;
-    if (!socket) return;
+    this.leaveSocket();
+    socket?.close();
+  }
+
+  private leaveSocket(): void {
+    if (!this.ws) return;
     this.ws = undefined;
     this.isConnected = false;
-    socket.close();
-    // The gateway ends a session with its socket: these replies cannot come any more.
+    // Nothing more is read from this socket.
     this.failRequests(({ wasSent }) => wasSent);
     this.emit("disconnected");
   }
@@ -162,6 +180,7 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
   /** Rejects all pending requests. */
   protected letGo(): void {
     this.dropSocket();
+    this.closeSilentSocket();
     this.messageQueue = [];
     this.failRequests(() => true);
   }
@@ -234,7 +253,7 @@ export abstract class GatewayConnection extends EventEmitter<JanusClientEvents> 
 
   private refuse(pending: PendingRequest, { error }: GatewayMessage): void {
     if (error?.code !== UNAUTHORIZED || pending.retryCount >= MAX_TOKEN_RETRY_ATTEMPTS) {
-      pending.reject(new Error(error?.reason ?? "The gateway refused the request"));
+      pending.reject(new GatewayRefusal(error?.reason ?? "The gateway refused the request"));
       return;
     }
     const socket = this.ws;

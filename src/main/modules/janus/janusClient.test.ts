@@ -63,7 +63,7 @@ test("a failed attempt to reconnect leads to one next attempt, and what was aske
   await reconnected;
   expect(await asked).toMatchObject({ janus: "success" });
   expect(gateway.connections).toBe(3);
-  expect(kinds()).toEqual(["info", "destroy", "create", "create"]);
+  expect(kinds()).toEqual(["info", "claim", "create", "claim", "create"]);
 });
 
 test("ignores a given-up connection that closes late", async () => {
@@ -154,21 +154,22 @@ test("only the time-out of its own session counts", async () => {
   expect(gateway.connections).toBe(2);
 });
 
-test("takes a silent connection for lost, and ends the session that the gateway still has", async () => {
+test("takes a silent connection for lost, and keeps its session, although the network comes back first", async () => {
   const patient = new JanusClient({
     openSocket: () => openSocket(gateway.url),
-    reconnectDelay: 20,
+    reconnectDelay: 40,
     keepAliveInterval: 40,
     isOnline: () => true,
     fetchToken: async () => "9999999999,token",
   });
   await patient.connect();
-  const session = await patient.createSession();
-  const reconnected = once(patient, "reconnected");
+  const handle = await patient.attach("plugin");
   const resume = gateway.stall();
-  await reconnected;
+  await once(patient, "disconnected");
   resume();
-  expect(gateway.requests).toContainEqual(expect.objectContaining({ janus: "destroy", session_id: session }));
+  await once(patient, "reconnected");
+  expect(patient.isAttached(handle)).toBe(true);
+  expect(kinds()).not.toContain("destroy");
   patient.disconnect();
 });
 

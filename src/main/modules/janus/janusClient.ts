@@ -2,8 +2,8 @@ import { VIDEO_CODEC } from "../core/constants";
 import { createLogger } from "../core/logging";
 import {
   GatewayConnection,
-  GatewayConnectionError,
   type GatewayConnectionOptions,
+  GatewayRefusal,
   generateTransactionId,
 } from "./gatewayConnection";
 import type { GatewayCandidate, GatewayMessage, SessionDescription } from "./janusMessages";
@@ -37,26 +37,26 @@ interface PluginHandle {
   privateId?: number;
 }
 
+/** The way back after a lost connection. */
+type Recovery =
+  | { phase: "waiting"; timer: NodeJS.Timeout }
+  /** These requests fail with the attempt's socket; the owner's wait for the next one. */
+  | { phase: "attempting"; requests: Set<object> };
+
 /**
- * One publisher's session at the gateway. It reconnects by itself after an unexpected close,
- * as a new session without handles: the owner attaches again.
+ * One publisher's session at the gateway. After an unexpected close it reconnects by itself and claims the session,
+ * which the gateway keeps until it notices the loss, too. If that is over there, it has a new session without
+ * handles: the owner attaches again.
  */
 export class JanusClient extends GatewayConnection {
   /** Switched off by the owner before it lets the client go. */
   shouldReconnect = true;
 
   private sessionId: number | undefined;
-  /** Lost with its socket. The gateway may not know, and goes on offering its dead publisher to viewers. */
-  private formerSessionId: number | undefined;
   private readonly handles = new Map<number, PluginHandle>();
-  /** Held while there is no session. */
-  private readonly pendingCandidates = new Map<number, GatewayCandidate[]>();
   private keepAlive: KeepAlive | undefined;
-  private reconnectTimer: NodeJS.Timeout | undefined;
+  private recovery: Recovery | undefined;
   private reconnectAttempts = 0;
-  /** The running attempt to reconnect: its requests fail with its socket, the owner's wait for the next one. */
-  private attempt: Set<object> | undefined;
-  private hasTimedOut = false;
 
   constructor(private readonly config: JanusClientConfig) {
     super(config);
@@ -65,7 +65,7 @@ export class JanusClient extends GatewayConnection {
   /** Ends the client. Nothing opens a socket afterwards. */
   disconnect(): void {
     this.shouldReconnect = false;
-    clearTimeout(this.reconnectTimer);
+    if (this.recovery?.phase === "waiting") clearTimeout(this.recovery.timer);
     this.forgetSession();
     this.letGo();
   }
@@ -95,9 +95,12 @@ export class JanusClient extends GatewayConnection {
     const id = reply.janus === "success" ? reply.data?.id : undefined;
     if (!id) throw new Error("Failed to attach to plugin");
     this.handles.set(id, { id, plugin, opaqueId });
-    for (const candidate of this.pendingCandidates.get(id) ?? []) this.trickle(id, candidate);
-    this.pendingCandidates.delete(id);
     return id;
+  }
+
+  /** A handle lives as long as its session, which can outlive a connection. */
+  isAttached(handleId: number): boolean {
+    return this.handles.has(handleId);
   }
 
   async detach(handleId: number): Promise<void> {
@@ -124,10 +127,7 @@ export class JanusClient extends GatewayConnection {
   }
 
   trickle(handleId: number, candidate: GatewayCandidate): void {
-    if (!this.sessionId) {
-      this.pendingCandidates.set(handleId, [...(this.pendingCandidates.get(handleId) ?? []), candidate]);
-      return;
-    }
+    if (!this.handles.has(handleId)) return;
     const address = { session_id: this.sessionId, handle_id: handleId };
     void this.sendAside({ janus: "trickle", ...address, candidate }, "Failed to send trickle:");
   }
@@ -191,7 +191,6 @@ export class JanusClient extends GatewayConnection {
 
   protected handleOpen(): void {
     this.reconnectAttempts = 0;
-    this.hasTimedOut = false;
   }
 
   protected handleSignOfLife(): void {
@@ -199,12 +198,7 @@ export class JanusClient extends GatewayConnection {
   }
 
   protected handleClose(code: number): void {
-    this.stopKeepAlive();
-    // A failed attempt schedules the next one itself. Its request may still wait for a token.
-    const { attempt } = this;
-    if (attempt) this.failRequests(({ request }) => attempt.has(request));
-    else if (this.shouldReconnect) this.attemptReconnect();
-    else if (!this.hasTimedOut && this.config.isOnline()) this.emit("serverUnavailable", { code });
+    if (!this.recover() && this.config.isOnline()) this.emit("serverUnavailable", { code });
   }
 
   protected handleMessage(message: GatewayMessage): void {
@@ -286,9 +280,20 @@ export class JanusClient extends GatewayConnection {
   private handleSessionTimeout({ session_id }: GatewayMessage): void {
     if (!this.sessionId || session_id !== this.sessionId) return;
     log.warn("Janus session timeout, reconnecting");
-    this.hasTimedOut = true;
     this.forgetSession();
-    this.loseSocket();
+    this.dropSocket();
+    this.recover();
+  }
+
+  /** Returns false when the owner wants no other connection. */
+  private recover(): boolean {
+    this.stopKeepAlive();
+    const { recovery } = this;
+    // A failed attempt schedules the next one itself. Its request may still wait for a token.
+    if (recovery?.phase === "attempting") this.failRequests(({ request }) => recovery.requests.has(request));
+    else if (this.shouldReconnect) this.attemptReconnect();
+    else return false;
+    return true;
   }
 
   private attemptReconnect(): void {
@@ -301,22 +306,22 @@ export class JanusClient extends GatewayConnection {
     const base = (this.config.reconnectDelay ?? RECONNECT_DELAY_MS) * this.reconnectAttempts;
     const delayMs = Math.round(base + base * RECONNECT_JITTER * (Math.random() * 2 - 1));
     log.debug(`Reconnecting in ${delayMs}ms (attempt ${this.reconnectAttempts})`);
-    clearTimeout(this.reconnectTimer);
-    this.reconnectTimer = setTimeout(() => void this.reconnect(), delayMs);
+    this.recovery = { phase: "waiting", timer: setTimeout(() => void this.reconnect(), delayMs) };
   }
 
   private async reconnect(): Promise<void> {
     if (!this.shouldReconnect) return;
-    const create = { ...CREATE };
-    this.attempt = new Set([create]);
-    this.formerSessionId = this.sessionId ?? this.formerSessionId;
-    this.forgetSession();
+    const requests = new Set<object>();
+    this.recovery = { phase: "attempting", requests };
     try {
       await this.connect();
-      await this.endFormerSession(this.attempt);
-      await this.createSession(create);
+      if (!(await this.claimSession(requests))) {
+        const create = { ...CREATE };
+        requests.add(create);
+        await this.createSession(create);
+      }
     } catch (error) {
-      this.attempt = undefined;
+      this.recovery = undefined;
       this.dropSocket();
       // The owner may have let go meanwhile.
       if (!this.shouldReconnect) return;
@@ -324,23 +329,30 @@ export class JanusClient extends GatewayConnection {
       this.attemptReconnect();
       return;
     }
-    this.attempt = undefined;
+    this.recovery = undefined;
+    this.closeSilentSocket();
     log.info("Reconnection successful, emitting reconnected event");
     this.emit("reconnected");
   }
 
-  private async endFormerSession(attempt: Set<object>): Promise<void> {
-    if (!this.formerSessionId) return;
-    const destroy = { janus: "destroy", session_id: this.formerSessionId };
-    attempt.add(destroy);
-    await this.sendRequest(destroy).catch((error) => {
-      if (error instanceof GatewayConnectionError) throw error;
-      log.debug("The gateway has ended the former session already:", error);
-    });
-    this.formerSessionId = undefined;
+  /** Takes the session over from the lost connection, with its handles and their media. */
+  private async claimSession(requests: Set<object>): Promise<boolean> {
+    if (!this.sessionId) return false;
+    const claim = { janus: "claim", session_id: this.sessionId };
+    requests.add(claim);
+    try {
+      await this.sendRequest(claim);
+    } catch (error) {
+      if (!(error instanceof GatewayRefusal)) throw error;
+      log.info("The gateway has ended the former session:", error.message);
+      return false;
+    }
+    this.keepSession(claim.session_id);
+    return true;
   }
 
   private keepSession(sessionId: number): void {
+    if (sessionId !== this.sessionId) this.forgetSession();
     this.sessionId = sessionId;
     this.stopKeepAlive();
     this.keepAlive = new KeepAlive({
@@ -349,7 +361,7 @@ export class JanusClient extends GatewayConnection {
         this.sendAside({ janus: "keepalive", session_id: this.sessionId }, "Failed to send keepalive:"),
       onDead: () => {
         log.warn("The gateway is silent, taking the connection for lost");
-        this.loseSocket();
+        this.loseSilentSocket();
       },
     });
   }

@@ -52,7 +52,7 @@ export interface JanusClientEvents {
   /** The socket closed, whatever the cause. */
   disconnected: [];
   error: [error: Error];
-  /** A new socket with a new session; what was attached before is gone. */
+  /** A new socket. Where it has a new session, what was attached before is gone. */
   reconnected: [];
   reconnectFailed: [];
   serverUnavailable: [closed: { code: number }];

@@ -57,6 +57,7 @@ beforeEach(async () => {
       const client = new JanusClient({
         openSocket: () => openSocket(url),
         reconnectDelay: 20,
+        keepAliveInterval: 50,
         isOnline: () => true,
         fetchToken: async () => "9999999999,token",
       });
@@ -151,6 +152,27 @@ test("the engine gets candidates that came before the gateway's answer after it"
   };
   await control.start(payload());
   expect(calls).toEqual(["offer", "answer", "early", "start"]);
+});
+
+test.each([
+  ["goes on untouched while the gateway still receives it", true, running],
+  ["is restored when its media is dead, too", false, [...running, ...running]],
+])("after a silence of the network, a live publish %s", async (_rule, hasMedia, expected) => {
+  let bytesReceived = 0;
+  const report = () => JSON.stringify([{ type: "candidate-pair", bytesReceived: ++bytesReceived }]);
+  if (hasMedia) Object.assign(engine ?? {}, { getPublisherStatsReport: report });
+  await control.start(payload());
+  const resume = gateway.stall();
+  const reconnected = once(clients[0] as JanusClient, "reconnected");
+  await once(clients[0] as JanusClient, "disconnected");
+  resume();
+  await reconnected;
+  gateway.requests = [];
+  await expect.poll(() => calls).toEqual(expected);
+  await sleep(300);
+  expect(calls).toEqual(expected);
+  const left = gateway.requests.filter(({ janus }) => janus === "detach");
+  expect(left).toHaveLength(hasMedia ? 0 : 1);
 });
 
 test("a live publish comes back after an outage with a failed attempt", async () => {

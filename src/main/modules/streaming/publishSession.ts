@@ -25,11 +25,6 @@ export interface PublishDeps {
 
 /** One start of publishing with everything that belongs to it, so that it can only ever end itself. */
 export class PublishSession {
-  /** Stopped, replaced or failed: the events of its connection are ignored from now on. */
-  isEnding = false;
-
-  /** Until then, whatever goes wrong fails the start, which reports it. */
-  private hasStarted = false;
   private client: JanusClient | undefined;
   private bridge: StreamingBridge | undefined;
   private running: Promise<void> | undefined;
@@ -38,6 +33,11 @@ export class PublishSession {
   private publisherReadySent = false;
 
   constructor(private readonly deps: PublishDeps) {}
+
+  /** Stopped, replaced or failed: the events of its connection are ignored from now on. */
+  get isEnding(): boolean {
+    return this.ended !== undefined;
+  }
 
   /** Completes when the engine streams. `formerEnd` is the end of the session before, which uses the same engine. */
   start(request: StartRequest, formerEnd: Promise<void> | undefined): Promise<void> {
@@ -95,7 +95,6 @@ export class PublishSession {
     this.checkIsWanted();
     const { roomId = DEFAULT_ROOM_ID, displayName, pin, userId, gaFilter } = request;
     await bridge.startPublishing(roomId, displayName, pin, userId, gaFilter);
-    this.hasStarted = true;
   }
 
   private checkIsWanted(): void {
@@ -103,7 +102,6 @@ export class PublishSession {
   }
 
   private async end(reason: string): Promise<void> {
-    this.isEnding = true;
     log.info(`Disposing Janus resources (${reason})`);
     const { client, bridge } = this;
     // Before the first wait: a connection that is lost must not come back while the engine stops.
@@ -152,7 +150,8 @@ export class PublishSession {
         log.info("Janus connection closed during user-initiated teardown (suppressed)");
         return;
       }
-      if (!this.hasStarted) return;
+      // Whatever goes wrong before it is live fails the start, which reports it.
+      if (!bridge.isLost) return;
       log.warn("Janus connection lost, notifying renderer");
       telemetry.publishFailed({ code: "ws_disconnected", message: "Janus WebSocket closed" });
       tellConnectionLost("disconnected", CONNECTION_LOST_TEXT);

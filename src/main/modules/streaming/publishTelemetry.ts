@@ -7,10 +7,10 @@ import type {
   PublishTelemetryEvent,
   PublishTelemetryStep,
 } from "../../../shared/publishTelemetry";
-import { errorText } from "../core/errorText";
 import { createLogger, recentLogLinesSince, recentLogMark } from "../core/logging";
 import type { NativeEngine } from "../native/nativeEngine";
 import { collectNetworkDiagnostics } from "./networkDiagnostics";
+import { readPublisherStats } from "./publisherStats";
 import type { PublishFailure } from "./startFailure";
 
 const log = createLogger("PublishTelemetry");
@@ -102,15 +102,8 @@ export class PublishTelemetry {
     this.currentAttempt = undefined;
   }
 
-  /** The statistics of the publisher's connection; null without one. */
-  async getPublishStats(): Promise<Record<string, unknown>[] | null> {
-    try {
-      const report = await this.deps.loadEngine()?.getPublisherStatsReport?.();
-      return report ? JSON.parse(report) : null;
-    } catch (error) {
-      log.debug("getPublisherStatsReport failed:", errorText(error));
-      return null;
-    }
+  getPublishStats(): Promise<Record<string, unknown>[] | null> {
+    return readPublisherStats(this.deps.loadEngine());
   }
 
   /** Everything this process logged since the attempt began. */

@@ -1,17 +1,15 @@
 import { EventEmitter, once } from "node:events";
+import { setTimeout as sleep } from "node:timers/promises";
 import { withTimeout } from "../../../shared/withTimeout";
 import { errorText } from "../core/errorText";
 import { createLogger } from "../core/logging";
 import { GatewayConnectionError } from "../janus/gatewayConnection";
 import { DEFAULT_DISPLAY_NAME, type JanusClient } from "../janus/janusClient";
-import type {
-  GatewayCandidate,
-  GatewayMessage,
-  PluginEvent,
-  SessionDescription,
-} from "../janus/janusMessages";
+import type { GatewayMessage, PluginEvent, SessionDescription } from "../janus/janusMessages";
 import type { NativeEngine } from "../native/nativeEngine";
+import { GatewayAnswer } from "./gatewayAnswer";
 import { type GaFilterPayload, PublisherIceFilter } from "./publisherIceFilter";
+import { bytesFromGateway } from "./publisherStats";
 import { joinTimeout, PublishError } from "./startFailure";
 
 const log = createLogger("StreamingBridge");
@@ -19,6 +17,9 @@ const log = createLogger("StreamingBridge");
 const JOIN_TIMEOUT_MS = 10_000;
 const ANSWER_TIMEOUT_MS = 10_000;
 const TEARDOWN_STEP_MS = 5_000;
+/** The gateway reports on the media it receives at least each second. */
+const MEDIA_RESPONSE_MS = 2_000;
+const MEDIA_LOOK_MS = 200;
 
 export const HANGUP_TEXT = "Janus hung up the publisher";
 
@@ -46,9 +47,27 @@ interface StreamingBridgeEvents {
 
 interface PublishTarget {
   roomId: string;
+  displayName: string;
   pin: string | undefined;
   userId: string | undefined;
+  gaFilter: GaFilterPayload | undefined;
 }
+
+interface Negotiation {
+  phase: "negotiating" | "restoring";
+  target: PublishTarget;
+  controller: AbortController;
+  /** Settles once a failure has left nothing behind. */
+  running: Promise<void>;
+}
+
+/** Only a live publish can be lost, and only a lost one is restored. */
+type Publish =
+  | { phase: "ended" }
+  | Negotiation
+  | { phase: "live"; target: PublishTarget }
+  /** The media may go on. `running` is a restore that was cut short. */
+  | { phase: "lost"; target: PublishTarget; running?: Promise<void> };
 
 const asError = (error: unknown): Error => (error instanceof Error ? error : new Error(String(error)));
 
@@ -70,20 +89,11 @@ function abortable<T>(promise: Promise<T>, signal: AbortSignal): Promise<T> {
  */
 export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
   currentHandle: number | undefined;
-  isPublishing = false;
 
-  /** From the loss of a live publish until it is restored, given up or stopped. */
-  private wasPublishing = false;
-  private connectionLosses = 0;
+  private publish: Publish = { phase: "ended" };
+  private answer: GatewayAnswer | undefined;
   /** The engine has, or may have, a connection or a running encoder for this publish. */
   private usesEngine = false;
-  private target: PublishTarget | undefined;
-  private displayName = DEFAULT_DISPLAY_NAME;
-  private gaFilterPayload: GaFilterPayload | undefined;
-  private iceFilter: PublisherIceFilter | undefined;
-  /** Candidates that came before the answer, without which the engine refuses them; undefined once it has that. */
-  private earlyCandidates: GatewayCandidate[] | undefined;
-  private start: { controller: AbortController; ended: Promise<void> } | undefined;
   private teardownPromise: Promise<void> | undefined;
 
   constructor(
@@ -95,50 +105,85 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
     this.followClient();
   }
 
+  get isPublishing(): boolean {
+    return this.publish.phase === "live";
+  }
+
+  /** It was live, and comes back with the gateway. */
+  get isLost(): boolean {
+    return this.publish.phase === "lost";
+  }
+
   /** Completes when the engine streams. */
   async startPublishing(
     roomId: string,
-    displayName?: string,
+    displayName = DEFAULT_DISPLAY_NAME,
     pin?: string,
     userId?: string,
     gaFilter?: GaFilterPayload,
   ): Promise<void> {
-    if (this.isPublishing) {
+    if (this.publish.phase !== "ended") {
       log.warn("Already publishing");
       return;
     }
-    if (displayName) this.displayName = displayName;
-    if (gaFilter) this.gaFilterPayload = gaFilter;
-    await this.publish({ roomId, pin, userId });
+    const start = this.begin("negotiating", { roomId, displayName, pin, userId, gaFilter });
+    try {
+      await start.running;
+    } catch (error) {
+      this.leaveFailed(start);
+      throw error;
+    }
   }
 
   /** Completes when nothing is sent any more. Never fails. */
-  async stopPublishing(): Promise<void> {
-    this.wasPublishing = false;
-    await this.endStart(joinTimeout());
-    await this.tearDown();
+  stopPublishing(): Promise<void> {
+    return this.end(joinTimeout());
   }
 
-  private async publish(target: PublishTarget): Promise<void> {
-    this.target = target;
-    this.iceFilter = new PublisherIceFilter(this.gaFilterPayload, target.roomId, target.userId);
+  private begin(phase: Negotiation["phase"], target: PublishTarget): Negotiation {
     const controller = new AbortController();
-    const run = this.negotiate(target, controller.signal).catch(async (error) => {
+    this.answer = new GatewayAnswer(
+      this.native,
+      new PublisherIceFilter(target.gaFilter, target.roomId, target.userId),
+    );
+    const running = this.negotiate(target, controller.signal).catch(async (error) => {
       log.error("Failed to start publishing:", error);
       await this.tearDown();
       throw error;
     });
-    const start = { controller, ended: run.catch(() => {}) };
-    this.start = start;
-    try {
-      await run;
-    } finally {
-      if (this.start === start) this.start = undefined;
-    }
+    const negotiation = { phase, target, controller, running };
+    this.publish = negotiation;
+    return negotiation;
   }
 
-  private async negotiate({ roomId, pin, userId }: PublishTarget, signal: AbortSignal): Promise<void> {
-    const opaqueId = `${userId || this.displayName}|${roomId}`;
+  /** Returns false when it was cut short: then its failure decides nothing. */
+  private leaveFailed(negotiation: Negotiation): boolean {
+    if (this.publish !== negotiation) return false;
+    this.publish = { phase: "ended" };
+    return true;
+  }
+
+  private async end(reason: Error): Promise<void> {
+    const { publish } = this;
+    this.publish = { phase: "ended" };
+    if ("controller" in publish) publish.controller.abort(reason);
+    if ("running" in publish && publish.running) {
+      const ended = publish.running.catch(() => {});
+      await withTimeout(ended, TEARDOWN_STEP_MS, "start").catch((error) => log.warn(error));
+    }
+    await this.tearDown(publish.phase === "live");
+  }
+
+  private async negotiate(target: PublishTarget, signal: AbortSignal): Promise<void> {
+    const { roomId, displayName, pin, userId } = target;
+    const former = this.currentHandle;
+    if (former !== undefined) {
+      // Viewers would still be offered its dead media.
+      await this.tellGateway("detach", () => this.janus.detach(former), "Error detaching handle:");
+      signal.throwIfAborted();
+      this.currentHandle = undefined;
+    }
+    const opaqueId = `${userId || displayName}|${roomId}`;
     const attaching = this.janus.attach("janus.plugin.videoroom", opaqueId);
     const handle = await abortable(attaching, signal).catch((error) => {
       attaching.then((late) => this.janus.detach(late)).catch(() => {});
@@ -148,7 +193,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
 
     // The event can come before the acknowledgement, and then it is the reply.
     await Promise.all([
-      abortable(this.janus.joinAsPublisher(handle, roomId, this.displayName, pin), signal).then((reply) => {
+      abortable(this.janus.joinAsPublisher(handle, roomId, displayName, pin), signal).then((reply) => {
         if (!reply) throw new GatewayConnectionError("Failed to join room: the connection was lost");
         const data = reply.plugindata?.data;
         if (data?.error) throw refusal(`Failed to join room: ${data.error}`, data.error_code);
@@ -162,7 +207,6 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
     ]);
 
     this.usesEngine = true;
-    this.earlyCandidates = [];
     const sdp = await this.createOffer();
     signal.throwIfAborted();
     // A refusal ("no free seat", "no such codec") comes after the acknowledgement, in place of the answer.
@@ -176,7 +220,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
 
     await this.native.startStreaming?.();
     signal.throwIfAborted();
-    this.isPublishing = true;
+    this.publish = { phase: "live", target };
     this.emit("publishingStarted", { roomId });
   }
 
@@ -204,13 +248,6 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
     }
   }
 
-  private async endStart(reason: Error): Promise<void> {
-    if (!this.start) return;
-    const { controller, ended } = this.start;
-    controller.abort(reason);
-    await withTimeout(ended, TEARDOWN_STEP_MS, "start").catch((error) => log.warn(error));
-  }
-
   private followClient(): void {
     const { janus } = this;
     const isOurs = ({ sender }: GatewayMessage): boolean =>
@@ -218,11 +255,13 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
 
     janus.on("connected", () => this.emit("connected"));
     janus.on("disconnected", () => {
-      this.connectionLosses += 1;
-      // Each failed attempt to reconnect closes a socket too, and must not forget the publish.
-      this.wasPublishing ||= this.isPublishing;
-      this.isPublishing = false;
-      this.start?.controller.abort(new GatewayConnectionError());
+      const { publish } = this;
+      if (publish.phase === "live") this.publish = { phase: "lost", target: publish.target };
+      if (publish.phase === "restoring") {
+        const { target, running } = publish;
+        this.publish = { phase: "lost", target, running };
+      }
+      if ("controller" in publish) publish.controller.abort(new GatewayConnectionError());
       this.emit("disconnected");
     });
     janus.on("error", (error) => {
@@ -232,8 +271,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
     janus.on("reconnected", () => void this.restore());
     janus.on("reconnectFailed", () => {
       log.error("Janus reconnection failed after max attempts");
-      this.wasPublishing = false;
-      void this.tearDown();
+      void this.end(new GatewayConnectionError());
       this.emit("reconnectFailed", new Error("Max reconnection attempts reached"));
     });
     janus.on("pluginEvent", (event) => {
@@ -243,15 +281,16 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
       if (handleId === this.currentHandle && jsep.type === "answer") void this.applyAnswer(jsep);
     });
     janus.on("remoteCandidate", ({ handleId, candidate }) => {
-      if (handleId === this.currentHandle) void this.addRemoteCandidate(candidate);
+      if (handleId === this.currentHandle) void this.answer?.addCandidate(candidate);
     });
     janus.on("webrtcup", (message) => {
       if (!isOurs(message)) return;
       log.info("WebRTC connection established");
       this.emit("webrtcup");
-      if (!this.target) return;
-      log.debug("Emitting publisherReady for room:", this.target.roomId);
-      this.emit("publisherReady", { roomId: this.target.roomId });
+      if (this.publish.phase === "ended") return;
+      const { roomId } = this.publish.target;
+      log.debug("Emitting publisherReady for room:", roomId);
+      this.emit("publisherReady", { roomId });
     });
     janus.on("media", (message) => {
       if (isOurs(message)) this.emit("media", { type: message.type, receiving: message.receiving });
@@ -262,7 +301,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
       this.emit("slowlink", { uplink: message.uplink });
     });
     janus.on("hangup", (message) => {
-      if (isOurs(message)) void this.cleanupAfterHangup();
+      if (isOurs(message)) void this.hangUp();
     });
   }
 
@@ -279,8 +318,8 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
       log.error(`Plugin error: ${error.message}`);
       if (code === 426) {
         log.error("Room does not exist or was destroyed");
-        this.isPublishing = false;
         this.emit("roomGone", { error: data.error, code });
+        if (this.isPublishing) void this.hangUp();
       }
       this.emit("error", error);
     }
@@ -288,10 +327,7 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
 
   private async applyAnswer({ sdp }: SessionDescription): Promise<void> {
     try {
-      await this.native.setRemoteAnswer?.(this.iceFilter?.answerSdp(sdp) ?? sdp);
-      const early = this.earlyCandidates ?? [];
-      this.earlyCandidates = undefined;
-      for (const candidate of early) void this.addRemoteCandidate(candidate);
+      await this.answer?.apply(sdp);
       this.emit("answered");
     } catch (error) {
       log.error("Failed to apply answer:", error);
@@ -299,64 +335,80 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
     }
   }
 
-  private async addRemoteCandidate(given: GatewayCandidate): Promise<void> {
-    if (this.earlyCandidates) {
-      this.earlyCandidates.push(given);
-      return;
-    }
-    const { candidate, sdpMid, sdpMLineIndex } = given;
-    if (candidate && this.iceFilter?.keeps(candidate) === false) return;
-    try {
-      await this.native.addIceCandidate?.(candidate, sdpMid, sdpMLineIndex);
-    } catch (error) {
-      log.debug("Failed to add ICE candidate:", error);
-    }
-  }
-
   private async restore(): Promise<void> {
     log.info("Janus reconnected, checking if we need to restore publisher state...");
-    // A start that lost its connection ends slowly: others can come and go until then.
-    while (this.start) await this.start.ended;
-    const { target, connectionLosses } = this;
-    if (!this.wasPublishing || !target) {
-      const room = target?.roomId ?? null;
-      log.info(`No publishing state to restore (wasPublishing=${this.wasPublishing}, roomId=${room})`);
+    const lost = this.publish;
+    if (lost.phase !== "lost") {
+      log.info(`No publishing state to restore (${lost.phase})`);
       this.emit("reconnected");
+      return;
+    }
+    // A cut restore ends slowly. Others can come and go until then.
+    await lost.running?.catch(() => {});
+    const hasMedia = await this.hasMedia();
+    if (this.publish !== lost) {
+      this.reportIfCancelled();
       return;
     }
     if (!this.janus.isConnected) return;
+    const { target } = lost;
+    if (hasMedia) {
+      log.info("The gateway has kept the publish");
+      this.publish = { phase: "live", target };
+      this.emit("reconnected");
+      return;
+    }
     log.info(`Restoring publishing to room ${target.roomId}...`);
+    const restore = this.begin("restoring", target);
     try {
-      await this.publish(target);
-      this.wasPublishing = false;
+      await restore.running;
       log.info("Successfully restored publishing after reconnect");
       this.emit("reconnected");
     } catch (error) {
-      if (!this.wasPublishing) {
-        log.info("Publishing cancelled during reconnect");
-        this.emit("reconnected");
+      if (!this.leaveFailed(restore)) {
+        this.reportIfCancelled();
         return;
       }
-      // Lost once more: the client reconnects again, and then there is still this publish to restore.
-      if (this.connectionLosses !== connectionLosses) return;
-      this.wasPublishing = false;
       log.error("Failed to restore publishing after reconnect:", error);
       this.emit("reconnectFailed", asError(error));
     }
   }
 
-  private async cleanupAfterHangup(): Promise<void> {
+  private reportIfCancelled(): void {
+    if (this.publish.phase !== "ended") return;
+    log.info("Publishing cancelled during reconnect");
+    this.emit("reconnected");
+  }
+
+  /** A connection can be dead long before it counts as failed. */
+  private async hasMedia(): Promise<boolean> {
+    const { currentHandle, native } = this;
+    if (currentHandle === undefined || !this.janus.isAttached(currentHandle)) return false;
+    const before = await bytesFromGateway(native);
+    const limit = Date.now() + MEDIA_RESPONSE_MS;
+    while (before !== undefined && Date.now() < limit) {
+      await sleep(MEDIA_LOOK_MS);
+      if (((await bytesFromGateway(native)) ?? 0) > before) return true;
+    }
+    return false;
+  }
+
+  private async hangUp(): Promise<void> {
     log.info("Session hung up, cleaning up state");
-    if (this.start) await this.endStart(new Error(HANGUP_TEXT));
-    // The gateway has nothing left to take back; a stop that runs already is waited for.
-    else if (!this.teardownPromise) this.currentHandle = undefined;
-    await this.tearDown();
+    const { publish } = this;
+    const cause = new Error(HANGUP_TEXT);
+    // Its failure is reported.
+    if ("controller" in publish) publish.controller.abort(cause);
+    if (publish.phase !== "live") return;
+    // The gateway has nothing left to take back.
+    this.currentHandle = undefined;
+    await this.end(cause);
     this.emit("hangup");
   }
 
   /** One at a time: the engine must never be asked to stop and close twice at once. */
-  private tearDown(): Promise<void> {
-    this.teardownPromise ??= this.runTeardown()
+  private tearDown(wasLive = false): Promise<void> {
+    this.teardownPromise ??= this.runTeardown(wasLive)
       .catch((error) => log.error("Unexpected error stopping publishing:", error))
       .finally(() => {
         this.teardownPromise = undefined;
@@ -364,10 +416,8 @@ export class StreamingBridge extends EventEmitter<StreamingBridgeEvents> {
     return this.teardownPromise;
   }
 
-  private async runTeardown(): Promise<void> {
-    const wasLive = this.isPublishing;
+  private async runTeardown(wasLive: boolean): Promise<void> {
     const handle = this.currentHandle;
-    this.isPublishing = false;
     if (this.usesEngine) {
       this.usesEngine = false;
       await this.teardownNative();

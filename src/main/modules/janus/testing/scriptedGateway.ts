@@ -38,8 +38,19 @@ export async function startScriptedGateway(): Promise<ScriptedGateway> {
   let socket: WebSocket | undefined;
   let lastId = 100;
 
-  const usual = ({ janus, session_id, handle_id, body }: GatewayRequest): Reply[] => {
-    if (janus === "create") return [{ janus: "success", data: { id: ++lastId } }];
+  /** A session ends with the connection that holds it, once the gateway hears of that. */
+  const holders = new Map<number | undefined, WebSocket>();
+
+  const usual = (holder: WebSocket, { janus, session_id, handle_id, body }: GatewayRequest): Reply[] => {
+    if (janus === "create") {
+      holders.set(++lastId, holder);
+      return [{ janus: "success", data: { id: lastId } }];
+    }
+    if (janus === "claim") {
+      if (!holders.has(session_id))
+        return [{ janus: "error", error: { code: 458, reason: "No such session" } }];
+      holders.set(session_id, holder);
+    }
     if (janus === "attach") return [{ janus: "success", session_id, data: { id: ++lastId } }];
     if (janus !== "message") return [{ janus: janus === "trickle" ? "ack" : "success", session_id }];
     const event = (data: object, jsep?: GatewayMessage["jsep"]): Reply => ({
@@ -78,10 +89,13 @@ export async function startScriptedGateway(): Promise<ScriptedGateway> {
   server.on("connection", (opened) => {
     socket = opened;
     gateway.connections += 1;
+    opened.on("close", () => {
+      for (const [session, holder] of holders) if (holder === opened) holders.delete(session);
+    });
     opened.on("message", (text) => {
       const request = JSON.parse(String(text)) as GatewayRequest;
       gateway.requests.push(request);
-      for (const reply of gateway.script(request) ?? usual(request)) {
+      for (const reply of gateway.script(request) ?? usual(opened, request)) {
         opened.send(JSON.stringify({ transaction: request.transaction, ...reply }));
       }
     });
