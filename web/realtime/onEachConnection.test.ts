@@ -55,36 +55,39 @@ afterEach(() => void vi.useRealTimers());
 
 const lineLost = (page: Page) => page.socket().lose("transport close");
 
-test.each<[situation: string, told: string[], play: (page: Page) => void]>([
-  ["the page's first connection", ["a"], () => {}],
-  ["a line that is lost", ["a", "b missed"], (page) => (lineLost(page), page.socket().open("b"))],
-  [
-    "a connection that the service dismisses",
-    ["a", "b missed"],
-    (page) => (page.socket().lose("io server disconnect"), page.socket().open("b")),
-  ],
+test.each<[situation: string, interrupt: (page: Page) => void]>([
+  ["a line that is lost", lineLost],
+  ["a connection that the service dismisses", (page) => page.socket().lose("io server disconnect")],
   [
     "a channel that the page closes and reopens",
-    ["a", "b missed"],
-    (page) => (page.disconnectWebSocket(), page.connectWebSocket("iris"), page.socket().open("b")),
-  ],
-  [
-    "back from the browser's cache",
-    ["a", "b missed"],
     (page) => {
-      window.dispatchEvent(new Event("pagehide"));
-      expect(page.signals[0]?.aborted).toBe(true);
-      window.dispatchEvent(new Event("pageshow"));
-      page.socket().open("b");
+      page.disconnectWebSocket();
+      page.connectWebSocket("iris");
     },
   ],
-])("%s is told once", async (_situation, told, play) => {
+  [
+    "a change of person",
+    (page) => {
+      page.disconnectWebSocket();
+      page.connectWebSocket("mara");
+    },
+  ],
+  [
+    "a return from the browser's cache",
+    () => {
+      window.dispatchEvent(new Event("pagehide"));
+      window.dispatchEvent(new Event("pageshow"));
+    },
+  ],
+])("%s is told once, as missed events", async (_situation, interrupt) => {
   const page = await openPage();
   page.listen();
   page.connectWebSocket("iris");
   page.socket().open("a");
-  play(page);
-  expect(page.told).toEqual(told);
+  interrupt(page);
+  expect(page.signals[0]?.aborted).toBe(true);
+  page.socket().open("b");
+  expect(page.told).toEqual(["a", "b missed"]);
 });
 
 test("who subscribes later has missed only what the service could not deliver since", async () => {
