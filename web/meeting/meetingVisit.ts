@@ -8,7 +8,6 @@ import { currentIdentityAtom, userAtom } from "../stores/identityState";
 import { sharedStore } from "../stores/sharedStore";
 import { openBufferedRooms } from "./bufferedRooms";
 import { openLiveView } from "./live/liveView";
-import { leaveUnreachableRooms } from "./live/unreachableRooms";
 import { askPermissionsAhead } from "./session/useMeetingPermissionsQuery";
 import { showPictureAhead } from "./stage/live/pictureAhead";
 import { followPin } from "./streams/followPin";
@@ -22,7 +21,7 @@ export function openMeetingVisit(meetingId: string) {
   const streams = openStreamsConnection(meetingId);
   const live = openLiveView(streams);
   const buffered = openBufferedRooms({ meetingId, streams });
-  const ends = [followPin(), leaveUnreachableRooms(), buffered.close, live.close, streams.close];
+  const ends = [followPin(), buffered.close, live.close, streams.close];
   return {
     meetingId,
     streams,

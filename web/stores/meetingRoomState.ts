@@ -24,17 +24,57 @@ export const NO_MEETING_PERMISSIONS: MeetingPermissions = {
 export const meetingRoleAtom = atom<MeetingRole>("viewer");
 export const meetingPermissionsAtom = atom<MeetingPermissions>(NO_MEETING_PERMISSIONS);
 
-/** The room on the main stage. */
-export const activeRoomIdAtom = atom<string | null>(null);
-
 export interface PinnedRoom {
   roomId: string;
   /** "auto" when not chosen by a user. */
   pinnedBy?: string | null;
 }
 
-export const pinnedRoomAtom = atom<PinnedRoom | null>(null);
-export const pinnedRoomIdAtom = atom((get) => get(pinnedRoomAtom)?.roomId ?? null);
+export interface ListedRoom {
+  roomId: string;
+  presenterId: string;
+}
+
+/** Without a reason of its own, the first in the list is shown. */
+export type ShownBecause = "first" | "pinned" | "chosen";
+
+/** Which presenter this page shows, and why. A presenter can move to another room, and a room be given to another. */
+export interface StageRoom {
+  list: readonly ListedRoom[];
+  /** A full list has come over the present connection. */
+  isCurrent: boolean;
+  /** The presenter is known once a current list has named the room. */
+  pin: { room: PinnedRoom; presenterId?: string; isNew: boolean } | null;
+  /** Presenters who are listed but could not be reached in all attempts. */
+  dead: readonly string[];
+  shown: { presenterId: string; why: ShownBecause } | null;
+  /** Whom the stage showed last, when it changed for another reason than a wish. `at` is of `performance.now()`. */
+  left: { presenterId: string; why: ShownBecause; at: number } | null;
+}
+
+export const EMPTY_STAGE: StageRoom = {
+  list: [],
+  isCurrent: false,
+  pin: null,
+  dead: [],
+  shown: null,
+  left: null,
+};
+
+/** Changes only by `nextStage` in `meeting/streams/stageRoom.ts`. */
+export const stageRoomAtom = atom<StageRoom>(EMPTY_STAGE);
+
+/** The room on the main stage. */
+export const activeRoomIdAtom = atom((get) => {
+  const { list, shown } = get(stageRoomAtom);
+  return list.find(({ presenterId }) => presenterId === shown?.presenterId)?.roomId ?? null;
+});
+/** The presentation on the stage is listed, but can't be reached. */
+export const isStageUnreachableAtom = atom((get) => {
+  const { dead, shown } = get(stageRoomAtom);
+  return shown !== null && dead.includes(shown.presenterId);
+});
+export const pinnedRoomIdAtom = atom((get) => get(stageRoomAtom).pin?.room.roomId ?? null);
 /** The pin is being followed. */
 export const pinModeAtom = atom(false);
 /** A pin was asked for and not answered yet. */
@@ -76,26 +116,6 @@ export const toneMapActiveAtom = atom(false);
 export const liveRoomIdsAtom = atom<string[] | null>(null);
 export const ownPresentingRoomIdAtom = atom<string | null>(null);
 export const ownStreamLiveAtom = atom((get) => get(ownPresentingRoomIdAtom) !== null);
-
-/**
- * The room on the stage after the list changed: the same while it is listed, else the one its presenter
- * moved to, the pinned one or the first.
- */
-export function nextActiveRoom(
-  active: string | null,
-  rooms: readonly string[],
-  pinned: string | null,
-  movedTo?: string,
-): string | null {
-  const wanted = [active, movedTo, pinned].find((roomId) => roomId != null && rooms.includes(roomId));
-  return wanted ?? rooms[0] ?? null;
-}
-
-/** Falls back to the pinned or the first room at once: players would take a gap for the end of the stream. */
-export function resetActiveRoomId(): void {
-  const rooms = sharedStore.get(liveRoomIdsAtom) ?? [];
-  sharedStore.set(activeRoomIdAtom, nextActiveRoom(null, rooms, sharedStore.get(pinnedRoomIdAtom)));
-}
 
 /** The participant's own screen, buffered and published from a browser. */
 export const ownBufferedScreenshareRoomIdAtom = atom<string | null>(null);

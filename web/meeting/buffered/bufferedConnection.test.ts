@@ -57,7 +57,6 @@ function meeting(damMetadata = file("a")) {
       return { roomId, userId: "u", streamType: "dam", ...answer };
     },
     removeStream: (...call) => seen.removed.push(call),
-    setActiveRoomId() {},
     authorize() {},
     prefetch() {},
     onClientChanged() {},
@@ -154,7 +153,7 @@ describe("which room gets the client", () => {
       expect([service.watches.length, seen.removed]).toEqual([index + 1, []]);
       await pass(101);
     }
-    expect(seen.removed).toEqual([["2", { skipSync: true }]]);
+    expect(seen.removed).toEqual([["2", { skipSync: true, mayReturn: true }]]);
   });
 
   test("a blocking refusal is not retried until the viewer asks", async () => {
@@ -218,6 +217,15 @@ describe("following the source", () => {
     await pass(20_000);
     expect(data()).toMatchObject({ assetId: "b.mp4", videoTime: 5 });
     expect([service.watches.length, seen.reports, seen.dropped]).toEqual([1, [], ["source_changed_late"]]);
+  });
+
+  test("of two quick changes the later one counts, also when the first is told last", async () => {
+    const { data, show, send, record } = meeting();
+    await show("2");
+    record("c", 9);
+    send("dam-source-changed", { epoch: 9, damStats: file("c") });
+    send("dam-source-changed", { epoch: 8, damStats: file("b") });
+    expect(data()?.assetId).toBe("c.mp4");
   });
 
   test("a lost source change is made up for by a re-fetch, with the new file's protection", async () => {

@@ -31,8 +31,7 @@ export interface BufferedTarget {
 export interface BufferedConnectionDeps {
   meetingId: string;
   watch(roomId: string): Promise<WatchAnswer>;
-  removeStream(roomId: string, options?: { skipSync?: boolean }): void;
-  setActiveRoomId(roomId: string): void;
+  removeStream(roomId: string, options?: { skipSync?: boolean; mayReturn?: boolean }): void;
   /** Makes the scope the active one, and gets the media cookie for the URL. */
   authorize(scope: PlaybackScope, manifestUrl: string | undefined): void;
   /** Begins to load the client's file; its player follows once it has rendered. */
@@ -111,8 +110,9 @@ export class BufferedConnection {
       "dam-source-changed": ({ roomId, damStats, epoch }) => {
         if (!damStats) return;
         // A blocked room has no client yet that could follow.
+        const isCurrent = follower(roomId)?.takeSourceChange(damStats, epoch ?? undefined) ?? true;
+        if (!isCurrent) return;
         updateHardwareBlock(roomId, damStats.drmConfig);
-        follower(roomId)?.takeSourceChange(damStats, epoch ?? undefined);
         // The response that waits for the check describes the previous file.
         if (this.setup?.roomId === roomId && this.setup === this.checkedSetup) {
           this.setup = undefined;
@@ -249,8 +249,6 @@ export class BufferedConnection {
     this.watchRecord();
     const anchoredAsset = this.anchoredAssets.get(roomId);
     if (anchoredAsset) this.room.follower?.refreshIfFairplayPending(anchoredAsset);
-    if (this.target.pinnedRoomId === roomId && this.target.activeRoomId !== roomId)
-      this.deps.setActiveRoomId(roomId);
     this.deps.onClientChanged();
   }
 
@@ -292,7 +290,7 @@ export class BufferedConnection {
       console.warn(
         `[useDAMConnection] Giving up on room ${roomId} after ${attempts} attempts (${reason}) — removing stale stream`,
       );
-      this.deps.removeStream(roomId, { skipSync: true });
+      this.deps.removeStream(roomId, { skipSync: true, mayReturn: true });
       return;
     }
     const { random = Math.random } = this.deps;

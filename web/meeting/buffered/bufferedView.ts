@@ -19,7 +19,6 @@ import {
   watchRetryNonceAtom,
 } from "../../stores/meetingRoomState";
 import { atom, sharedStore } from "../../stores/sharedStore";
-import { meetingRoomStreams } from "../state/meetingRoomStreams";
 import { onRoomEvent } from "../streams/roomEvents";
 import type { StreamsConnection } from "../streams/streamsConnection";
 import { streamsAtom } from "../streams/streamsState";
@@ -53,7 +52,6 @@ export function openBufferedView({ meetingId, streams }: BufferedViewDeps) {
       return answer;
     },
     removeStream: streams.removeStream,
-    setActiveRoomId: meetingRoomStreams.setActiveRoomId,
     authorize(scope, targetUrl) {
       setActivePlaybackScope(scope);
       void ensurePlaybackCookie({ targetUrl });
@@ -75,14 +73,11 @@ export function openBufferedView({ meetingId, streams }: BufferedViewDeps) {
   });
   const ending = new AbortController();
   const { signal } = ending;
-  const select = () => {
-    if (!signal.aborted) connection.want(sharedStore.get(bufferedTargetAtom));
-  };
+  const select = () => connection.want(sharedStore.get(bufferedTargetAtom));
   const subscriptions = [
     followSocket((socket) => connection.follow(socket)),
-    // In a microtask, because the list and the active room change one after the other.
-    sharedStore.sub(bufferedTargetAtom, () => queueMicrotask(select)),
-    sharedStore.sub(watchRetryNonceAtom, () => queueMicrotask(() => connection.tryAgain())),
+    sharedStore.sub(bufferedTargetAtom, select),
+    sharedStore.sub(watchRetryNonceAtom, () => connection.tryAgain()),
     onOwnFileStopped((roomId) => connection.noteOwnFileStopped(roomId)),
     onSourceGone((roomId) => connection.noteSourceGone(roomId)),
   ];

@@ -79,12 +79,16 @@ export class FileSourceFollower {
     this.stopRecordWatch();
   }
 
-  takeSourceChange(file: DamMetadata, epoch: number | undefined): void {
+  /** Returns false for a change that a later one has overtaken. */
+  takeSourceChange(file: DamMetadata, epoch: number | undefined): boolean {
     const { client } = this;
-    if (this.plays(file.assetId) && epoch !== undefined && this.hasReached(epoch)) {
+    if (
+      epoch !== undefined &&
+      (this.hasPassed(epoch) || (this.plays(file.assetId) && this.hasReached(epoch)))
+    ) {
       const assetId = streamNameFromFile(file.assetId);
       this.deps.tracker.droppedInfo(client.roomId, "source_changed_late", { epoch, assetId });
-      return;
+      return false;
     }
     this.sourceChanges += 1;
     const choice = selectManifestUrls(file);
@@ -98,6 +102,7 @@ export class FileSourceFollower {
     this.handleHeldRecord();
     this.deps.onClientChanged();
     if (file.drmConfig?.hardwareDrm) void this.chooseManifestAgain(file, choice.manifestUrls?.high);
+    return true;
   }
 
   /** The check of this device's hardware DRM may still have been running when the manifest was chosen. */
@@ -324,6 +329,10 @@ export class FileSourceFollower {
     return [this.recordOfClient()?.epoch, this.progress.epoch].some(
       (known) => known !== undefined && known >= epoch,
     );
+  }
+
+  private hasPassed(epoch: number): boolean {
+    return Math.max(this.heldRecord()?.epoch ?? epoch, this.progress.epoch ?? epoch) > epoch;
   }
 
   private playerShowsOtherAsset({ assetId }: PlaybackRecord): boolean {

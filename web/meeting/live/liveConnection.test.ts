@@ -99,8 +99,11 @@ async function open(
     },
     removeAvailableStream: silent,
     onClientsChanged: silent,
-    onUnreachable: (roomIds) => {
-      state.unreachable = roomIds;
+    onGivenUp: (roomId) => {
+      state.unreachable = [roomId];
+    },
+    onReached: () => {
+      state.unreachable = [];
     },
     onError: (error) => state.errors.push(error?.message),
     random: () => random,
@@ -164,7 +167,7 @@ test("a room without a publisher is reported once, said to be unreachable after 
 
   connection.tryAgain();
   await pass(0);
-  expect([attempts.at(-1), state.unreachable]).toEqual([89, []]);
+  expect(attempts.at(-1)).toBe(89);
 });
 
 test("viewers come back by themselves after an outage that outlasts their attempts", async () => {
@@ -199,7 +202,7 @@ test("a room that the gateway lost is given up at once, until the service opens 
   isGone = false;
   connection.noteLiveness({ openedRoomId: "1" });
   await pass(0);
-  expect([rooms(), state.unreachable]).toEqual([["1"], []]);
+  expect(rooms()).toEqual(["1"]);
 });
 
 test("an attempt ends with its connection, not with its time limit", async () => {

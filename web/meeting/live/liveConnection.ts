@@ -59,8 +59,10 @@ export interface LiveConnectionDeps<Client extends ViewingClient> {
   removeAvailableStream(streamId: string): void;
   /** The set of clients changed. */
   onClientsChanged(): void;
-  /** Rooms that are live by the service's list but could not be reached in all attempts. */
-  onUnreachable(roomIds: string[]): void;
+  /** The room could not be reached in all attempts. Told again after each further one. */
+  onGivenUp(roomId: string): void;
+  /** Media arrive from the room on the stage. */
+  onReached(): void;
   onError(error: Error | null): void;
   /** From 0 to 1. */
   random?: () => number;
@@ -84,7 +86,7 @@ export class LiveConnection<Client extends ViewingClient> {
 
   constructor(private readonly deps: LiveConnectionDeps<Client>) {
     this.token = new GatewayToken(deps.fetchToken);
-    this.retries = new RoomRetries(deps.onUnreachable, deps.random ?? Math.random);
+    this.retries = new RoomRetries(deps.onGivenUp, deps.random ?? Math.random);
   }
 
   open(): void {
@@ -361,7 +363,10 @@ export class LiveConnection<Client extends ViewingClient> {
       const reason = client.unhealthyReason();
       if (!reason) {
         viewerRecoveryLog.finish(roomId, "recovered");
-        if (hasReceivedMedia(client)) this.retries.forget(roomId);
+        if (hasReceivedMedia(client)) {
+          this.retries.forget(roomId);
+          if (roomId === this.targetStream()?.roomId) this.deps.onReached();
+        }
         continue;
       }
       const health = clientHealthSnapshot(client);

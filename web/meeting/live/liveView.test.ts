@@ -7,7 +7,7 @@ import type { StreamEntry } from "../../realtime/events/streams";
 import { userCell } from "../../stores/identityState";
 import { activeRoomIdAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
-import { meetingRoomStreams } from "../state/meetingRoomStreams";
+import { meetingRoomStreams } from "../streams/meetingRoomStreams";
 import { openMeetingStreams } from "../streams/meetingStreams";
 import { JanusViewerClient } from "./janusViewerClient";
 import { openLiveView } from "./liveView";

@@ -7,14 +7,13 @@ import { currentUserIdAtom } from "../../stores/identityState";
 import { activeRoomIdAtom, watchRetryNonceAtom } from "../../stores/meetingRoomState";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { startWorkerAhead } from "../../webrtc/frames/ptsTracker";
-import { meetingRoomStreams } from "../state/meetingRoomStreams";
+import { meetingRoomStreams } from "../streams/meetingRoomStreams";
 import { onRoomEvent } from "../streams/roomEvents";
-import { streamsAtom } from "../streams/streamsState";
+import { streamsAtom, tellStage } from "../streams/streamsState";
 import { isBlockingWatchError } from "../streams/watchErrors";
 import { firstPictureTracker } from "./firstPictureTracker";
 import { JanusViewerClient } from "./janusViewerClient";
 import { LiveConnection, type LiveTarget } from "./liveConnection";
-import { unreachableRoomIdsAtom } from "./unreachableRooms";
 
 /** Set when the page can't connect at all, so that nothing but a reload helps. */
 export const liveErrorAtom = atom<Error | null>(null);
@@ -44,17 +43,21 @@ export function openLiveView({ watchStream, reportNoPublisher }: LiveViewDeps) {
     firstPicture: firstPictureTracker,
     removeAvailableStream: meetingRoomStreams.removeAvailableStream,
     onClientsChanged: meetingRoomStreams.updateClientsVersion,
-    onUnreachable: (roomIds) => sharedStore.set(unreachableRoomIdsAtom, roomIds),
+    onGivenUp: (roomId) => tellStage({ type: "givenUp", roomId }),
+    onReached: () => tellStage({ type: "reachable" }),
     onError: (error) => sharedStore.set(liveErrorAtom, error),
   });
   connection.open();
   const want = () => connection.want(sharedStore.get(liveTargetAtom));
+  const tryAgain = () => {
+    tellStage({ type: "reachable" });
+    connection.tryAgain();
+  };
   const ending = new AbortController();
   const { signal } = ending;
   const subscriptions = [
-    // After all batched changes: the list and the active room change one after the other.
-    sharedStore.sub(liveTargetAtom, () => queueMicrotask(want)),
-    sharedStore.sub(watchRetryNonceAtom, () => connection.tryAgain()),
+    sharedStore.sub(liveTargetAtom, want),
+    sharedStore.sub(watchRetryNonceAtom, tryAgain),
     // What the first stream needs is there when it comes.
     startWorkerAhead(),
   ];
@@ -71,7 +74,7 @@ export function openLiveView({ watchStream, reportNoPublisher }: LiveViewDeps) {
   return {
     clients: connection.clients,
     removeAll: () => connection.removeAll(),
-    tryAgain: () => connection.tryAgain(),
+    tryAgain,
     close() {
       ending.abort();
       for (const end of subscriptions) end();

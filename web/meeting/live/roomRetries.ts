@@ -15,10 +15,9 @@ export class RoomRetries {
   private readonly entries = new Map<string, ConnectRetryEntry>();
   private readonly reported = new Set<string>();
   private readonly refusedPins = new Map<string, string>();
-  private lastUnreachable = "";
 
   constructor(
-    private readonly onUnreachable: (roomIds: string[]) => void,
+    private readonly onGivenUp: (roomId: string) => void,
     private readonly random: () => number,
   ) {}
 
@@ -63,7 +62,6 @@ export class RoomRetries {
     this.entries.delete(roomId);
     this.reported.delete(roomId);
     this.refusedPins.delete(roomId);
-    this.tellUnreachable();
   }
 
   forgetAllBut(wantedRoomId: string | undefined): void {
@@ -78,18 +76,10 @@ export class RoomRetries {
     this.entries.clear();
     this.reported.clear();
     this.refusedPins.clear();
-    this.tellUnreachable();
   }
 
   private set(roomId: string, entry: ConnectRetryEntry): void {
     this.entries.set(roomId, entry);
-    this.tellUnreachable();
-  }
-
-  private tellUnreachable(): void {
-    const roomIds = [...this.entries].filter(([, entry]) => isGivenUp(entry)).map(([roomId]) => roomId);
-    if (roomIds.join() === this.lastUnreachable) return;
-    this.lastUnreachable = roomIds.join();
-    this.onUnreachable(roomIds);
+    if (isGivenUp(entry)) this.onGivenUp(roomId);
   }
 }

@@ -12,7 +12,7 @@ import { buildLoginRedirectUrl } from "../../platform/routePaths";
 import { setSessionBearer } from "../../platform/sessionBearer";
 import { disconnectWebSocket } from "../../realtime/socket";
 import { participantsStore } from "../participants/participantsState";
-import { meetingRoomStreams } from "../state/meetingRoomStreams";
+import { meetingRoomStreams } from "../streams/meetingRoomStreams";
 
 /** Ends the guest's visit and asks for an account, with the way back to this meeting. */
 export function useGuestSignIn() {

@@ -1,5 +1,5 @@
 // @vitest-environment jsdom
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { damApi } from "../../api/damApi";
 import { meetingApi } from "../../api/meetingApi";
 import { storeRoomThumbnail } from "../../overlays/previewThumbnail";
@@ -22,7 +22,7 @@ import { pendingStopRecord, startProtectionRecord } from "../../streaming/store/
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
 import { publishersAtom } from "../participants/participantsState";
-import { meetingRoomStreams } from "../state/meetingRoomStreams";
+import { meetingRoomStreams } from "./meetingRoomStreams";
 import { openMeetingStreams } from "./meetingStreams";
 import { streamsAtom } from "./streamsState";
 
@@ -70,6 +70,7 @@ test("the stage follows a presenter to another room, and falls back when the pre
   meetingRoomStreams.setActiveRoomId("2");
   await streams.takeStarted(entry("ben", "3"));
   expect(active()).toBe("3");
+  await vi.advanceTimersByTimeAsync(5000);
   streams.takeStopped("3", "ben");
   expect([active(), [...sharedStore.get(publishersAtom).keys()]]).toEqual(["1", ["ann"]]);
   meetingRoomStreams.setPinnedRoom({ roomId: "4" });
@@ -91,13 +92,11 @@ test.each<[string, (streams: Streams) => void]>([
   });
   const streams = openStreams(() => permission);
   close = streams.close;
-  const onTaken = vi.fn();
-  const taking = streams.takeFullList([entry("me", "1"), entry("ben", "2")], onTaken);
+  const taking = streams.takeFullList([entry("me", "1"), entry("ben", "2")]);
   overtake(streams);
   answer(true);
-  await taking;
+  expect(await taking, "no room is joined by it").toBe(false);
   expect(shown()).toEqual([]);
-  expect(onTaken, "no room is joined by it").not.toHaveBeenCalled();
   vi.advanceTimersByTime(500);
   expect(streams.requestList).toHaveBeenCalledTimes(1);
 });
@@ -153,18 +152,36 @@ test.each<[notice: string, tell: (streams: Streams) => unknown, left: string[]]>
   expect(shown(), "by then the list is right").toEqual(["ann:1"]);
 });
 
-test("a late end of the stream before, in the same room, takes the next one away only until the list comes", async () => {
+test("a late end of the stream before, in the same room, leaves the next one alone, and lists decide", async () => {
   const streams = openStreams();
   close = streams.close;
-  await streams.takeFullList([ben]);
+  await streams.takeFullList([ann, ben]);
+  meetingRoomStreams.setActiveRoomId("2");
   streams.takeStopped("2", "ben");
   await streams.takeStarted(ben);
+  const seen: unknown[] = [];
+  onTestFinished(sharedStore.sub(activeRoomIdAtom, () => seen.push(active())));
+  // Notices can come twice.
   streams.takeStopped("2", "ben");
-  expect(shown()).toEqual([]);
+  streams.takeStopped("2", "ben");
+  expect([shown(), active(), seen]).toEqual([["ann:1", "ben:2"], "2", []]);
   await vi.advanceTimersByTimeAsync(500);
   expect(streams.requestList).toHaveBeenCalledOnce();
-  await streams.takeFullList([ben]);
-  expect(shown()).toEqual(["ben:2"]);
+  await streams.takeFullList([ann]);
+  expect(shown(), "it had really ended").toEqual(["ann:1"]);
+  await vi.advanceTimersByTimeAsync(4500);
+  expect(streams.requestList, "the first list may have been as old as the notice").toHaveBeenCalledTimes(2);
+});
+
+test("a room that is given to another presenter stays theirs when its former end is told late", async () => {
+  const streams = openStreams();
+  close = streams.close;
+  await streams.takeFullList([ann, ben]);
+  await streams.takeStarted(entry("cat", "2"));
+  expect(shown()).toEqual(["ann:1", "cat:2"]);
+  await vi.advanceTimersByTimeAsync(6000);
+  streams.takeStopped("2", "ben");
+  expect(shown()).toEqual(["ann:1", "cat:2"]);
 });
 
 test("a file goes on when the end of its presenter's last one is told late, and ends at once with its own", async () => {
@@ -179,6 +196,7 @@ test("a file goes on when the end of its presenter's last one is told late, and 
   await streams.takeStarted({ ...film, roomId: "6" });
   streams.takeStopped("5", "me");
   expect(sharedStore.get(meetingDamAssetIdAtom)).toBe("next");
+  await vi.advanceTimersByTimeAsync(5000);
   streams.takeStopped("6", "me");
   expect(sharedStore.get(publisherRoomIdAtom)).toBeNull();
 });
@@ -245,17 +263,17 @@ test("a presentation that was given up returns if the service still lists it lat
   expect(streams.requestList).toHaveBeenCalledOnce();
 });
 
-test("a presenter who comes back to a room that was gone is found with a new list", async () => {
+test("a presentation whose room a node of the service didn't know comes back to the stage with the next list", async () => {
   const streams = openStreams();
   close = streams.close;
-  await streams.takeFullList([entry("ann", "1")]);
+  await streams.takeFullList([ann, ben]);
   streams.removeGoneRoom("1");
-  await streams.takeStarted(entry("ann", "1"));
-  expect(shown()).toEqual([]);
-  vi.advanceTimersByTime(500);
-  expect(streams.requestList).toHaveBeenCalledTimes(1);
-  await streams.takeFullList([entry("ann", "1")]);
-  expect(shown()).toEqual(["ann:1"]);
+  await streams.takeStarted(ann);
+  expect([shown(), active()]).toEqual([["ben:2"], "2"]);
+  await vi.advanceTimersByTimeAsync(4000);
+  expect(streams.requestList).toHaveBeenCalled();
+  await streams.takeFullList([ann, ben]);
+  expect([shown(), active()]).toEqual([["ann:1", "ben:2"], "1"]);
 });
 
 test("a share that gets its room again while the event channel is down is live with the next list", async () => {

@@ -1,7 +1,6 @@
 import {
   isMediaInfoKnown,
   mergePublisherMediaInfo,
-  type PublisherMediaByRoom,
   publisherMediaInfoAtom,
 } from "../../media/info/publisherMediaByRoom";
 import type { PublisherMediaInfo } from "../../media/info/publisherMediaInfo";
@@ -9,14 +8,13 @@ import { needsOwnHdrConversion } from "../../platform/hdrConversion";
 import type { StreamEntry } from "../../realtime/events/streams";
 import { isSeatKeptByHeartbeatAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
-import { endedScreenshareRoomIdAtom, pinnedRoomIdAtom, watchBlockAtom } from "../../stores/meetingRoomState";
+import { endedScreenshareRoomIdAtom, stageRoomAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { STREAM_KINDS } from "../../stores/streamKinds";
 import { StreamMode } from "../../stores/vocabulary";
 import { isOwnReleaseEcho } from "../../streaming/store/streamingGuards";
 import { toast } from "../../ui/toast";
 import { type ParticipantRecord, participantsStore } from "../participants/participantsState";
-import { meetingRoomStreams } from "../state/meetingRoomStreams";
 import { streamViewerCountsAtom } from "../state/streamViewerCounts";
 import {
   dropStoppedStream,
@@ -42,10 +40,12 @@ import {
   withStarted,
   withStopped,
 } from "./streamList";
-import { changeStreamList, streamListAtom } from "./streamsState";
+import { changeStreamList, streamListAtom, tellStage } from "./streamsState";
 import { createStreamToasts } from "./streamToasts";
 
 const SYNC_DELAY_MS = 500;
+/** The node that didn't know a room may know it again by then. */
+const NOT_FOUND_DELAY_MS = 4_000;
 const RETURN_DELAY_MS = 30_000;
 
 interface MeetingStreamsDeps {
@@ -90,8 +90,9 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
   let details = 0;
   let isFirstList = true;
   let isClosed = false;
-  let syncTimer: ReturnType<typeof setTimeout> | undefined;
-  let returnTimer: ReturnType<typeof setTimeout> | undefined;
+  /** By delay: a request that is due soon doesn't replace a later one, as its list may be outdated too. */
+  const requests = new Map<number, ReturnType<typeof setTimeout>>();
+  let poll: ReturnType<typeof setInterval> | undefined;
 
   const ownId = () => sharedStore.get(currentUserIdAtom);
   const isOwn = ({ userId }: StreamEntry) => userId === ownId();
@@ -103,9 +104,21 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
   };
 
   const requestListSoon = (delayMs = SYNC_DELAY_MS) => {
-    clearTimeout(syncTimer);
-    syncTimer = setTimeout(requestList, delayMs);
+    clearTimeout(requests.get(delayMs));
+    requests.set(delayMs, setTimeout(requestList, delayMs));
   };
+
+  /** Each list starts the attempts to reach a presentation anew, and viewers stay with one that they wanted. */
+  const pollWhileUnreachable = () => {
+    const { dead, shown } = sharedStore.get(stageRoomAtom);
+    const isAwaited = shown !== null && shown.why !== "first" && dead.includes(shown.presenterId);
+    if (isAwaited) poll ??= setInterval(requestList, RETURN_DELAY_MS);
+    else {
+      clearInterval(poll);
+      poll = undefined;
+    }
+  };
+  const stopPolling = sharedStore.sub(stageRoomAtom, pollWhileUnreachable);
 
   const warnOfUnauthorized = ({ userId, permissionRole }: StreamEntry) =>
     console.warn("[useStreams] Skipping unauthorized streamer:", userId, "role:", permissionRole);
@@ -122,20 +135,20 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     return entries.filter((entry) => !isOwn(entry));
   };
 
-  /** `onTaken` runs just before the list replaces the former one; never for a list that newer events have outdated. */
-  const takeFullList = async (given: readonly StreamEntry[], onTaken: () => void = () => {}) => {
+  /** Resolves with whether it is the first that holds over this connection; newer events can have outdated it. */
+  const takeFullList = async (given: readonly StreamEntry[]): Promise<boolean> => {
     const turn = ++listsTaken;
     const newsBefore = notices + details;
     const listed = given.map(withReadableHdr);
     const corrected = recent.correct(listed);
     let entries = await dropOwnUnlessAllowed(corrected);
-    if (isClosed || turn !== listsTaken) return;
+    if (isClosed || turn !== listsTaken) return false;
     if (newsBefore !== notices + details) {
       requestListSoon();
-      return;
+      return false;
     }
     if (corrected !== listed) requestListSoon(OVERTAKING_MS);
-    onTaken();
+    const wasCurrent = sharedStore.get(stageRoomAtom).isCurrent;
     const isFirst = isFirstList;
     isFirstList = false;
     const own = entries.find(isOwn);
@@ -144,12 +157,19 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     }
 
     const infos = entries.filter((entry) => isMediaInfoKnown(mediaInfoOf(entry)));
-    const byRoom: PublisherMediaByRoom = Object.fromEntries(
+    const byRoom = Object.fromEntries(
       infos.map((entry) => [entry.roomId, { userId: entry.userId, info: mediaInfoOf(entry) ?? {} }]),
     );
-    sharedStore.set(publisherMediaInfoAtom, byRoom);
     const former = list().streams.find(isOwn);
-    changeStreamList((held) => withFullList(held, entries));
+    const inDoubt = list().streams.filter((entry) => !isOwn(entry) && recent.isInDoubt(entry.roomId));
+    changeStreamList(
+      (held) => withFullList(held, entries),
+      { type: "listed" },
+      () => byRoom,
+    );
+    for (const { roomId, userId, userName } of inDoubt) {
+      if (!entryOfUser(list(), userId)) toasts.showStreamStoppedToast(roomId, userId, userName);
+    }
     // It is newer than the end of a share that ended here: the room that it lists is the next one's.
     sharedStore.set(endedScreenshareRoomIdAtom, null);
     for (const { roomId } of entries) tellRoomEvent("janus-room-liveness", { openedRoomId: roomId });
@@ -158,6 +178,7 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     participantsStore.reconcilePublishers(
       entries.filter((entry) => !isUnauthorized(entry)).map(publisherRecord),
     );
+    return !wasCurrent;
   };
 
   /** False when the viewer presents here without being allowed to. */
@@ -181,9 +202,6 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     const notice = ++notices;
     const entry = withReadableHdr(given);
     const { roomId, userId } = entry;
-    sharedStore.set(publisherMediaInfoAtom, (map) =>
-      mergePublisherMediaInfo(map, roomId, mediaInfoOf(entry), userId),
-    );
     if (list().staleRooms.includes(roomId)) {
       console.warn("[useStreams] Ignoring stream-started for stale room:", roomId);
       // The presenter may have returned to the same room, which only a fresh list reveals.
@@ -211,7 +229,11 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     if (former?.streamType === StreamMode.WebRTC && entry.streamType === StreamMode.DAM) {
       tellRoomEvent("force-disconnect-janus", { roomId: former.roomId });
     }
-    changeStreamList((held) => withStarted(held, entry));
+    changeStreamList(
+      (held) => withStarted(held, entry),
+      { type: "started", presenterId: userId },
+      (media) => mergePublisherMediaInfo(media, roomId, mediaInfoOf(entry), userId),
+    );
     // Also for a room that was open: a viewer who could not reach it should retry.
     tellRoomEvent("janus-room-liveness", { openedRoomId: roomId, ...(left && { closedRoomId: left }) });
     if (isUnauthorized(entry)) {
@@ -224,26 +246,28 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
 
   const takeStopped = (stoppedRoomId: string, publisherId?: string, cause?: string) => {
     notices += 1;
+    if (recent.latest(stoppedRoomId) === "start" && !cause) {
+      // It can mean the room's stream before this one. The first list may be as old as the notice.
+      recent.doubtStart(stoppedRoomId);
+      requestListSoon();
+      requestListSoon(OVERTAKING_MS);
+      return;
+    }
     const before = list();
-    const entry = entryOfRoom(before, stoppedRoomId);
-    const userId = publisherId ?? entry?.userId ?? before.owners[stoppedRoomId];
-    // The presenter may have gone on in another room, which this late notice doesn't concern.
+    const holder = entryOfRoom(before, stoppedRoomId);
+    const userId = publisherId ?? holder?.userId ?? before.owners[stoppedRoomId];
+    // By now the room can be another presenter's, and this one can have gone on elsewhere.
+    const isOthers = holder !== undefined && holder.userId !== userId;
+    const entry = isOthers ? undefined : holder;
     const isListedElsewhere = !entry && entryOfUser(before, userId) !== undefined;
-    // Or in the same one: then it can mean the stream before this one, and the list decides.
-    const isNew = recent.latest(stoppedRoomId) === "start";
-    if (isListedElsewhere || isNew) requestListSoon();
-    if (isNew) recent.forget(stoppedRoomId);
-    else recent.noteEnd(stoppedRoomId);
-
-    sharedStore.set(streamViewerCountsAtom, (counts) => omitKeys(counts, [stoppedRoomId]));
-    sharedStore.set(publisherMediaInfoAtom, (map) => omitKeys(map, [stoppedRoomId]));
-    const isLast = entry !== undefined && before.streams.every((one) => one.userId === entry.userId);
-    if (isLast && sharedStore.get(pinnedRoomIdAtom) === entry.roomId) meetingRoomStreams.resetPinnedRoom();
-    // The room's next stream may be allowed again.
-    sharedStore.set(watchBlockAtom, (held) => (isLast || held?.roomId === stoppedRoomId ? null : held));
-    changeStreamList((held) => withStopped(held, stoppedRoomId));
+    if (isListedElsewhere) requestListSoon();
+    if (!isOthers) {
+      recent.noteEnd(stoppedRoomId);
+      sharedStore.set(streamViewerCountsAtom, (counts) => omitKeys(counts, [stoppedRoomId]));
+      changeStreamList((held) => withStopped(held, stoppedRoomId), { type: "ended", roomId: stoppedRoomId });
+    }
     if (userId && !isListedElsewhere) participantsStore.removePublisher(userId);
-    tellRoomEvent("janus-room-liveness", { closedRoomId: stoppedRoomId });
+    if (!isOthers) tellRoomEvent("janus-room-liveness", { closedRoomId: stoppedRoomId });
 
     if (userId !== ownId()) {
       if (entry) toasts.showStreamStoppedToast(entry.roomId, entry.userId, entry.userName);
@@ -258,6 +282,12 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
   };
 
   return {
+    /** A list that still waits for a permission is of the former connection. */
+    noteChannelLost() {
+      listsTaken += 1;
+      tellStage({ type: "channelLost" });
+    },
+
     takeFullList,
     takeStarted,
     takeStopped,
@@ -292,29 +322,34 @@ export function openMeetingStreams(deps: MeetingStreamsDeps) {
     removeGoneRoom(roomId: string) {
       recent.forget(roomId);
       removePresenterOf(roomId);
-      changeStreamList((held) => withStaleRoom(held, roomId));
+      changeStreamList((held) => withStaleRoom(held, roomId), { type: "notFound", roomId });
+      requestListSoon(NOT_FOUND_DELAY_MS);
     },
 
-    removeStream(roomId: string, { skipSync = false } = {}) {
+    /** With `mayReturn`, the stage goes back to it if it is pinned and listed again. */
+    removeStream(roomId: string, { skipSync = false, mayReturn = false } = {}) {
       console.info("[useStreams] Removing stale stream:", roomId);
       recent.forget(roomId);
       removePresenterOf(roomId);
-      changeStreamList((held) => withoutRoom(held, roomId));
+      changeStreamList(
+        (held) => withoutRoom(held, roomId),
+        mayReturn ? { type: "notFound", roomId } : { type: "removed" },
+      );
       if (!skipSync) {
         requestList();
         return;
       }
       // It could not be shown now. If the service lists it by then, viewers need not reload the page to see it.
-      clearTimeout(returnTimer);
-      returnTimer = setTimeout(requestList, RETURN_DELAY_MS);
+      requestListSoon(RETURN_DELAY_MS);
     },
 
     close() {
       isClosed = true;
       stopRemembering();
-      clearTimeout(syncTimer);
-      clearTimeout(returnTimer);
-      changeStreamList(() => NO_STREAMS);
+      stopPolling();
+      clearInterval(poll);
+      for (const request of requests.values()) clearTimeout(request);
+      changeStreamList(() => NO_STREAMS, { type: "meetingLeft" });
     },
   };
 }

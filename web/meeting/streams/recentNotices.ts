@@ -7,6 +7,8 @@ interface Notice {
   at: number;
   /** Nothing when it told the end of the room's stream. */
   entry: StreamEntry | undefined;
+  /** An end has come since that may be of the room's stream before: only a list can tell. */
+  isInDoubt?: true;
 }
 
 /** What was told of single streams a moment ago, which a full list may not know yet. */
@@ -24,6 +26,12 @@ export function createRecentNotices() {
   return {
     noteStart: (entry: StreamEntry) => note(entry.roomId, entry),
     noteEnd: (roomId: string) => note(roomId),
+    /** Of a start that `latest` has just returned. */
+    doubtStart(roomId: string): void {
+      const notice = byRoom.get(roomId);
+      if (notice) notice.isInDoubt = true;
+    },
+    isInDoubt: (roomId: string): boolean => recent().get(roomId)?.isInDoubt === true,
     forget: (roomId: string) => void byRoom.delete(roomId),
 
     latest(roomId: string): "start" | "end" | undefined {
@@ -33,7 +41,7 @@ export function createRecentNotices() {
 
     /** The list as it must be by now; the same array when no notice contradicts it. */
     correct(entries: StreamEntry[]): StreamEntry[] {
-      const notices = recent();
+      const notices = new Map([...recent()].filter(([, { isInDoubt }]) => !isInDoubt));
       const listed = new Set(entries.map(({ roomId }) => roomId));
       const started = [...notices.values()].flatMap(({ entry }) =>
         entry && !listed.has(entry.roomId) ? [entry] : [],

@@ -85,8 +85,15 @@ export function withFullList(list: StreamList, entries: readonly StreamEntry[]):
   };
 }
 
-/** One stream per presenter: a new one replaces their previous one. */
-export function withStarted(list: StreamList, entry: StreamEntry): StreamList {
+/** One stream per presenter, and one per room: a new one replaces the previous one of each. */
+export function withStarted(given: StreamList, entry: StreamEntry): StreamList {
+  const ofOthers = given.streams.filter(
+    ({ roomId, userId }) => roomId === entry.roomId && userId !== entry.userId,
+  );
+  const list =
+    ofOthers.length > 0
+      ? { ...given, streams: given.streams.filter((one) => !ofOthers.includes(one)) }
+      : given;
   const former = entryOfUser(list, entry.userId);
   const left = former && former.roomId !== entry.roomId ? former.roomId : undefined;
   const owners = { ...list.owners, [entry.roomId]: entry.userId };

@@ -5,7 +5,7 @@ import { streamEvents } from "../../realtime/events/streams";
 import { onEvents } from "../../realtime/onEvents";
 import { followSocket, getSocket, onEachConnection } from "../../realtime/socket";
 import { currentIdentityAtom } from "../../stores/identityState";
-import { watchBlockAtom } from "../../stores/meetingRoomState";
+import { stageRoomAtom, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { openMeetingStreams } from "./meetingStreams";
 import { followPlaybackStates, forgetPlaybackStates } from "./playbackStateListener";
@@ -26,17 +26,16 @@ const getVideoRoom = (roomId: string) =>
 
 /** Keeps the meeting's list of presentations current over the event channel, and asks to watch them. */
 export function openStreamsConnection(meetingId: string) {
-  /** The connection that the latest list came by; it has another id each time. */
-  let listedBy: string | undefined;
   let requestTimer: ReturnType<typeof setTimeout> | undefined;
 
   const requestList = () => {
     const socket = getSocket();
     if (socket?.connected) socket.emit("request-streams-sync", {});
   };
+  const isWaitingForList = () => sharedStore.get(streamListAtom).isLoading;
   const watch = createStreamWatch({
     isConnected: () => getSocket()?.connected ?? false,
-    isListCurrent: () => getSocket()?.id === listedBy,
+    isListCurrent: () => sharedStore.get(stageRoomAtom).isCurrent,
     requestList,
     send(request) {
       noteWatchRequest(request.roomId);
@@ -65,14 +64,10 @@ export function openStreamsConnection(meetingId: string) {
     const stopStreams = onEvents(socket, streamEvents.toPage, {
       "streams-sync": ({ type, streams: list }) => {
         if (type !== "full") return;
-        const former = listedBy;
-        // Before the list is applied: its rooms are joined at once, and only by a current list.
-        const take = () => {
-          listedBy = socket.id;
-        };
-        void streams.takeFullList(list, take).then(() => {
-          if (listedBy !== socket.id || former === socket.id) return;
-          if (former === undefined) requestListLater(SECOND_REQUEST_MS);
+        const isFirst = isWaitingForList();
+        void streams.takeFullList(list).then((isRestored) => {
+          if (!isRestored) return;
+          if (isFirst) requestListLater(SECOND_REQUEST_MS);
           else tellRoomEvent("channel-restored", null);
         });
       },
@@ -103,8 +98,9 @@ export function openStreamsConnection(meetingId: string) {
     };
   });
 
-  const stopFollowing = onEachConnection(() => {
-    const isFirst = listedBy === undefined;
+  const stopFollowing = onEachConnection(({ signal }) => {
+    signal.addEventListener("abort", streams.noteChannelLost);
+    const isFirst = isWaitingForList();
     // A text watermark may have been switched on during the interruption.
     if (!isFirst) requestList();
     requestListLater(isFirst ? FIRST_REQUEST_MS : SECOND_REQUEST_MS);

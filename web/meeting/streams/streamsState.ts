@@ -1,18 +1,20 @@
+import { type PublisherMediaByRoom, publisherMediaInfoAtom } from "../../media/info/publisherMediaByRoom";
 import { clearRoomPlayback } from "../../playback/sync/playbackState";
 import type { StreamEntry } from "../../realtime/events/streams";
 import { currentUserIdAtom } from "../../stores/identityState";
 import {
   activeRoomIdAtom,
   liveRoomIdsAtom,
-  nextActiveRoom,
   ownBufferedScreenshareDrmAtom,
   ownBufferedScreenshareRoomIdAtom,
   ownPresentingRoomIdAtom,
-  pinnedRoomIdAtom,
   roomThumbnailsAtom,
+  stageRoomAtom,
+  watchBlockAtom,
 } from "../../stores/meetingRoomState";
 import { atom, sharedStore } from "../../stores/sharedStore";
 import { StreamMode } from "../../stores/vocabulary";
+import { type ListCause, nextStage, type StageEvent } from "./stageRoom";
 import { entryOfRoom, entryOfUser, NO_STREAMS, omitKeys, type StreamList } from "./streamList";
 
 const streamListCell = atom<StreamList>(NO_STREAMS);
@@ -24,35 +26,60 @@ export const activeStreamAtom = atom((get) => entryOfRoom(get(streamListCell), g
 
 export const isDesktopApp = ({ sourceApp }: StreamEntry): boolean => sourceApp?.toLowerCase() === "desktop";
 
-export function changeStreamList(change: (list: StreamList) => StreamList): void {
-  const before = sharedStore.get(streamListCell);
-  const list = change(before);
-  if (list === before) return;
-  sharedStore.set(streamListCell, list);
-  if (list.streams === before.streams && list.isLoading === before.isLoading) return;
+interface ListChange {
+  change: (list: StreamList) => StreamList;
+  cause: ListCause;
+  changeMedia?: (media: PublisherMediaByRoom) => PublisherMediaByRoom;
+}
 
-  const rooms = list.streams.map(({ roomId }) => roomId);
-  const active = sharedStore.get(activeRoomIdAtom);
-  const presenter = entryOfRoom(before, active)?.userId;
-  const movedTo = presenter && entryOfUser(list, presenter)?.roomId;
-  sharedStore.set(liveRoomIdsAtom, list.isLoading ? null : rooms);
-  sharedStore.set(
-    activeRoomIdAtom,
-    nextActiveRoom(active, rooms, sharedStore.get(pinnedRoomIdAtom), movedTo),
-  );
-  // The next presentation may get the same room. It would have this one's thumbnail, by now without its text
-  // watermark, and a window would have the seek bar of a file.
+/** Subscribers are told once, after all of it. Returns the rooms whose presentation has ended. */
+const listChangeAtom = atom(null, (get, set, { change, cause, changeMedia }: ListChange): string[] => {
+  const before = get(streamListCell);
+  const list = change(before);
+  const isChanged = list.streams !== before.streams || list.isLoading !== before.isLoading;
+  if (list !== before) set(streamListCell, list);
+  const listed = list.streams.map(({ roomId, userId }) => ({ roomId, presenterId: userId }));
+  if (isChanged || cause.type !== "changed") {
+    set(stageRoomAtom, nextStage(get(stageRoomAtom), { ...cause, list: listed }, performance.now()));
+  }
+  const rooms = listed.map(({ roomId }) => roomId);
   const ended = before.streams
     .filter(({ roomId, userId }) => entryOfRoom(list, roomId)?.userId !== userId)
     .map(({ roomId }) => roomId);
-  if (ended.length > 0) sharedStore.set(roomThumbnailsAtom, (held) => omitKeys(held, ended));
-  // A list that comes after an outage can name the next one already, and with it came its playback state.
-  for (const roomId of ended) if (!rooms.includes(roomId)) clearRoomPlayback(roomId);
+  if (cause.type === "ended") ended.push(cause.roomId);
+  if (ended.length > 0) {
+    // The next presentation may get the same room. It would have this one's thumbnail, by now without its text
+    // watermark, and it may be allowed where this one was refused.
+    set(roomThumbnailsAtom, (held) => omitKeys(held, ended));
+    set(publisherMediaInfoAtom, (held) => omitKeys(held, ended));
+    set(watchBlockAtom, (held) => (held && ended.includes(held.roomId) ? null : held));
+  }
+  if (changeMedia) set(publisherMediaInfoAtom, changeMedia);
+  if (!isChanged) return ended;
 
-  const ownId = sharedStore.get(currentUserIdAtom);
+  const ownId = get(currentUserIdAtom);
   const own = ownId ? entryOfUser(list, ownId) : undefined;
   const screen = own?.streamType === StreamMode.BufferedScreenshare && !isDesktopApp(own) ? own : undefined;
-  sharedStore.set(ownPresentingRoomIdAtom, own?.roomId ?? null);
-  sharedStore.set(ownBufferedScreenshareRoomIdAtom, screen?.roomId ?? null);
-  sharedStore.set(ownBufferedScreenshareDrmAtom, screen?.drmEnabled === true);
+  set(liveRoomIdsAtom, list.isLoading ? null : rooms);
+  set(ownPresentingRoomIdAtom, own?.roomId ?? null);
+  set(ownBufferedScreenshareRoomIdAtom, screen?.roomId ?? null);
+  set(ownBufferedScreenshareDrmAtom, screen?.drmEnabled === true);
+  return ended;
+});
+
+export function changeStreamList(
+  change: ListChange["change"],
+  cause: ListChange["cause"] = { type: "changed" },
+  changeMedia?: ListChange["changeMedia"],
+): void {
+  const ended = sharedStore.set(listChangeAtom, { change, cause, changeMedia });
+  const { streams } = sharedStore.get(streamListCell);
+  // The next presentation in the room would have the seek bar of a file. A list that comes after an outage can name
+  // it already, and with it came its playback state.
+  for (const room of ended) if (!streams.some(({ roomId }) => roomId === room)) clearRoomPlayback(room);
+}
+
+/** For all that concerns the stage and not the list. */
+export function tellStage(event: Exclude<StageEvent, ListCause>): void {
+  sharedStore.set(stageRoomAtom, (stage) => nextStage(stage, event, performance.now()));
 }

@@ -2,9 +2,10 @@
 import { expect, test, vi } from "vitest";
 import { roomPlaybackStatesAtom } from "../../playback/sync/playbackState";
 import type { WatchAnswer } from "../../realtime/events/streams";
-import { activeRoomIdAtom, watchBlockAtom } from "../../stores/meetingRoomState";
+import { watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
-import { streamListAtom } from "./streamsState";
+import { withFullList } from "./streamList";
+import { changeStreamList, streamListAtom } from "./streamsState";
 import {
   notePlaybackNews,
   noteWatchRequest,
@@ -48,7 +49,8 @@ test("a file's controls go once a response shows something else, unless the file
 
 test("the stage stays blocked when the viewer may not watch another room either", () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
-  sharedStore.set(activeRoomIdAtom, "7");
+  const stream = { roomId: "7", userId: "iris", userName: "Iris", streamType: "webrtc" } as const;
+  changeStreamList((list) => withFullList(list, [stream]));
   const refuse = (roomId: string) =>
     takeWatchRefusal({ roomId, code: "guest_access_disabled", error: "" }, { removeGoneRoom() {} });
   for (const roomId of ["8", "7", "8"]) refuse(roomId);

@@ -11,8 +11,8 @@ import { ConfirmDialog } from "../../ui/ConfirmDialog";
 import { IconButton } from "../../ui/IconButton";
 import { Spinner } from "../../ui/Spinner";
 import { useMeetingIdentity } from "../session/useMeetingIdentity";
-import { meetingRoomStreams } from "../state/meetingRoomStreams";
 import { showPinFailure } from "../streams/followPin";
+import { meetingRoomStreams } from "../streams/meetingRoomStreams";
 
 const PIN_CONFIRMATION_DISMISSED_KEY = "pin-confirmation-dismissed";
 

@@ -11,7 +11,7 @@ import type { JanusViewerClient } from "../live/janusViewerClient";
 import { useForensicWatermarkQuery } from "../stage/forensic/useForensicWatermarkQuery";
 import { useViewerMarks } from "../stage/forensic/useViewerMarks";
 import { useStreamClient } from "../stage/useStreamClient";
-import { meetingRoomStreams } from "../state/meetingRoomStreams";
+import { meetingRoomStreams } from "../streams/meetingRoomStreams";
 
 const GRAB_INTERVAL_MS = 10_000;
 const FIRST_SERIES_TRIES = 6;

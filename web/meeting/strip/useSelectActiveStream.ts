@@ -1,9 +1,7 @@
 import { useCallback } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
-import { sharedStore } from "../../stores/sharedStore";
-import { chosenRoomIdAtom } from "../live/unreachableRooms";
-import { meetingRoomStreams } from "../state/meetingRoomStreams";
+import { meetingRoomStreams } from "../streams/meetingRoomStreams";
 
 /** Returns the function that puts a presentation on this viewer's own stage. */
 export function useSelectActiveStream(
@@ -12,7 +10,6 @@ export function useSelectActiveStream(
 ): (roomId: string) => void {
   return useCallback(
     (roomId) => {
-      sharedStore.set(chosenRoomIdAtom, roomId);
       meetingRoomStreams.setActiveRoomId(roomId);
       forceShowOverlay();
       mixpanelService.track(MixpanelEvent.MeetingRoomSelectActiveStream, {

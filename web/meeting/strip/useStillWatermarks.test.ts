@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { expect, test } from "vitest";
 import type { StreamEntry } from "../../realtime/events/streams";
-import { activeRoomIdAtom, roomThumbnailsAtom } from "../../stores/meetingRoomState";
+import { roomThumbnailsAtom } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { tellRoomEvent } from "../streams/roomEvents";
 import { withFullList } from "../streams/streamList";
@@ -19,7 +19,6 @@ const entry = (roomId: string): StreamEntry => ({
 
 test("a still's text watermark that changed while the event channel was down is up to date afterwards", () => {
   changeStreamList((list) => withFullList(list, ["1", "2", "3"].map(entry)));
-  sharedStore.set(activeRoomIdAtom, "1");
   sharedStore.set(roomThumbnailsAtom, { "1": "data:,", "2": "data:,", gone: "data:," });
   takeWatermark("2", text("Old"));
   const asked: string[] = [];

@@ -1,8 +1,8 @@
 import { useCallback, useState } from "react";
+import { isStageUnreachableAtom } from "../../../stores/meetingRoomState";
 import { useAtomValue } from "../../../stores/sharedStore";
 import { firstPictureTracker } from "../../live/firstPictureTracker";
 import type { JanusViewerClient } from "../../live/janusViewerClient";
-import { unreachableRoomIdsAtom } from "../../live/unreachableRooms";
 import { useDisplayedPts } from "../../live/useDisplayedPts";
 import { useMeetingIdentity } from "../../session/useMeetingIdentity";
 import type { StageSource, StageSourceInput } from "../stageSource";
@@ -40,7 +40,7 @@ export function useLiveSource(input: StageSourceInput<JanusViewerClient>): Stage
   useStuckPicture(isFrozen, showAnew);
   useDisplayedPts({ videoRef, client, videoReady: hasPicture });
 
-  const isUnreachable = useAtomValue(unreachableRoomIdsAtom).some((id) => id === roomId);
+  const isUnreachable = useAtomValue(isStageUnreachableAtom);
   const isBlocked = useMeetingIdentity().isGuest && needsMarks;
   useForensicGuestReport(isBlocked ? roomId : null, meetingId);
 

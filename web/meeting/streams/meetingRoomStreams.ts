@@ -1,19 +1,18 @@
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import {
-  activeRoomIdAtom,
   availableStreamsAtom,
   isPinningAtom,
   type PinnedRoom,
   pinModeAtom,
-  pinnedRoomAtom,
-  resetActiveRoomId,
+  pinnedRoomIdAtom,
   resetClientsVersion,
   updateClientsVersion,
 } from "../../stores/meetingRoomState";
 import { sharedStore } from "../../stores/sharedStore";
 import { provideSignOutCleaner } from "../../stores/signOutCleaners";
 import type { StreamRecord } from "../../stores/streamRecord";
+import { tellStage } from "./streamsState";
 
 function setAvailableStreams(streams: StreamRecord[]): void {
   sharedStore.set(availableStreamsAtom, streams);
@@ -24,19 +23,21 @@ export const meetingRoomStreams = {
   /** Going back to the pin shows the pinned room. */
   togglePinMode() {
     const follow = !sharedStore.get(pinModeAtom);
-    const pinned = sharedStore.get(pinnedRoomAtom);
+    const roomId = sharedStore.get(pinnedRoomIdAtom);
     sharedStore.set(pinModeAtom, follow);
-    if (follow && pinned) sharedStore.set(activeRoomIdAtom, pinned.roomId);
+    if (follow && roomId) tellStage({ type: "wanted", roomId, why: "pinned" });
   },
   setPinnedRoom(room: PinnedRoom | null) {
-    sharedStore.set(pinnedRoomAtom, room);
     sharedStore.set(pinModeAtom, room !== null);
+    tellStage({ type: "pinned", room });
   },
   resetPinnedRoom: () => meetingRoomStreams.setPinnedRoom(null),
   setIsPinning: (isPinning: boolean) => sharedStore.set(isPinningAtom, isPinning),
 
-  setActiveRoomId: (roomId: string | null) => sharedStore.set(activeRoomIdAtom, roomId),
-  resetActiveRoomId,
+  /** The viewer's own choice, which no list and no repeated pin changes. */
+  setActiveRoomId: (roomId: string | null) =>
+    tellStage(roomId ? { type: "wanted", roomId, why: "chosen" } : { type: "wishDropped" }),
+  resetActiveRoomId: () => tellStage({ type: "wishDropped" }),
 
   updateClientsVersion,
 
@@ -51,7 +52,7 @@ export const meetingRoomStreams = {
 
   clearMeetingRoomStreams() {
     meetingRoomStreams.resetPinnedRoom();
-    meetingRoomStreams.setActiveRoomId(null);
+    meetingRoomStreams.resetActiveRoomId();
     meetingRoomStreams.resetAvailableStreams();
     resetClientsVersion();
   },

@@ -1,0 +1,147 @@
+import {
+  EMPTY_STAGE,
+  type ListedRoom,
+  type PinnedRoom,
+  type ShownBecause,
+  type StageRoom,
+} from "../../stores/meetingRoomState";
+
+/** A list from a node of the service that has forgotten a presentation is followed by a right one this soon. */
+const RETURN_MS = 15_000;
+/** Listed again this soon after it was not found, it isn't new: stage and list would go in circles. */
+const CIRCLE_MS = 60_000;
+
+/** Why the list of presentations changed. */
+export type ListCause =
+  /** A full list has come. */
+  | { type: "listed" }
+  | { type: "started"; presenterId: string }
+  /** The service ended it; or it can't be watched now, and may be listed again. */
+  | { type: "ended" | "notFound"; roomId: string }
+  /** This page took it off the list, and a late list must not bring it back to the stage. */
+  | { type: "removed" }
+  /** Another detail of a presentation. */
+  | { type: "changed" }
+  | { type: "meetingLeft" };
+
+export type StageEvent =
+  | (ListCause & { list: readonly ListedRoom[] })
+  | { type: "pinned"; room: PinnedRoom | null }
+  /** The viewer wants to see this room: by choice, or to follow the pin again. */
+  | { type: "wanted"; roomId: string; why: "chosen" | "pinned" }
+  | { type: "wishDropped" }
+  | { type: "givenUp"; roomId: string }
+  /** It was reached after all, or the viewer asked for another try. */
+  | { type: "reachable" }
+  | { type: "channelLost" };
+
+/** Decides which presentation the stage shows. `now` is of `performance.now()`. */
+export function nextStage(stage: StageRoom, event: StageEvent, now: number): StageRoom {
+  const settled = settle(afterEvent(stage, event, now), now, event.type === "notFound");
+  return event.type === "removed" ? { ...settled, left: null } : settled;
+}
+
+const presenterIn = ({ list }: StageRoom, roomId: string) =>
+  list.find((entry) => entry.roomId === roomId)?.presenterId;
+const isListed = ({ list }: StageRoom, presenterId: string) =>
+  list.some((entry) => entry.presenterId === presenterId);
+const without = (presenters: readonly string[], presenterId: string | undefined) =>
+  presenters.includes(presenterId ?? "") ? presenters.filter((id) => id !== presenterId) : presenters;
+const unpinned = <Shown extends { why: ShownBecause }>(shown: Shown | null): Shown | null =>
+  shown?.why === "pinned" ? { ...shown, why: "first" } : shown;
+
+function afterEvent(stage: StageRoom, event: StageEvent, now: number): StageRoom {
+  const { pin, dead, shown, left } = stage;
+  switch (event.type) {
+    case "listed": {
+      const listed = { ...stage, list: event.list };
+      if (stage.isCurrent) return listed;
+      const wasUnreachable = left !== null && dead.includes(left.presenterId);
+      return { ...listed, isCurrent: true, dead: [], left: wasUnreachable ? { ...left, at: now } : left };
+    }
+    case "started":
+      return { ...stage, list: event.list, dead: without(dead, event.presenterId) };
+    case "ended":
+    case "notFound": {
+      const isLastPinned = event.list.length === 0 && pin?.room.roomId === event.roomId;
+      return { ...stage, list: event.list, pin: isLastPinned && event.type === "ended" ? null : pin };
+    }
+    case "removed":
+    case "changed":
+      return { ...stage, list: event.list };
+    case "pinned": {
+      const { room } = event;
+      if (!room) return { ...stage, pin: null, shown: unpinned(shown), left: unpinned(left) };
+      // Each connection brings the pin again.
+      const presenterId = pin?.room.roomId === room.roomId ? pin.presenterId : undefined;
+      return { ...stage, pin: { room, presenterId, isNew: true } };
+    }
+    case "wanted": {
+      const presenterId = presenterIn(stage, event.roomId);
+      if (presenterId === undefined) return stage;
+      return {
+        ...stage,
+        shown: { presenterId, why: event.why },
+        left: null,
+        dead: without(dead, presenterId),
+      };
+    }
+    case "wishDropped":
+      return { ...stage, shown: null, left: null };
+    case "givenUp": {
+      const presenterId = presenterIn(stage, event.roomId);
+      // During an outage, and until its first list, every attempt fails.
+      const counts = stage.isCurrent && presenterId !== undefined && presenterId === shown?.presenterId;
+      return counts && !dead.includes(presenterId) ? { ...stage, dead: [...dead, presenterId] } : stage;
+    }
+    case "reachable":
+      return { ...stage, dead: without(dead, shown?.presenterId) };
+    case "channelLost":
+      return { ...stage, isCurrent: false };
+    case "meetingLeft":
+      // The connection can outlive the meeting's page, and wouldn't bring the pin again.
+      return { ...EMPTY_STAGE, pin: pin && { ...pin, isNew: true } };
+  }
+}
+
+function settle(given: StageRoom, now: number, isNotFound: boolean): StageRoom {
+  const stage = returnToLeft(followNewPin(given), now);
+  const { list, pin, dead, shown, left } = stage;
+  const isDead = ({ presenterId }: { presenterId: string }) => dead.includes(presenterId);
+  if (shown && isListed(stage, shown.presenterId)) {
+    // Most viewers can't choose, so they stay with what was pinned or chosen, and it is tried again.
+    const givesWay = shown.why === "first" && isDead(shown) && !list.every(isDead);
+    if (!givesWay) return stage;
+  }
+  const pinned =
+    pin && !pin.isNew ? list.find(({ presenterId }) => presenterId === pin.presenterId) : undefined;
+  const next = pinned ?? list.find((entry) => !isDead(entry)) ?? list[0];
+  if (!shown && !next) return stage;
+  const isCircle =
+    isNotFound && left?.presenterId === shown?.presenterId && now - (left?.at ?? 0) < CIRCLE_MS;
+  return {
+    ...stage,
+    left: shown ? { ...shown, at: isCircle && left ? left.at : now } : left,
+    shown: next ? { presenterId: next.presenterId, why: pinned ? "pinned" : "first" } : null,
+  };
+}
+
+/** A new pin moves everybody, as soon as a current list names its room. A repeated one leaves a viewer's choice alone. */
+function followNewPin(stage: StageRoom): StageRoom {
+  const { pin, shown } = stage;
+  const presenterId = pin?.isNew && stage.isCurrent ? presenterIn(stage, pin.room.roomId) : undefined;
+  if (!pin || presenterId === undefined) return stage;
+  const known = { ...stage, pin: { ...pin, presenterId, isNew: false } };
+  const isRepeated = pin.presenterId === presenterId;
+  if (isRepeated && shown?.why === "chosen" && isListed(stage, shown.presenterId)) return known;
+  return { ...known, shown: { presenterId, why: "pinned" }, left: null };
+}
+
+/** A presentation that was off the list for a moment comes back to the stage. */
+function returnToLeft(stage: StageRoom, now: number): StageRoom {
+  const { pin, dead, shown, left } = stage;
+  if (!left || shown?.why === "chosen" || !isListed(stage, left.presenterId)) return stage;
+  const isWanted = now - left.at < RETURN_MS || pin?.presenterId === left.presenterId;
+  if (!isWanted || dead.includes(left.presenterId)) return stage;
+  return { ...stage, shown: { presenterId: left.presenterId, why: left.why } };
+}
