@@ -39,12 +39,13 @@ function subjectOf(event: string, payload: Payload): string {
 export function roughDelivery(
   roughness: Roughness,
   { caller, send: deliver, dismiss }: Connection,
+  latestMs = LATEST_MS,
 ): RoughDelivery {
   const recipient = caller.name;
   const random = roughness.randomFor(recipient);
   const log = (text: string) => console.log(`  [rough] ${recipient}: ${text}`);
   /** Half of everything arrives at once. */
-  const travel = () => wait(roughness.has("late") ? Math.max(0, random() * 2 - 1) * LATEST_MS : 0);
+  const travel = () => wait(roughness.has("late") ? Math.max(0, random() * 2 - 1) * latestMs : 0);
   const lastOf = new Map<string, Promise<unknown>>();
   /** By presenter. */
   const replaced = new Map<string, { roomId: unknown; tell: () => void }>();
@@ -95,7 +96,7 @@ export function roughDelivery(
       replaced.delete(presenterId);
       const isTold = random() < 0.5;
       log(`${former.roomId} became ${payload?.roomId}, its end is told ${isTold ? "late" : "never"}`);
-      if (isTold) void wait(LATEST_MS * (1 + random())).then(former.tell);
+      if (isTold) void wait(latestMs * (1 + random())).then(former.tell);
     },
     reply: (answer) => void travel().then(answer),
     settled: () => Promise.all(lastOf.values()),

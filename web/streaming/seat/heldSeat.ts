@@ -1,0 +1,457 @@
+import { apiErrorStatus, isApiError, isForbiddenOrNotFound, isServiceAway } from "../../api/errors";
+import type { PublisherSeat } from "../../api/meetingApi";
+import { delay } from "../../lib/delay";
+import { streamNameFromFile } from "../../lib/fileNames";
+import { retryWithDelays } from "../../lib/retry";
+import type { PipelineName } from "../../stores/selectedSource";
+import { StreamMode } from "../../stores/vocabulary";
+
+/*
+ * An account has one publisher's seat, and the same room can be given to its next presentation, on this device or on
+ * another one. The service's notices come late, twice and out of order, and name only the room. So only a decision of
+ * the presenter releases the seat, and names the connections that it was held over; and while a presentation is young,
+ * what sounds like its end is checked against the service's list.
+ */
+
+/** Longer than any notice of the presentation before takes. */
+const YOUNG_MS = 10_000;
+const ASK_AFTER_MS = 4_000;
+/** A node that has just started refuses seats that it doesn't know yet. */
+const REFUSED_MS = 12_000;
+const REFUSALS_APART_MS = 15_000;
+/** The service frees a seat without a heartbeat by then. */
+const SEAT_LIFE_MS = 30_000;
+const LONGEST_RELEASE_MS = 10_000;
+/** By then it is told if another device has taken the seat over, and that was why the video broke off. */
+const LOSS_RELEASE_MS = 10_000;
+/** For the few seconds of a deployment. */
+const DEPLOYMENT_DELAYS_MS = [1_000, 2_000, 3_000];
+const ANNOUNCEMENTS = 6;
+const ANNOUNCED_LIST_MS = 1_000;
+const ANNOUNCE_AGAIN_MS = 5_000;
+/** After a reload, a node may not know the seat at first. */
+const RESUME_LISTS_MS = [500, 4_000, 8_000, 12_000, 16_000];
+const FORMER_ROOM_MS = 15_000;
+
+/** What the service's list says of a presentation. */
+export interface ListedSource {
+  streamType?: StreamMode;
+  /** Of a file or scene. */
+  assetId?: string | null;
+}
+
+/** The account's own entry in the list. */
+export interface ListedPresentation extends ListedSource {
+  roomId: string;
+}
+
+/** What the next page of this tab, or the next launch, has to know. */
+export interface StoredSeat {
+  roomId: string;
+  /** The one that is shown; a second while the service hasn't confirmed a switch to it. */
+  sources: ListedSource[];
+  /** Over which the presentation was announced, or its heartbeat sent; the newest last. */
+  connections: string[];
+  /** It has ended, and its seat is not known to be free. */
+  isStopped?: boolean;
+}
+
+export interface SeatRecord extends Readonly<StoredSeat> {
+  readonly pipeline: PipelineName;
+}
+
+export interface SeatEnd {
+  record: SeatRecord;
+  /** "refused" comes with the service's `reason`, and the others with its cause, if it names one. */
+  how: "superseded" | "released" | "refused" | "claimed";
+  reason?: string;
+}
+
+export interface HeldSeatDeps<Request, Announcement> {
+  now?: () => number;
+  /** The id of the event channel's connection; undefined while there is none. */
+  connection: () => string | undefined;
+  lock: (request: Request, signal: AbortSignal) => Promise<PublisherSeat>;
+  release: (seat: { roomId: string; connection: string; isUnloading: boolean }) => Promise<void>;
+  /** Sends heartbeats, the first one at once, and calls back after each. Returns the function that ends them. */
+  keepBeating: (onBeat: () => void) => () => void;
+  /** Sends "publisher-ready". */
+  announce: (announcement: Announcement) => void;
+  /** Sends "request-streams-sync". */
+  askForList: () => void;
+  /** Tells the other windows of this browser that they have lost the seat. */
+  claim: () => void;
+  storage: { read: () => StoredSeat | null; write: (seat: StoredSeat | null) => void };
+  onChange: (record: SeatRecord | null) => void;
+  /** The presentation has ended without a decision of the presenter, and this page must send nothing more. */
+  onEnd: (end: SeatEnd) => void;
+}
+
+interface Held<Announcement> extends SeatRecord {
+  sources: ListedSource[];
+  /** When the service answered the lock, or the source changed. */
+  since: number;
+  beatAt: number;
+  announcement?: Announcement;
+  announcementsLeft: number;
+  /** The service has told of this presentation. */
+  isTold: boolean;
+  /** A notice has said that it is over, or the one before it in this room. */
+  doubt?: SeatEnd["how"];
+  refusedSince: number;
+  refusedAt: number;
+  isAsking: boolean;
+  timers: Set<ReturnType<typeof setTimeout>>;
+}
+
+interface Debt extends StoredSeat {
+  until: number;
+  /** Not to be released before. */
+  from: number;
+  /** The video broke off, and no notice has said why. */
+  lost?: SeatRecord;
+  /** An earlier page has ended it, perhaps long ago: only a list tells whether the seat is still taken. */
+  isOfFormerPage?: boolean;
+  isDropped?: boolean;
+}
+
+const isSame = (one: ListedSource, other: ListedSource) => {
+  const [type, otherType] = [one, other].map(({ streamType = StreamMode.WebRTC }) => streamType);
+  const isOtherAsset =
+    one.assetId && other.assetId && streamNameFromFile(one.assetId) !== streamNameFromFile(other.assetId);
+  return type === otherType && !isOtherAsset;
+};
+
+const isListedAs = ({ roomId, sources }: StoredSeat, entry: ListedPresentation) =>
+  entry.roomId === roomId && sources.some((source) => isSame(source, entry));
+
+const mayPass = (error: unknown) =>
+  isServiceAway(error) || (isApiError(error) && apiErrorStatus(error) === undefined);
+
+/** The page's record of the seat that it holds, whatever it presents. Nobody else takes, keeps or releases one. */
+export function createHeldSeat<Request, Announcement>(deps: HeldSeatDeps<Request, Announcement>) {
+  const { now = Date.now, storage } = deps;
+  let held: Held<Announcement> | null = null;
+  let endBeats = () => {};
+  let starting: AbortSignal | null = null;
+  let releasing: Promise<unknown> | null = null;
+  const stored = storage.read();
+  /** What the page before this one presented, until this one presents something itself. */
+  let left = stored?.isStopped ? null : stored;
+  let owed = stored?.isStopped ? debtOfFormerPage(stored) : null;
+  let former = { roomId: "", until: 0 };
+
+  function debtOfFormerPage(seat: StoredSeat): Debt {
+    return { ...seat, from: now(), until: now() + SEAT_LIFE_MS, isOfFormerPage: true };
+  }
+
+  const isStarting = () => starting !== null && !starting.aborted;
+  const isYoung = ({ since }: Held<Announcement>) => now() - since < YOUNG_MS;
+
+  function after(record: Held<Announcement>, delayMs: number, task: () => void): void {
+    const timer = setTimeout(() => {
+      record.timers.delete(timer);
+      task();
+    }, delayMs);
+    record.timers.add(timer);
+  }
+
+  const store = ({ roomId, sources, connections }: StoredSeat, isStopped?: boolean) =>
+    storage.write({ roomId, sources, connections, isStopped });
+
+  function noteConnection(record: Held<Announcement>): void {
+    const connection = deps.connection();
+    if (!connection) return;
+    record.beatAt = now();
+    if (record.connections.at(-1) === connection) return;
+    record.connections.push(connection);
+    store(record);
+  }
+
+  function hold(seat: StoredSeat, pipeline: PipelineName, state?: Partial<Held<Announcement>>): void {
+    left = null;
+    const record: Held<Announcement> = {
+      ...seat,
+      pipeline,
+      since: now(),
+      beatAt: now(),
+      announcementsLeft: ANNOUNCEMENTS,
+      isTold: false,
+      refusedSince: 0,
+      refusedAt: 0,
+      isAsking: false,
+      timers: new Set(),
+      ...state,
+    };
+    held = record;
+    store(record);
+    endBeats = deps.keepBeating(() => noteConnection(record));
+    deps.onChange(record);
+  }
+
+  /** From now on this page holds no seat. Whether the service frees it is decided by the caller. */
+  function letGo(): Held<Announcement> | null {
+    const record = held;
+    if (!record) return null;
+    held = null;
+    endBeats();
+    for (const timer of record.timers) clearTimeout(timer);
+    former = { roomId: record.roomId, until: now() + FORMER_ROOM_MS };
+    storage.write(null);
+    deps.onChange(null);
+    return record;
+  }
+
+  function end(how: SeatEnd["how"], reason?: string): void {
+    const record = letGo();
+    if (record) deps.onEnd({ record, how, reason });
+  }
+
+  // ---- releases
+
+  function owe({ roomId, sources, connections }: StoredSeat, beatAt: number, delayMs = 0): Debt {
+    const current = deps.connection();
+    owed = {
+      roomId,
+      sources,
+      connections: connections.length === 0 && current ? [current] : [...connections],
+      until: beatAt + SEAT_LIFE_MS,
+      from: now() + delayMs,
+    };
+    store(owed, true);
+    return owed;
+  }
+
+  function forgiveDebt(debt: Debt | null = owed): void {
+    if (!debt) return;
+    debt.isDropped = true;
+    if (owed !== debt) return;
+    owed = null;
+    storage.write(null);
+  }
+
+  /** Resolves with what kept the seat from being freed, or with null. */
+  async function deliver(debt: Debt, isUnloading: boolean): Promise<unknown> {
+    const { roomId } = debt;
+    const isDue = () => !debt.isDropped && now() <= debt.until;
+    let failure: unknown = null;
+    for (const pauseMs of [...DEPLOYMENT_DELAYS_MS, 0]) {
+      for (const connection of debt.connections.toReversed()) {
+        if (!isDue()) return debt.isDropped ? null : failure;
+        failure = await deps.release({ roomId, connection, isUnloading }).then(
+          () => null,
+          (error: unknown) => error,
+        );
+        if (apiErrorStatus(failure) !== 403) break;
+      }
+      if (!failure || isForbiddenOrNotFound(failure)) {
+        forgiveDebt(debt);
+        return null;
+      }
+      if (isUnloading || !mayPass(failure) || pauseMs === 0) break;
+      await delay(pauseMs);
+    }
+    return debt.isDropped ? null : failure;
+  }
+
+  function settle(debt: Debt, isUnloading = false): Promise<unknown> {
+    const run = deliver(debt, isUnloading).then((failure) => {
+      if (releasing === run) releasing = null;
+      return failure;
+    });
+    releasing = run;
+    return run;
+  }
+
+  // ---- what the service says
+
+  function ask(record: Held<Announcement>): void {
+    if (record.isAsking) return;
+    record.isAsking = true;
+    // What a list says before that can be older than the presentation.
+    after(record, Math.max(ASK_AFTER_MS, record.since + YOUNG_MS - now()), () => {
+      record.isAsking = false;
+      // Never a heartbeat, which some services take for one of the successor.
+      deps.askForList();
+    });
+  }
+
+  function takeRefusal(record: Held<Announcement>, reason: string): void {
+    if (now() - record.refusedAt > REFUSALS_APART_MS) record.refusedSince = now();
+    record.refusedAt = now();
+    if (now() - record.refusedSince >= REFUSED_MS) end("refused", reason);
+    else ask(record);
+  }
+
+  function takeEnd(roomId: string, how: SeatEnd["how"], cause?: string): void {
+    const lost = owed?.roomId === roomId ? owed.lost : undefined;
+    if (lost || how === "superseded") forgiveDebt(owed?.roomId === roomId ? owed : null);
+    if (lost) deps.onEnd({ record: lost, how, reason: cause });
+    if (held?.roomId !== roomId) return;
+    if (cause || !isYoung(held)) end(how, cause);
+    else {
+      held.doubt = how;
+      ask(held);
+    }
+  }
+
+  function takeEntry(entry: ListedPresentation): void {
+    if (!held) {
+      if (owed?.isOfFormerPage && isListedAs(owed, entry) && !releasing && !isStarting()) void settle(owed);
+    } else if (isListedAs(held, entry)) {
+      if (!held.announcement) return;
+      held.isTold = true;
+      held.refusedAt = 0;
+    } else if (isYoung(held)) ask(held);
+    else end("superseded");
+  }
+
+  // ---- "publisher-ready"
+
+  function announceAgain(record: Held<Announcement>): void {
+    if (record.isTold || !record.announcement || record.announcementsLeft === 0 || !deps.connection()) return;
+    record.announcementsLeft -= 1;
+    noteConnection(record);
+    deps.announce(record.announcement);
+    after(record, ANNOUNCED_LIST_MS, () => {
+      if (!record.isTold) deps.askForList();
+    });
+    after(record, ANNOUNCE_AGAIN_MS, () => announceAgain(record));
+  }
+
+  return {
+    record: (): SeatRecord | null => held,
+
+    /** Resolves when the seat is this page's. Whatever the account presents ends with it. */
+    async take(
+      request: Request,
+      presentation: { pipeline: PipelineName; source: ListedSource },
+      signal: AbortSignal,
+    ): Promise<PublisherSeat> {
+      starting = signal;
+      letGo();
+      forgiveDebt();
+      if (releasing) await Promise.race([releasing, delay(LONGEST_RELEASE_MS, signal)]);
+      const lock = () => deps.lock(request, signal);
+      const seat = await retryWithDelays(lock, DEPLOYMENT_DELAYS_MS, signal, isServiceAway);
+      const { pipeline, source } = presentation;
+      const taken = { roomId: String(seat.video_room_id ?? ""), sources: [source], connections: [] };
+      if (signal.aborted) {
+        // The next start replaces the seat, and a release could free that one's.
+        if (starting === signal && taken.roomId) void settle(owe(taken, now()));
+        throw signal.reason;
+      }
+      starting = null;
+      if (!taken.roomId) return seat;
+      hold(taken, pipeline);
+      deps.claim();
+      return seat;
+    },
+
+    /** Viewers can watch from now on. `isSent` if the service was told already. */
+    announce(announcement: Announcement, isSent = false): void {
+      if (!held) return;
+      held.announcement = announcement;
+      if (isSent) {
+        noteConnection(held);
+        after(held, ANNOUNCED_LIST_MS, deps.askForList);
+        const record = held;
+        after(held, ANNOUNCE_AGAIN_MS, () => announceAgain(record));
+      } else announceAgain(held);
+    },
+
+    /** The room shows another source. The former one counts too until the service has confirmed the switch. */
+    show(source: ListedSource, formerSource?: ListedSource): void {
+      if (!held) return;
+      held.sources = formerSource ? [source, formerSource] : [source];
+      held.since = now();
+      store(held);
+    },
+
+    /** Resolves with what kept the seat from being freed, or with null. */
+    release({ isUnloading = false } = {}): Promise<unknown> {
+      const record = letGo();
+      return record ? settle(owe(record, record.beatAt), isUnloading) : Promise.resolve(null);
+    },
+
+    /**
+     * The video has broken off. Returns whether a notice said why, which `onEnd` passes on, also when it comes a little
+     * later. Without one, the seat is released after a while.
+     */
+    lose(): boolean {
+      if (held?.doubt) {
+        end(held.doubt);
+        return true;
+      }
+      const record = letGo();
+      if (!record) return false;
+      const debt = owe(record, record.beatAt, LOSS_RELEASE_MS);
+      debt.lost = record;
+      setTimeout(() => {
+        if (owed === debt && !releasing) void settle(debt);
+      }, LOSS_RELEASE_MS);
+      return false;
+    },
+
+    // ---- after a reload
+
+    /** Whether the service still lists what the page before this one presented. */
+    isLeft: (entry: ListedPresentation): boolean => left !== null && isListedAs(left, entry),
+    /** Whether the service still lists what has ended here. */
+    isStopped: (entry: ListedPresentation): boolean =>
+      owed !== null && now() <= owed.until && isListedAs(owed, entry),
+
+    /** Goes on with what the page before this one presented. Returns whether there was anything. */
+    resume(pipeline: PipelineName, announcement: Announcement): boolean {
+      if (!left || held || isStarting()) return false;
+      hold(left, pipeline, { isTold: true, announcement });
+      if (held) ask(held);
+      return true;
+    },
+    /** It isn't taken up again. Its seat is released if the service still lists it. */
+    abandon(): void {
+      if (!left) return;
+      store(left, true);
+      owed = debtOfFormerPage(left);
+      left = null;
+    },
+
+    // ---- events
+
+    takeConnection(): void {
+      if (held) {
+        // The node that refused may have ended with the connection before.
+        held.refusedAt = 0;
+        announceAgain(held);
+      } else if (owed && !owed.isOfFormerPage && now() >= owed.from && !releasing && !isStarting()) {
+        void settle(owed);
+      }
+      if (!left && !owed?.isOfFormerPage) return;
+      for (const delayMs of RESUME_LISTS_MS) {
+        setTimeout(() => (left || owed?.isOfFormerPage) && deps.askForList(), delayMs);
+      }
+    },
+    /** "stream-started", or the own entry of a list. */
+    takeEntry,
+    /** A list without the account's presentation. */
+    takeAbsence(): void {
+      if (held?.isTold && !isYoung(held)) takeRefusal(held, "seat_lost");
+    },
+    takeEnd,
+    takeFailure({ roomId, reason }: { roomId?: string | null; reason: string }): void {
+      if (!held || (roomId && roomId !== held.roomId)) return;
+      if (reason === "no_video_room") held.isTold = false;
+      takeRefusal(held, reason);
+    },
+    /** Another window of this browser has taken the seat. */
+    takeClaim(): void {
+      forgiveDebt();
+      end("claimed");
+    },
+    /** False for the room of another device. A notice of this page's presentation before can come late. */
+    isOwnRoom: (roomId: string): boolean =>
+      roomId === held?.roomId || (roomId === former.roomId && now() < former.until),
+  };
+}
+
+export type HeldSeat = ReturnType<typeof createHeldSeat>;
