@@ -58,13 +58,28 @@ export const isJanusPublishingAtom = atom(
   (get) => get(streamingStatusAtom).publishers?.janus === ConnectionStatus.Publishing,
 );
 
-export interface StreamingLoading {
-  isLoading: boolean;
-  direction: "starting" | "stopping" | "switching" | null;
+/** A change of this page's presentation that is under way. */
+export interface PresentationWork {
+  id: symbol;
+  phase: "starting" | "switching" | "stopping";
+  /** What viewers are about to see; undefined until that is taken from the selection. */
+  source?: SelectedSource | null;
+  /** The engine hasn't reported the outcome in time: the presenter may press the button again. */
+  isOverdue?: boolean;
 }
 
-export const streamingLoadingAtom = atom<StreamingLoading>({ isLoading: false, direction: null });
-export const isStreamingLoadingAtom = atom((get) => get(streamingLoadingAtom).isLoading);
+/** In the order of their beginnings. Written by the streaming actions alone. */
+export const workAtom = atom<readonly PresentationWork[]>([]);
+
+/** The newest one is what the presenter asked for last. */
+export const streamingLoadingDirectionAtom = atom(
+  (get) => get(workAtom).findLast(({ isOverdue }) => !isOverdue)?.phase ?? null,
+);
+export const streamingLoadingAtom = atom((get) => {
+  const direction = get(streamingLoadingDirectionAtom);
+  return { isLoading: direction !== null, direction };
+});
+export const isStreamingLoadingAtom = atom((get) => get(streamingLoadingDirectionAtom) !== null);
 
 /** The room of this page's buffered screenshare, held apart from those of the other ways of presenting. */
 export const screenshareRoomIdAtom = atom<string | null>(null);

@@ -1,9 +1,9 @@
 import {
   heldRoomAtom,
+  type PresentationWork,
   publisherRoomIdAtom,
-  type StreamingLoading,
   screenshareRoomIdAtom,
-  streamingLoadingAtom,
+  streamingLoadingDirectionAtom,
 } from "./activityState";
 import { ownBufferedScreenshareRoomIdAtom } from "./meetingRoomState";
 import type { PipelineName } from "./selectedSource";
@@ -32,7 +32,7 @@ export type Presentation =
 const IDLE: Presentation = { phase: "idle" };
 
 export const presentationAtom = atom((get): Presentation => {
-  const { direction } = get(streamingLoadingAtom);
+  const direction = get(streamingLoadingDirectionAtom);
   for (const [pipeline, stateAtom] of get(pipelineStatesAtom)) {
     const state = get(stateAtom);
     if (isOnAir(state)) return { phase: phaseOf(state, direction), pipeline, isSeen: state !== "starting" };
@@ -48,10 +48,9 @@ export const presentationAtom = atom((get): Presentation => {
   return direction ? { phase: direction, pipeline: null, isSeen: false } : IDLE;
 });
 
-function phaseOf(state: PipelineState, direction: StreamingLoading["direction"]) {
-  if (direction === "switching" || direction === "stopping") return direction;
-  return state === "starting" || state === "stopping" ? state : "live";
-}
+/** Some pipelines also start and stop by themselves. */
+const phaseOf = (state: PipelineState, direction: PresentationWork["phase"] | null) =>
+  direction ?? (state === "starting" || state === "stopping" ? state : "live");
 
 /** A pipeline presents, or is about to: Stop ends it, and so would a reload. */
 export const isPresentingAtom = atom((get) => {

@@ -25,9 +25,9 @@ export function createStreaming(deps: StreamingDeps) {
   const actions = createStreamingActions(deps, pipelines);
   const {
     restartStreaming: _restart,
-    endWaiting: _end,
+    endForSwitch: _end,
     readEngineStatus: _read,
-    startingPipeline: _starting,
+    startUnderWay: _starting,
     ...operations
   } = actions;
   return {

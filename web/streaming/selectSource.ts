@@ -9,7 +9,7 @@ import { atom, sharedStore, untilTrue } from "../stores/sharedStore";
 import { ALLOWED_STREAM_MODES, type StreamMode } from "../stores/vocabulary";
 import type { Pipelines, SelectionResult } from "./pipelines/pipeline";
 import { needsOwnPresentation } from "./protectionBlock";
-import { isNativePublishActiveAtom } from "./store/liveState";
+import { beginWork } from "./store/presentationWork";
 import { streamModeAtomRead } from "./store/streamingState";
 import { streamingStoreActions } from "./store/streamingStoreActions";
 import { showUnsupportedFile } from "./store/streamNotices";
@@ -39,16 +39,16 @@ export function createSourceSelection(pipelines: Pipelines, actions: StreamingAc
     const former = pipelines.for(previous);
     const releaseFormer = async () => (former === pipeline ? undefined : former.release());
     const wasLive = pipelines.live();
-    const starting = wasLive ? undefined : actions.startingPipeline();
-    if (wasLive) streamingStoreActions.setIsLoading(true, "switching");
+    const starting = wasLive ? undefined : actions.startUnderWay()?.pipeline;
+    const work = wasLive ? beginWork("switching") : undefined;
+    work?.take(source);
     streamingStoreActions.setSelectedSource(source);
-    let isEngineStarting = false;
     try {
       if ((wasLive ?? starting) === pipeline && needsOwnPresentation(source)) {
         const selected: SelectionResult[] = [];
         await actions.restartStreaming(async () => {
           selected.push(await pipeline.select(source, { previous, isLive: false, isStarting: false }));
-        });
+        }, work);
         return selected[0] ?? { success: false };
       }
       // Before anything ends: if the source is refused, the room stays on its video.
@@ -58,7 +58,8 @@ export function createSourceSelection(pipelines: Pipelines, actions: StreamingAc
         isStarting: starting === pipeline,
       });
       // A start that is under way would go live with the source that it began with.
-      const live = pipelines.live() ?? actions.startingPipeline();
+      const begun = actions.startUnderWay();
+      const live = pipelines.live() ?? begun?.pipeline;
       const isHandover = live !== undefined && live !== pipeline;
       if (!result.success) {
         if (isHandover) streamingStoreActions.setSelectedSource(previous);
@@ -67,13 +68,16 @@ export function createSourceSelection(pipelines: Pipelines, actions: StreamingAc
         return result;
       }
       if (isHandover && result.isStartedByHand) {
-        await actions.stopStreaming("switch").catch((error) => {
+        await actions.endForSwitch(work).catch((error) => {
           console.warn("[useStreaming] The former presentation left a trace:", error);
         });
         await releaseFormer();
-      } else if (isHandover || result.needsRestart) await actions.restartStreaming(releaseFormer);
-      else await releaseFormer();
-      isEngineStarting = isHandover && sharedStore.get(isNativePublishActiveAtom);
+      } else if (isHandover || result.needsRestart) await actions.restartStreaming(releaseFormer, work);
+      else {
+        // The engine shows it in the room of the start that is under way.
+        if (begun?.pipeline === pipeline) begun.work.take(source);
+        await releaseFormer();
+      }
       return result;
     } catch (error) {
       console.error("[useStreaming] Failed to select the source:", error);
@@ -81,7 +85,7 @@ export function createSourceSelection(pipelines: Pipelines, actions: StreamingAc
       // After a failed restart the page is idle on the new source, and Start tries again.
       return { success: wasLive !== undefined && !pipelines.live() };
     } finally {
-      actions.endWaiting("switching", isEngineStarting);
+      work?.end();
     }
   }
 

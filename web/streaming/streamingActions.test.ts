@@ -6,6 +6,7 @@ import { applySecurityDefaults } from "../policy/securityState";
 import { publisherRoomIdAtom, streamingLoadingAtom } from "../stores/activityState";
 import { desktopBusyReasonAtom } from "../stores/busyState";
 import { sharedStore } from "../stores/sharedStore";
+import type { ConnectionStatus } from "../stores/vocabulary";
 import { protectionBlock } from "./protectionBlock";
 import { handlePublisherReadyFailed } from "./seat/publisherReadyFailed";
 import type { SelectionRequest } from "./selectSource";
@@ -274,10 +275,26 @@ it.each<[answer: string, source: SelectionRequest, seat: Partial<PublisherSeat>,
 it("replaces what is live, unless a stop came in between", async () => {
   const { toggleStreaming, replacePresentation, stopStreaming, log } = stage();
   await toggleStreaming();
-  const next = vi.fn(async () => {});
-  await replacePresentation(next);
-  expect(log.slice(2)).toEqual(["release 1", "stop engine"]);
-  const replaced = replacePresentation(next);
+  await replacePresentation("engine");
+  expect(log.slice(2)).toEqual(["release 1", "stop engine", "lock 2", "publish 2"]);
+  const replaced = replacePresentation("engine");
   await Promise.all([stopStreaming(), replaced]);
-  expect([next.mock.calls.length, isWaiting()]).toEqual([1, false]);
+  expect([log.at(-1), isWaiting()]).toEqual(["stop engine", false]);
+});
+
+it.each<[report: string, isStop: boolean, report: ConnectionStatus | null, isWaiting: boolean]>([
+  ["a start ends when the engine publishes", false, "publishing", false],
+  ["a start ends when the engine has failed", false, "error", false],
+  ["a start goes on while the engine connects", false, "connecting", true],
+  ["a stop ends when the engine has disconnected", true, "disconnected", false],
+  ["a stop goes on while the engine still publishes", true, "publishing", true],
+  ["an engine that reports nothing is awaited for some seconds", false, null, false],
+])("the button's pending state: %s", async (_rule, isStop, status, expected) => {
+  const { toggleStreaming, report } = stage({ isEngineSlow: true });
+  await toggleStreaming();
+  if (isStop) await report("publishing").then(() => toggleStreaming());
+  expect(isWaiting()).toBe(true);
+  if (status) await report(status);
+  await vi.advanceTimersByTimeAsync(status ? 0 : 7_000);
+  expect(isWaiting()).toBe(expected);
 });

@@ -5,22 +5,19 @@ import { getPublishFailureTag, trackPublishFailure } from "../analytics/publishF
 import { errorMessage } from "../lib/errorMessage";
 import { fileReadinessByName } from "../media/info/readiness";
 import { protectionSyncedAtom } from "../policy/securityState";
-import { publisherRoomIdAtom, type StreamingLoading } from "../stores/activityState";
+import { publisherRoomIdAtom, streamingStatusAtom } from "../stores/activityState";
 import type { PipelineName } from "../stores/selectedSource";
 import { fileNameOf, type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
-import { sharedStore, untilTrue } from "../stores/sharedStore";
+import { atom, sharedStore, untilTrue } from "../stores/sharedStore";
 import { uploadHistoryAtom, uploadQueueAtom } from "../stores/uploadQueueState";
-import { DamType, StreamMode } from "../stores/vocabulary";
+import { ConnectionStatus, DamType, StreamMode } from "../stores/vocabulary";
 import type { Pipeline, Pipelines } from "./pipelines/pipeline";
-import { SurfacedStreamingError } from "./seat/publisherSeat";
+import { SurfacedStreamingError, seatNotReleased } from "./seat/publisherSeat";
 import { isNativePublishActiveAtom } from "./store/liveState";
-import { beginStreamingReset } from "./store/streamingGuards";
+import { beginWork, callOffChanges, type Work } from "./store/presentationWork";
 import { effectiveStreamModeAtom } from "./store/streamingState";
 import { streamingStoreActions } from "./store/streamingStoreActions";
 import { isCrossWorkspaceCancel } from "./streamingErrors";
-
-/** An engine that never reports the expected state must not leave the button waiting. */
-const PENDING_LIMIT_MS = 7_000;
 
 const SWITCH_FAILED_TITLE = "Stream switch failed";
 
@@ -32,8 +29,6 @@ export interface ActionDeps {
   showError: (title: string, body?: string) => void;
 }
 
-type Direction = NonNullable<StreamingLoading["direction"]>;
-
 export interface StartRequest {
   isRestart?: boolean;
   /** Presents what waits there. Without it, the selection is presented. */
@@ -43,10 +38,18 @@ export interface StartRequest {
 
 interface Start {
   abort: AbortController;
+  work: Work;
   done: Promise<void>;
   /** Known once the start has taken its source: what is selected after that needs another start. */
   pipeline?: Pipeline;
 }
+
+/** The engine may publish for a moment after it has been stopped, and not yet when it has been started. */
+const isStopReportedAtom = atom((get) => !get(isNativePublishActiveAtom));
+const isStartReportedAtom = atom((get) => {
+  const { janus } = get(streamingStatusAtom).publishers ?? {};
+  return get(isStopReportedAtom) || janus === ConnectionStatus.Publishing || janus === ConnectionStatus.Error;
+});
 
 /**
  * Start and Stop, for whichever pipeline carries the source. The latest request wins: a stop cancels a start
@@ -54,11 +57,8 @@ interface Start {
  */
 export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
   let starting: Start | undefined;
+  /** Includes the release of the seat. */
   let settled: Promise<unknown> = Promise.resolve();
-  let toggles = 0;
-  let stops = 0;
-  let replacements = 0;
-  let pendingLimit: ReturnType<typeof setTimeout> | undefined;
 
   /** Completes quietly when a stop came in between. */
   function startStreaming({ isRestart = false, pipeline, position }: StartRequest = {}): Promise<void> {
@@ -66,7 +66,12 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
     const abort = new AbortController();
     const { signal } = abort;
     const former = settled;
+    const pipelineFor = (source: SelectedSource | null) =>
+      pipeline ? pipelines.get(pipeline) : pipelines.for(source);
+    const isOfEngine = pipelineFor(sharedStore.get(selectedSourceAtom)) === pipelines.engine;
+    const work = isRestart ? beginWork("switching") : beginWork("starting", { isOfEngine });
     const run = async () => {
+      let isReportAwaited = false;
       try {
         await former;
         // A start before the workspace's protection settings are known would leave out what was chosen. The buttons
@@ -74,15 +79,20 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
         await untilTrue(protectionSyncedAtom, signal);
         const source = sourceToPresent();
         if (signal.aborted) return;
-        start.pipeline = pipeline ? pipelines.get(pipeline) : pipelines.for(source);
+        start.pipeline = pipelineFor(source);
+        // A capture shows what was picked for it, whatever is selected.
+        work.take(pipelines.for(source) === start.pipeline ? source : null);
         await start.pipeline.start(source, { signal, isRestart, position });
+        isReportAwaited = start.pipeline === pipelines.engine && !signal.aborted;
       } catch (error) {
         if (!signal.aborted) throw error;
       } finally {
         if (starting === start) starting = undefined;
+        if (isReportAwaited) work.endOnceReported(isStartReportedAtom);
+        else work.end();
       }
     };
-    const start: Start = { abort, done: Promise.resolve() };
+    const start: Start = { abort, work, done: Promise.resolve() };
     starting = start;
     const running = run();
     settled = running.catch(() => {});
@@ -92,101 +102,121 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
     return start.done;
   }
 
-  function stopStreaming(reason?: LivePublishEndReason): Promise<unknown> {
-    stops += 1;
+  /**
+   * Takes the presentation off the air. `ended` is the end that viewers see; `released` follows it with what kept the
+   * seat from being freed, if anything did. `kept` is the switch that goes on after it.
+   */
+  function end(reason?: LivePublishEndReason, kept?: Work) {
     // Read before the abort, after which a pipeline that was starting may already be idle for this page.
     const live = pipelines.live() ?? pipelines.engine;
+    callOffChanges(kept);
     starting?.abort.abort();
     starting = undefined;
-    const stopped = live.stop(normalizeEndReason(reason, "stop"));
-    settled = Promise.all([settled, stopped.catch(() => {})]);
+    let release: Promise<unknown> | undefined;
+    const ended = live.stop(normalizeEndReason(reason, "stop"), (released) => {
+      release = released;
+    });
+    const released = ended.then(
+      () => release,
+      () => null,
+    );
+    settled = Promise.all([settled, released]);
+    return { ended, released };
+  }
+
+  const isOnAir = () => starting !== undefined || pipelines.live() !== undefined;
+
+  function stop(reason?: LivePublishEndReason) {
+    // What waits for its start has nothing to stop.
+    if (!isOnAir()) return end(reason);
+    const isOfEngine = (pipelines.live() ?? pipelines.engine) === pipelines.engine;
+    const work = beginWork("stopping", { isOfEngine });
+    const stopped = end(reason);
+    stopped.ended.then(() => work.endOnceReported(isStopReportedAtom), work.end);
     return stopped;
   }
 
+  /** Resolves when viewers see the end. The release of the seat goes on by itself. */
+  const stopStreaming = (reason?: LivePublishEndReason): Promise<void> => stop(reason).ended;
+
   /** Ends the presentation, runs `between`, and presents the selection. Another stop meanwhile is final. */
-  async function restartStreaming(between: () => Promise<unknown>): Promise<void> {
+  async function restartStreaming(
+    between: () => Promise<unknown>,
+    work = beginWork("switching"),
+  ): Promise<void> {
     const isShare = pipelines.live()?.name === "screenshare";
-    const stopped = stopStreaming("switch");
-    const number = stops;
-    await stopped.catch((error) => {
+    try {
+      const { ended, released } = end("switch", work);
+      await ended;
+      // The next lock could get the same room, which a late release would free.
+      const failure = await released;
+      if (failure) throw seatNotReleased(failure);
+    } catch (error) {
+      work.end();
       // Viewers may still see the former source, and another presentation would leave that running.
       deps.showError(
         SWITCH_FAILED_TITLE,
         `Could not stop the ${isShare ? "screenshare" : "current stream"}.`,
       );
       throw error;
-    });
-    // The stop's last status is still to come, and a stale "publishing" would pass for the new start.
-    await readEngineStatus();
-    await between();
-    if (number !== stops) return;
-    streamingStoreActions.setIsLoading(true, "switching");
+    }
     try {
-      await startStreaming({ isRestart: true });
+      // The stop's last status is still to come, and a stale "publishing" would pass for the new start.
+      await readEngineStatus();
+      await between();
+      if (work.isCurrent()) await startStreaming({ isRestart: true });
     } catch (error) {
       if (isWorthShowing(error)) deps.showError(SWITCH_FAILED_TITLE, "Could not start the new stream.");
       throw error;
+    } finally {
+      work.end();
     }
   }
 
   /**
-   * Ends what is live, if anything is, and lets `next` present in its place. Another stop meanwhile is final. Rejects
-   * when the former presentation can't be stopped.
+   * Ends what is live, if anything is, and presents what waits in another pipeline. Another stop meanwhile is final.
+   * Rejects when the former presentation can't be stopped.
    */
-  async function replacePresentation(next: () => Promise<unknown>): Promise<void> {
-    replacements += 1;
-    const replacement = replacements;
-    streamingStoreActions.setIsLoading(true, "switching");
-    const stopped = stopStreaming("switch");
-    const number = stops;
+  async function replacePresentation(next: PipelineName): Promise<void> {
+    const work = beginWork("switching");
     try {
-      await stopped;
-      if (number === stops) await next();
+      await end("switch", work).ended;
+      if (work.isCurrent()) await startStreaming({ pipeline: next, isRestart: true });
     } finally {
-      if (replacement === replacements) endWaiting("switching", false);
+      work.end();
     }
-  }
-
-  /** Ends the loading state: at once, or when the engine reports the state that it was asked for. */
-  function endWaiting(direction: Direction, isEngineAwaited: boolean): void {
-    const end = () => streamingStoreActions.clearLoadingIfDirection(direction);
-    clearTimeout(pendingLimit);
-    if (isEngineAwaited) pendingLimit = setTimeout(end, PENDING_LIMIT_MS);
-    else end();
   }
 
   async function readEngineStatus(): Promise<void> {
     streamingStoreActions.setStreamingStatus((await deps.engine()?.getStatus()) ?? null);
   }
 
+  async function stopAndRelease(): Promise<void> {
+    const { ended, released } = stop();
+    await ended;
+    const failure = await released;
+    if (failure) throw seatNotReleased(failure);
+  }
+
   /** The presenter's button. Never fails: it shows its own messages. */
   async function toggleStreaming(request: Omit<StartRequest, "isRestart"> = {}): Promise<void> {
-    toggles += 1;
-    const number = toggles;
     const roomId = sharedStore.get(publisherRoomIdAtom);
     const source = sharedStore.get(selectedSourceAtom);
-    const live = pipelines.live();
-    const chosen = request.pipeline ? pipelines.get(request.pipeline) : pipelines.for(source);
-    const direction = live ? "stopping" : "starting";
-    streamingStoreActions.setIsLoading(true, direction);
-    clearTimeout(pendingLimit);
-    if ((live ?? chosen) === pipelines.engine) endWaiting(direction, true);
+    const isLive = pipelines.live() !== undefined;
     try {
-      await (live ? stopStreaming() : startStreaming(request));
-      // An engine that had lost the gateway, or was never asked to start, has nothing to report.
-      if (number === toggles && !sharedStore.get(isNativePublishActiveAtom)) endWaiting(direction, false);
+      await (isLive ? stopAndRelease() : startStreaming(request));
     } catch (error) {
-      if (number === toggles) {
-        endWaiting(direction, false);
-        if (isWorthShowing(error))
-          deps.showError(`Failed to toggle stream: ${errorMessage(error, "Unknown error")}`);
+      // The presenter has gone on: the stop of the former presentation is no longer what they look at.
+      const isOvertaken = isLive && (starting !== undefined || sharedStore.get(publisherRoomIdAtom) !== null);
+      if (!isOvertaken && isWorthShowing(error)) {
+        deps.showError(`Failed to toggle stream: ${errorMessage(error, "Unknown error")}`);
       }
       if (isCrossWorkspaceCancel(error)) return;
       console.error("[toggleStreaming] Failed to toggle stream:", error);
       const tag = getPublishFailureTag(error);
       trackPublishFailure({
         ...selectedSourceAnalyticsProps(source),
-        stage: tag?.stage ?? (live ? "stop" : "publish"),
+        stage: tag?.stage ?? (isLive ? "stop" : "publish"),
         errorMessage: errorMessage(error, "Unknown error"),
         roomId: tag?.roomId ?? roomId,
       });
@@ -195,11 +225,9 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
 
   /** Ends the presentation, if there is one, and selects nothing. Never fails. */
   async function clearSelection(): Promise<void> {
-    const endReset = beginStreamingReset();
     const attempt = (step: Promise<unknown>) =>
       step.catch((error) => console.warn("[StreamingActions] Failed to stop streaming during reset:", error));
-    // Show "stopping" only when live: removing a source before the start stops no stream.
-    if (pipelines.live()) streamingStoreActions.setIsLoading(true, "stopping");
+    const work = isOnAir() ? beginWork("stopping") : undefined;
     const chosen = pipelines.for(sharedStore.get(selectedSourceAtom));
     await attempt(stopStreaming());
     // The engine may hold a source that the page has lost.
@@ -209,8 +237,7 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
     streamingStoreActions.setSelectedSource(null);
     // The engine sends no status when nothing has changed for it.
     await attempt(readEngineStatus());
-    endReset();
-    streamingStoreActions.setIsLoading(false);
+    work?.end();
   }
 
   /** Also takes the watermark away: it belonged to the source. */
@@ -222,10 +249,12 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
   return {
     startStreaming,
     stopStreaming,
-    startingPipeline: () => starting?.pipeline,
+    /** The start that has taken its source, but isn't live yet. */
+    startUnderWay: () =>
+      starting?.pipeline ? { pipeline: starting.pipeline, work: starting.work } : undefined,
+    endForSwitch: (work?: Work) => end("switch", work).ended,
     restartStreaming,
     replacePresentation,
-    endWaiting,
     readEngineStatus,
     toggleStreaming,
     clearSelection,

@@ -7,7 +7,7 @@ import { sharedStore } from "../stores/sharedStore";
 import { type UploadQueueItem, uploadQueueAtom } from "../stores/uploadQueueState";
 import { DamType, StreamMode } from "../stores/vocabulary";
 import { FILE_GONE_TEXT } from "./pipelines/engineSelection";
-import { isNativePublishActiveAtom } from "./store/liveState";
+import { beginWork } from "./store/presentationWork";
 import { setModeSwitchInProgress } from "./store/streamingGuards";
 import { filePathsAtom, playbackStateAtom } from "./store/streamingState";
 import { streamingStoreActions } from "./store/streamingStoreActions";
@@ -83,11 +83,12 @@ export function createModeSwitch(deps: SwitchModeDeps, actions: StreamingActions
     // A file's own mode would win over the switch at the next start.
     streamingStoreActions.removePerFileStreamMode(name);
     const isLive = sharedStore.get(isPresentingAtom);
-    if (isLive) streamingStoreActions.setIsLoading(true, "switching");
+    const work = isLive ? beginWork("switching") : undefined;
+    work?.take(copy);
     setModeSwitchInProgress(true);
     try {
-      if (isLive && !isBuffering) await actions.restartStreaming(select);
-      else await actions.stopStreaming("switch").then(select);
+      if (isLive && !isBuffering) await actions.restartStreaming(select, work);
+      else await actions.endForSwitch(work).then(select);
       const roomId = sharedStore.get(publisherRoomIdAtom);
       if (roomId && !isSameFile) deps.clearRoomPlayback(roomId);
       if (roomId && toBuffered) deps.pauseRoomAt(roomId, position);
@@ -99,7 +100,7 @@ export function createModeSwitch(deps: SwitchModeDeps, actions: StreamingActions
     } finally {
       // The buffered preview clears it once it has moved to the position.
       if (!(toBuffered && isSameFile)) setModeSwitchInProgress(false);
-      actions.endWaiting("switching", sharedStore.get(isNativePublishActiveAtom));
+      work?.end();
       await actions.readEngineStatus();
     }
   };

@@ -2,12 +2,16 @@ import type { DesktopApi, NativeCallResult } from "../../src/shared/desktopApi";
 import type { EngineSourceVideo, StreamingStatus } from "../../src/shared/streamingStatus";
 import type { PublisherSeat, PublisherSeatLock } from "../api/meetingApi";
 import { protectionSyncedAtom } from "../policy/securityState";
+import { workAtom } from "../stores/activityState";
 import { sharedStore } from "../stores/sharedStore";
+import type { ConnectionStatus } from "../stores/vocabulary";
 import { createStreaming, type StreamingDeps } from "./createStreaming";
 import { streamingStoreActions } from "./store/streamingStoreActions";
 
 export interface TestStreamingOptions extends Partial<StreamingDeps> {
   publish?: () => Promise<NativeCallResult>;
+  /** The engine reports the outcome of a start or stop only with `report`. */
+  isEngineSlow?: boolean;
   /** The service grants no seat before. */
   seatGranted?: Promise<void>;
 }
@@ -18,13 +22,14 @@ export interface TestStreamingOptions extends Partial<StreamingDeps> {
  */
 export function createTestStreaming({
   publish = async () => ({ success: true }),
+  isEngineSlow = false,
   seatGranted,
   ...deps
 }: TestStreamingOptions = {}) {
   const log: string[] = [];
   const locks: PublisherSeatLock[] = [];
   let video: EngineSourceVideo = { type: "window", windowId: 7 };
-  let janus: "publishing" | "disconnected" = "disconnected";
+  let janus: ConnectionStatus = "disconnected";
   let isAudible = true;
   const audibleWindows: number[] = [];
   const status = (): StreamingStatus => ({ source: { video }, publishers: { janus } });
@@ -36,6 +41,10 @@ export function createTestStreaming({
   const select = async (next: EngineSourceVideo) => {
     if (video.type !== next.type) await show({ type: "none" });
     return show(next);
+  };
+  const report = (next: ConnectionStatus) => {
+    janus = next;
+    return show();
   };
   const engine: Partial<DesktopApi["streaming"]> = {
     getStatus: async () => status(),
@@ -61,17 +70,16 @@ export function createTestStreaming({
       log.push(`publish ${payload["streaming.roomId"]}`);
       const answer = await publish();
       if (!answer.success) return answer;
-      janus = "publishing";
-      return show();
+      return report(isEngineSlow ? "connecting" : "publishing");
     },
     stopJanusPublishing() {
       log.push("stop engine");
-      janus = "disconnected";
-      return show();
+      return report(isEngineSlow ? janus : "disconnected");
     },
   };
 
   sharedStore.set(protectionSyncedAtom, true);
+  sharedStore.set(workAtom, []);
   streamingStoreActions.setPublisherRoomId(null);
   streamingStoreActions.setSelectedSource(null);
   streamingStoreActions.setStreamingStatus(null);
@@ -101,5 +109,5 @@ export function createTestStreaming({
     askToSignIn: () => void log.push("asks to sign in"),
     ...deps,
   });
-  return { ...streaming, log, locks, audibleWindows, engineSource: () => video };
+  return { ...streaming, log, locks, audibleWindows, report, engineSource: () => video };
 }

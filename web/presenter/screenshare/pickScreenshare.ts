@@ -71,10 +71,5 @@ export async function pickScreenshare(): Promise<void> {
   });
   if (!isChange) return;
   // The pick has ended the share of what was chosen before.
-  streamingStoreActions.setIsLoading(true, "switching");
-  try {
-    await streaming.startStreaming();
-  } finally {
-    streamingStoreActions.clearLoadingIfDirection("switching");
-  }
+  await streaming.startStreaming({ isRestart: true });
 }

@@ -1,6 +1,6 @@
 import { assetIdOf, hasBegun, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { fileReadinessByName } from "../../media/info/readiness";
-import { activeDamAssetIdAtom, streamingLoadingAtom } from "../../stores/activityState";
+import { activeDamAssetIdAtom, streamingLoadingDirectionAtom } from "../../stores/activityState";
 import { isPresentingAtom } from "../../stores/presentation";
 import { fileNameOf, selectedSourceAtom } from "../../stores/selectedSource";
 import { atom, sharedStore } from "../../stores/sharedStore";
@@ -31,7 +31,7 @@ function cancelBuffering(items: readonly UploadQueueItem[]): void {
 
 /** The engine sends, or will in a moment: a switch passes through a moment in which nothing is live. */
 const isUplinkNeededAtom = atom(
-  (get) => get(isNativePublishActiveAtom) || get(streamingLoadingAtom).direction === "switching",
+  (get) => get(isNativePublishActiveAtom) || get(streamingLoadingDirectionAtom) === "switching",
 );
 
 /** Returns the function that lets the files which wait now begin, as soon as nothing is sent in real time. */

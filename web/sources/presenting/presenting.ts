@@ -84,7 +84,7 @@ export async function presentInstead(pipeline: PipelineName): Promise<void> {
   const presentation = sharedStore.get(presentationAtom);
   const isShare = presentation.phase !== "idle" && presentation.pipeline === "screenshare";
   try {
-    await streaming.replacePresentation(() => streaming.startStreaming({ pipeline }));
+    await streaming.replacePresentation(pipeline);
   } catch (error) {
     console.warn("[PresentPanel] The former presentation could not be stopped:", error);
     toast.warning(

@@ -23,7 +23,6 @@ import {
   nothingSelected,
   type Seat,
   START_FAILED_TEXT,
-  seatNotReleased,
   webrtcError,
 } from "../seat/publisherSeat";
 import { isNativePublishActiveAtom } from "../store/liveState";
@@ -113,13 +112,16 @@ export function createEnginePipeline(deps: EngineDeps, seat: Seat): Pipeline {
   }
 
   /** Ends the publish whatever the service responds: nothing is sent once the presenter has pressed Stop. */
-  async function stop(endReason: LivePublishEndReason): Promise<void> {
+  async function stop(
+    endReason: LivePublishEndReason,
+    noteRelease: (released: Promise<unknown>) => void,
+  ): Promise<void> {
     const roomId = sharedStore.get(publisherRoomIdAtom);
     const endUserStop = beginUserStop();
     const isFile = sharedStore.get(streamingStatusAtom).source?.video?.type === "file";
     endPublishRecords(roomId, endReason);
     try {
-      const release = roomId ? await seat.giveBackSoon(roomId) : undefined;
+      if (roomId) noteRelease((await seat.giveBackSoon(roomId)).released);
       await stopEngine().catch((error) => {
         // The next launch tries again.
         if (roomId) pendingStopRecord.write(roomId);
@@ -127,8 +129,6 @@ export function createEnginePipeline(deps: EngineDeps, seat: Seat): Pipeline {
       });
       if (roomId) mixpanelService.track(MixpanelEvent.DesktopDisconnected, { roomId, reason: "user" });
       if (roomId && isFile) await rewindFile(deps.engine());
-      const failure = await release?.released;
-      if (failure) throw seatNotReleased(failure);
     } finally {
       endUserStop();
     }

@@ -42,7 +42,11 @@ export interface Pipeline {
   /** Forgets the source that waits, because another one was chosen. What is live goes on. */
   release(): unknown;
   start(source: SelectedSource | null, options: StartOptions): Promise<void>;
-  stop(endReason: LivePublishEndReason): Promise<void>;
+  /**
+   * Resolves when viewers see the end. A seat whose release takes longer is handed to `noteRelease`, which resolves with
+   * what kept it from being freed.
+   */
+  stop(endReason: LivePublishEndReason, noteRelease: (released: Promise<unknown>) => void): Promise<void>;
 }
 
 /**

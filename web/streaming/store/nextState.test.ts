@@ -1,9 +1,7 @@
 import { describe, expect, it, test } from "vitest";
 import type { EngineSourceVideo } from "../../../src/shared/streamingStatus";
-import type { StreamingLoading } from "../../stores/activityState";
 import type { SelectedSource } from "../../stores/selectedSource";
-import type { ConnectionStatus } from "../../stores/vocabulary";
-import { nextLoading, nextSelection } from "./nextState";
+import { nextSelection } from "./nextState";
 
 describe("the selection after an engine status", () => {
   const window7: SelectedSource = { type: "window", windowId: 7, windowTitle: "Reel 3", icon: "i" };
@@ -61,36 +59,5 @@ describe("the selection after an engine status", () => {
     expect(nextSelection(screen, empty, { ...idle, modeSwitch: true })).toBe(screen);
     expect(nextSelection(screen, empty, { ...idle, hdrReinit: true })).toBe(screen);
     expect(nextSelection(screen, { source: null }, { ...idle, modeSwitch: true })).toBe(screen);
-  });
-});
-
-describe("the pending state ends", () => {
-  type Direction = StreamingLoading["direction"];
-  const ends = (direction: Direction, janus: ConnectionStatus, guards = {}) => {
-    const pending = { isLoading: true, direction };
-    const next = nextLoading(pending, janus, { modeSwitch: false, reset: false, ...guards });
-    return next !== pending && !next.isLoading;
-  };
-
-  test.each<[Direction, ConnectionStatus[]]>([
-    ["starting", ["publishing", "error"]],
-    ["switching", ["publishing", "error"]],
-    ["stopping", ["disconnected", "uninitialized"]],
-    [null, []],
-  ])("%s: with %j", (direction, ending) => {
-    const states = [
-      "uninitialized",
-      "disconnected",
-      "connecting",
-      "connected",
-      "publishing",
-      "error",
-    ] as const;
-    expect(states.filter((state) => ends(direction, state)).sort()).toEqual([...ending].sort());
-  });
-
-  it("not while the page itself still changes something", () => {
-    expect(ends("switching", "publishing", { modeSwitch: true })).toBe(false);
-    expect(ends("stopping", "disconnected", { reset: true })).toBe(false);
   });
 });

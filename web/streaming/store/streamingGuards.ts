@@ -20,7 +20,7 @@ export function setModeSwitchInProgress(isInProgress: boolean): void {
 
 export const isModeSwitchInProgress = (): boolean => modeSwitchInProgress;
 
-function createHolds(expiryMs?: number) {
+function createHolds(expiryMs: number) {
   let held = 0;
   return {
     isHeld: () => held > 0,
@@ -33,15 +33,11 @@ function createHolds(expiryMs?: number) {
         clearTimeout(expiry);
         held -= 1;
       };
-      const expiry = expiryMs === undefined ? undefined : setTimeout(release, expiryMs);
+      const expiry = setTimeout(release, expiryMs);
       return release;
     },
   };
 }
-
-const resets = createHolds();
-export const beginStreamingReset = resets.hold;
-export const isStreamingResetInProgress = resets.isHeld;
 
 const userStops = createHolds(OWN_STOP_GRACE_MS);
 export const beginUserStop = userStops.hold;

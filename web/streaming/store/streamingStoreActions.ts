@@ -3,18 +3,17 @@ import type { WatermarkPosition } from "../../overlays/watermark/watermarkGeomet
 import {
   heldRoomAtom,
   publisherRoomIdAtom,
-  type StreamingLoading,
   storePublisherRoomId,
-  streamingLoadingAtom,
+  streamingLoadingDirectionAtom,
   streamingStatusAtom,
 } from "../../stores/activityState";
 import type { PipelineName } from "../../stores/selectedSource";
 import { pipelineOf, type SelectedSource, selectedSourceAtom } from "../../stores/selectedSource";
 import { type PrimitiveAtom, sharedStore } from "../../stores/sharedStore";
 import type { Quality, StreamMode } from "../../stores/vocabulary";
-import { followEngine, IDLE, nextLoading, nextSelection } from "./nextState";
+import { followEngine, nextSelection } from "./nextState";
 import { storeBufferedSource } from "./publisherRecords";
-import { isHdrReinitInProgress, isModeSwitchInProgress, isStreamingResetInProgress } from "./streamingGuards";
+import { isHdrReinitInProgress, isModeSwitchInProgress } from "./streamingGuards";
 import {
   autoDetectSettingsAtom,
   connectedPlatformsAtom,
@@ -38,8 +37,6 @@ import {
 } from "./streamingState";
 import { showPresentedWindowClosed } from "./streamNotices";
 
-type Direction = NonNullable<StreamingLoading["direction"]>;
-
 /** A file's position changes many times a second; only the playbar follows it. */
 function splitPlayback(status: StreamingStatus): { status: StreamingStatus; playback?: EnginePlayback } {
   const video = status.source?.video;
@@ -57,16 +54,15 @@ function setStreamingStatus(given: StreamingStatus | null): void {
   if (playback) sharedStore.set(playbackStateAtom, playback);
   sharedStore.set(streamingStatusAtom, status);
 
-  sharedStore.set(streamingLoadingAtom, (loading) =>
-    nextLoading(loading, status.publishers?.janus, { modeSwitch, reset: isStreamingResetInProgress() }),
-  );
   const next = nextSelection(current, status, { modeSwitch, hdrReinit: isHdrReinitInProgress() });
   if (current && modeSwitch && status.source?.video?.type === "none") {
     console.info("[setStreamingStatus] blocked source clear (modeSwitchInProgress)", current.type);
   }
   if (current && !next) {
     console.info("[setStreamingStatus] clearing selectedSource (empty native source)", current.type);
-    const isPresented = sharedStore.get(publisherRoomIdAtom) !== null && !isStreamingResetInProgress();
+    const isPresented =
+      sharedStore.get(publisherRoomIdAtom) !== null &&
+      sharedStore.get(streamingLoadingDirectionAtom) !== "stopping";
     if (isPresented && current.type === "window") showPresentedWindowClosed();
   }
   sharedStore.set(selectedSourceAtom, next);
@@ -103,14 +99,6 @@ function setEntry<Value>(
 /** The ways in which the model of presenting changes, for components and plain functions alike. */
 export const streamingStoreActions = {
   setStreamingStatus,
-
-  setIsLoading(isLoading: boolean, direction: Direction | null = null): void {
-    sharedStore.set(streamingLoadingAtom, isLoading ? { isLoading, direction } : IDLE);
-  },
-
-  clearLoadingIfDirection(direction: Direction): void {
-    sharedStore.set(streamingLoadingAtom, (loading) => (loading.direction === direction ? IDLE : loading));
-  },
 
   /** The held room shows another source. `former` is given until the room has confirmed that. */
   setPresentedSource(source: SelectedSource | undefined, former?: SelectedSource): void {
