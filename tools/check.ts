@@ -28,11 +28,16 @@ const sources = new Map(
     .filter((file) => /\.tsx?$/.test(file))
     .map((file) => [file, readFileSync(join(projectRoot, file), "utf8")]),
 );
+/** Only `onEachConnection` knows what was missed before a connection. */
+const ownConnects = [...sources]
+  .filter(([file, source]) => /^web\/(?!realtime\/)/.test(file) && /\.on\(\s*"connect"/.test(source))
+  .map(([file]) => `${file}: "connect" is heard by onEachConnection (web/realtime/socket.ts)`);
 const violations = [
   ...[...sources].flatMap(([file, source]) => findLayerViolations(file, source)),
   ...findSubfolderCycles(sources),
+  ...ownConnects,
 ];
 for (const violation of violations) console.log(violation);
-console.log(`import directions: ${violations.length === 0 ? "fine" : "FAILED"}`);
+console.log(`import directions and connections: ${violations.length === 0 ? "fine" : "FAILED"}`);
 
 process.exit(failed || violations.length > 0 ? 1 : 0);

@@ -6,6 +6,7 @@ import { useZoomCollaborateGuard } from "../hosts/zoom/useZoomCollaborateGuard";
 import { detectHardwareDrm } from "../platform/hardwareDrm";
 import { useServerTimeSync } from "../playback/sync/serverClock";
 import { useApplyWorkspaceSecurityDefaults } from "../policy/useApplyWorkspaceSecurityDefaults";
+import { useMeetingConnection } from "../realtime/meetingEvents";
 import { usePublisherHeartbeat } from "../realtime/publisherHeartbeat";
 import { isSeatKeptByHeartbeatAtom } from "../stores/activityState";
 import { useAtomValue } from "../stores/sharedStore";
@@ -83,7 +84,8 @@ export default function MeetingRoomPage() {
   useApplyWorkspaceSecurityDefaults();
   useZoomCollaborateGuard();
   useAndroidLandscapeLock();
-  useAnnounceInMeeting(meetingId);
+  useMeetingConnection(meetingId);
+  useAnnounceInMeeting();
   usePublisherHeartbeat({ isStreaming: useAtomValue(isSeatKeptByHeartbeatAtom) });
   useViewerStreamReporter(meetingId);
   useSignInAgain(permissions.isAuthError);

@@ -48,7 +48,6 @@ export function RoomControls({
       )}
       <MeetingRoomToolbar {...toolbar} activeClient={activeClient} />
       <PlaybackActivityFeed
-        meetingId={meetingId}
         activeClient={activeClient}
         showOverlay={showOverlay}
         isAdmin={useMeetingRole().role === "admin"}

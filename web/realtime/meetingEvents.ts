@@ -1,11 +1,12 @@
+import { useEffect } from "react";
 import { hostMeetingUserAtom } from "../stores/hostMeetingUser";
 import { currentIdentityAtom, isGuestSessionPendingAtom } from "../stores/identityState";
-import { sharedStore } from "../stores/sharedStore";
+import { sharedStore, useAtomValue } from "../stores/sharedStore";
 import { storedWorkspaceSlugAtom } from "../stores/workspaceState";
 import { createEarlyMeetingEvents, type EventChannelSocket } from "./earlyMeetingEvents";
 import { meetingSocketQuery } from "./meetingSocketQuery";
 import type { EventSource } from "./onEvents";
-import { connectWebSocket, onSocketChange } from "./socket";
+import { ensureWebSocket, onSocketChange } from "./socket";
 
 type Handler = (payload: unknown) => void;
 
@@ -53,5 +54,16 @@ export function connectToMeeting(meetingId: string): void {
   }
   const hostUser = sharedStore.get(hostMeetingUserAtom);
   const workspaceSlug = sharedStore.get(storedWorkspaceSlugAtom);
-  connectWebSocket(identity.id, meetingSocketQuery(meetingId, identity, hostUser, workspaceSlug));
+  ensureWebSocket(identity.id, meetingSocketQuery(meetingId, identity, hostUser, workspaceSlug));
+}
+
+/** Keeps the page connected to its meeting, whoever signs in. Mounted once, by the meeting's page. */
+export function useMeetingConnection(meetingId: string | undefined): void {
+  const identityId = useAtomValue(currentIdentityAtom)?.id;
+  const isGuestPending = useAtomValue(isGuestSessionPendingAtom);
+  // First: the connection may stand before the next render.
+  useEffect(holdEarlyEvents, []);
+  useEffect(() => {
+    if (meetingId && identityId && !isGuestPending) connectToMeeting(meetingId);
+  }, [meetingId, identityId, isGuestPending]);
 }

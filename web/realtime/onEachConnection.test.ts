@@ -1,39 +1,21 @@
 // @vitest-environment jsdom
-import { EventEmitter } from "node:events";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 
-const { sockets, io } = vi.hoisted(() => ({ sockets: [] as FakeSocket[], io: vi.fn() }));
-vi.mock("socket.io-client", () => ({ io }));
-
-class FakeSocket extends EventEmitter {
-  connected = false;
-  id: string | undefined;
-  io = { reconnection() {}, engine: undefined };
-  connect() {}
-  disconnect() {
-    if (this.connected) this.lose("io client disconnect");
-  }
-  open(id: string) {
-    Object.assign(this, { connected: true, id });
-    this.emit("connect");
-  }
-  lose(reason: string) {
-    Object.assign(this, { connected: false, id: undefined });
-    this.emit("disconnect", reason);
-  }
-}
+vi.mock("socket.io-client", () => import("./testSocket"));
 
 /** A page of its own, as what it has missed depends on all of its connections. */
 async function openPage() {
   vi.resetModules();
   const realtime = await import("./socket");
+  // The same module instance as the socket's.
+  const { testSocket } = (await import("socket.io-client")) as unknown as typeof import("./testSocket");
   const told: string[] = [];
   const signals: AbortSignal[] = [];
   return {
     ...realtime,
     told,
     signals,
-    socket: () => sockets.at(-1) as FakeSocket,
+    socket: testSocket,
     listen: () =>
       realtime.onEachConnection(({ id, missed, signal }) => {
         told.push(missed ? `${id} missed` : id);
@@ -46,14 +28,10 @@ type Page = Awaited<ReturnType<typeof openPage>>;
 beforeEach(() => {
   vi.useFakeTimers();
   vi.spyOn(console, "info").mockImplementation(() => {});
-  io.mockImplementation(() => {
-    sockets.push(new FakeSocket());
-    return sockets.at(-1);
-  });
 });
 afterEach(() => void vi.useRealTimers());
 
-const lineLost = (page: Page) => page.socket().lose("transport close");
+const lineLost = (page: Page) => page.socket().lose();
 
 test.each<[situation: string, interrupt: (page: Page) => void]>([
   ["a line that is lost", lineLost],

@@ -89,7 +89,8 @@ export function connectWebSocket(userId: string, query?: ChannelQuery): void {
   if (!channel.socket()) ensureWebSocket(userId, query);
 }
 
-function ensureWebSocket(userId: string, query?: ChannelQuery): void {
+/** Keeps a connection that serves this person and meeting, and replaces any other. */
+export function ensureWebSocket(userId: string, query?: ChannelQuery): void {
   resume = null;
   relayDesktopEvents();
   channel.ensure(userId, query);
@@ -126,6 +127,18 @@ export function onEachConnection(listener: (connection: ChannelConnection) => vo
   return channel.onEachConnection(listener);
 }
 
+/** After an outage all pages of the service come back together. */
+const CATCH_UP_SPREAD_MS = 2_000;
+
+/** Calls back whenever events may have been missed, for what is then read anew by REST. Returns the unsubscribe function. */
+export function onMissedEvents(catchUp: (signal: AbortSignal) => void): () => void {
+  return onEachConnection(({ missed, signal }) => {
+    if (!missed) return;
+    const timer = setTimeout(() => catchUp(signal), Math.random() * CATCH_UP_SPREAD_MS);
+    signal.addEventListener("abort", () => clearTimeout(timer));
+  });
+}
+
 /** Subscribes to the page's socket, and to each one that takes its place. Returns the function that ends it. */
 export function followSocket(subscribe: (socket: ServiceSocket) => () => void): () => void {
   let followed: ServiceSocket | null = null;
@@ -147,26 +160,32 @@ export interface WebSocketState {
   isConnected: boolean;
 }
 
-/** Leaving a page does not disconnect: the next one goes on with the same connection. */
-export function useWebSocket(enabled = true, query?: ChannelQuery): WebSocketState {
+/**
+ * Opens the page's connection for whoever is signed in. Mounted once, by a page without a meeting; a meeting's has
+ * `useMeetingConnection`. Leaving the page does not disconnect: the next one goes on with the same connection.
+ */
+export function useServiceConnection(): void {
+  const identityId = useAtomValue(currentIdentityAtom)?.id;
+  useEffect(() => {
+    if (identityId) ensureWebSocket(identityId);
+  }, [identityId]);
+}
+
+/** The page's connection as it is now; opens none. */
+export function useWebSocket(): WebSocketState {
   const [state, setState] = useState<WebSocketState>(() => ({
     socket: channel.socket(),
     isConnected: channel.isConnected(),
   }));
-  const identityId = useAtomValue(currentIdentityAtom)?.id;
-  const meetingId = query?.meetingId;
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another query field is no reason to reconnect.
-  useEffect(() => {
-    if (!enabled || !identityId) return;
-    ensureWebSocket(identityId, query);
-    return channel.onChange((socket) => {
-      const isConnected = channel.isConnected();
-      setState((last) =>
-        last.socket === socket && last.isConnected === isConnected ? last : { socket, isConnected },
-      );
-    });
-  }, [identityId, enabled, meetingId]);
-
+  useEffect(
+    () =>
+      channel.onChange((socket) => {
+        const isConnected = channel.isConnected();
+        setState((last) =>
+          last.socket === socket && last.isConnected === isConnected ? last : { socket, isConnected },
+        );
+      }),
+    [],
+  );
   return state;
 }

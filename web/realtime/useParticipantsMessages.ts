@@ -1,26 +1,12 @@
 import { useCallback, useEffect, useMemo, useState } from "react";
-import { hostMeetingUserAtom } from "../stores/hostMeetingUser";
-import { currentIdentityAtom, isGuestSessionPendingAtom } from "../stores/identityState";
-import { useAtomGetter, useAtomValue } from "../stores/sharedStore";
-import { storedWorkspaceSlugAtom } from "../stores/workspaceState";
 import type { ServiceEvents } from "./events/eventTables";
-import { holdEarlyEvents, meetingEventsOf } from "./meetingEvents";
-import { meetingSocketQuery } from "./meetingSocketQuery";
+import { meetingEventsOf } from "./meetingEvents";
 import { useWebSocket } from "./socket";
 
 /** The page's connection to its meeting. Any number of hooks may use it at once. */
-export function useParticipantsMessages(meetingId: string | undefined) {
-  const identity = useAtomValue(currentIdentityAtom);
-  const hostUser = useAtomValue(hostMeetingUserAtom);
-  const workspaceSlug = useAtomGetter(storedWorkspaceSlugAtom);
+export function useParticipantsMessages() {
+  const { socket, isConnected } = useWebSocket();
   const [error, setError] = useState<unknown>(null);
-
-  // First of all effects here: the connection may stand before the next render.
-  useEffect(holdEarlyEvents, []);
-  const isGuestPending = useAtomValue(isGuestSessionPendingAtom);
-  const isReady = Boolean(meetingId && identity && !isGuestPending);
-  const query = meetingId ? meetingSocketQuery(meetingId, identity, hostUser, workspaceSlug()) : undefined;
-  const { socket, isConnected } = useWebSocket(isReady, query);
 
   useEffect(() => {
     if (!socket) return;

@@ -4,7 +4,7 @@ import { participantEvents } from "../realtime/events/participants";
 import { sceneEvents } from "../realtime/events/scenes";
 import type { MirisMetadata } from "../realtime/events/streams";
 import { onEvents } from "../realtime/onEvents";
-import { getSocket } from "../realtime/socket";
+import { getSocket, onEachConnection } from "../realtime/socket";
 import { useCurrentSocket } from "../realtime/useCurrentSocket";
 import { meetingPermissionsAtom, meetingRoleAtom } from "../stores/meetingRoomState";
 import { useAtomValue } from "../stores/sharedStore";
@@ -55,9 +55,8 @@ export function useMirisOrientationSync(
   useEffect(() => {
     if (!socket || !roomId) return;
     const subscribe = () => void socket.emit("miris-orientation-subscribe", { roomId });
-    if (socket.connected) subscribe();
-    socket.on("connect", subscribe);
     const ends = [
+      onEachConnection(subscribe),
       onEvents(socket, participantEvents.toPage, { "meeting-joined": subscribe }),
       onEvents(socket, sceneEvents.toPage, {
         "miris-orientation-update": (update) => sync.receive(update),
@@ -73,7 +72,6 @@ export function useMirisOrientationSync(
       }),
     ];
     return () => {
-      socket.off("connect", subscribe);
       for (const end of ends) end();
       if (socket.connected) socket.emit("miris-orientation-unsubscribe", { roomId });
     };

@@ -1,6 +1,5 @@
 import type { Atom } from "jotai";
 import { getDefaultStore } from "jotai";
-import { useCallback } from "react";
 
 export type { Atom, Getter, PrimitiveAtom, WritableAtom } from "jotai";
 export { atom, useAtom, useAtomValue, useSetAtom } from "jotai";
@@ -27,9 +26,4 @@ export async function untilTrue(target: Atom<boolean>, signal?: AbortSignal): Pr
       { once: true },
     );
   });
-}
-
-/** Reads the atom when called, without re-rendering the component that asked. */
-export function useAtomGetter<Value>(target: Atom<Value>): () => Value {
-  return useCallback(() => sharedStore.get(target), [target]);
 }

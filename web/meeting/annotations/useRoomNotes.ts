@@ -3,6 +3,7 @@ import type * as z from "zod/mini";
 import { annotationAcks, annotationEvents } from "../../realtime/events/annotations";
 import { onEvents } from "../../realtime/onEvents";
 import { requestReply } from "../../realtime/requestReply";
+import { onEachConnection } from "../../realtime/socket";
 import { useCurrentSocket } from "../../realtime/useCurrentSocket";
 import { QUERY_REPLY_MS } from "./writeback/annotationCollector";
 
@@ -28,29 +29,24 @@ export function useRoomNotes<State extends StateEvent, Query extends QueryEvent>
 
   useEffect(() => {
     if (!socket || !streamId) return;
-    let isWatched = true;
-    const ask = async () => {
-      if (!socket.connected) return;
+    const ask = async (signal: AbortSignal) => {
       const notes = await requestReply(
         socket,
         query,
         { streamId },
         { reply: annotationAcks[query], timeoutMs: QUERY_REPLY_MS },
       );
-      if (isWatched && notes) setKnown({ streamId, notes: notes as Reply });
+      if (!signal.aborted && notes) setKnown({ streamId, notes: notes as Reply });
     };
     const stopListening = onEvents(socket, annotationEvents.toPage, {
       [state]: (pushed: { streamId: string }) => {
         if (pushed.streamId === streamId) setKnown({ streamId, notes: pushed as unknown as Reply });
       },
     });
-    const onConnect = () => void ask();
-    socket.on("connect", onConnect);
-    void ask();
+    const stopAsking = onEachConnection(({ signal }) => void ask(signal));
     return () => {
-      isWatched = false;
       stopListening();
-      socket.off("connect", onConnect);
+      stopAsking();
     };
   }, [socket, streamId, query, state]);
 

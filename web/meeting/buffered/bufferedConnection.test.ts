@@ -166,13 +166,12 @@ describe("which room gets the client", () => {
     expect([service.watches, connection.client?.roomId]).toEqual([["2", "2"], "2"]);
   });
 
-  test("a reconnect repeats a request that may have been lost, and leaves a working client alone", async () => {
-    const { service, show, send } = meeting();
+  test("a reconnect repeats a request that may have been lost", async () => {
+    const { connection, service, show } = meeting();
     await show("2", {}, 50);
-    send("connect");
+    connection.watchAgain();
     await pass(100);
-    send("connect");
-    expect(service.watches).toEqual(["2", "2"]);
+    expect([service.watches, connection.client?.roomId]).toEqual([["2", "2"], "2"]);
   });
 
   test.each([

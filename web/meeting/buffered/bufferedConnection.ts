@@ -102,7 +102,6 @@ export class BufferedConnection {
 
   /** Listens on the page's socket. Returns the function that stops listening. */
   follow(socket: RecordSocket): () => void {
-    const isReplacement = this.socket !== undefined && this.socket !== socket;
     this.socket = socket;
     this.watchRecord();
     const follower = (roomId: string) => this.connected(roomId)?.follower;
@@ -130,16 +129,9 @@ export class BufferedConnection {
       "dam-sprites-ready": ({ assetId, spriteUrl, vttUrl }) =>
         this.room?.follower?.takeSprites(assetId, { spriteUrl, vttUrl }),
     });
-    const onReconnect = () => {
-      this.recoverActiveClient("socket-reconnect");
-      this.room?.follower?.refreshIfFairplayPending();
-    };
-    socket.on("connect", onReconnect);
-    if (isReplacement && socket.connected) onReconnect();
     return () => {
       stopPlaybackEvents();
       stopFileEvents();
-      socket.off("connect", onReconnect);
     };
   }
 
@@ -155,8 +147,12 @@ export class BufferedConnection {
     this.select();
   }
 
-  /** A new response brings what changed while the event channel was down, such as the text watermark. */
+  /**
+   * The event channel is back. A request in flight may be lost; else a new response brings what changed meanwhile, such
+   * as the text watermark.
+   */
   watchAgain(): void {
+    this.recoverActiveClient("socket-reconnect");
     if (this.room?.follower) void this.room.follower.refreshUrls();
     else if (this.room) this.deps.watch(this.room.client.roomId).catch(() => {});
   }

@@ -1,6 +1,8 @@
 // @vitest-environment jsdom
 import { EventEmitter } from "node:events";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
+import { testSocket } from "../../realtime/testSocket";
 import { userCell } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { toast } from "../../ui/toast";
@@ -15,12 +17,16 @@ import {
   pendingPlaybackRequestsAtom,
 } from "./playbackRequestStore";
 
+vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
+
 const request = { requestId: "r1", roomId: "71", userId: "user_tess", userName: "Tess", at: 0 };
 const pending = () => sharedStore.get(pendingPlaybackRequestsAtom).size;
 
 function meeting() {
   vi.useFakeTimers();
   const service = new EventEmitter();
+  connectWebSocket("tess");
+  testSocket().open("a");
   const replies = new Map<string, (reply: object) => void>();
   const requests = createPlaybackControlRequests({
     connected: true,
@@ -33,6 +39,7 @@ function meeting() {
   vi.spyOn(toast, "action").mockImplementation(() => {});
   onTestFinished(() => {
     stop();
+    disconnectWebSocket();
     clearPlaybackRequests();
     vi.restoreAllMocks();
     vi.useRealTimers();
@@ -77,11 +84,10 @@ test("a request waits until it times out, or its stream stops", async () => {
 });
 
 test("a viewer who may have missed the decision can ask again", async () => {
-  const { service, requestControl, reply } = meeting();
+  const { requestControl, reply } = meeting();
   void requestControl("71");
   await reply("request", { ok: true });
-  service.emit("disconnect");
-  service.emit("connect");
+  testSocket().open("b");
   expect([...sharedStore.get(askedPlaybackRoomsAtom)]).toEqual([]);
 });
 
@@ -103,11 +109,11 @@ test("a sync brings back no resolved request, and counts only on the connection 
   service.emit("playback-control-request-resolved", { ...request, decision: "decline" });
   await reply("sync", { ok: true, pending: [request], granted: ["71"] });
   expect(pending()).toBe(0);
-  service.emit("connect");
-  service.emit("disconnect");
+  testSocket().open("b");
+  testSocket().lose();
   await reply("sync", { ok: true });
   expect([...sharedStore.get(grantedPlaybackRoomsAtom)]).toEqual(["71"]);
-  service.emit("connect");
+  testSocket().open("c");
   await reply("sync", { ok: true });
   expect([...sharedStore.get(grantedPlaybackRoomsAtom)]).toEqual([]);
 });

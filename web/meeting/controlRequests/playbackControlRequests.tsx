@@ -12,6 +12,7 @@ import {
 import { streamEvents } from "../../realtime/events/streams";
 import { type EventSource, onEvents } from "../../realtime/onEvents";
 import type { EventSender } from "../../realtime/serviceSocket";
+import { onEachConnection } from "../../realtime/socket";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { sharedStore } from "../../stores/sharedStore";
 import { Avatar } from "../../ui/Avatar";
@@ -113,15 +114,11 @@ export function createPlaybackControlRequests(socket: ControlSocket | null) {
   function follow(getActiveRoomId: () => string | undefined): () => void {
     if (!socket) return () => {};
     const isOwn = (id: string) => id === sharedStore.get(currentUserIdAtom);
-    let connection = 0;
-    const discardSyncs = () => {
-      connection += 1;
-    };
+    let connection = AbortSignal.abort();
     async function sync(): Promise<void> {
       const askedOn = connection;
       const reply = await ask((to, acknowledge) => to.emit("playback-control-sync", acknowledge));
-      if (reply?.ok && askedOn === connection)
-        store.applySync(reply.pending, reply.granted, reply.unavailable);
+      if (reply?.ok && !askedOn.aborted) store.applySync(reply.pending, reply.granted, reply.unavailable);
     }
     const clearRoom = ({ roomId }: { roomId: string }) => closeNotices(store.clearRoom(roomId));
 
@@ -149,19 +146,16 @@ export function createPlaybackControlRequests(socket: ControlSocket | null) {
         },
       }),
     ];
-    const onConnect = () => {
-      // The decision may have been missed, and is not repeated. A viewer who asks again replaces the request.
-      store.forgetAsked();
-      void sync();
-    };
-    socket.on("connect", onConnect);
-    socket.on("disconnect", discardSyncs);
-    onConnect();
+    stops.push(
+      onEachConnection(({ signal }) => {
+        connection = signal;
+        // The decision may have been missed, and is not repeated. A viewer who asks again replaces the request.
+        store.forgetAsked();
+        void sync();
+      }),
+    );
     return () => {
-      discardSyncs();
       for (const stop of stops) stop();
-      socket.off("connect", onConnect);
-      socket.off("disconnect", discardSyncs);
     };
   }
 

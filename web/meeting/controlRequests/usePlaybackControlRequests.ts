@@ -13,7 +13,7 @@ export type PlaybackRequestState = "idle" | "pending" | "granted" | "unavailable
 
 /** Mounted once per meeting page. The state and the request are those of the active room. */
 export function usePlaybackControlRequests(meetingId: string, activeRoomId: string | undefined) {
-  const { socket } = useParticipantsMessages(meetingId);
+  const { socket } = useParticipantsMessages();
   const requests = useMemo(() => createPlaybackControlRequests(socket), [socket]);
   const getActiveRoomId = useEffectEvent(() => activeRoomId);
   useEffect(() => requests.follow(() => getActiveRoomId()), [requests]);

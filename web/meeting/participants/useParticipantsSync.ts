@@ -3,6 +3,7 @@ import { meetingApi } from "../../api/meetingApi";
 import { hostCapabilities } from "../../platform/platform";
 import { participantEvents } from "../../realtime/events/participants";
 import { onEvents } from "../../realtime/onEvents";
+import { onMissedEvents } from "../../realtime/socket";
 import { useParticipantsMessages } from "../../realtime/useParticipantsMessages";
 import { hostMeetingUserAtom } from "../../stores/hostMeetingUser";
 import { useAtomValue } from "../../stores/sharedStore";
@@ -12,11 +13,9 @@ import { createParticipantsSync } from "./participantsSync";
 import { stopPresenting } from "./stopPresenting";
 import { useParticipantsFetch } from "./useParticipantsFetch";
 
-const RELOAD_DELAY_MS = 300;
-
 /** Keeps the list of people and the own rights current. Mounted once, by the meeting's room. */
 export function useParticipantsSync(meetingId: string) {
-  const { socket, isConnected, on, off } = useParticipantsMessages(meetingId);
+  const { isConnected, on, off } = useParticipantsMessages();
   const { getParticipants } = useParticipantsFetch(meetingId);
   const [isAdminPromotedDialogOpen, setIsOpen] = useState(false);
   const isPanelOpen = useAtomValue(participantsPanelOpenAtom);
@@ -25,7 +24,6 @@ export function useParticipantsSync(meetingId: string) {
   const mayLoad = useRef(false);
   mayLoad.current = !hostCapabilities().identifiesParticipants || knowsHost;
   const isLoaded = useRef(false);
-  const wasDisconnected = useRef(true);
 
   const [sync] = useState(() =>
     createParticipantsSync({
@@ -55,23 +53,17 @@ export function useParticipantsSync(meetingId: string) {
     });
   }, [isConnected, on, off, sync, getParticipants]);
 
-  useEffect(() => {
-    let reload: ReturnType<typeof setTimeout> | undefined;
-    const catchUp = () => {
-      if (document.visibilityState !== "visible" || !socket?.connected || !wasDisconnected.current) return;
-      wasDisconnected.current = false;
-      clearTimeout(reload);
-      reload = setTimeout(() => void getParticipants({ pType: ParticipantType.ALL }), RELOAD_DELAY_MS);
-    };
-    if (!isConnected) wasDisconnected.current = true;
-    // Joins and leaves missed meanwhile are not replayed. The first list comes with "meeting-joined".
-    else if (isLoaded.current) catchUp();
-    document.addEventListener("visibilitychange", catchUp);
-    return () => {
-      document.removeEventListener("visibilitychange", catchUp);
-      clearTimeout(reload);
-    };
-  }, [socket, isConnected, getParticipants]);
+  useEffect(
+    () =>
+      onMissedEvents((signal) => {
+        // The first list comes with "meeting-joined".
+        if (!isLoaded.current) return;
+        const reload = () => void getParticipants({ pType: ParticipantType.ALL });
+        if (document.visibilityState === "visible") reload();
+        else document.addEventListener("visibilitychange", reload, { once: true, signal });
+      }),
+    [getParticipants],
+  );
 
   return {
     isAdminPromotedDialogOpen,

@@ -71,7 +71,7 @@ function followStreamNotices({ on, off, sendMessage }: ParticipantsMessages): ()
 
 /** Reports this page's playback state to the service, and follows its updates about the meeting's streams. */
 export function useViewerStreamReporter(meetingId: string | undefined): void {
-  const messages = useParticipantsMessages(meetingId);
+  const messages = useParticipantsMessages();
   const { isConnected, sendMessage, socket } = messages;
   const stage = useAtomValue(stageStateAtom);
   const network = useAtomValue(viewerStatsAtom);

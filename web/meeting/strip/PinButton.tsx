@@ -17,8 +17,8 @@ import { meetingRoomStreams } from "../streams/meetingRoomStreams";
 const PIN_CONFIRMATION_DISMISSED_KEY = "pin-confirmation-dismissed";
 
 /** Shows a presentation to everybody. It lies in the middle of a tile, which is a Tailwind `group`. */
-export function PinButton({ meetingId, roomId }: { meetingId: string; roomId: string }) {
-  const { socket } = useParticipantsMessages(meetingId);
+export function PinButton({ roomId }: { roomId: string }) {
+  const { socket } = useParticipantsMessages();
   const { userId: pinnedBy } = useMeetingIdentity();
   const isPinning = useAtomValue(isPinningAtom);
   const [isAsking, setAsking] = useState(false);

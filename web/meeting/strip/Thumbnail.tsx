@@ -54,7 +54,6 @@ function WebRTCThumbnail({
 }
 
 function Tile({
-  meetingId,
   stream: { roomId, userName },
   watermark,
   totalStreams,
@@ -100,7 +99,7 @@ function Tile({
           </Badge>
         )}
       </div>
-      {!isPinned && totalStreams > 1 && <PinButton meetingId={meetingId} roomId={roomId} />}
+      {!isPinned && totalStreams > 1 && <PinButton roomId={roomId} />}
     </div>
   );
 }

@@ -27,20 +27,14 @@ const PILLS: Record<PlaybackActivityAction, { text: string; Icon?: LucideIcon }>
 };
 
 interface PlaybackActivityFeedProps {
-  meetingId: string;
   activeClient: RoomClient | null;
   showOverlay: boolean;
   isAdmin: boolean;
 }
 
 /** Pills that float up from the toolbar and say who paused, resumed or jumped. */
-export function PlaybackActivityFeed({
-  meetingId,
-  activeClient,
-  showOverlay,
-  isAdmin,
-}: PlaybackActivityFeedProps) {
-  const { socket } = useParticipantsMessages(meetingId);
+export function PlaybackActivityFeed({ activeClient, showOverlay, isAdmin }: PlaybackActivityFeedProps) {
+  const { socket } = useParticipantsMessages();
   useEffect(() => (socket ? followPlaybackActivity(socket) : undefined), [socket]);
   const items = useAtomValue(playbackActivityItemsAtom);
   const { showSeekBar } = usePlaybackControlVisibility(activeClient);

@@ -8,7 +8,6 @@ import { webrtcFileControlsAtom, webrtcFilePlaybackStateAtom } from "../sync/pla
 import { runWebrtcFilePlayback, type WebrtcFilePlaybackDeps } from "./webrtcFilePlayback";
 
 interface WebrtcFileRoom extends Pick<WebrtcFilePlaybackDeps, "roomId" | "overlay"> {
-  meetingId: string;
   videoRef: RefObject<HTMLVideoElement | null>;
 }
 
@@ -28,8 +27,8 @@ export function WebrtcFilePlaybackBinder({ seekBar, ...room }: WebrtcFilePlaybac
   );
 }
 
-function useWebrtcFilePlayback({ meetingId, roomId, overlay, videoRef }: WebrtcFileRoom): void {
-  const { socket } = useParticipantsMessages(meetingId);
+function useWebrtcFilePlayback({ roomId, overlay, videoRef }: WebrtcFileRoom): void {
+  const { socket } = useParticipantsMessages();
   useEffect(() => {
     if (!socket) return;
     installPressTracking(document);

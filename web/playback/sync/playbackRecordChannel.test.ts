@@ -1,13 +1,22 @@
+// @vitest-environment jsdom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { PlaybackRecord, PlaybackRecordReply } from "../../realtime/events/playback";
+import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
+import { testSocket } from "../../realtime/testSocket";
 import { PlaybackRecordChannel } from "./playbackRecordChannel";
 import { ScriptedSocket, testRecord } from "./testing/records";
 
+vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
+
 beforeEach(() => {
   vi.useFakeTimers();
+  connectWebSocket("iris");
   vi.spyOn(console, "warn").mockImplementation(() => {});
 });
-afterEach(() => void vi.useRealTimers());
+afterEach(() => {
+  disconnectWebSocket();
+  vi.useRealTimers();
+});
 
 function setUp(held: PlaybackRecord | null = testRecord()) {
   const socket = new ScriptedSocket();
@@ -82,7 +91,7 @@ test("only watched rooms are resynced after a reconnect", async () => {
   unwatch();
   unwatch();
   channel.watch("r2")();
-  socket.push("connect");
+  testSocket().open("b");
   await vi.advanceTimersByTimeAsync(500);
   expect(socket.bodies("sync").map(({ roomId }) => roomId)).toEqual(["r1", "r2", "r1"]);
 });
@@ -147,7 +156,8 @@ test("a progressive report is retried five times, and waits for the socket when 
   void channel.progressive("r1", { assetPos: 30, localPos: 29 });
   await vi.advanceTimersByTimeAsync(60_000);
   expect(socket.bodies("progressive")).toHaveLength(7);
-  socket.push("connect");
+  socket.connected = true;
+  testSocket().open("b");
   await vi.advanceTimersByTimeAsync(500);
   expect(socket.bodies("progressive").slice(7)).toMatchObject([{ position: 30, localPos: 29 }]);
 });

@@ -6,6 +6,7 @@ import {
   playbackEvents,
 } from "../../realtime/events/playback";
 import { type EventSource, onEvents } from "../../realtime/onEvents";
+import { onEachConnection } from "../../realtime/socket";
 import {
   PLAYBACK_COMMAND_EVENT,
   PLAYBACK_PROTOCOL_VERSION,
@@ -96,6 +97,7 @@ export class PlaybackRecordChannel {
   private readonly rooms = new Map<string, Room>();
   private readonly random: () => number;
   private readonly stopEvents: () => void;
+  private readonly stopFollowing: () => void;
   private reconnectTimer: ReturnType<typeof setTimeout> | undefined;
   private disposed = false;
 
@@ -113,7 +115,7 @@ export class PlaybackRecordChannel {
         room.intent = undefined;
       },
     });
-    socket.on("connect", this.onConnect);
+    this.stopFollowing = onEachConnection(() => this.resyncSoon());
   }
 
   store(roomId: string): PlaybackRecordStore {
@@ -237,7 +239,7 @@ export class PlaybackRecordChannel {
     for (const room of this.rooms.values()) room.seeks.dispose();
     clearTimeout(this.reconnectTimer);
     this.stopEvents();
-    this.socket.off("connect", this.onConnect);
+    this.stopFollowing();
   }
 
   private room(roomId: string): Room {
@@ -251,11 +253,17 @@ export class PlaybackRecordChannel {
     return room;
   }
 
-  private readonly onConnect = (): void => {
+  private resyncSoon(): void {
+    if (this.rooms.size === 0) return;
+    if (!this.socket.connected) {
+      // The page has another socket by now, which has a channel of its own.
+      this.stopFollowing();
+      return;
+    }
     clearTimeout(this.reconnectTimer);
     const delayMs = Math.floor(this.random() * RECORD_CHANNEL_TIMING.reconnectJitterMs);
     this.reconnectTimer = setTimeout(() => this.resync(), delayMs);
-  };
+  }
 
   private resync(): void {
     for (const [roomId, room] of this.rooms) {

@@ -9,7 +9,7 @@ import { desktopBridge } from "../../platform/desktopBridge";
 import { seatEvents } from "../../realtime/events/seat";
 import { streamEvents } from "../../realtime/events/streams";
 import { type EventSource, onEvents } from "../../realtime/onEvents";
-import { useWebSocket, type WebSocketState } from "../../realtime/socket";
+import { useServiceConnection, useWebSocket, type WebSocketState } from "../../realtime/socket";
 import { isOwnRoom, publisherRoomIdAtom } from "../../stores/activityState";
 import { currentUserIdAtom } from "../../stores/identityState";
 import { isPresentingAtom } from "../../stores/presentation";
@@ -106,6 +106,7 @@ function followConsoleEvents(socket: EventSource): () => void {
 
 /** Mounted once by the console. */
 export function useSocketEvents(): WebSocketState {
+  useServiceConnection();
   const state = useWebSocket();
   const { socket, isConnected } = state;
   useEffect(() => (socket ? followConsoleEvents(socket) : undefined), [socket]);

@@ -1,15 +1,25 @@
 // @vitest-environment jsdom
-import { EventEmitter } from "node:events";
-import type { Socket } from "socket.io-client";
-import { afterEach, expect, it, vi } from "vitest";
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from "vitest";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { connectWebSocket, disconnectWebSocket } from "../../realtime/socket";
+import { testSocket } from "../../realtime/testSocket";
 import { storePublisherRoomId } from "../../stores/activityState";
 import { streamingStoreActions } from "../../streaming/store/streamingStoreActions";
 import { streaming } from "../../streaming/streaming";
 import { toast } from "../../ui/toast";
 import { listenToDamMessages } from "./useDamSocketMessages";
 
-afterEach(() => vi.useRealTimers());
+vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  connectWebSocket("iris");
+  testSocket().open("a");
+});
+afterEach(() => {
+  disconnectWebSocket();
+  vi.useRealTimers();
+});
 
 it("names the file that could not be prepared, which the lists then drop", () => {
   const shown = vi.spyOn(toast, "error").mockReturnValue();
@@ -19,11 +29,8 @@ it("names the file that could not be prepared, which the lists then drop", () =>
     providerAssetId: "77",
     status: "processing",
   });
-  const socket = new EventEmitter();
-  listenToDamMessages(socket as unknown as Socket, {
-    current: { onPrepareError: () => uploadQueue.clearQueue() },
-  });
-  socket.emit("dam-prepare-error", { assetId: "77", damType: "box", error: "It is damaged." });
+  onTestFinished(listenToDamMessages({ current: { onPrepareError: () => uploadQueue.clearQueue() } }));
+  testSocket().emit("dam-prepare-error", { assetId: "77", damType: "box", error: "It is damaged." });
   expect(shown.mock.calls[0]?.slice(0, 2)).toEqual(["Failed to prepare file", "Reel.mov: It is damaged."]);
 });
 
@@ -34,18 +41,26 @@ it.each<[rule: string, reason: string, reconnectsAfterMs: number, resets: number
   ["the page's own disconnect ends it at once", "io client disconnect", 0, 1],
   ["a file that another device presents goes on without this one", "transport close", 60_000, 0, false],
 ])("%s", (_rule, reason, reconnectsAfterMs, resets, isStartedHere = true) => {
-  vi.useFakeTimers();
   const reset = vi.spyOn(streaming, "resetStreaming").mockClear().mockResolvedValue();
   streamingStoreActions.setPublisherRoomId("1", {
     type: "dam",
     damFile: { assetId: "a", name: "", damType: "local" },
   });
   if (!isStartedHere) storePublisherRoomId(null);
-  const socket = new EventEmitter();
-  for (const current of [{}, {}]) listenToDamMessages(socket as unknown as Socket, { current });
-  socket.emit("disconnect", reason);
+  for (const current of [{}, {}]) onTestFinished(listenToDamMessages({ current }));
+  testSocket().lose(reason);
   vi.advanceTimersByTime(reconnectsAfterMs);
-  socket.emit("connect");
-  vi.runAllTimers();
+  testSocket().open("b");
+  vi.advanceTimersByTime(61_000);
   expect(reset).toHaveBeenCalledTimes(resets);
+});
+
+it("tells the lists that they have missed something also when the page has opened another channel", () => {
+  const onSocketReconnect = vi.fn();
+  onTestFinished(listenToDamMessages({ current: { onSocketReconnect } }));
+  disconnectWebSocket();
+  connectWebSocket("iris");
+  testSocket().open("b");
+  vi.advanceTimersByTime(2_000);
+  expect(onSocketReconnect).toHaveBeenCalledOnce();
 });

@@ -7,8 +7,7 @@ import { preparationErrorText } from "../../ingest/upload/queue/uploadQueue";
 import { fileEvents } from "../../realtime/events/files";
 import { onEvents } from "../../realtime/onEvents";
 import type { ServiceSocket } from "../../realtime/serviceSocket";
-import { isPageUnloading } from "../../realtime/socket";
-import { useCurrentSocket } from "../../realtime/useCurrentSocket";
+import { followSocket, isPageUnloading, onEachConnection, onMissedEvents } from "../../realtime/socket";
 import { activeDamAssetIdAtom, hasStartedHeldRoom } from "../../stores/activityState";
 import { CLOUD_PROVIDERS, isStorageProvider } from "../../stores/cloudProviders";
 import { sharedStore } from "../../stores/sharedStore";
@@ -25,34 +24,30 @@ export interface DamMessageHandlers {
   onPrepareError?(event: Payload<"dam-prepare-error">): void;
   onFileRemoved?(event: Payload<"dam-file-removed">): void;
   /** What was sent while the event channel was interrupted is lost. */
-  onSocketReconnect?(): void;
+  onSocketReconnect?(signal: AbortSignal): void;
   /** The event channel is lost for good. */
   onSocketDisconnect?(): void;
 }
 
 type Listener = { current: DamMessageHandlers };
 
-/** One subscription for each socket, so that the page counts, tells and gives up once however many lists listen. */
-const followed = new WeakMap<ServiceSocket, { listeners: Set<Listener>; stop(): void }>();
+const listeners = new Set<Listener>();
+let stopFollowing = () => {};
 
 /** Passes on what the service says about prepared files, and ends a buffered presentation that has lost it. */
 export function useDamSocketMessages(handlers: DamMessageHandlers): void {
-  const socket = useCurrentSocket();
   const latest = useRef(handlers);
   latest.current = handlers;
-  useEffect(() => (socket ? listenToDamMessages(socket, latest) : undefined), [socket]);
+  useEffect(() => listenToDamMessages(latest), []);
 }
 
-/** Returns the unsubscribe function. */
-export function listenToDamMessages(socket: ServiceSocket, listener: Listener): () => void {
-  const entry = followed.get(socket) ?? follow(socket);
-  followed.set(socket, entry);
-  entry.listeners.add(listener);
+/** The page counts, tells and gives up once, however many lists listen. Returns the unsubscribe function. */
+export function listenToDamMessages(listener: Listener): () => void {
+  listeners.add(listener);
+  if (listeners.size === 1) stopFollowing = follow();
   return () => {
-    entry.listeners.delete(listener);
-    if (entry.listeners.size > 0) return;
-    entry.stop();
-    followed.delete(socket);
+    listeners.delete(listener);
+    if (listeners.size === 0) stopFollowing();
   };
 }
 
@@ -62,12 +57,12 @@ function trackPreparation(damType: unknown, outcome: "Complete" | "Failure", pro
   mixpanelService.track(MixpanelEvent[name], properties);
 }
 
-function follow(socket: ServiceSocket) {
-  const listeners = new Set<Listener>();
-  const tell = (call: (handlers: DamMessageHandlers) => void) => {
-    for (const { current } of [...listeners]) call(current);
-  };
-  const stopEvents = onEvents(socket, fileEvents.toPage, {
+function tell(call: (handlers: DamMessageHandlers) => void): void {
+  for (const { current } of [...listeners]) call(current);
+}
+
+const handleFileEvents = (socket: ServiceSocket) =>
+  onEvents(socket, fileEvents.toPage, {
     "dam-prepare-complete": (event) => {
       tell((handlers) => handlers.onPrepareComplete?.(event));
       const { damType, assetId, duration, mediaPackageChannelId } = event;
@@ -86,6 +81,7 @@ function follow(socket: ServiceSocket) {
     "dam-file-removed": (event) => tell((handlers) => handlers.onFileRemoved?.(event)),
   });
 
+function follow(): () => void {
   let grace: ReturnType<typeof setTimeout> | undefined;
   const endGrace = () => {
     clearTimeout(grace);
@@ -96,29 +92,26 @@ function follow(socket: ServiceSocket) {
     if (sharedStore.get(activeDamAssetIdAtom) && hasStartedHeldRoom()) void streaming.resetStreaming();
     tell((handlers) => handlers.onSocketDisconnect?.());
   };
-  let isInterrupted = false;
   const onDisconnect = (reason: string) => {
-    isInterrupted = true;
     if (isPageUnloading()) return;
     // The page closed it on purpose: it will not come back by itself.
     if (reason === "io client disconnect") giveUp();
     else grace ??= setTimeout(giveUp, DAM_DISCONNECT_GRACE_MS);
   };
-  const onConnect = () => {
-    endGrace();
-    if (isInterrupted) tell((handlers) => handlers.onSocketReconnect?.());
-    isInterrupted = false;
-  };
-  socket.on("disconnect", onDisconnect);
-  socket.on("connect", onConnect);
-
-  return {
-    listeners,
-    stop() {
-      stopEvents();
-      endGrace();
-      socket.off("disconnect", onDisconnect);
-      socket.off("connect", onConnect);
-    },
+  const ends = [
+    followSocket((socket) => {
+      const stopEvents = handleFileEvents(socket);
+      socket.on("disconnect", onDisconnect);
+      return () => {
+        stopEvents();
+        socket.off("disconnect", onDisconnect);
+      };
+    }),
+    onEachConnection(endGrace),
+    onMissedEvents((signal) => tell((handlers) => handlers.onSocketReconnect?.(signal))),
+    endGrace,
+  ];
+  return () => {
+    for (const end of ends) end();
   };
 }

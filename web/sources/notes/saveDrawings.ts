@@ -11,6 +11,7 @@ import {
 import { type EventSource, onEvents } from "../../realtime/onEvents";
 import { type RequestSocket, requestReply } from "../../realtime/requestReply";
 import type { EventSender } from "../../realtime/serviceSocket";
+import { onEachConnection } from "../../realtime/socket";
 import { publisherRoomIdAtom } from "../../stores/activityState";
 import { userAtom } from "../../stores/identityState";
 import { atom, sharedStore } from "../../stores/sharedStore";
@@ -45,12 +46,8 @@ export function registerForDrawings(
   { roomId, provider }: { roomId: string; provider: AnnotationProvider },
   signal: AbortSignal,
 ): void {
-  let connections = 0;
-  async function register(): Promise<void> {
-    connections += 1;
-    const number = connections;
-    const isCurrent = () => !signal.aborted && number === connections && socket.connected;
-    for (let attempt = 1; attempt <= REGISTER_ATTEMPTS && isCurrent(); attempt++) {
+  async function register(connection: AbortSignal): Promise<void> {
+    for (let attempt = 1; attempt <= REGISTER_ATTEMPTS && !connection.aborted; attempt++) {
       const reply = await requestReply(
         socket,
         AnnotationWritebackEvent.REGISTER,
@@ -65,13 +62,11 @@ export function registerForDrawings(
       await delay(REGISTER_RETRY_MS);
     }
   }
-  const onConnect = () => void register();
-  socket.on("connect", onConnect);
+  const stopRegistering = onEachConnection((connection) => void register(connection.signal));
   signal.addEventListener("abort", () => {
-    socket.off("connect", onConnect);
+    stopRegistering();
     if (socket.connected) socket.emit(AnnotationWritebackEvent.UNREGISTER, { roomId });
   });
-  void register();
 }
 
 /** Also known to later connections: a request that is delivered again must not write a second note. */

@@ -2,14 +2,20 @@
 import { EventEmitter } from "node:events";
 import { expect, it, vi } from "vitest";
 import { annotationsApi } from "../../api/annotationsApi";
+import { connectWebSocket } from "../../realtime/socket";
+import { testSocket } from "../../realtime/testSocket";
 import { toast } from "../../ui/toast";
 import type { NotesSocket } from "./saveDrawings";
 import { shareComments } from "./shareComments";
+
+vi.mock("socket.io-client", () => import("../../realtime/testSocket"));
 
 async function startSharing() {
   vi.spyOn(annotationsApi, "getSourceAnnotations").mockResolvedValue({ annotations: [], untimed: 0 });
   const emitWithAck = vi.fn(async () => ({ ok: true }));
   const socket = Object.assign(new EventEmitter(), { connected: true, timeout: () => ({ emitWithAck }) });
+  connectWebSocket("iris");
+  testSocket().open("a");
   const sharing = new AbortController();
   shareComments(
     socket as unknown as NotesSocket,
@@ -23,8 +29,8 @@ async function startSharing() {
 
 it("publishes unchanged comments again on a new connection, and announces them once", async () => {
   const announce = vi.spyOn(toast, "info");
-  const { socket, emitWithAck, sharing } = await startSharing();
-  socket.emit("connect");
+  const { emitWithAck, sharing } = await startSharing();
+  testSocket().open("b");
   await vi.waitFor(() => expect(emitWithAck).toHaveBeenCalledTimes(2));
   sharing.abort();
   expect(announce).toHaveBeenCalledOnce();

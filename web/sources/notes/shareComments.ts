@@ -2,6 +2,7 @@ import type { SourceAnnotations } from "../../api/annotationsApi";
 import { annotationsApi } from "../../api/annotationsApi";
 import { annotationAcks, SourceAnnotationsEvent } from "../../realtime/events/annotations";
 import { requestReply } from "../../realtime/requestReply";
+import { onEachConnection } from "../../realtime/socket";
 import { ANNOTATION_PROVIDER_NAMES } from "../../stores/vocabulary";
 import { toast } from "../../ui/toast";
 import type { AnnotationTarget } from "./annotationTarget";
@@ -122,26 +123,24 @@ export function shareComments(
 
   const refreshNow = () => void refresh();
   /** Behind a new connection the service may have started anew, and lost what it was told. */
-  const onConnect = () => {
+  const stopFollowing = onEachConnection(() => {
     published = null;
     sharedImages.clear();
     refreshNow();
-  };
+  });
   const afterSave = new Set<ReturnType<typeof setTimeout>>();
   const stopListening = onAnnotationWritebackSaved(() => {
     for (const delayMs of AFTER_SAVE_MS) afterSave.add(setTimeout(refreshNow, delayMs));
   });
   const timer = setInterval(refreshNow, REPUBLISH_MS);
-  socket.on("connect", onConnect);
   signal.addEventListener("abort", () => {
     clearInterval(timer);
     for (const timeout of afterSave) clearTimeout(timeout);
     stopListening();
-    socket.off("connect", onConnect);
+    stopFollowing();
     // Also during an outage: the service keeps the comments, and the socket delivers this when it is back.
     socket.emit(SourceAnnotationsEvent.CLEAR, { roomId });
   });
-  refreshNow();
 }
 
 function announce(name: string, { annotations, untimed }: SourceAnnotations): void {

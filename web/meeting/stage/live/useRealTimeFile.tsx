@@ -12,14 +12,7 @@ const loadBinder = () => import("../../../playback/realTime/WebrtcFilePlaybackBi
 
 /** What a live stream gains when its source is a file. */
 export function useRealTimeFile(
-  {
-    meetingId,
-    videoRef,
-    client,
-    stream,
-    showOverlay,
-    isReadOnlyPlayback,
-  }: StageSourceInput<JanusViewerClient>,
+  { videoRef, client, stream, showOverlay, isReadOnlyPlayback }: StageSourceInput<JanusViewerClient>,
   hasPicture: boolean,
 ) {
   const { roomId } = stream;
@@ -64,7 +57,6 @@ export function useRealTimeFile(
         />
         {Binder && (
           <Binder
-            meetingId={meetingId}
             roomId={roomId}
             overlay={overlay}
             videoRef={videoRef}

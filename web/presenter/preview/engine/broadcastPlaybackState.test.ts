@@ -1,10 +1,14 @@
-import { EventEmitter } from "node:events";
+// @vitest-environment jsdom
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import type { EnginePlayback } from "../../../../src/shared/streamingStatus";
 import { fileIdentity } from "../../../playback/publisher/fileIdentity";
 import type { WebrtcPlaybackState } from "../../../realtime/events/streams";
+import { connectWebSocket, disconnectWebSocket, getSocket } from "../../../realtime/socket";
+import { testSocket } from "../../../realtime/testSocket";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { broadcastPlaybackState } from "./broadcastPlaybackState";
+
+vi.mock("socket.io-client", () => import("../../../realtime/testSocket"));
 
 const select = (filePath: string) => streamingStoreActions.setSelectedSource({ type: "file", filePath });
 const report = (filePath: string, playback: EnginePlayback) =>
@@ -14,18 +18,21 @@ const report = (filePath: string, playback: EnginePlayback) =>
 
 let presentation: AbortController;
 let sent: WebrtcPlaybackState[];
-let socket: EventEmitter;
 
 beforeEach(() => {
   vi.useFakeTimers();
   [presentation, sent] = [new AbortController(), []];
-  socket = new EventEmitter().on("webrtc-playback-state", (state) => sent.push(state));
+  connectWebSocket("iris");
+  testSocket().open("a");
+  testSocket().on("webrtc-playback-state", (state) => sent.push(state));
   select("/a.mp4");
   report("/a.mp4", {});
-  broadcastPlaybackState(Object.assign(socket, { connected: true }), "1", presentation.signal);
+  const socket = getSocket();
+  if (socket) broadcastPlaybackState(socket, "1", presentation.signal);
 });
 afterEach(() => {
   presentation.abort();
+  disconnectWebSocket();
   vi.useRealTimers();
 });
 
@@ -48,8 +55,8 @@ it("never sends the former file's position under the new file's identity", () =>
 });
 
 it("marks the resend after a reconnect as a repetition, unless the position has moved", () => {
-  socket.emit("connect");
+  testSocket().open("b");
   report("/a.mp4", { currentTime: 9 });
-  socket.emit("connect");
+  testSocket().open("c");
   expect(sent.map(({ persistOnly }) => persistOnly)).toEqual([undefined, true, undefined]);
 });

@@ -8,8 +8,8 @@ import {
   playbackStateMessage,
   publishedPlaybackOf,
 } from "../../../playback/sync/playbackStateMessage";
-import type { EventSource } from "../../../realtime/onEvents";
 import type { EventSender } from "../../../realtime/serviceSocket";
+import { onEachConnection } from "../../../realtime/socket";
 import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { atom, sharedStore } from "../../../stores/sharedStore";
 import { isModeSwitchInProgress } from "../../../streaming/store/streamingGuards";
@@ -25,11 +25,7 @@ export const desktopFileIdAtom = atom((get) => {
 });
 
 /** Mirrors the engine's playback to a room whenever it changes in a way that viewers cannot work out. */
-export function broadcastPlaybackState(
-  socket: EventSource & EventSender,
-  roomId: string,
-  signal: AbortSignal,
-): void {
+export function broadcastPlaybackState(socket: EventSender, roomId: string, signal: AbortSignal): void {
   let last: { change: string; frameKey: string } | undefined;
   let settling: { timer: ReturnType<typeof setTimeout>; isOver: boolean } | undefined;
 
@@ -75,18 +71,16 @@ export function broadcastPlaybackState(
     if (!persistOnly) playbackRegistry.desktopLastEmitted = { state, at };
   }
 
-  const resend = () => send(true);
   const subscriptions = [playbackStateAtom, desktopFileIdAtom, streamingFilePathAtom].map((changing) =>
     sharedStore.sub(changing, () => send()),
   );
-  socket.on("connect", resend);
   playbackRegistry.desktopRoomId = roomId;
+  const stopResending = onEachConnection(() => send(true));
   signal.addEventListener("abort", () => {
     for (const unsubscribe of subscriptions) unsubscribe();
-    socket.off("connect", resend);
+    stopResending();
     clearTimeout(settling?.timer);
     Object.assign(playbackRegistry, { desktopRoomId: null, desktopFileId: null, desktopLastEmitted: null });
     if (last) socket.emit(PLAYBACK_STATE_EVENT, clearedPlaybackState(roomId));
   });
-  send();
 }

@@ -101,7 +101,7 @@ it("finds a file that became ready during an outage, and orders nothing again", 
   await prepareCloudFile("box", { id: "77", name: "b.mp4", type: "file" }, null);
   const isAwaited = () => findPreparation("77") !== undefined;
   const reconnect = async () => {
-    cloudFileHandlers.onSocketReconnect?.();
+    cloudFileHandlers.onSocketReconnect?.(new AbortController().signal);
     await new Promise((resolve) => setTimeout(resolve));
   };
   await reconnect();

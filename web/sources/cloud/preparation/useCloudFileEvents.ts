@@ -1,5 +1,7 @@
 import { damApi, type PreparedFilesMode } from "../../../api/damApi";
+import { isPassingFailure } from "../../../api/errors";
 import { uploadQueue } from "../../../ingest/upload/queue/uploadQueue";
+import { outlast } from "../../../lib/retry";
 import { isStorageProvider, STORAGE_PROVIDERS } from "../../../stores/cloudProviders";
 import { selectedSourceAtom } from "../../../stores/selectedSource";
 import { sharedStore } from "../../../stores/sharedStore";
@@ -57,14 +59,14 @@ export const cloudFileHandlers: DamMessageHandlers = {
     void refreshPreparedFiles(isStorageProvider(damType) ? damType : undefined);
   },
   /** Asking the service to prepare a file once more could begin a second conversion, from a URL that has expired. */
-  async onSocketReconnect() {
+  async onSocketReconnect(signal) {
     void refreshPreparedFiles();
     const awaited = sharedStore.get(uploadQueueAtom).filter(isUnderWay);
     for (const damType of STORAGE_PROVIDERS) {
       const items = awaited.filter(({ source }) => source === damType);
       for (const mode of ["s3", "mediapackage"] as const) {
         const ofMode = items.filter((item) => Boolean(item.useMediaPackage) === (mode === "mediapackage"));
-        if (ofMode.length > 0) await finishPrepared(damType, mode, ofMode);
+        if (ofMode.length > 0) await finishPrepared(damType, mode, ofMode, signal);
       }
     }
   },
@@ -75,12 +77,15 @@ async function finishPrepared(
   damType: StorageProvider,
   mode: PreparedFilesMode,
   awaited: readonly UploadQueueItem[],
+  signal: AbortSignal,
 ): Promise<void> {
-  const files = await damApi.getPreparedFiles(damType, mode).catch(() => []);
+  const files = await outlast(() => damApi.getPreparedFiles(damType, mode), isPassingFailure, signal).catch(
+    () => [],
+  );
   for (const file of files) {
     const isAwaited = awaited.some(
       ({ providerAssetId, useDrm }) =>
-        providerAssetId === file.assetId && Boolean(useDrm) === Boolean(file.drmProtected),
+        providerAssetId === file.assetId && Boolean(useDrm) === Boolean(file.drmProtected ?? file.drmConfig),
     );
     if (isAwaited)
       cloudFileHandlers.onPrepareComplete?.({

@@ -1,0 +1,31 @@
+import { EventEmitter } from "node:events";
+
+/** For unit tests, in place of the service's client: `vi.mock("socket.io-client", () => import("…/realtime/testSocket"))`. */
+export class TestSocket extends EventEmitter {
+  connected = false;
+  id: string | undefined;
+  readonly io = { reconnection() {}, engine: undefined };
+  connect(): void {}
+  disconnect(): void {
+    if (this.connected) this.lose("io client disconnect");
+  }
+  lose(reason = "transport close"): void {
+    Object.assign(this, { connected: false, id: undefined });
+    this.emit("disconnect", reason);
+  }
+  /** After a loss, if there was a connection. */
+  open(id: string): void {
+    if (this.connected) this.lose();
+    Object.assign(this, { connected: true, id });
+    this.emit("connect");
+  }
+}
+
+let latest = new TestSocket();
+
+export const io = (): TestSocket => {
+  latest = new TestSocket();
+  return latest;
+};
+
+export const testSocket = (): TestSocket => latest;
