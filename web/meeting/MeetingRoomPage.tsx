@@ -5,6 +5,7 @@ import { mixpanelService } from "../analytics/service";
 import { useZoomCollaborateGuard } from "../hosts/zoom/useZoomCollaborateGuard";
 import { detectHardwareDrm } from "../platform/hardwareDrm";
 import { useServerTimeSync } from "../playback/sync/serverClock";
+import { useMissedRules } from "../policy/missedRules";
 import { useApplyWorkspaceSecurityDefaults } from "../policy/useApplyWorkspaceSecurityDefaults";
 import { useMeetingConnection } from "../realtime/meetingEvents";
 import { usePublisherHeartbeat } from "../realtime/publisherHeartbeat";
@@ -82,6 +83,7 @@ export default function MeetingRoomPage() {
   useAnalyticsMeetingId(meetingId);
   useServerTimeSync();
   useApplyWorkspaceSecurityDefaults();
+  useMissedRules(canShowPanel);
   useZoomCollaborateGuard();
   useAndroidLandscapeLock();
   useMeetingConnection(meetingId);

@@ -31,16 +31,23 @@ export function useWorkspaceUpdatedListener(): void {
     const end = new AbortController();
     // The event channel's client is no part of the first load; pages that need it load it themselves.
     const follow = async () => {
-      const [{ followSocket }, { onEvents }, { workspaceEvents }] = await Promise.all([
+      const [{ followSocket, onEachConnection }, { onEvents }, { workspaceEvents }] = await Promise.all([
         import("../realtime/socket"),
         import("../realtime/onEvents"),
         import("../realtime/events/workspace"),
       ]);
       if (end.signal.aborted) return;
-      const stop = followSocket((socket) =>
-        onEvents(socket, workspaceEvents.toPage, { "workspace-updated": refreshWorkspacesSoon }),
-      );
-      end.signal.addEventListener("abort", stop);
+      const stops = [
+        followSocket((socket) =>
+          onEvents(socket, workspaceEvents.toPage, { "workspace-updated": refreshWorkspacesSoon }),
+        ),
+        onEachConnection(({ missed }) => {
+          if (missed) refreshWorkspacesSoon();
+        }),
+      ];
+      end.signal.addEventListener("abort", () => {
+        for (const stop of stops) stop();
+      });
     };
     // An idle page is no sign that it is there: it also idles while it waits for its first view's script.
     void bootLoader.gone.then(() => {

@@ -4,7 +4,7 @@ import { type LivePublishEndReason, normalizeEndReason } from "../analytics/live
 import { getPublishFailureTag, trackPublishFailure } from "../analytics/publishFailures";
 import { errorMessage } from "../lib/errorMessage";
 import { fileReadinessByName } from "../media/info/readiness";
-import { protectionSyncedAtom } from "../policy/securityState";
+import { areRulesCurrentAtom } from "../policy/missedRules";
 import { publisherRoomIdAtom, streamingStatusAtom } from "../stores/activityState";
 import type { PipelineName } from "../stores/selectedSource";
 import { fileNameOf, type SelectedSource, selectedSourceAtom } from "../stores/selectedSource";
@@ -76,7 +76,7 @@ export function createStreamingActions(deps: ActionDeps, pipelines: Pipelines) {
         await former;
         // A start before the workspace's protection settings are known would leave out what was chosen. The buttons
         // wait too, but not a switch of the presentation.
-        await untilTrue(protectionSyncedAtom, signal);
+        await untilTrue(areRulesCurrentAtom, signal);
         const source = sourceToPresent();
         if (signal.aborted) return;
         start.pipeline = pipelineFor(source);

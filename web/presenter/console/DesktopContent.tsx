@@ -2,6 +2,7 @@ import { useEffect, useState } from "react";
 import { MixpanelEvent } from "../../analytics/events";
 import { mixpanelService } from "../../analytics/service";
 import { useServerTimeSync } from "../../playback/sync/serverClock";
+import { useMissedRules } from "../../policy/missedRules";
 import { useApplyWorkspaceSecurityDefaults } from "../../policy/useApplyWorkspaceSecurityDefaults";
 import { useBufferPreferencesSync } from "../../policy/useBufferPreferencesSync";
 import { useLockModesWhileLive } from "../../policy/useLockModesWhileLive";
@@ -72,6 +73,7 @@ export function DesktopContent() {
 
   useBufferPreferencesSync();
   useApplyWorkspaceSecurityDefaults();
+  useMissedRules();
   useLockModesWhileLive(useAtomValue(isPresentationUnderWayAtom));
   useDrmModeGuard();
   useServerTimeSync();

@@ -1,0 +1,47 @@
+import { useEffect } from "react";
+import { workspaceKey } from "../account/workspaceQueries";
+import { isPassingFailure } from "../api/errors";
+import { workspacesApi } from "../api/workspacesApi";
+import { outlast } from "../lib/retry";
+import { onEachConnection } from "../realtime/socket";
+import { queryClient } from "../stores/queryClient";
+import { atom, sharedStore } from "../stores/sharedStore";
+import { currentWorkspaceSlugAtom } from "../stores/workspaceState";
+import { applyFeatureDefaults, protectionSyncedAtom } from "./securityState";
+
+const isAskingAnewAtom = atom(false);
+
+/** Whether a start can rely on the protection rules that are applied. */
+export const areRulesCurrentAtom = atom((get) => get(protectionSyncedAtom) && !get(isAskingAnewAtom));
+
+/** For a page that can present: an admin may have changed the rules while it heard nothing. */
+export function useMissedRules(isPresenter = true): void {
+  useEffect(() => (isPresenter ? followMissedRules() : undefined), [isPresenter]);
+}
+
+/** Returns the unsubscribe function. */
+export const followMissedRules = (): (() => void) =>
+  onEachConnection(({ missed, signal }) => {
+    if (missed) void askAnew(signal);
+  });
+
+/** At once, other than what is only shown: until the answer comes, a film could go out without its protection. */
+async function askAnew(signal: AbortSignal): Promise<void> {
+  const slug = sharedStore.get(currentWorkspaceSlugAtom);
+  if (!slug) return;
+  const finish = () => sharedStore.set(isAskingAnewAtom, false);
+  signal.addEventListener("abort", finish);
+  sharedStore.set(isAskingAnewAtom, true);
+  try {
+    const request = () => workspacesApi.getEffectiveFeatureDefaults(slug);
+    const rules = await outlast(request, isPassingFailure, signal);
+    // Before the start that waits for them goes on: components apply them only after rendering.
+    const isApplied =
+      slug === sharedStore.get(currentWorkspaceSlugAtom) && sharedStore.get(protectionSyncedAtom);
+    if (isApplied && !signal.aborted) applyFeatureDefaults(rules);
+    queryClient.setQueryData([...workspaceKey(slug), "feature-defaults", "effective"], rules);
+  } catch {
+    // After a refusal the rules stay as they are.
+  }
+  if (!signal.aborted) finish();
+}
