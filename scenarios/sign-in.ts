@@ -121,7 +121,9 @@ async function joinWithoutStorage(harness: Harness): Promise<void> {
 async function blockedScripts(harness: Harness): Promise<void> {
   harness.step("a network that blocks the scripts is named; a dark page is dark from its first frame on");
   const person = await harness.person();
-  await person.addInitScript(() => localStorage.setItem("tessavon-theme", "dark"));
+  await person.addInitScript(() => {
+    if (location.protocol.startsWith("http")) localStorage.setItem("tessavon-theme", "dark");
+  });
   await person.route("**/assets/*.js", (route) => route.abort());
   const page = await person.newPage();
   await page.goto("/", { waitUntil: "domcontentloaded" });

@@ -20,7 +20,11 @@ async function playScenario(name: string): Promise<keyof typeof EXIT_CODES> {
     return "failed";
   }
   const { default: scenario } = (await import(`../scenarios/${name}.ts`)) as { default: Scenario };
-  const harness = new Harness(name, { rough: process.env.ROUGH ?? scenario.rough });
+  const harness = new Harness(
+    name,
+    { rough: process.env.ROUGH ?? scenario.rough },
+    { fromSources: Boolean(process.env.SOURCES) || scenario.fromSources },
+  );
   const startedAt = Date.now();
   const { stuck, cancel } = stuckAfter(scenario.limitMs);
   console.log(`${name}`);
@@ -37,6 +41,7 @@ async function playScenario(name: string): Promise<keyof typeof EXIT_CODES> {
   process.on("unhandledRejection", failUnawaited);
   try {
     await Promise.race([harness.open().then(() => scenario.play(harness)), stuck, unawaited]);
+    harness.assertNoUncaughtErrors();
     console.log(`  passed in ${((Date.now() - startedAt) / 1000).toFixed(1)} s`);
     return "passed";
   } catch (error) {

@@ -15,9 +15,11 @@ const FIRST_OPENED = [
   "/presenter/DesktopPage.tsx",
 ];
 
-/** Serves the pages without a build, and puts each saved change on those that are open. */
-export async function openWebSources(server: Server) {
+/** Serves the pages without a build, and puts each saved change on those that are open, unless `isWatching` is false. */
+export async function openWebSources(server: Server, { isWatching = true } = {}) {
   setDefaults(LOCAL_SETTINGS);
+  // A build in the same process has declared it a production one, and React would come without its StrictMode.
+  process.env.NODE_ENV = "development";
   const webFolder = join(projectRoot, "web");
   const vite = await createServer({
     configFile: join(projectRoot, "vite.config.ts"),
@@ -30,6 +32,7 @@ export async function openWebSources(server: Server) {
     server: {
       middlewareMode: true,
       hmr: { server },
+      ...(!isWatching && { watch: null }),
       // Not all of the project: `data/` holds people's sessions.
       fs: { allow: ["web", "src/shared", "node_modules"].map((folder) => join(projectRoot, folder)) },
     },

@@ -1,14 +1,17 @@
 import { mkdir, mkdtemp, rm } from "node:fs/promises";
+import type { Server } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Browser, BrowserContext, BrowserContextOptions, Page } from "playwright-core";
+import type { openWebSources } from "../../local/build/openWebSources";
 import { buildScenarioPages, buildWeb, projectRoot } from "../../local/build/webBuild";
 import { openMediaPlane } from "../../local/mediaServer/mediaPlane";
 import { type Control, connectControl } from "../../local/service/controls/connectControl";
 import { type LocalService, type ServiceOptions, startService } from "../../local/service/startService";
 import type { launchDesktop } from "../../local/shell/launchDesktop";
 import { type Capture, launchBrowser } from "./chromium";
-import { PATIENCE_MS, pause } from "./expect";
+import { assert, PATIENCE_MS, pause } from "./expect";
+import type { Scenario } from "./scenario";
 
 type DesktopOptions = Omit<Parameters<typeof launchDesktop>[0], "startUrl"> & { startUrl?: string };
 /** A page of either browser. */
@@ -38,13 +41,16 @@ export class Harness {
   private readonly closers: (() => Promise<unknown> | unknown)[] = [];
   private readonly openPages = new Set<Screen>();
   private readonly pageLog: string[] = [];
+  private readonly uncaughtErrors: string[] = [];
   private startedAt = Date.now();
   private builds!: Pick<ServiceOptions, "dataDir" | "webRoot" | "scenarioRoot">;
   private readonly mediaPlane = openMediaPlane();
+  private sources: Awaited<ReturnType<typeof openWebSources>> | undefined;
 
   constructor(
     readonly name: string,
     private readonly serviceOptions: Partial<ServiceOptions> = { rough: process.env.ROUGH },
+    private readonly pages: Pick<Scenario, "fromSources"> = {},
   ) {}
 
   get origin(): string {
@@ -53,27 +59,44 @@ export class Harness {
 
   async open(): Promise<void> {
     const [webRoot, scenarioRoot, dataDir] = await Promise.all([
-      buildWeb(),
+      this.pages.fromSources ? join(projectRoot, "web/public") : buildWeb(),
       buildScenarioPages(),
       this.temporaryFolder(),
     ]);
     this.builds = { dataDir, webRoot, scenarioRoot };
     await this.serve({ port: 0, ...this.serviceOptions });
     this.atEnd(() => this.mediaPlane.stop());
-    this.atEnd(() => this.service.stop());
+    this.atEnd(() => this.stopService());
     this.startedAt = Date.now();
   }
 
   /** The same URL and the same data afterwards, as after a deployment. The gateway and the media server stay up. */
   async restartService({ downMs = 0 } = {}): Promise<void> {
     const port = Number(new URL(this.origin).port);
-    await this.service.stop();
+    await this.stopService();
     await pause(downMs);
     await this.serve({ ...this.serviceOptions, port });
   }
 
+  private async stopService(): Promise<void> {
+    // The service waits until the pages' connections to this are closed.
+    await this.sources?.close();
+    await this.service.stop();
+  }
+
   private async serve(options: Partial<ServiceOptions> & Pick<ServiceOptions, "port">): Promise<void> {
-    this.service = await startService({ ...this.builds, ...options, mediaPlane: this.mediaPlane });
+    const openSources = async (server: Server) => {
+      const { openWebSources } = await import("../../local/build/openWebSources");
+      this.sources = await openWebSources(server, { isWatching: false });
+      return this.sources;
+    };
+    this.service = await startService({
+      ...this.builds,
+      ...options,
+      mediaPlane: this.mediaPlane,
+      openSources: this.pages.fromSources ? openSources : undefined,
+    });
+    await this.sources?.warmUp();
     this.control = connectControl(this.origin);
     await this.control.setSeatLife(SEAT_LIFE_MS);
   }
@@ -136,7 +159,15 @@ export class Harness {
         this.pageLog.push(`[${message.type()}] ${message.text()}`);
       }
     });
-    page.on("pageerror", (error) => this.pageLog.push(`[uncaught] ${error.stack ?? error.message}`));
+    page.on("pageerror", (error) => {
+      const text = error.stack ?? error.message;
+      this.pageLog.push(`[uncaught] ${text}`);
+      this.uncaughtErrors.push(`${page.url()}: ${text}`);
+    });
+  }
+
+  assertNoUncaughtErrors(): void {
+    assert.deepEqual(this.uncaughtErrors, [], "uncaught errors in pages");
   }
 
   screenshotOnFailure(page: Screen): void {

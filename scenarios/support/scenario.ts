@@ -7,15 +7,17 @@ export interface Scenario {
   limitMs: number;
   /** Makes the local service rough, as `ROUGH` does, which comes first. */
   rough?: string;
+  /** Plays on the pages that `npm start` serves: from their sources, with React's StrictMode. So does `SOURCES=1`. */
+  fromSources?: boolean;
 }
 
 /** A user's scenario, played against the real service in a real browser. It fails by throwing. */
 export function scenario(
   name: string,
   play: (harness: Harness) => Promise<void>,
-  { limitMs = 600_000, rough }: Partial<Pick<Scenario, "limitMs" | "rough">> = {},
+  { limitMs = 600_000, ...options }: Partial<Omit<Scenario, "name" | "play">> = {},
 ): Scenario {
-  return { name, play, limitMs, rough };
+  return { name, play, limitMs, ...options };
 }
 
 /** Played against a service that behaves like several nodes behind a load balancer. */
