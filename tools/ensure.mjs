@@ -33,6 +33,7 @@ const WITH_DISPLAY = ["xprop", "xdotool", "convert", "xdg-open"];
 /** What a tool runs, by the name of its file. */
 function programsOf(tool) {
   switch (tool) {
+    case "biome":
     case "build":
     case "check":
     case "package":
@@ -128,7 +129,11 @@ function findWayToRoot() {
 }
 
 async function ensurePrograms(programs) {
-  if (process.platform !== "linux") return;
+  if (process.platform !== "linux") {
+    if (programs.length > 0)
+      process.stderr.write("This is made for Linux. Elsewhere, parts of it are missing.\n");
+    return;
+  }
   const missing = programs.filter((program) => !isOnPath(program));
   if (missing.length === 0) return;
   const packages = missing.map((program) => PROGRAMS[program]);

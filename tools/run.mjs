@@ -1,16 +1,17 @@
-// Runs one of the project's TypeScript tools, after installing what it needs.
+// Runs one of the project's TypeScript tools, or a package's script, after installing what it needs.
 import { spawn } from "node:child_process";
 import { basename, join } from "node:path";
 import { END_SIGNALS, ensureAll, root, stop } from "./ensure.mjs";
 
 const [tool, ...args] = process.argv.slice(2);
-if (!tool) stop("usage: node tools/run.mjs TOOL.ts [ARGUMENTS]");
+if (!tool) stop("usage: node tools/run.mjs SCRIPT [ARGUMENTS]");
 
 await ensureAll(basename(tool, ".ts"));
 // The first time, it takes a while until the tool itself can say something.
 if (basename(tool) === "start.ts") process.stdout.write("Starting...\n");
 
-const child = spawn(process.execPath, ["--import", "tsx", join(root, tool), ...args], {
+const compiler = tool.endsWith(".ts") ? ["--import", "tsx"] : [];
+const child = spawn(process.execPath, [...compiler, join(root, tool), ...args], {
   cwd: root,
   stdio: "inherit",
 });

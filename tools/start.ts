@@ -13,7 +13,8 @@ const DEFAULT_PORT = 4400;
 const SAMPLE_FILM = join(projectRoot, "data", "sample-video.mp4");
 
 function hasDisplay(): boolean {
-  return process.platform !== "linux" || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+  // The desktop application's host lists and captures the windows of an X display.
+  return process.platform === "linux" && Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 }
 
 /** Encoded once. It gets its name only when it is whole. */
@@ -98,9 +99,8 @@ try {
     await desktop;
     if (!ending) console.log("  The desktop window is open. Ctrl+C here ends everything.\n");
   } else {
-    console.log(
-      "  No display here, so no desktop window: open the start page in a browser. Ctrl+C ends everything.\n",
-    );
+    const reason = process.platform === "linux" ? "No display here, so no" : "Only Linux has the";
+    console.log(`  ${reason} desktop window: open the start page in a browser. Ctrl+C ends everything.\n`);
   }
 } catch (error) {
   // The compiler, among others, gets the same Ctrl+C and rejects its pending calls.

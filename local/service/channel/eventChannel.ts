@@ -74,6 +74,9 @@ export function openEventChannel(
     transports: ["websocket"],
     serveClient: false,
     maxHttpBufferSize: MAX_MESSAGE_BYTES,
+    // A page that has lost its network learns of it within 15 s, before its presentation ends after 30.
+    pingInterval: 10_000,
+    pingTimeout: 5_000,
     // Cookies go along from any page of this machine, whatever its port.
     allowRequest: ({ headers }, respond) => {
       const isApplication = !headers.origin || isSameOrigin(headers) || origins.isApplication(headers.origin);
