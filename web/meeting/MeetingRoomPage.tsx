@@ -34,7 +34,7 @@ function WaitOverlay({ title, text }: { title: string; text?: string }) {
   return (
     <div
       role="status"
-      className="fixed inset-0 z-60 flex flex-col items-center justify-center gap-4 bg-page text-center text-ink"
+      className="fixed inset-0 z-wait flex flex-col items-center justify-center gap-4 bg-page text-center text-ink"
     >
       <Spinner size={48} aria-hidden />
       <div>

@@ -31,7 +31,7 @@ export function MirisPreviewControls({
     <div
       data-theme="dark"
       className={mergeClassNames(
-        "absolute z-20 flex flex-col items-stretch rounded-md bg-glass p-0.5 text-ink",
+        "absolute z-controls flex flex-col items-stretch rounded-md bg-glass p-0.5 text-ink",
         className,
       )}
     >

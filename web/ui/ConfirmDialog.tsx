@@ -2,16 +2,13 @@ import { useRef } from "react";
 import { Button } from "./Button";
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from "./Dialog";
 import type { ConfirmDialogConfig } from "./dialogs";
-import { mergeClassNames } from "./mergeClassNames";
 
 interface ConfirmDialogProps {
   config: ConfirmDialogConfig;
   onClose: () => void;
-  className?: string;
-  overlayClassName?: string;
 }
 
-export function ConfirmDialog({ config, onClose, className, overlayClassName }: ConfirmDialogProps) {
+export function ConfirmDialog({ config, onClose }: ConfirmDialogProps) {
   // A double click, or the dismissal that follows a confirm, must not answer twice.
   const answered = useRef<ConfirmDialogConfig | null>(null);
 
@@ -36,7 +33,7 @@ export function ConfirmDialog({ config, onClose, className, overlayClassName }: 
 
   return (
     <Dialog open onOpenChange={(open) => !open && cancel()}>
-      <DialogContent className={mergeClassNames("max-w-md", className)} overlayClassName={overlayClassName}>
+      <DialogContent className="max-w-md">
         <DialogHeader>
           <DialogTitle>{config.title}</DialogTitle>
           <DialogDescription asChild>

@@ -14,7 +14,7 @@ export function DialogOverlay({ className, ...rest }: ComponentProps<typeof Dial
   return (
     <DialogPrimitive.Overlay
       className={mergeClassNames(
-        "fixed inset-0 z-50 bg-scrim data-[state=closed]:animate-fade-out data-[state=open]:animate-fade-in",
+        "fixed inset-0 z-floating bg-scrim data-[state=closed]:animate-fade-out data-[state=open]:animate-fade-in",
         className,
       )}
       {...rest}
@@ -30,12 +30,10 @@ function openerOf(focused: Element | null): Element | null {
 
 interface DialogContentProps extends ComponentProps<typeof DialogPrimitive.Content> {
   hideCloseButton?: boolean;
-  overlayClassName?: string;
 }
 
 export function DialogContent({
   hideCloseButton = false,
-  overlayClassName,
   className,
   children,
   onClick,
@@ -47,10 +45,10 @@ export function DialogContent({
   const opener = useRef<Element | null>(null);
   return (
     <DialogPrimitive.Portal>
-      <DialogOverlay className={overlayClassName} />
+      <DialogOverlay />
       <DialogPrimitive.Content
         className={mergeClassNames(
-          "fixed inset-0 z-50 m-auto grid h-fit max-h-[calc(100dvh-32px)] w-[calc(100vw-32px)] max-w-lg gap-5 overflow-y-auto rounded-lg bg-popover p-6 text-ink shadow-dialog outline-none",
+          "fixed inset-0 z-floating m-auto grid h-fit max-h-[calc(100dvh-32px)] w-[calc(100vw-32px)] max-w-lg gap-5 overflow-y-auto rounded-lg bg-popover p-6 text-ink shadow-dialog outline-none",
           "data-[state=closed]:animate-vanish data-[state=open]:animate-appear",
           className,
         )}

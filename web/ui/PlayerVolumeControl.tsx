@@ -68,7 +68,7 @@ export function PlayerVolumeControl({
         <Icon className={iconClass} {...(size === "lg" ? { size: 20, strokeWidth: 1.75 } : { size: 16 })} />
       </IconButton>
       {open && hasSlider && !disabled && (
-        <div className="absolute bottom-full left-1/2 z-40 mb-1 flex h-28 w-8 -translate-x-1/2 justify-center rounded-md bg-popover py-3 shadow-popover">
+        <div className="absolute bottom-full left-1/2 z-raised mb-1 flex h-28 w-8 -translate-x-1/2 justify-center rounded-md bg-popover py-3 shadow-popover">
           <Slider
             aria-label="Volume"
             orientation="vertical"

@@ -38,7 +38,7 @@ export function PopoverContent({
         sideOffset={sideOffset}
         collisionPadding={collisionPadding}
         className={mergeClassNames(
-          "z-50 w-72 rounded-lg bg-popover p-4 text-ink shadow-popover outline-none",
+          "z-floating w-72 rounded-lg bg-popover p-4 text-ink shadow-popover outline-none",
           "data-[state=closed]:animate-vanish data-[state=open]:animate-appear",
           className,
         )}

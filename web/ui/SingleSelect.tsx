@@ -70,7 +70,7 @@ export function SingleSelect<Value extends string>({
       <DropdownMenuContent
         align={align}
         sideOffset={5}
-        className={mergeClassNames("z-[60] w-[180px]", contentClassName)}
+        className={mergeClassNames("w-[180px]", contentClassName)}
       >
         <Menu.RadioGroup
           value={value ?? ""}

@@ -20,7 +20,7 @@ export function StageNotice({ icon, title, body, action, role, children, classNa
       role={role}
       data-theme="dark"
       className={mergeClassNames(
-        "absolute inset-0 z-25 grid place-items-center overflow-auto bg-stage p-6 text-ink",
+        "absolute inset-0 z-notice grid place-items-center overflow-auto bg-stage p-6 text-ink",
         className,
       )}
     >

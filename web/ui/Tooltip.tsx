@@ -27,7 +27,7 @@ export function TooltipContent({
         sideOffset={sideOffset}
         collisionPadding={collisionPadding}
         className={mergeClassNames(
-          "z-[9990] max-w-72 rounded-md bg-popover px-2.5 py-1.5 text-body-xs text-ink shadow-popover",
+          "z-floating max-w-72 rounded-md bg-popover px-2.5 py-1.5 text-body-xs text-ink shadow-popover",
           "data-[state=closed]:animate-vanish data-[state=delayed-open]:animate-appear",
           className,
         )}

@@ -14,9 +14,14 @@ const TEXT_STYLES = [
   "overline",
 ];
 
+const LAYERS = ["mark", "cover", "notice", "controls", "raised", "floating", "wait", "gate"];
+
 // Without the list a text style would pass for a text colour, and drop out beside one.
 const merge = extendTailwindMerge({
-  extend: { theme: { text: TEXT_STYLES, shadow: ["popover", "dialog"] } },
+  extend: {
+    theme: { text: TEXT_STYLES, shadow: ["popover", "dialog"] },
+    classGroups: { z: [{ z: LAYERS }] },
+  },
 });
 
 /** Joins class names; of two utility classes that conflict the later one stays. */

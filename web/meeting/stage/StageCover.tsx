@@ -24,7 +24,7 @@ export function StageCover({ text, isTransparent, isLong, delayMs = 0 }: StageCo
     <div
       role="status"
       data-theme="dark"
-      className={`pointer-events-none absolute inset-0 z-20 grid place-items-center text-ink ${isTransparent ? "" : "bg-stage"}`}
+      className={`pointer-events-none absolute inset-0 z-cover grid place-items-center text-ink ${isTransparent ? "" : "bg-stage"}`}
     >
       <div className="flex flex-col items-center gap-3">
         <span className={isTransparent ? "rounded-full bg-glass p-3" : undefined}>

@@ -13,7 +13,7 @@ export function TapToPlayCover({ isTransparent, onTap }: TapToPlayCoverProps) {
       type="button"
       data-theme="dark"
       onClick={onTap}
-      className={`absolute inset-0 z-20 grid size-full place-items-center text-ink ${isTransparent ? "bg-stage/80" : "bg-stage"}`}
+      className={`absolute inset-0 z-cover grid size-full place-items-center text-ink ${isTransparent ? "bg-stage/80" : "bg-stage"}`}
     >
       <span className="flex flex-col items-center gap-2">
         <Play size={48} fill="currentColor" aria-hidden />

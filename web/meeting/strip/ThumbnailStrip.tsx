@@ -27,7 +27,7 @@ export function ThumbnailStrip({ streams, clients, watermarks, showOverlay, ...t
       data-theme="dark"
       inert={!showOverlay}
       className={mergeClassNames(
-        "pointer-events-none absolute inset-x-0 top-0 z-30 flex justify-center px-4 pt-3 pb-8",
+        "pointer-events-none absolute inset-x-0 top-0 z-controls flex justify-center px-4 pt-3 pb-8",
         "bg-linear-to-b from-black/70 to-transparent transition-[opacity,translate] duration-300",
         !showOverlay && "-translate-y-full opacity-0",
       )}

@@ -95,7 +95,7 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
       aria-label="Meeting controls"
       data-theme="dark"
       className={mergeClassNames(
-        "absolute inset-x-6 bottom-6 z-30 flex justify-end gap-2 transition-[opacity,translate] duration-slow",
+        "absolute inset-x-6 bottom-6 z-controls flex justify-end gap-2 transition-[opacity,translate] duration-slow",
         isIOS() && hostCapabilities().coversPageOnIOS && "bottom-10 landscape:bottom-6",
         !showOverlay && !isDrawing && "pointer-events-none translate-y-6 opacity-0",
       )}

@@ -47,7 +47,7 @@ export function PlaybackActivityFeed({ activeClient, showOverlay, isAdmin }: Pla
       aria-label="Playback activity"
       data-theme="dark"
       // On a phone the viewer line stands over the playback buttons.
-      className="pointer-events-none absolute left-6 z-20 transition-[bottom] duration-slow max-sm:mb-6"
+      className="pointer-events-none absolute left-6 z-cover transition-[bottom] duration-slow max-sm:mb-6"
       style={{ bottom: showOverlay ? overToolbar : 56 }}
     >
       {items.map((item, index) => (

@@ -52,7 +52,7 @@ function Watermark({
 
   return (
     // The marks let a viewer's stage find an overlay that was hidden or taken away.
-    <div ref={container} data-wm="1" className="pointer-events-none absolute inset-0 z-15 select-none">
+    <div ref={container} data-wm="1" className="pointer-events-none absolute inset-0 z-mark select-none">
       <div
         className="absolute overflow-hidden"
         style={

@@ -44,7 +44,7 @@ export function PreviewFrame({ isLive, onFileDrop, children }: PreviewFrameProps
     >
       {children}
       {isForensic && (
-        <span className="absolute top-2 left-2 z-20 inline-flex h-[22px] items-center gap-1.5 rounded-sm bg-glass pr-2 pl-1.5 text-body-xs font-medium">
+        <span className="absolute top-2 left-2 z-cover inline-flex h-[22px] items-center gap-1.5 rounded-sm bg-glass pr-2 pl-1.5 text-body-xs font-medium">
           <FingerprintPattern size={12} aria-hidden />
           Forensic watermarking
         </span>

@@ -74,7 +74,6 @@ export function DrmSection({ variant, isAtChannelLimit }: DrmSectionProps) {
         onOpenChange={setConfirming}
         onConfirm={() => switchTo(true)}
         body={isPresenting ? DRM_TURNS_ON_BUFFERING_NEXT_TEXT : look.turnOnDrmBody}
-        {...look.dialog}
       />
     </SecuritySection>
   );

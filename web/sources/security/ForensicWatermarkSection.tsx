@@ -55,7 +55,6 @@ export function ForensicWatermarkSection({ variant }: { variant: SecurityVariant
         onConfirm={() => switchTo(true)}
         title="Turn on forensic watermarking?"
         body={FORENSIC_TURNS_OFF_DRM_TEXT}
-        {...look.dialog}
       />
     </SecuritySection>
   );

@@ -5,8 +5,6 @@ interface ConfirmationProps {
   open: boolean;
   onOpenChange: (isOpen: boolean) => void;
   onConfirm: () => void;
-  className?: string;
-  overlayClassName?: string;
 }
 
 interface TurnOnDialogProps extends ConfirmationProps {
@@ -15,20 +13,12 @@ interface TurnOnDialogProps extends ConfirmationProps {
 }
 
 /** A protection closes ways of presenting, so it is turned on only with consent. */
-export function TurnOnDialog({
-  open,
-  onOpenChange,
-  onConfirm,
-  title,
-  body,
-  ...classNames
-}: TurnOnDialogProps) {
+export function TurnOnDialog({ open, onOpenChange, onConfirm, title, body }: TurnOnDialogProps) {
   if (!open) return null;
   return (
     <ConfirmDialog
       config={{ title, body, confirmLabel: "Turn on", onConfirm }}
       onClose={() => onOpenChange(false)}
-      {...classNames}
     />
   );
 }

@@ -11,8 +11,6 @@ interface VariantLook {
   forensicNote: string;
   drmNote: string;
   turnOnDrmBody: string;
-  /** Classes of the confirmations; in a meeting they lie over the popover that the panel is part of. */
-  dialog: { className?: string; overlayClassName?: string };
 }
 
 export const SECURITY_VARIANTS: Record<SecurityVariant, VariantLook> = {
@@ -21,12 +19,10 @@ export const SECURITY_VARIANTS: Record<SecurityVariant, VariantLook> = {
       "Note: Forensic watermarking requires real-time streaming and can't be used at the same time as DRM.",
     drmNote: "Note: DRM requires buffering and can't be used at the same time as forensic watermarking.",
     turnOnDrmBody: DRM_TURNS_ON_BUFFERING_TEXT,
-    dialog: {},
   },
   meeting: {
     forensicNote: forensicNote(true),
     drmNote: DRM_BUFFERING_NOTE,
     turnOnDrmBody: DRM_TURNS_ON_BUFFERING_NEXT_TEXT,
-    dialog: { className: "z-[70]", overlayClassName: "z-[70]" },
   },
 };

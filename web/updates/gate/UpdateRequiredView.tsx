@@ -13,7 +13,7 @@ export function UpdateRequiredOverlay({ children }: { children: ReactNode }) {
       <Dialog.Portal>
         <Dialog.Content
           aria-describedby={undefined}
-          className="fixed inset-0 z-[10000] flex flex-col bg-page text-ink outline-none"
+          className="fixed inset-0 z-gate flex flex-col bg-page text-ink outline-none"
           // A dialog that opens behind it later would otherwise take the pointer.
           style={{ pointerEvents: "auto" }}
         >

@@ -35,7 +35,7 @@ export function AwsRegionPicker({ value, onChange, ...trigger }: AwsRegionPicker
       <PopoverContent
         aria-label="Regions"
         align="start"
-        className="z-[60] max-h-[min(300px,var(--radix-popover-content-available-height))] w-(--radix-popover-trigger-width) overflow-y-auto p-1"
+        className="max-h-[min(300px,var(--radix-popover-content-available-height))] w-(--radix-popover-trigger-width) overflow-y-auto p-1"
       >
         <Accordion type="multiple" defaultValue={chosenGroup ? [chosenGroup] : []}>
           {GROUPS.map(([group, regions]) => (

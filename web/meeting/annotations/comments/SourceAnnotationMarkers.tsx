@@ -93,11 +93,11 @@ export function SourceAnnotationMarkers({ streamId, duration, onHover }: SourceA
   };
 
   return (
-    <div className="pointer-events-none absolute inset-x-0 bottom-full z-10 mb-1 h-3">
+    <div className="pointer-events-none absolute inset-x-0 bottom-full mb-1 h-3">
       {groups.map((group) => (
         <div
           key={group.key}
-          className="pointer-events-auto absolute top-0 -translate-x-1/2"
+          className="pointer-events-auto absolute top-0 z-controls -translate-x-1/2 has-[[role=tooltip]]:z-raised"
           style={{ left: `${group.percent}%` }}
           onPointerEnter={() => show(group)}
           onPointerLeave={hideSoon}

@@ -22,7 +22,7 @@ export function WritebackBanner({ streamId, isUnderStrip }: WritebackBannerProps
       role="status"
       data-theme="dark"
       className={mergeClassNames(
-        "pointer-events-none absolute top-3 left-1/2 z-20 flex -translate-x-1/2 items-center gap-2 rounded-full",
+        "pointer-events-none absolute top-3 left-1/2 z-cover flex -translate-x-1/2 items-center gap-2 rounded-full",
         "bg-glass px-3 py-1 text-body-sm whitespace-nowrap text-ink transition-[top] duration-300",
         isUnderStrip && "top-37",
       )}

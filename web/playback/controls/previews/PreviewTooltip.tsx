@@ -30,7 +30,7 @@ export function PreviewTooltip({ time, position, containerWidth, width = 0, chil
   return (
     <div
       role="tooltip"
-      className="pointer-events-none absolute bottom-full mb-2 flex w-max -translate-x-1/2 flex-col items-center gap-1"
+      className="pointer-events-none absolute bottom-full z-raised mb-2 flex w-max -translate-x-1/2 flex-col items-center gap-1"
       style={{ left: clamp(position, width / 2, containerWidth - width / 2) }}
     >
       {children && <div className="bg-stage shadow-popover outline outline-track">{children}</div>}

@@ -132,9 +132,10 @@ export function SeekBar(props: SeekBarProps) {
     <div
       data-theme="dark"
       className={mergeClassNames(
-        // What opens over the bar also covers the labels of the toolbar.
-        "absolute inset-x-6 bottom-[77px] z-30 transition-opacity duration-slow focus-within:z-40 hover:z-40",
-        isHidden && "pointer-events-none opacity-0",
+        // No layer of its own: it would lift the track together with what opens over it. The parts fade one
+        // by one for the same reason.
+        "absolute inset-x-6 bottom-[77px] *:transition-opacity *:duration-slow",
+        isHidden && "pointer-events-none *:opacity-0",
       )}
       onPointerMove={(event) => {
         if (!isOnBar(event)) return;
@@ -157,7 +158,7 @@ export function SeekBar(props: SeekBarProps) {
         thumbAlignment="center"
         bufferValue={props.bufferValue}
         // The dark edge keeps it visible on a bright picture.
-        className="**:[[role=slider]]:ring-1 **:ring-black/40 *:first:ring-1"
+        className="z-controls **:[[role=slider]]:ring-1 **:ring-black/40 *:first:ring-1"
         thumbSize="md"
         hoverThumbSize="lg"
         hoverTrackSize="lg"
