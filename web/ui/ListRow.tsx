@@ -55,7 +55,13 @@ export function ListRow({
       )}
     >
       {onSelect ? (
-        <button type="button" disabled={disabled} onClick={onSelect} className={inner}>
+        <button
+          type="button"
+          disabled={disabled}
+          // The list closes up after the first click of a double-click, and the second one would hit another row.
+          onClick={(event) => event.detail < 2 && onSelect(event)}
+          className={inner}
+        >
           {texts}
         </button>
       ) : (

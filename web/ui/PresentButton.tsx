@@ -16,18 +16,21 @@ interface PresentButtonProps extends Omit<ButtonProps, "size" | "variant" | "loa
   isOffline?: boolean;
 }
 
-/** Browsers blur a disabled button; a keyboard user who started must still have the focus on Stop. */
+/**
+ * Browsers blur a disabled button; a keyboard user who started must still have the focus on Stop. After a click it
+ * would be a trap: the Space that is meant to play the film would end the presentation.
+ */
 function useFocusAcross(isWaiting: boolean) {
   const button = useRef<HTMLButtonElement>(null);
   const hadFocus = useRef(false);
   useLayoutEffect(() => {
     const element = button.current;
     const onFocus = () => {
-      hadFocus.current = true;
+      hadFocus.current = element?.matches(":focus-visible") ?? false;
     };
     // Some browser versions blur the button while React renders, before an effect could notice.
     const onBlur = () => {
-      hadFocus.current = element?.disabled ?? false;
+      hadFocus.current &&= element?.disabled ?? false;
     };
     element?.addEventListener("focus", onFocus);
     element?.addEventListener("blur", onBlur);
@@ -39,7 +42,9 @@ function useFocusAcross(isWaiting: boolean) {
   useLayoutEffect(() => {
     if (isWaiting) return;
     if (hadFocus.current && document.activeElement === document.body) button.current?.focus();
-    hadFocus.current = document.activeElement === button.current;
+    hadFocus.current = button.current?.matches(":focus-visible") ?? false;
+    // Some browsers leave the focus on a disabled button.
+    if (!hadFocus.current) button.current?.blur();
   }, [isWaiting]);
   return button;
 }
@@ -55,6 +60,7 @@ export function PresentButton({
   size = "default",
   isOffline = false,
   className,
+  onClick,
   ...rest
 }: PresentButtonProps) {
   const input = { janusState, isStreaming, isLoading, loadingDirection, isOffline };
@@ -80,6 +86,8 @@ export function PresentButton({
         className,
       )}
       {...rest}
+      // The second click of a double-click on "Start" would stop the presentation.
+      onClick={(event) => event.detail < 2 && onClick?.(event)}
       ref={button}
     >
       {presentButtonLabel(input, held)}

@@ -1,0 +1,86 @@
+import { join } from "node:path";
+import { writeTestFilm } from "../local/media/testFilm";
+import { assert, pause, until } from "./support/expect";
+import { openMeeting } from "./support/meetingPeople";
+import { playbackBar } from "./support/playbackBar";
+import { presentPanel } from "./support/presentPanel";
+import { restingFrame } from "./support/restingFrame";
+import { scenario } from "./support/scenario";
+import { isMagenta, pickUpPen, shootStage } from "./support/stagePixels";
+
+const MEETING = "hands";
+const PRESENTER = "mara@example.com";
+const FILMS = ["alpha.mp4", "bravo.mp4", "charlie.mp4"];
+const WINDOW = { width: 1280, height: 720 };
+/** Beside the toolbar's buttons, in the gap above them, and on the seek bar beside its line. */
+const FROM_BOTTOM_PX = [30, 50, 70, 80];
+
+export default scenario("keyboard-and-mouse", async (harness) => {
+  const { control } = harness;
+  const folder = await harness.temporaryFolder();
+  await control.setPermissions(MEETING, PRESENTER, { permissionRole: "admin" });
+  const [page, ...films] = await Promise.all([
+    openMeeting(harness, PRESENTER, MEETING, { viewport: WINDOW }),
+    ...FILMS.map((name) => writeTestFilm(join(folder, name), { seconds: 4 })),
+  ]);
+  const panel = presentPanel(page);
+  await panel.open();
+  await panel.addFiles(...films);
+  await panel.row("alpha.mp4").click();
+
+  harness.step("Space after a click on Start doesn't stop the presentation");
+  await panel.start();
+  await page.keyboard.press("Space");
+  assert.equal(await panel.button("Stop presenting").count(), 1);
+
+  harness.step("a double-click on a film shows that film");
+  await panel.row("bravo.mp4").dblclick({ delay: 100 });
+  const current = panel.panel.locator("[data-current]");
+  await until("a film is playing", async () => (await current.count()) === 1);
+  assert.match((await current.textContent()) ?? "", /^bravo/);
+  await panel.stop();
+  await page.keyboard.press("Escape");
+
+  harness.step("setting the volume after a seek leaves the room where it is");
+  await control.presentSample(MEETING, "25");
+  await restingFrame(page);
+  const roomId = await until("the room is there", async () => (await control.listSeats())[0]?.roomId);
+  const record = async () => (await control.listPlaybackRecords(roomId)).at(-1);
+  const bar = playbackBar(page);
+  const former = await record();
+  await bar.seek(10);
+  await until("the room jumps", async () => (await record())?.version !== former?.version);
+  await pause(500);
+  const sought = await record();
+  const expectSameRecord = async () => {
+    // Time for a seek to reach the room, if there was one.
+    await pause(300);
+    assert.deepEqual(await record(), sought);
+  };
+  await bar.button("Unmute").hover();
+  const thumb = await page.getByRole("slider", { name: "Volume" }).boundingBox();
+  assert.ok(thumb, "the slider is open");
+  const [x, y] = [thumb.x + thumb.width / 2, thumb.y + thumb.height / 2];
+  await page.mouse.move(x, y, { steps: 4 });
+  await page.mouse.down();
+  await page.mouse.move(x, y - 40, { steps: 4 });
+  await page.mouse.up();
+  assert.equal(await page.evaluate(() => document.querySelector("video")?.muted), false);
+  await expectSameRecord();
+
+  harness.step("the pen draws down to the picture's edge, on the seek bar too");
+  await page.addStyleTag({ content: ".toast-host { display: none }" });
+  await pickUpPen(page);
+  await page.keyboard.press("Escape");
+  for (const fromBottom of FROM_BOTTOM_PX) {
+    const height = WINDOW.height - fromBottom;
+    await page.mouse.move(520, height);
+    await page.mouse.down();
+    await page.mouse.move(640, height, { steps: 4 });
+    await page.mouse.up();
+  }
+  const shot = await shootStage(page);
+  const undrawn = FROM_BOTTOM_PX.filter((px) => !isMagenta(shot.colourAt([0.45, 1 - px / WINDOW.height])));
+  assert.deepEqual(undrawn, [], "px from the bottom without a line");
+  await expectSameRecord();
+});
