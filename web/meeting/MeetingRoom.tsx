@@ -20,6 +20,7 @@ import { useSeatLoss } from "./session/useSeatLoss";
 import { MainVideo } from "./stage/MainVideo";
 import type { StageHandle } from "./stage/Stage";
 import type { RoomPanel } from "./toolbar/MeetingRoomToolbar";
+import { pressTargets } from "./toolbar/pressTargets";
 import { useOverlayAutoHide } from "./toolbar/useOverlayAutoHide";
 import { useResetViewerVolume } from "./toolbar/useResetViewerVolume";
 import { useMeetingRoomConnections } from "./useMeetingRoomConnections";
@@ -56,7 +57,7 @@ export function MeetingRoom({ visit }: { visit: MeetingVisit }) {
   const videoPlayerRef = useRef<StageHandle>(null);
   const [activePanel, setActivePanel] = useState<RoomPanel | null>(null);
   const [isMenuOpen, setMenuOpen] = useState(false);
-  const { showOverlay, forceShowOverlay } = useOverlayAutoHide(activePanel !== null || isMenuOpen);
+  const { phase, showOverlay, forceShowOverlay } = useOverlayAutoHide(activePanel !== null || isMenuOpen);
   const isAdmin = useMeetingRole().role === "admin";
   const isOwnRoom = useAtomValue(ownPresentingRoomIdAtom) === activeStream?.roomId;
   const canAskForPlaybackControl = !isAdmin && !isOwnRoom;
@@ -73,7 +74,7 @@ export function MeetingRoom({ visit }: { visit: MeetingVisit }) {
   if (room.isLoading || isLoggingOut) return <StageLoading />;
   if (room.error) return <ConnectionErrorScreen />;
   return (
-    <main className="relative h-dvh overflow-hidden bg-stage">
+    <main className="relative h-dvh overflow-hidden bg-stage" style={pressTargets(phase, drawing.isDrawing)}>
       <MainVideo
         meetingId={meetingId}
         client={activeClient}

@@ -105,7 +105,7 @@ export function MirisStreamPreview({ viewerKey, assetId, roomId }: MirisStreamPr
         className={mergeClassNames(
           "top-2 right-2",
           isRendering &&
-            "opacity-0 transition-opacity group-hover/preview:opacity-100 has-focus-visible:opacity-100 pointer-coarse:opacity-100",
+            "opacity-0 transition-opacity group-hover/preview:opacity-100 has-focus-visible:opacity-100 any-pointer-coarse:opacity-100",
         )}
         previewName="desktop preview"
         renderEnabled={isRendering}

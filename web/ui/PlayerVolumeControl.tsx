@@ -23,7 +23,10 @@ export interface PlayerVolumeControlProps {
   onVolumeChangeEnd?: (volume: number) => void;
 }
 
-/** A mute button; its volume slider stands above it while the pointer or the focus is there. */
+/**
+ * A mute button; its volume slider stands above it while the pointer or the focus is there. A finger's tap leaves it
+ * open until the next press elsewhere.
+ */
 export function PlayerVolumeControl({
   volume,
   isMuted,
@@ -36,8 +39,18 @@ export function PlayerVolumeControl({
   onVolumeChangeEnd,
 }: PlayerVolumeControlProps) {
   const [open, setOpen] = useState(false);
+  const box = useRef<HTMLDivElement>(null);
   const closing = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(closing.current), []);
+  useEffect(() => {
+    if (!open) return;
+    const closeElsewhere = ({ target }: PointerEvent) => {
+      if (!box.current?.contains(target as Node)) setOpen(false);
+    };
+    // In the capture phase: the press still does its own work, whatever that is.
+    window.addEventListener("pointerdown", closeElsewhere, true);
+    return () => window.removeEventListener("pointerdown", closeElsewhere, true);
+  }, [open]);
   const muteHandlers = useTapHandlers(onMuteToggle);
   const silent = isMuted || volume === 0 || disabled;
   const Icon = silent ? VolumeX : Volume2;
@@ -57,7 +70,14 @@ export function PlayerVolumeControl({
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: only shows what the button and the slider offer
-    <div className="relative" onPointerEnter={enter} onPointerLeave={leave} onFocus={enter} onBlur={leave}>
+    <div
+      ref={box}
+      className="relative"
+      onPointerEnter={enter}
+      onPointerLeave={({ pointerType }) => pointerType !== "touch" && leave()}
+      onFocus={enter}
+      onBlur={leave}
+    >
       <IconButton
         label={silent ? "Unmute" : "Mute"}
         size={size}

@@ -11,7 +11,10 @@ export function useTapHandlers(action: () => void) {
       if (event.currentTarget.disabled) return;
       event.preventDefault();
       touchedAt.current = performance.now();
-      action();
+      const finger = event.changedTouches[0];
+      const below = finger && document.elementFromPoint(finger.clientX, finger.clientY);
+      // Whoever slides off before lifting has changed their mind.
+      if (event.currentTarget.contains(below ?? null)) action();
     },
     onClick() {
       if (performance.now() - touchedAt.current >= CLICK_AFTER_TOUCH_MS) action();

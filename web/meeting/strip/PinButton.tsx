@@ -40,7 +40,7 @@ export function PinButton({ roomId }: { roomId: string }) {
       <IconButton
         label="Pin stream for all participants"
         size="lg"
-        className="absolute top-1/2 left-1/2 -translate-1/2 bg-neutral-1 text-ink opacity-0 group-hover:opacity-100 hover:bg-neutral-3 focus-visible:opacity-100 pointer-coarse:opacity-100"
+        className="absolute top-1/2 left-1/2 -translate-1/2 bg-neutral-1 text-ink opacity-0 group-hover:opacity-100 hover:bg-neutral-3 focus-visible:opacity-100 any-pointer-coarse:opacity-100"
         onClick={() => (isPinConfirmationDismissed() ? pin() : setAsking(true))}
       >
         {isPinning ? <Spinner size={20} aria-hidden /> : <Pin size={20} strokeWidth={1.75} />}

@@ -32,7 +32,11 @@ export function ThumbnailStrip({ streams, clients, watermarks, showOverlay, ...t
         !showOverlay && "-translate-y-full opacity-0",
       )}
     >
-      <Carousel label="Presentations" options={CAROUSEL_OPTIONS} className="pointer-events-auto max-w-5xl">
+      <Carousel
+        label="Presentations"
+        options={CAROUSEL_OPTIONS}
+        className="press-control max-w-5xl select-none"
+      >
         {hasArrows && (
           <CarouselPrevious
             onClick={() => mixpanelService.track(MixpanelEvent.MeetingRoomClickPreviousCarousel)}

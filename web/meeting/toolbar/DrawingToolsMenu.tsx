@@ -78,7 +78,7 @@ export function DrawingToolsMenu({ drawing, isOverSeekBar }: DrawingToolsMenuPro
       {shown !== "nothing" && (
         <div
           className={mergeClassNames(
-            "pointer-events-none absolute bottom-full left-1/2 flex -translate-x-1/2 flex-col-reverse items-center gap-2 pb-8 *:pointer-events-auto",
+            "pointer-events-none absolute bottom-full left-1/2 flex -translate-x-1/2 flex-col-reverse items-center gap-2 pb-8 *:press-toolbar",
             isOverSeekBar && "pb-13 max-sm:pb-34",
           )}
         >

@@ -25,7 +25,7 @@ import { UserDropdown } from "./UserDropdown";
 import { ViewerLine } from "./ViewerLine";
 import { VolumeControl } from "./VolumeControl";
 
-const GROUP = "flex rounded-lg bg-neutral-1";
+const GROUP = "press-toolbar flex rounded-lg bg-neutral-1";
 
 export type RoomPanel = "participants" | "files";
 
@@ -95,9 +95,10 @@ export const MeetingRoomToolbar = memo(function MeetingRoomToolbar({
       aria-label="Meeting controls"
       data-theme="dark"
       className={mergeClassNames(
-        "absolute inset-x-6 bottom-6 z-controls flex justify-end gap-2 transition-[opacity,translate] duration-slow",
+        "pointer-events-none absolute inset-x-6 bottom-6 z-controls flex justify-end gap-2 select-none",
+        "transition-[opacity,translate] duration-slow",
         isIOS() && hostCapabilities().coversPageOnIOS && "bottom-10 landscape:bottom-6",
-        !showOverlay && !isDrawing && "pointer-events-none translate-y-6 opacity-0",
+        !showOverlay && !isDrawing && "translate-y-6 opacity-0",
       )}
     >
       <ViewerLine isAdmin={isAdmin} isOverSeekBar={showSeekBar} />

@@ -1,65 +1,112 @@
 // @vitest-environment jsdom
 import { act } from "react";
-import { createRoot } from "react-dom/client";
-import { expect, it, vi } from "vitest";
+import { createRoot, type Root } from "react-dom/client";
+import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { useOverlayAutoHide } from "./useOverlayAutoHide";
 
+const host = document.createElement("div");
+let root: Root;
+
 function Probe({ isPanelOpen = false }) {
-  return useOverlayAutoHide(isPanelOpen).showOverlay ? "shown" : "hidden";
+  return useOverlayAutoHide(isPanelOpen).phase;
 }
 
-it("goes after three quiet seconds, and never while a panel is open", () => {
+const show = (isPanelOpen = false) => act(() => root.render(<Probe isPanelOpen={isPanelOpen} />));
+
+const dispatch = (event: Event) => act(() => document.body.dispatchEvent(event));
+const pointer = (pointerType: string) => (type: string, buttons: number) =>
+  dispatch(new PointerEvent(type, { pointerType, buttons, pointerId: 1, bubbles: true }));
+const [mouse, finger] = [pointer("mouse"), pointer("touch")];
+const press = (key: string) => dispatch(new KeyboardEvent("keydown", { key, bubbles: true }));
+const click = () => dispatch(new MouseEvent("click", { bubbles: true }));
+
+/** The phase after some time without a sign of use. */
+function after(ms: number) {
+  act(() => vi.advanceTimersByTime(ms));
+  return host.textContent;
+}
+
+beforeEach(() => {
   vi.useFakeTimers();
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
-  const host = document.createElement("div");
-  const root = createRoot(host);
-  const seen: (string | null)[] = [];
-  const after = (ms: number) => {
-    act(() => vi.advanceTimersByTime(ms));
-    seen.push(host.textContent);
-  };
-  const sign = (type: string) => act(() => window.dispatchEvent(new Event(type)));
-  const move = () => sign("mousemove");
+  root = createRoot(host);
+  show();
+});
+afterEach(() => {
+  act(() => root.unmount());
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
 
-  act(() => root.render(<Probe />));
-  after(2000);
-  move();
-  after(2000);
-  after(1000);
-  sign("keydown");
-  after(0);
-  expect(seen.splice(0)).toEqual(["shown", "shown", "hidden", "shown"]);
+it("hides the controls after three quiet seconds", () => {
+  expect(after(2000)).toBe("shown");
+  mouse("pointermove", 0);
+  expect(after(2999)).toBe("shown");
+  expect(after(1)).toBe("hidden");
+  press("a");
+  expect(after(0)).toBe("shown");
+});
 
-  act(() => window.dispatchEvent(new MouseEvent("pointerdown", { buttons: 1 })));
-  after(60_000);
-  sign("pointerup");
-  after(3000);
-  expect(seen.splice(0), "a press keeps it").toEqual(["shown", "hidden"]);
+it("keeps them while a panel is open, and then until the next sign has grown old", () => {
+  show(true);
+  mouse("pointermove", 0);
+  expect(after(60_000)).toBe("shown");
+  show(false);
+  expect(after(60_000)).toBe("shown");
+  mouse("pointermove", 0);
+  expect(after(3000)).toBe("hidden");
+});
 
+it.each([
+  ["mouse button", mouse],
+  ["finger", finger],
+])("keeps them while a %s is held down", (_name, hand) => {
+  hand("pointerdown", 1);
+  // Browsers report a touch twice.
+  dispatch(new Event("touchmove", { bubbles: true }));
+  expect(after(60_000)).toBe("shown");
+  hand("pointerup", 0);
+  expect(after(3000)).toBe("hidden");
+});
+
+it("keeps them for whoever moves by keyboard, until the pointer is used", () => {
   const button = document.body.appendChild(document.createElement("button"));
-  const press = (key: string) => act(() => window.dispatchEvent(new KeyboardEvent("keydown", { key })));
   button.focus();
   press(" ");
-  after(3000);
+  expect(after(3000)).toBe("hidden");
   press("Tab");
-  after(60_000);
-  move();
-  after(3000);
-  expect(seen.splice(0), "moving by keyboard keeps it, until the pointer moves").toEqual([
-    "hidden",
-    "shown",
-    "hidden",
-  ]);
+  expect(after(60_000)).toBe("shown");
+  mouse("pointermove", 0);
+  expect(after(3000)).toBe("hidden");
   button.remove();
+});
 
-  act(() => root.render(<Probe isPanelOpen />));
-  move();
-  after(60_000);
-  act(() => root.render(<Probe />));
-  // The time ran out while the panel was open: the next sign starts it again.
-  after(60_000);
-  move();
-  after(3000);
-  expect(seen).toEqual(["shown", "shown", "hidden"]);
-  act(() => root.unmount());
+it("takes presses only after the touch that brought them back", () => {
+  const wake = () => {
+    expect(after(3000)).toBe("hidden");
+    finger("pointerdown", 1);
+    expect(after(2000)).toBe("waking");
+    finger("pointerup", 0);
+  };
+  wake();
+  click();
+  expect(after(0)).toBe("shown");
+
+  wake();
+  expect(after(799), "the click may still come").toBe("waking");
+  expect(after(1)).toBe("shown");
+
+  wake();
+  finger("pointerdown", 1);
+  expect(after(0), "the next touch").toBe("shown");
+  finger("pointerup", 0);
+
+  wake();
+  press("Tab");
+  expect(after(0), "a key").toBe("shown");
+  mouse("pointermove", 0);
+
+  expect(after(3000)).toBe("hidden");
+  mouse("pointerdown", 1);
+  expect(after(0), "the mouse").toBe("shown");
 });

@@ -1,50 +1,82 @@
 import { useCallback, useEffect, useRef, useState } from "react";
+import type { ControlsPhase } from "./pressTargets";
 
-/** The keyboard reaches the buttons of hidden controls, and brings them back. */
-const ACTIVITY = [
-  "mousemove",
-  "touchstart",
-  "touchmove",
-  "orientationchange",
-  "pointerdown",
-  "pointerup",
-  "pointercancel",
-  "keydown",
-];
+const POINTER_SIGNS = ["pointerdown", "pointermove", "pointerup", "pointercancel"] as const;
+/** Meeting clients' web views send the click this late, or never. */
+const CLICK_AFTER_TOUCH_MS = 800;
 
-/** Whether the controls over the video are shown: for a while after each interaction. */
+/** Decides when the controls over the video are visible, and from when on they take presses. */
 export function useOverlayAutoHide(keepVisibleWhile: boolean, hideAfterMs = 3000) {
-  const [isShown, setShown] = useState(true);
+  const [phase, setPhase] = useState<ControlsPhase>("shown");
   const isKept = useRef(keepVisibleWhile);
 
   useEffect(() => {
     isKept.current = keepVisibleWhile;
-    if (keepVisibleWhile) setShown(true);
+    if (keepVisibleWhile) setPhase("shown");
   }, [keepVisibleWhile]);
 
   useEffect(() => {
-    let timer: ReturnType<typeof setTimeout>;
+    const listeners = new AbortController();
+    const { signal } = listeners;
+    let hiding: ReturnType<typeof setTimeout>;
+    let waking: ReturnType<typeof setTimeout>;
     let movesByKeyboard = false;
-    const show = (event?: Event) => {
-      if (event instanceof KeyboardEvent) movesByKeyboard ||= event.key === "Tab";
-      else movesByKeyboard = false;
-      setShown(true);
-      clearTimeout(timer);
-      // A dragged slider or a held button must not vanish under the pointer.
-      if (event instanceof MouseEvent && event.buttons === 1) return;
+    /** A dragged slider or a held button must not vanish under the pointer. */
+    const held = new Set<number>();
+
+    const hide = () => {
       // Who moves through the controls by keyboard must see where they are.
-      const isFocused = () => movesByKeyboard && document.activeElement !== document.body;
-      timer = setTimeout(() => setShown(isKept.current || isFocused()), hideAfterMs);
+      const isFocused = movesByKeyboard && document.activeElement !== document.body;
+      if (!isKept.current && !isFocused) setPhase("hidden");
     };
-    show();
-    for (const sign of ACTIVITY) window.addEventListener(sign, show, { passive: true });
+    const keepAwhile = () => {
+      clearTimeout(hiding);
+      if (held.size === 0) hiding = setTimeout(hide, hideAfterMs);
+    };
+    const show = () => {
+      setPhase("shown");
+      keepAwhile();
+    };
+    const endWaking = () => setPhase((now) => (now === "waking" ? "shown" : now));
+
+    const notePointer = ({ type, pointerType, pointerId, buttons }: PointerEvent) => {
+      movesByKeyboard = false;
+      if (buttons === 1) held.add(pointerId);
+      else held.delete(pointerId);
+      const isTouch = pointerType === "touch" || pointerType === "pen";
+      if (type === "pointerdown") {
+        clearTimeout(waking);
+        setPhase((now) => (isTouch && now === "hidden" ? "waking" : "shown"));
+      } else if (type === "pointermove") {
+        // A stylus that has just woken them hovers on.
+        if (buttons === 0) setPhase((now) => (now === "hidden" ? "shown" : now));
+      } else if (isTouch) waking = setTimeout(endWaking, CLICK_AFTER_TOUCH_MS);
+      keepAwhile();
+    };
+    const noteKey = ({ key }: KeyboardEvent) => {
+      movesByKeyboard ||= key === "Tab";
+      show();
+    };
+
+    keepAwhile();
+    // In the capture phase, since the marks on the seek bar keep theirs to themselves.
+    for (const sign of POINTER_SIGNS) {
+      window.addEventListener(sign, notePointer, { signal, capture: true, passive: true });
+    }
+    window.addEventListener("click", endWaking, { signal, capture: true });
+    // A finger that scrolls sends no more pointer events.
+    window.addEventListener("touchmove", keepAwhile, { signal, passive: true });
+    window.addEventListener("orientationchange", show, { signal });
+    // Not in the capture phase: the keys of a text field on the picture are its own.
+    window.addEventListener("keydown", noteKey, { signal });
     return () => {
-      clearTimeout(timer);
-      for (const sign of ACTIVITY) window.removeEventListener(sign, show);
+      listeners.abort();
+      clearTimeout(hiding);
+      clearTimeout(waking);
     };
   }, [hideAfterMs]);
 
   /** Leaves the timer alone: the controls go with the next interaction's. */
-  const forceShowOverlay = useCallback(() => setShown(true), []);
-  return { showOverlay: isShown, forceShowOverlay };
+  const forceShowOverlay = useCallback(() => setPhase("shown"), []);
+  return { phase, showOverlay: phase !== "hidden", forceShowOverlay };
 }

@@ -97,7 +97,7 @@ export function SourceAnnotationMarkers({ streamId, duration, onHover }: SourceA
       {groups.map((group) => (
         <div
           key={group.key}
-          className="pointer-events-auto absolute top-0 z-controls -translate-x-1/2 has-[[role=tooltip]]:z-raised"
+          className="press-track absolute top-0 z-controls -translate-x-1/2 has-[[role=tooltip]]:z-raised"
           style={{ left: `${group.percent}%` }}
           onPointerEnter={() => show(group)}
           onPointerLeave={hideSoon}

@@ -50,6 +50,7 @@ function OpenScene({ stream, viewerKey, assetId, showOverlay }: OpenSceneProps) 
         className={mergeClassNames(
           // On a phone the line about the viewers stands below, in its full width.
           "right-6 bottom-[85px] max-sm:bottom-[116px] transition-opacity duration-slow has-focus-visible:opacity-100",
+          isRendering && "press-control",
           isRendering && !showOverlay && "opacity-0",
         )}
         renderEnabled={isRendering}

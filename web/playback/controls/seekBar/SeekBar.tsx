@@ -134,8 +134,8 @@ export function SeekBar(props: SeekBarProps) {
       className={mergeClassNames(
         // No layer of its own: it would lift the track together with what opens over it. The parts fade one
         // by one for the same reason.
-        "absolute inset-x-6 bottom-[77px] *:transition-opacity *:duration-slow",
-        isHidden && "pointer-events-none *:opacity-0",
+        "pointer-events-none absolute inset-x-6 bottom-[77px] *:transition-opacity *:duration-slow",
+        isHidden && "*:opacity-0",
       )}
       onPointerMove={(event) => {
         if (!isOnBar(event)) return;
@@ -158,7 +158,7 @@ export function SeekBar(props: SeekBarProps) {
         thumbAlignment="center"
         bufferValue={props.bufferValue}
         // The dark edge keeps it visible on a bright picture.
-        className="z-controls **:[[role=slider]]:ring-1 **:ring-black/40 *:first:ring-1"
+        className="press-track z-controls **:[[role=slider]]:press-control **:[[role=slider]]:ring-1 **:ring-black/40 *:first:ring-1"
         thumbSize="md"
         hoverThumbSize="lg"
         hoverTrackSize="lg"

@@ -1,0 +1,89 @@
+import type { Page } from "playwright-core";
+import { assert, pause, until } from "./support/expect";
+import { openMeeting } from "./support/meetingPeople";
+import { restingFrame } from "./support/restingFrame";
+import { scenario } from "./support/scenario";
+
+const MEETING = "touch";
+const TABLET = {
+  viewport: { width: 1024, height: 768 },
+  hasTouch: true,
+  isMobile: true,
+  userAgent:
+    "Mozilla/5.0 (Linux; Android 15; SM-X710) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/142.0.0.0 Safari/537.36",
+};
+type Spot = [x: number, y: number];
+
+/** A finger goes down at the first spot, moves over the others and lifts at the last. */
+async function touch(page: Page, ...way: Spot[]): Promise<void> {
+  const session = await page.context().newCDPSession(page);
+  for (const [index, [x, y]] of way.entries()) {
+    const type = index === 0 ? "touchStart" : "touchMove";
+    await session.send("Input.dispatchTouchEvent", { type, touchPoints: [{ x, y }] });
+  }
+  await session.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
+  await session.detach();
+}
+
+export default scenario("touch-controls", async (harness) => {
+  const { control } = harness;
+  await control.presentSample(MEETING, "25");
+  const page = await openMeeting(harness, "noel@example.com", MEETING, TABLET);
+  await restingFrame(page);
+  const roomId = await until("the room is there", async () => (await control.listSeats())[0]?.roomId);
+  const controls = page.getByRole("region", { name: "Meeting controls" });
+  const slider = page.getByRole("slider", { name: "Volume" });
+  const button = (name: string | RegExp) => page.getByRole("button", { name, exact: true });
+  const spotOf = async (name: string | RegExp): Promise<Spot> => {
+    const box = await button(name).boundingBox();
+    assert.ok(box, `"${name}" is there`);
+    return [box.x + box.width / 2, box.y + box.height / 2];
+  };
+  const untilHidden = () =>
+    until("the controls hide", () => controls.evaluate((bar) => getComputedStyle(bar).opacity === "0"));
+  const wake = () => touch(page, [500, 300]);
+  const record = async () => (await control.listPlaybackRecords(roomId)).at(-1);
+  const volume = () => page.evaluate(() => document.querySelector("video")?.volume ?? 0);
+  const isMuted = () => page.evaluate(() => document.querySelector("video")?.muted ?? true);
+  const before = await record();
+  const expectSameRecord = async () => {
+    // Time for a press to reach the room, if there was one.
+    await pause(300);
+    assert.deepEqual(await record(), before);
+  };
+
+  harness.step("the tap that brings the controls back presses none of them");
+  for (const name of ["Play", "Step forward one frame", "Enable loop", "Unmute"]) {
+    const spot = await spotOf(name);
+    await untilHidden();
+    await touch(page, spot);
+  }
+  await expectSameRecord();
+  assert.equal(await isMuted(), true);
+
+  harness.step("a finger that slides off a button leaves it alone");
+  for (const name of ["Step forward one frame", "Enable loop", "Unmute"]) {
+    await wake();
+    const [x, y] = await spotOf(name);
+    await touch(page, [x, y], [x, y - 60], [x, y - 120]);
+  }
+  await expectSameRecord();
+  assert.equal(await isMuted(), true);
+
+  harness.step("a tap unmutes, and leaves the slider for a second touch");
+  await wake();
+  await touch(page, await spotOf("Unmute"));
+  await until("there is sound", async () => !(await isMuted()));
+  await pause(300);
+  const thumb = await slider.boundingBox({ timeout: 1000 });
+  assert.ok(thumb, "the slider stays open");
+  const [x, y] = [thumb.x + thumb.width / 2, thumb.y + thumb.height / 2];
+  await touch(page, [x, y], [x, y - 20], [x, y - 80]);
+  assert.equal(await volume(), 1);
+  await wake();
+  await slider.waitFor({ state: "detached" });
+
+  harness.step("the shown controls work");
+  await touch(page, await spotOf("Play"));
+  await until("the room plays", async () => (await record())?.state === "playing");
+});
