@@ -9,6 +9,7 @@ export { ipcMain } from "./system/ipcMain";
 export { Menu } from "./system/menu";
 export { nativeImage } from "./system/nativeImage";
 export { net } from "./system/net";
+export { powerSaveBlocker } from "./system/powerSaveBlocker";
 export { session } from "./system/session";
 export { shell } from "./system/shell";
 export { systemPreferences } from "./system/systemPreferences";

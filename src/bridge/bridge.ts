@@ -13,6 +13,7 @@ ipcRenderer.send(SIGN_IN_LISTENING, false);
 ipcRenderer.send("webSocketSingleton.unregisterCleanupHandler" satisfies BridgeNotice);
 // Nobody else could stop what it presented, which would go on behind the offline page.
 ipcRenderer.invoke("streaming.stopJanusPublishing" satisfies BridgeRequest).catch(() => {});
+ipcRenderer.send("setScreenKeptOn" satisfies BridgeNotice, false);
 // Only the console narrows the window, and users can't widen it: a sign-in page after it would stay narrow.
 ipcRenderer.invoke("setMainWindowCollapsed" satisfies BridgeRequest, false).catch(() => {});
 

@@ -91,7 +91,16 @@ export function createDesktopApi(line: BridgeChannel): DesktopApiMembers {
       "getVersionInfo",
       "downloadSpecificVersion",
     ),
-    ...notices("", "setAudioEnabled", "openExternal", "startDamOAuth", "onLogout", "quit", "restart"),
+    ...notices(
+      "",
+      "setAudioEnabled",
+      "setScreenKeptOn",
+      "openExternal",
+      "startDamOAuth",
+      "onLogout",
+      "quit",
+      "restart",
+    ),
     selectDisplayMediaSource: (sourceId, shareAudio = false, requestId) =>
       line.send("selectDisplayMediaSource", sourceId, shareAudio, requestId),
     onOAuthSuccess,

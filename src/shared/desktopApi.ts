@@ -236,6 +236,8 @@ export interface DesktopApi {
   getDeviceName(): Promise<string>;
   getSourcesWithThumbnails(): Promise<SourcePickerEntry[]>;
   setMainWindowCollapsed(collapsed: boolean): Promise<{ success: boolean; deferred?: boolean }>;
+  /** From the start of a presentation to its end. */
+  setScreenKeptOn(isKept: boolean): void;
 
   checkForUpdates(): Promise<UpdateInfo | null>;
   downloadUpdate(version: string): Promise<{ success: boolean; message: string }>;

@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { touchLivePublishes } from "../analytics/livePublishes";
+import { keepScreenOn } from "../platform/keepScreenOn";
 import { preventFreezing } from "../platform/preventFreezing";
 import { publisherHeartbeatTicker } from "./heartbeat";
 import { getSocket, onEachConnection } from "./socket";
@@ -25,7 +26,12 @@ const beatOnEachConnection = () =>
   });
 
 function startBeats(): () => void {
-  const ends = [publisherHeartbeatTicker.subscribe(beat), beatOnEachConnection(), preventFreezing()];
+  const ends = [
+    publisherHeartbeatTicker.subscribe(beat),
+    beatOnEachConnection(),
+    preventFreezing(),
+    keepScreenOn(),
+  ];
   return () => ends.forEach((end) => void end());
 }
 

@@ -1,4 +1,5 @@
 import { type Ref, useCallback, useEffect, useImperativeHandle } from "react";
+import { keepScreenOn } from "../../platform/keepScreenOn";
 import type { RoomWatermark } from "../../realtime/events/streams";
 import { meetingPermissionsAtom, watchBlockAtom } from "../../stores/meetingRoomState";
 import { sharedStore, useAtomValue } from "../../stores/sharedStore";
@@ -76,6 +77,7 @@ export function Stage({
   const state = decideStageState({ ...source, isBlocked: block !== null || source.isBlocked === true });
   useStageState(roomId, state);
   useWatchSession(session, source.watched, hasPicture);
+  useEffect(() => (hasPicture ? keepScreenOn() : undefined), [hasPicture]);
   const { needsTap, playOnTap } = useIOSTapToPlay({
     videoRef,
     isLoading: state === "loading",

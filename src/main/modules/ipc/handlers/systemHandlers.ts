@@ -12,6 +12,7 @@ import { AppNames } from "../../sources/appNames";
 import { SourcePicker } from "../../sources/sourcePicker";
 import { WindowApps } from "../../sources/windowApps";
 import { computeDeviceName } from "../../system/deviceName";
+import { setScreenKeptOn } from "../../system/screenKeptOn";
 import { ScreenPermission } from "../../system/screenPermission";
 import { isWindowsScreenRecordingAllowed } from "../../system/windowsConsent";
 import { collapseMainWindow } from "../../windows/collapseMainWindow";
@@ -88,6 +89,7 @@ export function registerSystemHandlers() {
   });
   const notices = handleNotices({
     openExternal: (_event, url: unknown) => void handleOpenExternal(url),
+    setScreenKeptOn: (_event, isKept: unknown) => setScreenKeptOn(isKept === true),
   });
   log.info("System handlers registered");
   return { ...requests, ...notices };

@@ -1,0 +1,46 @@
+// @vitest-environment jsdom
+import { expect, it, vi } from "vitest";
+import { keepScreenOn } from "./keepScreenOn";
+
+const settled = () => new Promise((resolve) => setTimeout(resolve));
+
+it("holds one lock for all, again after the page was hidden, and again after a refusal", async () => {
+  let isRefused = false;
+  const locks: { released: boolean; release(): Promise<void> }[] = [];
+  const request = async () => {
+    if (isRefused) throw new DOMException("a touch is needed", "NotAllowedError");
+    const lock = {
+      released: false,
+      async release() {
+        lock.released = true;
+      },
+    };
+    locks.push(lock);
+    return lock;
+  };
+  vi.stubGlobal("navigator", { wakeLock: { request } });
+  const held = async () => {
+    await settled();
+    return locks.filter(({ released }) => !released).length;
+  };
+  const [endFirst, endSecond] = [keepScreenOn(), keepScreenOn()];
+  endFirst();
+  expect(await held()).toBe(1);
+
+  await locks[0]?.release();
+  document.dispatchEvent(new Event("visibilitychange"));
+  expect(await held(), "visible again").toBe(1);
+
+  isRefused = true;
+  await locks[1]?.release();
+  document.dispatchEvent(new Event("visibilitychange"));
+  expect(await held()).toBe(0);
+  isRefused = false;
+  window.dispatchEvent(new Event("touchend"));
+  expect(await held(), "after a touch").toBe(1);
+
+  endSecond();
+  expect(await held()).toBe(0);
+  keepScreenOn()();
+  expect(await held(), "released before it was given").toBe(0);
+});

@@ -1,0 +1,44 @@
+import { desktopBridge } from "./desktopBridge";
+
+let holders = 0;
+let endHold = () => {};
+
+/** Browsers take the lock back from a page that is hidden. Some give it only after a touch, and some never. */
+function holdWakeLock(): () => void {
+  const ended = new AbortController();
+  const { signal } = ended;
+  let lock: WakeLockSentinel | undefined;
+  let isAsking = false;
+  const ask = async () => {
+    if (isAsking || document.hidden || lock?.released === false) return;
+    isAsking = true;
+    lock = await navigator.wakeLock?.request("screen").catch(() => undefined);
+    isAsking = false;
+    if (signal.aborted) void lock?.release();
+  };
+  document.addEventListener("visibilitychange", ask, { signal });
+  window.addEventListener("touchend", ask, { signal, capture: true, passive: true });
+  void ask();
+  return () => {
+    ended.abort();
+    void lock?.release();
+  };
+}
+
+/**
+ * Keeps the screen from going dark over a frame that is discussed, or under a window that is captured. Returns the
+ * release function.
+ */
+export function keepScreenOn(): () => void {
+  holders += 1;
+  if (holders === 1) {
+    // An older application has no such call.
+    const setScreenKeptOn = desktopBridge()?.setScreenKeptOn;
+    setScreenKeptOn?.(true);
+    endHold = setScreenKeptOn ? () => setScreenKeptOn(false) : holdWakeLock();
+  }
+  return () => {
+    holders -= 1;
+    if (holders === 0) endHold();
+  };
+}
