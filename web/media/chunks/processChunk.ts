@@ -82,8 +82,8 @@ export async function processChunk(
     const isAudioEncoded = decoded !== undefined && (await encodeChunkAudio(instance, chunk, decoded, files));
 
     const exitCode = await instance.exec([
-      // Beside silence the video is alone in its input, and FFmpeg would move it by the delay of its B-frames.
-      ...(isAudioEncoded && !audio ? ["-copyts"] : []),
+      // Otherwise FFmpeg moves each of the two inputs to its own start, and the video by the delay of its B-frames.
+      ...(isAudioEncoded ? ["-copyts"] : []),
       ...video.decodeArgs,
       ...["-fflags", "+genpts", "-i", files.miniMov],
       ...(isAudioEncoded ? ["-i", files.output, ...argv("-map 0:v:0 -map 1:a:0")] : []),
