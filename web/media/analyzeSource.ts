@@ -4,6 +4,7 @@ import { type ChunkSource, type ConvertMode, openChunkSource, requireVideoTrack 
 import { colourPatchArgs } from "./chunks/colourPatch";
 import { editListInfo } from "./chunks/editList";
 import { hlsOutputFps, vuiTimingPatchArgs } from "./chunks/frameRates";
+import { canStartOnKeyframes } from "./chunks/h264RandomAccess";
 import {
   type HevcRandomAccessScan,
   hasOpenGopProblem,
@@ -216,12 +217,17 @@ async function chooseConversion(source: ChunkSource, drmEnabled: boolean): Promi
     );
   }
 
-  const obstacle = obstacleToCopy(source, cuts, drmEnabled);
+  const obstacle = obstacleToCopy(source, cuts, drmEnabled) ?? (await findOpenGops(source));
   if (!obstacle)
     return { convertMode: "remux", vuiPatchArgs: [...vuiPatchArgs, ...colourPatchArgs(track)], cuts };
   logCodecCheck(obstacle);
   return { convertMode: "transcode", vuiPatchArgs: [], randomAccess };
 }
+
+const findOpenGops = async ({ file, movie }: ChunkSource) =>
+  (await canStartOnKeyframes(file, requireVideoTrack(movie)))
+    ? undefined
+    : "H.264 with open GOPs, on which decoders can't start — re-encoding so that viewers can join and seek at any time";
 
 /** The bitstream filters with which the codec and frame rate allow a copy; undefined when they do not. */
 function patchForCopy(track: MovTrack): string[] | undefined {

@@ -43,10 +43,13 @@ async function expectCutWhole(file: File, encodedFps?: number, drmEnabled = fals
 
 test.each<[name: string, film: TestFilmOptions, encodedFps?: number]>([
   ["negative composition offsets", { container: "-movflags negative_cts_offsets" }],
-  ["H.264 with open GOPs", { video: `${H264} -x264-params open-gop=1:b-adapt=0` }],
+  ["H.264 with open GOPs", { video: `${H264} -x264-params open-gop=1:b-adapt=0` }, 25],
   [
     "PCM beside B-frames of a high bitrate",
-    { audio: "-c:a pcm_s16le", video: `${H264} -bf 2 -b:v 50M -minrate 50M -maxrate 50M -bufsize 50M -x264-params nal-hrd=cbr` },
+    {
+      audio: "-c:a pcm_s16le",
+      video: `${H264} -bf 2 -b:v 50M -minrate 50M -maxrate 50M -bufsize 50M -x264-params nal-hrd=cbr`,
+    },
   ],
   ["audio that ends in the first chunk, as PCM", { audio: "-c:a pcm_s24le", audioSeconds: 1.5 }],
   ["MPEG-4 with open GOPs", { video: "-c:v mpeg4 -bf 2 -g 12 -q:v 3" }, 25],

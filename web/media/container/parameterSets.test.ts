@@ -1,20 +1,8 @@
 import { expect, test } from "vitest";
+import { nal, u, ue } from "../../../local/media/writeNal";
 import { parseH264SpsTiming, parseHevcSpsColour } from "./parameterSets";
 
 // Encoders write no scaling lists or reference picture sets into an SPS, so these are built by hand.
-const u = (bits: number, value: number) => value.toString(2).padStart(bits, "0");
-const ue = (...values: number[]) =>
-  values.map((value) => u(2 * Math.floor(Math.log2(value + 1)) + 1, value + 1)).join("");
-
-function nal(...fields: string[]): Uint8Array {
-  const bytes: number[] = [];
-  for (const digits of `${fields.join("")}1`.match(/.{1,8}/g) ?? []) {
-    const byte = Number.parseInt(digits.padEnd(8, "0"), 2);
-    if (byte <= 3 && bytes.at(-1) === 0 && bytes.at(-2) === 0) bytes.push(3);
-    bytes.push(byte);
-  }
-  return Uint8Array.from(bytes);
-}
 
 /** An extended aspect ratio, no overscan, full range, BT.2020 with PQ. */
 const VUI_COLOUR = `11${u(8, 255)}${u(32, 0x40003)}0110111${u(8, 9)}${u(8, 16)}${u(8, 10)}`;

@@ -21,31 +21,29 @@ export type H264VuiTiming = { colour?: ColourDescription } & (
   | { timingInfoPresent: true; numUnitsInTick: number; timeScale: number; fixedFrameRate: boolean }
 );
 
+/** What an SPS says about the slice headers that refer to it. */
+export interface H264SliceSyntax {
+  hasSeparatePlanes: boolean;
+  hasChroma: boolean;
+  frameNumBits: number;
+  /** 0 unless the picture order count is written out. */
+  pocLsbBits: number;
+  /** Its expected changes are corrected. */
+  hasPocDeltas: boolean;
+  isFrameOnly: boolean;
+}
+
 export function removeEmulationPrevention(bytes: Uint8Array): Uint8Array {
   return bytes.filter((byte, i) => !(byte === 3 && bytes[i - 1] === 0 && bytes[i - 2] === 0));
 }
 
 /** Takes the NAL unit with its header. Returns null for a truncated one. */
+export const parseH264SliceSyntax = (nal: Uint8Array) => parseNal(nal, readH264SliceSyntax);
+
+/** Takes the NAL unit with its header. Returns null for a truncated one. */
 export function parseH264SpsTiming(nal: Uint8Array): H264VuiTiming | null {
   return parseNal<H264VuiTiming>(nal, (bits) => {
-    bits.skip(8); // NAL header
-    const profileIdc = bits.readBits(8);
-    bits.skip(16); // constraint flags, level_idc
-    bits.skipGolomb(1); // seq_parameter_set_id
-    if (H264_HIGH_PROFILE_IDCS.has(profileIdc)) skipH264HighProfileFields(bits);
-
-    bits.skipGolomb(1); // log2_max_frame_num_minus4
-    const picOrderCntType = bits.readUe();
-    if (picOrderCntType === 0) bits.skipGolomb(1);
-    if (picOrderCntType === 1) {
-      bits.skip(1);
-      bits.skipGolomb(2);
-      bits.skipGolomb(bits.readUe()); // offset_for_ref_frame
-    }
-    bits.skipGolomb(1); // max_num_ref_frames
-    bits.skip(1);
-    bits.skipGolomb(2); // size in macroblocks
-    if (!bits.readFlag()) bits.skip(1); // frame_mbs_only_flag
+    readH264SliceSyntax(bits);
     bits.skip(1);
     if (bits.readFlag()) bits.skipGolomb(4); // frame cropping
     if (!bits.readFlag()) return { timingInfoPresent: false };
@@ -138,19 +136,49 @@ function readVuiColour(bits: BitReader): ColourDescription | null {
   return { primaries: bits.readBits(8), transfer: bits.readBits(8), matrix: bits.readBits(8), fullRange };
 }
 
-function skipH264HighProfileFields(bits: BitReader): void {
-  const is444 = bits.readUe() === 3;
-  if (is444) bits.skip(1);
+/** Reads an SPS up to its macroblock structure. */
+function readH264SliceSyntax(bits: BitReader): H264SliceSyntax {
+  bits.skip(8); // NAL header
+  const profileIdc = bits.readBits(8);
+  bits.skip(16); // constraint flags, level_idc
+  bits.skipGolomb(1); // seq_parameter_set_id
+  const planes = H264_HIGH_PROFILE_IDCS.has(profileIdc)
+    ? readH264HighProfileFields(bits)
+    : { hasSeparatePlanes: false, hasChroma: true };
+
+  const frameNumBits = bits.readUe() + 4;
+  const picOrderCntType = bits.readUe();
+  const pocLsbBits = picOrderCntType === 0 ? bits.readUe() + 4 : 0;
+  const hasPocDeltas = picOrderCntType === 1 && !bits.readFlag();
+  if (picOrderCntType === 1) {
+    bits.skipGolomb(2);
+    bits.skipGolomb(bits.readUe()); // offset_for_ref_frame
+  }
+  bits.skipGolomb(1); // max_num_ref_frames
+  bits.skip(1);
+  bits.skipGolomb(2); // size in macroblocks
+  const isFrameOnly = bits.readFlag();
+  if (!isFrameOnly) bits.skip(1);
+  return { ...planes, frameNumBits, pocLsbBits, hasPocDeltas, isFrameOnly };
+}
+
+function readH264HighProfileFields(
+  bits: BitReader,
+): Pick<H264SliceSyntax, "hasSeparatePlanes" | "hasChroma"> {
+  const chromaFormat = bits.readUe();
+  const is444 = chromaFormat === 3;
+  const hasSeparatePlanes = is444 && bits.readFlag();
   bits.skipGolomb(2); // bit depths
   bits.skip(1);
-  if (!bits.readFlag()) return; // seq_scaling_matrix_present_flag
-  for (let list = 0; list < (is444 ? 12 : 8); list++) {
+  const scalingLists = bits.readFlag() ? (is444 ? 12 : 8) : 0;
+  for (let list = 0; list < scalingLists; list++) {
     if (!bits.readFlag()) continue;
     // A scale of 0 ends the list early.
     for (let left = list < 6 ? 16 : 64, scale = 8; left > 0 && scale !== 0; left--) {
       scale = (scale + bits.readSe() + 256) % 256;
     }
   }
+  return { hasSeparatePlanes, hasChroma: chromaFormat > 0 && !hasSeparatePlanes };
 }
 
 function skipProfileTierLevel(bits: BitReader, subLayers: number): void {

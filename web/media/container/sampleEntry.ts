@@ -40,6 +40,8 @@ export interface CodecDetails {
   /** From the SPS itself, where `videoProfileIdc` is the container's copy. */
   h264ProfileIdc?: number;
   h264VuiTiming?: H264VuiTiming;
+  /** The body of the avcC box. */
+  avcConfig?: Uint8Array;
 
   channelCount: number;
   /** Nothing says which speakers they are for. */
@@ -105,6 +107,7 @@ function parseConfigurationBox(type: string, body: Uint8Array): Partial<CodecDet
       videoConstraintFlags: byte(2),
       h264ProfileIdc: sps?.[1],
       h264VuiTiming: vui,
+      avcConfig: body.slice(),
       colour: vui?.colour,
     };
   }

@@ -8,6 +8,7 @@ import { type ChunkSource, type ConvertMode, openChunkSource } from "../../../me
 import { colourPatchArgs } from "../../../media/chunks/colourPatch";
 import { editListInfo, shownSampleCount } from "../../../media/chunks/editList";
 import { vuiTimingPatchArgs } from "../../../media/chunks/frameRates";
+import { canStartOnKeyframes } from "../../../media/chunks/h264RandomAccess";
 import { hasOpenGopProblem, scanHevcRandomAccess } from "../../../media/chunks/hevcRandomAccess";
 import {
   checkMediaPackageIngest,
@@ -197,6 +198,11 @@ async function chooseRoute(
   }
   if (changesDescription(track)) {
     return transcode("[codec-check] the video changes its sample description — re-encoding for one decoder");
+  }
+  if (!(await canStartOnKeyframes(file, track))) {
+    return transcode(
+      "[open-gop] decoders can't start on this H.264's keyframes — re-encoding so that viewers can join and seek at any time",
+    );
   }
   if (hasTransformedVideoTrack(moovBytes)) {
     return transcode("[rotation] MPEG-TS can't say that the picture is turned — re-encoding it upright");
