@@ -91,6 +91,20 @@ test("a decoder that is slower than the film skips to key frames, and stays near
   expect(written.at(-1)).toBeGreaterThan(heardFrame - FPS);
 });
 
+test("goes on where the sound does after a sleep in which the clock went on", async () => {
+  const { engine, written, restart } = await setUp(5);
+  engine.setAnchor(anchorAt(0, true));
+  await pass(200);
+  vi.setSystemTime(Date.now() + 3_000);
+  await pass(240);
+  restart.mockClear();
+  written.length = 0;
+  engine.setAnchor(anchorAt(5, true));
+  await pass(210);
+  expect(restart).not.toHaveBeenCalled();
+  expect([...new Set(written)]).toEqual([6, 7, 8, 9, 10]);
+});
+
 test("lands on the wanted frame, shows none on the way, and closes each frame once", async () => {
   const { engine, frames, written, landed, restart } = await setUp();
   engine.seek(1, anchorAt(3.5));

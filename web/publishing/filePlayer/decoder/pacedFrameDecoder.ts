@@ -7,6 +7,8 @@ const MAX_PENDING_FRAMES = 6;
 const LATE_FRAME_MS = 100;
 const SKIP_AFTER_MS = 500;
 const LONGEST_TICK_MS = 250;
+/** Timers never pause for so long unless the computer sleeps. */
+const SLEEP_MS = 2_000;
 const PTS_TOLERANCE_SECONDS = 0.0005;
 const MAX_RECOVERIES = 3;
 const RECOVERY_WINDOW_MS = 5_000;
@@ -81,6 +83,7 @@ export class PacedFrameDecoder<Frame extends ClosableFrame = VideoFrame> {
   /** Counts decoder restarts: a read that began before one is not decoded after it. */
   private epoch = 0;
   private lastWriteMs = -Infinity;
+  private lastTickMs = -Infinity;
   private recoveries: number[] = [];
   private hasGivenUp = false;
   private timer: ReturnType<typeof setTimeout> | undefined;
@@ -272,6 +275,10 @@ export class PacedFrameDecoder<Frame extends ClosableFrame = VideoFrame> {
   private tick(): void {
     if (this.isDisposed) return;
     const nowMs = this.deps.now();
+    // Some systems' clocks go on during a sleep. Only the page's next anchor tells where the sound is.
+    const hasSlept = nowMs - this.lastTickMs > SLEEP_MS && this.anchor.wallMs <= this.lastTickMs;
+    if (hasSlept) this.anchor = { ...this.anchor, playing: false };
+    this.lastTickMs = nowMs;
     const isPacing = this.anchor.playing && !this.landing;
     if (isPacing) this.showDueFrame(nowMs);
     const rewriteMs = isPacing ? LONGEST_TICK_MS : 1000 / this.deps.targetFps;
