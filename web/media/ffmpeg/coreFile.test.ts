@@ -43,13 +43,14 @@ test("all instances share one download, however long it takes; one that stalls i
   expect(slow).toHaveBeenCalledOnce();
 });
 
-test("a core that does not start with the script of a newer build is downloaded again", async () => {
+test("a core that does not start with the script of a newer build is downloaded once more", async () => {
   const fetch = serveCore(0, 1);
+  const revoke = vi.spyOn(URL, "revokeObjectURL");
   ffmpegFaults.load = () => Promise.reject(new Error("LinkError"));
   const load = () => new FfmpegInstance().load({ ffmpegCoreModuleURL: "/former.wasm" });
-  await expect(load()).rejects.toThrow("LinkError");
+  for (let attempt = 0; attempt < 3; attempt++) await expect(load()).rejects.toThrow("LinkError");
   delete ffmpegFaults.load;
   await load();
-  await load();
   expect(fetch).toHaveBeenCalledTimes(2);
+  expect(revoke).toHaveBeenCalledOnce();
 });

@@ -2,6 +2,7 @@
 const STALL_TIMEOUT_MS = 30_000;
 
 const downloads = new Map<string, Promise<string>>();
+const forgotten = new Set<string>();
 
 /**
  * Downloads FFmpeg's core once for all instances of the page, and returns a URL that needs no network. Many browsers
@@ -20,8 +21,17 @@ export function loadCoreFile(url: string): Promise<string> {
   return attempt;
 }
 
-/** For a core that didn't start: its script is loaded each time, and may come from a newer build than the core. */
-export const forgetCoreFile = (url: string) => void downloads.delete(url);
+/**
+ * For a core that didn't start: its script is loaded each time, and may come from a newer build than the core. The second
+ * download is kept, since a browser that can't start it would fetch it again with each attempt.
+ */
+export function forgetCoreFile(url: string): void {
+  const known = downloads.get(url);
+  if (!known || forgotten.has(url)) return;
+  forgotten.add(url);
+  downloads.delete(url);
+  void known.then((blobUrl) => URL.revokeObjectURL(blobUrl));
+}
 
 async function download(url: string): Promise<string> {
   const stalled = new AbortController();
