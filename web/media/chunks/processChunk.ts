@@ -36,6 +36,9 @@ export interface ProcessedChunk {
   durationMs: number;
 }
 
+/** FFmpeg ran to its end and made no segment. */
+export class ChunkFailedError extends Error {}
+
 /** How a chunk's video is read and converted. */
 interface VideoJob {
   sampleStart: number;
@@ -94,7 +97,7 @@ export async function processChunk(
       files.segment,
     ]);
     if (exitCode !== 0)
-      throw new Error(`FFmpeg ${mode} failed for chunk ${chunk.index} (exit code ${exitCode})`);
+      throw new ChunkFailedError(`FFmpeg ${mode} failed for chunk ${chunk.index} (exit code ${exitCode})`);
 
     const segmentData = await instance.readFile(files.segment);
     const audioStartSec = decoded ? decoded.startSec : (audio?.startSec ?? 0);
@@ -157,7 +160,9 @@ function placeOnTimeline(
   const { track, chunk, mode } = place;
   const fragments = listTrackFragments(segment);
   if (!fragments.some(({ handlerType }) => handlerType === "vide")) {
-    throw new Error(`FFmpeg produced empty output for chunk ${chunk.index} — codec likely unsupported`);
+    throw new ChunkFailedError(
+      `FFmpeg produced empty output for chunk ${chunk.index} — codec likely unsupported`,
+    );
   }
   // A copied chunk may really end with a still; shortening it would leave a hole in the video.
   const lastDuration = (back: number) => sampleDuration(track, chunk.sampleEnd - back);

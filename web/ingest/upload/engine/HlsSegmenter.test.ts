@@ -204,6 +204,14 @@ it("gives up on a file that has become unreadable, also after a seek, without tr
   expect(slice.mock.calls.length).toBeLessThan(15);
 });
 
+it("says of a damaged film that its video can't be decoded", async () => {
+  const film = await testFilmFile("film.mov", { seconds: 8, fps: 5, video: PRORES, audio: false });
+  const bytes = Buffer.from(await film.arrayBuffer());
+  bytes.fill(0, bytes.length >> 2, bytes.indexOf("moov") - 4);
+  await start(asRangeFile(new File([bytes], film.name)));
+  expect(log.at(-1)).toBe("SourceAnalysisError");
+});
+
 it("keeps no copy in memory of a recording that it had to rewrap", async () => {
   const container = "-movflags empty_moov+frag_keyframe";
   const recording = asRangeFile(

@@ -1,8 +1,8 @@
 import { createConversionPool, type SourceAnalysis } from "../../../media/analyzeSource";
 import { splitInitSegment } from "../../../media/chunks/fragments";
 import type { ChunkPlanEntry } from "../../../media/chunks/planChunks";
-import { processChunk } from "../../../media/chunks/processChunk";
-import { isSourceAnalysisError } from "../../../media/container/sourceAnalysisError";
+import { ChunkFailedError, processChunk } from "../../../media/chunks/processChunk";
+import { isSourceAnalysisError, undecodableVideo } from "../../../media/container/sourceAnalysisError";
 import { type FFmpegPool, withPoolInstance } from "../../../media/ffmpeg/FFmpegPool";
 import type { FfmpegInstance } from "../../../media/ffmpeg/FfmpegInstance";
 import { preloadFFmpeg, withSharedFfmpeg } from "../../../media/ffmpeg/sharedFfmpeg";
@@ -123,7 +123,9 @@ export class SegmentEncoder {
           console.warn(
             `[chunked-transmux] chunk ${chunk.index}: failed on its worker — retrying on a fresh one`,
           );
-          return withPoolInstance(this.pool, job);
+          return withPoolInstance(this.pool, job).catch((again) => {
+            throw again instanceof ChunkFailedError ? undecodableVideo(again.message) : again;
+          });
         })
       : await this.onSharedInstance(job);
     if (!processed) throw new DOMException(`Chunk ${chunk.index} is no longer needed`, "AbortError");
