@@ -6,7 +6,7 @@ import { damApi } from "../../api/damApi";
 import { uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { selectedSourceAtom } from "../../stores/selectedSource";
 import { sharedStore } from "../../stores/sharedStore";
-import { uploadQueueAtom } from "../../stores/uploadQueueState";
+import { uploadHistoryAtom, uploadQueueAtom } from "../../stores/uploadQueueState";
 import type { ReadyList } from "../rows/readyList";
 import { useUploadReadyList } from "./useUploadReadyList";
 
@@ -24,6 +24,8 @@ it("uploads a failed file anew, and no longer offers to present the one that fai
   vi.spyOn(damApi, "deleteLocalFile").mockResolvedValue({});
   vi.spyOn(damApi, "checkFileExists").mockResolvedValue({ exists: false });
   const file = new File(["x"], "a.mp4");
+  const elsewhere = { id: "c", name: "a.mp4", source: "dropbox", addedAt: 0 } as const;
+  sharedStore.set(uploadHistoryAtom, [elsewhere]);
   const failed = uploadQueue.addToQueue({ source: "local", fileName: "a.mp4", file, status: "failed" });
   const damFile = { assetId: failed, name: "a.mp4", damType: "local" } as const;
   sharedStore.set(selectedSourceAtom, { type: "dam", damFile });

@@ -49,7 +49,8 @@ function remove(row: ReadyItem): Promise<void> {
 function retry(row: ReadyItem): void {
   const entry = sharedStore
     .get(uploadHistoryAtom)
-    .find(({ id, name }) => id === row.id || normalizeName(name) === normalizeName(row.name));
+    .filter(({ id, name }) => id === row.id || normalizeName(name) === normalizeName(row.name))
+    .find(({ file }) => file instanceof File);
   const file = entry?.file;
   if (!(file instanceof File)) {
     askToReAddFile(row.name);
