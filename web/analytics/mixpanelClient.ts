@@ -1,6 +1,5 @@
 import type { Mixpanel } from "mixpanel-browser";
 import { bootLoader } from "../platform/bootLoader";
-import { loadExpendable } from "../platform/missingModules";
 import { redactUrl } from "../platform/redactUrl";
 import type { EventProperties } from "./scrubEventProperties";
 
@@ -29,7 +28,7 @@ function redactUrls(name: string, properties: EventProperties): [string, EventPr
  */
 export const startMixpanel: StartMixpanel = async (token, onLoaded) => {
   await bootLoader.settled;
-  const { default: mixpanel } = await loadExpendable(() => import("mixpanel-browser/dist/mixpanel-core.cjs"));
+  const { default: mixpanel } = await import("mixpanel-browser/dist/mixpanel-core.cjs");
   mixpanel.init(token, {
     api_host: "/mp",
     debug: false,

@@ -1,6 +1,5 @@
 import type * as Reporter from "@sentry/react";
 import { BUILD_ID, RELEASE } from "./buildInfo";
-import { loadExpendable } from "./missingModules";
 
 export type ReportLevel = "fatal" | "error" | "warning" | "info" | "debug";
 
@@ -58,9 +57,10 @@ export async function startCrashReports(dsn: string | undefined): Promise<void> 
   window.addEventListener("error", (event) => captureException(event.error ?? event.message), { signal });
   window.addEventListener("unhandledrejection", (event) => captureException(event.reason), { signal });
   try {
-    const [loaded, { beforeSend }] = await loadExpendable(() =>
-      Promise.all([import("@sentry/react"), import("./crashReportFilter")]),
-    );
+    const [loaded, { beforeSend }] = await Promise.all([
+      import("@sentry/react"),
+      import("./crashReportFilter"),
+    ]);
     loaded.init({
       dsn,
       release: RELEASE,

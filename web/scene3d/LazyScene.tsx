@@ -1,6 +1,5 @@
 import { type ComponentType, useEffect, useState } from "react";
 import { loadWhenReachable } from "../lib/loadWithRetries";
-import { loadExpendable } from "../platform/missingModules";
 import { Spinner } from "../ui/Spinner";
 import { MirisLazyLoadBoundary } from "./MirisLazyLoadBoundary";
 
@@ -23,7 +22,7 @@ function LoadedScene<Props extends object>({ load, props }: LazySceneProps<Props
   // `lazy` would hold the first frame back: React reveals suspended content at most every 300 ms.
   const [loaded, setLoaded] = useState<{ Scene: ComponentType<Props> } | { error: unknown }>();
   useEffect(() => {
-    loadExpendable(() => loadWhenReachable(load)).then(
+    loadWhenReachable(load).then(
       (Scene) => setLoaded({ Scene }),
       (error: unknown) => setLoaded({ error }),
     );
