@@ -4,7 +4,7 @@ export interface ApiRequest {
   /** Relative to the API's address. */
   path: string;
   headers: Record<string, string>;
-  /** Empty values are left out. */
+  /** Those that are undefined or null are left out. */
   params?: object;
   /** Sent as JSON, or as it is when it is a form. */
   data?: unknown;

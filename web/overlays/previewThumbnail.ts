@@ -6,7 +6,7 @@ export const THUMBNAIL_SIZE = { width: 220, height: 120 };
 const JPEG_QUALITY = 0.7;
 const MARK_MINIMUMS = { fontSize: 8, margin: 6 };
 const FIRST_CAPTURE_MS = 1000;
-const CAPTURE_INTERVAL_MS = 3000;
+const VIDEO_INTERVAL_MS = 3000;
 
 /** Where a source of this size lies in a thumbnail. */
 export function letterbox(sourceWidth: number, sourceHeight: number) {
@@ -56,17 +56,27 @@ export const removeRoomThumbnail = (roomId: string): void =>
   sharedStore.set(roomThumbnailsAtom, ({ [roomId]: _removed, ...others }) => others);
 
 /** Keeps a room's thumbnail fresh from the element that shows it. Returns the stop function. */
-export function captureRoomThumbnailLoop(
+export const captureRoomThumbnailLoop = (
   roomId: string,
   videoRef: { current: HTMLVideoElement | null },
+): (() => void) =>
+  repeatRoomThumbnail(roomId, () => videoRef.current && captureVideoThumbnail(videoRef.current), {
+    everyMs: VIDEO_INTERVAL_MS,
+  });
+
+/** `capture` may have no picture yet: it is asked again after `retryMs`. Returns the stop function. */
+export function repeatRoomThumbnail(
+  roomId: string,
+  capture: () => string | null | undefined,
+  { everyMs, retryMs = everyMs }: { everyMs: number; retryMs?: number },
 ): () => void {
-  const capture = () => {
-    timer = setTimeout(capture, CAPTURE_INTERVAL_MS);
+  const update = () => {
     // Only the strip shows thumbnails: other viewers are spared the read-back.
-    if (!videoRef.current || !sharedStore.get(meetingPermissionsAtom).canPinStream) return;
-    const thumbnail = captureVideoThumbnail(videoRef.current);
+    const isNeeded = sharedStore.get(meetingPermissionsAtom).canPinStream;
+    const thumbnail = isNeeded ? capture() : null;
     if (thumbnail) storeRoomThumbnail(roomId, thumbnail);
+    timer = setTimeout(update, isNeeded && !thumbnail ? retryMs : everyMs);
   };
-  let timer = setTimeout(capture, FIRST_CAPTURE_MS);
+  let timer = setTimeout(update, FIRST_CAPTURE_MS);
   return () => clearTimeout(timer);
 }

@@ -1,9 +1,10 @@
 import { Monitor } from "lucide-react";
 import { type ReactNode, useEffect } from "react";
 import { useSearchParams } from "react-router";
-import { DESKTOP_DOWNLOADS, downloadDesktopApp } from "../analytics/downloadDesktopApp";
+import { downloadDesktopApp } from "../analytics/downloadDesktopApp";
 import { MixpanelEvent } from "../analytics/events";
 import { mixpanelService } from "../analytics/service";
+import { DESKTOP_DOWNLOADS } from "../platform/desktopDownloads";
 import { settings } from "../platform/settings";
 import { useTheme } from "../stores/themeState";
 import { Button } from "../ui/Button";

@@ -1,4 +1,4 @@
-import { assetIdOf, hasBegun, isSameStorageKey, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
+import { assetIdOf, isSameStorageKey, isUnderWay, uploadQueue } from "../../ingest/upload/queue/uploadQueue";
 import { fileReadinessByName } from "../../media/info/readiness";
 import { activeDamAssetIdAtom, streamingLoadingDirectionAtom } from "../../stores/activityState";
 import { isPresentingAtom } from "../../stores/presentation";
@@ -36,7 +36,7 @@ const isUplinkNeededAtom = atom(
 
 /** Returns the function that lets the files which wait now begin, as soon as nothing is sent in real time. */
 function holdWaitingUploads(): () => void {
-  const waiting = sharedStore.get(uploadQueueAtom).filter((item) => !hasBegun(item));
+  const waiting = sharedStore.get(uploadQueueAtom).filter((item) => !isUnderWay(item));
   const setHeld = (waitsForUplink: boolean) => {
     for (const { id } of waiting) uploadQueue.updateItem(id, { waitsForUplink });
   };
@@ -68,7 +68,7 @@ export async function guardStartRealtime(
     async onConfirm() {
       const endHold = holdWaitingUploads();
       // Read now: an upload may have finished while the dialog was open.
-      const running = sharedStore.get(uploadQueueAtom).filter((item) => isFromHere(item) && hasBegun(item));
+      const running = sharedStore.get(uploadQueueAtom).filter((item) => isFromHere(item) && isUnderWay(item));
       const isPresented = (item: UploadQueueItem) =>
         isSameStorageKey(sharedStore.get(activeDamAssetIdAtom), assetIdOf(item));
       cancelBuffering(running.filter((item) => !isPresented(item)));

@@ -1,7 +1,7 @@
 // @vitest-environment jsdom
 import { expect, it } from "vitest";
 import type { ReadyItem } from "../rows/readyItem";
-import { mergeReadyItems, type ReadyContext } from "./readyList";
+import { mergeReadyItems, type ReadyContext } from "./mergeReadyItems";
 
 const row = (id: string, source: ReadyItem["source"], facts: Partial<ReadyItem> = {}): ReadyItem => ({
   ...{ id, name: id, source, status: "ready", selectable: true },

@@ -11,7 +11,7 @@ import { useCloudReadyList } from "../cloud/preparation/useCloudReadyList";
 import type { ReadyItem } from "../rows/readyItem";
 import { browserFileToReadyItem, readyItemDamRef } from "../rows/readyItems";
 import type { ReadyList } from "../rows/readyList";
-import { mergeReadyItems } from "./readyList";
+import { mergeReadyItems } from "./mergeReadyItems";
 import { useChannelReadyList } from "./useChannelReadyList";
 import { useUploadReadyList } from "./useUploadReadyList";
 

@@ -1,8 +1,8 @@
-import { DESKTOP_DOWNLOADS, desktopDownloadUrl } from "../../analytics/downloadDesktopApp";
 import { MixpanelEvent } from "../../analytics/events";
 import { errorMessage } from "../../lib/errorMessage";
 import { browserStorage } from "../../platform/browserStorage";
 import { desktopBridge } from "../../platform/desktopBridge";
+import { DESKTOP_DOWNLOADS, desktopDownloadUrl } from "../../platform/desktopDownloads";
 import { feedPlatform, type GateBridge, getDesktopAppVersion } from "./checkForDesktopUpdate";
 import { compareSemver } from "./compareSemver";
 import { getUpdateGateState, setUpdateGateState, trackUpdateGateEvent } from "./updateGateState";

@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
-import { DESKTOP_DOWNLOADS, downloadDesktopApp } from "../../analytics/downloadDesktopApp";
+import { downloadDesktopApp } from "../../analytics/downloadDesktopApp";
+import { DESKTOP_DOWNLOADS } from "../../platform/desktopDownloads";
 import { DownloadTile } from "../../ui/DownloadTile";
 import { mergeClassNames } from "../../ui/mergeClassNames";
 import { PortalCard } from "../common/PortalCard";

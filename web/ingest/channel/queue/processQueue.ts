@@ -50,10 +50,8 @@ function touchMpProcessing(): void {
   if (page.__mpProcessingActive !== undefined) page.__mpProcessingActive = Date.now();
 }
 
-function isMpProcessingActive(): boolean {
-  discountSleep();
-  return Date.now() - (page.__mpProcessingActive ?? -Infinity) < RUNNER_STUCK_AFTER_MS;
-}
+const isMpProcessingActive = () =>
+  Date.now() - (page.__mpProcessingActive ?? -Infinity) < RUNNER_STUCK_AFTER_MS;
 
 let lastHeartbeat = 0;
 
@@ -67,6 +65,7 @@ function discountSleep(): void {
 
 /** Buffers the queued items one after the other, unless a runner is already at it. Never rejects. */
 export async function processQueue(): Promise<void> {
+  discountSleep();
   if (isMpProcessingActive()) return;
   const heartbeat = setInterval(discountSleep, HEARTBEAT_MS);
   try {

@@ -10,7 +10,7 @@ import { DamType } from "../../../stores/vocabulary";
 import { streamingStoreActions } from "../../../streaming/store/streamingStoreActions";
 import { removeUnfinishedChannels } from "../../channel/queue/mediaPackageQueue";
 import { adjustMediaPackageChannelCount } from "../../channel/queue/mediaPackageState";
-import { assetIdOf, hasBegun, isSameStorageKey, uploadQueue } from "./uploadQueue";
+import { assetIdOf, isSameStorageKey, isUnderWay, uploadQueue } from "./uploadQueue";
 
 /** Cleans up at every change of the file buffer mode. Returns the unsubscribe function. */
 export function followBufferMode(): () => void {
@@ -31,7 +31,7 @@ export function cleanupOnBufferModeSwitch(from: FileBufferMode, to: FileBufferMo
   const presentedOrigin = selectedFile?.assetId === presented ? selectedFile?.sourceAssetId : undefined;
   const isPresented = (item: UploadQueueItem) =>
     [presented, presentedOrigin].some((id) => isSameStorageKey(id, assetIdOf(item)));
-  const dropped = sharedStore.get(uploadQueueAtom).filter((item) => hasBegun(item) && !isPresented(item));
+  const dropped = sharedStore.get(uploadQueueAtom).filter((item) => isUnderWay(item) && !isPresented(item));
   const uploads = dropped.filter(({ source }) => source === DamType.LOCAL);
   for (const item of dropped) if (item.source !== DamType.LOCAL) cancelPreparation(item);
   for (const item of uploads) {

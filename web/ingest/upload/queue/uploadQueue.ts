@@ -135,13 +135,13 @@ export function preparationErrorText(assetId: string, reason?: string | null): s
 }
 
 /** Whether it is being uploaded or prepared, also while it waits for a restart. */
-export const hasBegun = ({ status, hasBegun = false }: UploadQueueItem): boolean =>
+export const isUnderWay = ({ status, hasBegun = false }: UploadQueueItem): boolean =>
   status === "uploading" || status === "processing" || (status === "queued" && hasBegun);
 
 // The next person must not see these files. An upload that ends here would keep its file from being added again for a while.
 provideSignOutCleaner("uploadQueue", () => {
   for (const item of sharedStore.get(uploadQueueAtom)) {
-    if (item.source !== DamType.LOCAL || !hasBegun(item)) continue;
+    if (item.source !== DamType.LOCAL || !isUnderWay(item)) continue;
     damApi.cancelUpload({ s3Key: assetIdOf(item), fileName: item.fileName }).catch(() => {});
   }
   sharedStore.set(uploadQueueAtom, []);

@@ -6,7 +6,7 @@ import { sharedStore } from "../../../stores/sharedStore";
 import { uploadQueueAtom } from "../../../stores/uploadQueueState";
 import { DamType } from "../../../stores/vocabulary";
 import { abandonUnfinishedChannels } from "../../channel/queue/mediaPackageQueue";
-import { assetIdOf, hasBegun, isSameStorageKey } from "./uploadQueue";
+import { assetIdOf, isSameStorageKey, isUnderWay } from "./uploadQueue";
 
 /** Cancels unfinished uploads when the page really goes. The presented file is spared: a reload resumes it. */
 export function useUploadCancelOnUnload(isEnabled: boolean): void {
@@ -24,7 +24,7 @@ function cancelUploads(): void {
   for (const item of sharedStore.get(uploadQueueAtom)) {
     // By name alone, the service would also cancel another window's upload of a file that is called the same.
     const s3Key = assetIdOf(item);
-    if (item.source !== DamType.LOCAL || !hasBegun(item) || isSameStorageKey(presented, s3Key)) continue;
+    if (item.source !== DamType.LOCAL || !isUnderWay(item) || isSameStorageKey(presented, s3Key)) continue;
     damApi.cancelUpload({ s3Key, fileName: item.fileName }, true).catch(() => {});
   }
 }
