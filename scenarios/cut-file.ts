@@ -44,6 +44,8 @@ const FILMS: Record<string, Film> = {
   // Nearly every frame has one duration, so it is copied; a chunk ends with the still.
   "one-still.mp4": { seconds: 8, video: `${H264} -bf 0 ${withoutFrames("between(n,50,110)")}` },
 
+  // Copied, it would break off for whoever seeks or joins late.
+  "h264-open-gop.mp4": { video: `${H264} -x264-params open-gop=1:b-adapt=0`, encodedFps: 25 },
   "prores.mov": { video: PRORES, audio: "-c:a pcm_s16le", encodedFps: 25 },
   "edit-hides-frames.mp4": { copy: { input: "-ss 0.4" }, encodedFps: 25 },
   "edit-hides-a-chunk.mp4": {

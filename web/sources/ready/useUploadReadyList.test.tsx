@@ -24,7 +24,7 @@ it("uploads a failed file anew, and no longer offers to present the one that fai
   vi.spyOn(damApi, "deleteLocalFile").mockResolvedValue({});
   vi.spyOn(damApi, "checkFileExists").mockResolvedValue({ exists: false });
   const file = new File(["x"], "a.mp4");
-  const elsewhere = { id: "c", name: "a.mp4", source: "dropbox", addedAt: 0 } as const;
+  const elsewhere = { id: "c", name: "a.mp4", source: "box", addedAt: 0 } as const;
   sharedStore.set(uploadHistoryAtom, [elsewhere]);
   const failed = uploadQueue.addToQueue({ source: "local", fileName: "a.mp4", file, status: "failed" });
   const damFile = { assetId: failed, name: "a.mp4", damType: "local" } as const;
