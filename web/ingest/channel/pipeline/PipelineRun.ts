@@ -126,10 +126,10 @@ export class PipelineRun {
     return result;
   }
 
-  /** Logs while a conversion runs that has a time limit of its own: a run without a sign of life is taken for stuck. */
-  async logWaiting<Result>(what: string, conversion: Promise<Result>): Promise<Result> {
-    const timer = setInterval(() => this.log(`${what} is still being converted`), WAITING_LOG_MS);
-    return conversion.finally(() => clearInterval(timer));
+  /** Logs during a step that has a time limit of its own: a run without a sign of life is taken for stuck. */
+  async logWaiting<Result>(what: string, step: Promise<Result>): Promise<Result> {
+    const timer = setInterval(() => this.log(`${what} takes long`), WAITING_LOG_MS);
+    return step.finally(() => clearInterval(timer));
   }
 
   /** Calls `terminate` when `work` ends, and at once on an abort: nothing else stops a running FFmpeg. */

@@ -40,7 +40,8 @@ export async function ingestChunked(run: PipelineRun, input: ChunkedInput): Prom
 
   const ingest = async () => {
     pusher.reportProgress();
-    await run.timed("manager load", converter.manager.load(run.options.ffmpeg));
+    const loading = converter.manager.load(run.options.ffmpeg);
+    await run.timed("manager load", run.logWaiting("Loading FFmpeg", loading));
     if (mode === "remux") await thumbnails.extract(input.file);
     run.progress("Pushing master playlist", 0, segments.length);
     converter.prewarm();

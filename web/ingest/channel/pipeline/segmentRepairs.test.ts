@@ -32,6 +32,20 @@ test.each([
   expect(oversizedSegmentsToPatch(sizes(most + 1), 1)).toBeUndefined();
 });
 
+test("a repair that hangs is given up, with its instance", async () => {
+  vi.useFakeTimers();
+  const terminate = vi.fn();
+  const manager = { transcodeTailToTs: () => new Promise(() => {}), terminate } as unknown as FfmpegManager;
+  const movie = { videoTrack: null, audioTrack: null, tracks: [] };
+  const segments = [{ filename: "stream0.ts", seconds: 2, blob: new Blob() }];
+  const run = new PipelineRun({} as PipelineSink, {}, {});
+  const appended = vi.fn();
+  void new SegmentRepairs(run, manager, movie, segments).appendCloserSegment().then(appended);
+  await vi.advanceTimersByTimeAsync(300_000);
+  expect([appended.mock.calls, terminate.mock.calls.length]).toEqual([[[false]], 1]);
+  vi.useRealTimers();
+});
+
 test.each([
   [30_000, 8.341667],
   [24_000, 10.427083],

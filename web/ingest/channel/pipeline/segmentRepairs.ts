@@ -1,7 +1,7 @@
 // A stream copy is cut on the source's keyframes, so some segments are too short, too large, or end off the
 // channel's grid. These repairs spare the file a full transcode.
 import { errorMessage } from "../../../lib/errorMessage";
-import { segmentRateCapArgs } from "../../../media/chunks/convertChunkToTs";
+import { chunkTimeoutMs, segmentRateCapArgs } from "../../../media/chunks/convertChunkToTs";
 import { audioLeadSeconds } from "../../../media/chunks/editList";
 import { outputFpsArgs } from "../../../media/chunks/frameRates";
 import { earliestVideoPts, shiftTsTimestamps, splitLeadingAudio } from "../../../media/chunks/mpegTs";
@@ -16,6 +16,7 @@ import {
 } from "../../../media/container/sampleTable";
 import type { Bytes } from "../../../media/container/sourceFile";
 import { type FfmpegManager, WHOLE_FILE_INPUT } from "../../../media/ffmpeg/FfmpegManager";
+import { withWorkTimeout } from "../../../media/ffmpeg/withWorkTimeout";
 import type { ChannelSegment } from "./channelPlaylists";
 import type { PipelineRun } from "./PipelineRun";
 import { h264ProfileArgs, mebibytes, padToBoundary, roundTo, SEGMENT_BYTE_CAP, sum } from "./segmentSizing";
@@ -109,10 +110,10 @@ export class SegmentRepairs {
       onProgress?.(doneSec, totalSec);
       const { startSec, sourceSec: durationSec } = this.rangeOf(index);
       try {
-        const bytes = await this.manager.transcodeRangeToTs(
-          WHOLE_FILE_INPUT,
-          { startSec, durationSec },
-          this.encodeOptions(seconds),
+        const options = this.encodeOptions(seconds);
+        const bytes = await this.withinLimit(
+          seconds,
+          this.manager.transcodeRangeToTs(WHOLE_FILE_INPUT, { startSec, durationSec }, options),
         );
         await this.replace(index, bytes, seconds);
       } catch (error) {
@@ -130,7 +131,10 @@ export class SegmentRepairs {
     try {
       const options = this.encodeOptions(plan.newDurationSec);
       const range = { ...this.rangeOf(plan.index), padSec: plan.padSec };
-      const bytes = await this.manager.transcodeTailToTs(WHOLE_FILE_INPUT, range, options);
+      const bytes = await this.withinLimit(
+        plan.newDurationSec,
+        this.manager.transcodeTailToTs(WHOLE_FILE_INPUT, range, options),
+      );
       await this.replace(plan.index, bytes, plan.newDurationSec);
     } catch (error) {
       const detail = `Could not rebuild the final segment; MediaPackage will drop ~${plan.sourceSec.toFixed(1)}s of tail`;
@@ -154,10 +158,10 @@ export class SegmentRepairs {
     const endSec = totalSeconds(this.segments) + audioLeadSeconds(this.movie);
     const range = { ...CLOSER, startSec: Math.max(0, endSec - reachSec) };
     try {
-      const bytes = await this.manager.transcodeTailToTs(
-        WHOLE_FILE_INPUT,
-        range,
-        this.encodeOptions(seconds),
+      const options = this.encodeOptions(seconds);
+      const bytes = await this.withinLimit(
+        seconds,
+        this.manager.transcodeTailToTs(WHOLE_FILE_INPUT, range, options),
       );
       this.segments.push({ filename, seconds, isDiscontinuous: true, blob: asSegmentBlob(bytes) });
       this.run.log(`Appended closer segment ${filename} (${seconds}s held frame)`);
@@ -166,6 +170,14 @@ export class SegmentRepairs {
       this.run.log(`Closer segment build failed (non-fatal): ${errorMessage(error)}`);
       return false;
     }
+  }
+
+  /** A hung repair would hold up the files behind this one. Only the end of its instance ends it. */
+  private withinLimit(seconds: number, repair: Promise<Bytes>): Promise<Bytes> {
+    return withWorkTimeout(repair, chunkTimeoutMs(seconds), () => {
+      this.manager.terminate();
+      return new Error("FFmpeg hangs");
+    });
   }
 
   /**
