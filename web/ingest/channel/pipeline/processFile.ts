@@ -4,7 +4,12 @@ import {
   SEGMENT_BYTE_TARGET,
   TRANSCODE_SIZE_RATIO,
 } from "../../../media/chunks/chunkSizes";
-import { type ChunkSource, type ConvertMode, openChunkSource } from "../../../media/chunks/chunkSource";
+import {
+  type ChunkSource,
+  type ConvertMode,
+  openChunkSource,
+  requireVideoTrack,
+} from "../../../media/chunks/chunkSource";
 import { colourPatchArgs } from "../../../media/chunks/colourPatch";
 import { editListInfo, shownSampleCount } from "../../../media/chunks/editList";
 import { vuiTimingPatchArgs } from "../../../media/chunks/frameRates";
@@ -18,12 +23,19 @@ import {
   NO_VIDEO_TEXT,
   UnsupportedCodecError,
 } from "../../../media/chunks/ingestVerdict";
+import { planChunks, summarizeChunkPlan } from "../../../media/chunks/planChunks";
+import { assignPreroll, closedGopKeyframes } from "../../../media/chunks/preroll";
 import { checkBoxes, checkMovie } from "../../../media/container/checkMovie";
 import { isHevcFourcc } from "../../../media/container/fourcc";
 import { measureKeyframeGap } from "../../../media/container/keyframeGap";
 import { parseMoov } from "../../../media/container/parseMoov";
-import { changesDescription, locatedSampleCount, type MovTrack } from "../../../media/container/sampleTable";
-import { readMoov, scanTopLevelAtoms } from "../../../media/container/scanTopLevelAtoms";
+import {
+  changesDescription,
+  locatedSampleCount,
+  type MovTrack,
+  type ParsedMovie,
+} from "../../../media/container/sampleTable";
+import { readMoov, scanTopLevelAtoms, type TopLevelAtom } from "../../../media/container/scanTopLevelAtoms";
 import { hasTransformedVideoTrack } from "../../../media/container/trackMatrix";
 import { FfmpegManager } from "../../../media/ffmpeg/FfmpegManager";
 import { asMp4File } from "../../../media/ffmpeg/rewrap";
@@ -78,7 +90,7 @@ export async function processFile(
     callbacks.onWarning?.({ code: "dolby-vision-colour", message: warning });
     run.log(`[codec-check] ${warning}`);
   }
-  const { mode, bitstreamFilters, prefersWholeFile } = await chooseRoute(run, source, track);
+  const { mode, bitstreamFilters, prefersWholeFile } = await chooseRoute(run, source, track, mdat);
   run.log(`[codec-check] ${track.codecFourCC} — mode:${mode}`);
   if (mode === "transcode") assertTranscodable(track);
 
@@ -95,6 +107,13 @@ export async function processFile(
   }
   run.log(`[route] ${mode} — using the chunked path`);
   return ingestChunked(run, { file, source, mdat, mode, bitstreamFilters });
+}
+
+/** Whether chunks of open GOPs are too large to be decoded from an earlier keyframe on. */
+function losesFrames(movie: ParsedMovie, mdat: TopLevelAtom): boolean {
+  const track = requireVideoTrack(movie);
+  const { targetChunkDuration } = summarizeChunkPlan(movie, mdat.size - mdat.headerSize);
+  return !assignPreroll(planChunks(movie, targetChunkDuration, mdat), track, closedGopKeyframes(track));
 }
 
 async function openRegularMp4(run: PipelineRun, picked: File) {
@@ -129,6 +148,7 @@ async function chooseRoute(
   run: PipelineRun,
   { file, movie, moovBytes }: ChunkSource,
   track: MovTrack,
+  mdat: TopLevelAtom | null,
 ): Promise<Route> {
   const {
     hiddenVideoFrames,
@@ -144,7 +164,8 @@ async function chooseRoute(
     return {
       mode: "transcode",
       bitstreamFilters: [],
-      prefersWholeFile: !hasGaps && segmentCount < MIN_EGRESS_SEGMENTS,
+      prefersWholeFile:
+        !hasGaps && (segmentCount < MIN_EGRESS_SEGMENTS || (mdat !== null && losesFrames(movie, mdat))),
     };
   };
 
