@@ -54,7 +54,7 @@ test.each([
   expect(await analyzeSource(file)).toMatchObject({ convertMode });
 });
 
-test.each(["-bf 0", "-bf 2"])(
+test.each(["-bf 0", "-bf 2", "-bf 2 -bsf:v h264_metadata=tick_rate=120"])(
   "Matroska that states no durations keeps its last frame (%s)",
   async (options) => {
     const uneven = "-vf settb=1/1000,setpts=4*N*N -enc_time_base 1/1000 -fps_mode vfr";
@@ -63,7 +63,7 @@ test.each(["-bf 0", "-bf 2"])(
     const file = await edited(film, (bytes) => bytes.write("ec86", bytes.indexOf("23e38384", "hex"), "hex"));
     const { chunks, duration } = await analyzeSource(file);
     expect(chunks.at(-1)?.sampleEnd).toBe(25);
-    expect(duration).toBeGreaterThan(0.004 * 24 ** 2);
+    expect(duration).toBeGreaterThan(0.004 * 24 ** 2 + 0.05);
   },
 );
 

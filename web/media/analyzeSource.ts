@@ -24,7 +24,7 @@ import { checkBoxes, checkMatroskaSize, checkMovie } from "./container/checkMovi
 import { describeSourceMedia } from "./container/describeSourceMedia";
 import { isEbmlMagic } from "./container/ebml";
 import { type MatroskaProbe, mergeMatroskaMedia, probeMatroskaFile } from "./container/probeMatroskaFile";
-import { changesDescription, type MovTrack } from "./container/sampleTable";
+import { changesDescription, channelMix, type MovTrack } from "./container/sampleTable";
 import { scanTopLevelAtoms, type TopLevelAtom } from "./container/scanTopLevelAtoms";
 import {
   SourceAnalysisError,
@@ -168,7 +168,8 @@ async function rewrapMatroskaUpload(
   console.info(
     `[chunked-transmux] ${probe?.sourceContainer ?? "matroska"} detected (${contents}) — rewrapping to MP4`,
   );
-  const rewrapped = await rewrapMatroskaToMp4(file, probe?.sourceAudioCodec, signal);
+  const mix = probe?.hasPcm ? channelMix(probe.sourceAudioChannels, true) : undefined;
+  const rewrapped = await rewrapMatroskaToMp4(file, probe?.sourceAudioCodec, signal, mix);
   return { file: asMp4File(rewrapped, file.name), probe };
 }
 

@@ -73,8 +73,11 @@ test("copied HEVC gets the label that Safari plays", async () => {
   expect((await inspectFilm([segmentData])).video.codec_tag_string).toBe("hvc1");
 });
 
-test("the fourth of eight unlabelled channels is heard", async () => {
-  const { source, chunks } = await analyzeSource(await unlabelledFourthChannel());
+test.each([
+  ["MOV", unlabelledFourthChannel],
+  ["Matroska", () => testFilmFile("a.mkv", { audio: "-af pan=7.1|c3=c0 -c:a pcm_s16le" })],
+])("the fourth of eight unlabelled channels is heard: %s", async (_container, makeFilm) => {
+  const { source, chunks } = await analyzeSource(await makeFilm());
   const { segmentData } = await processChunk(source, chunks[0] as ChunkPlanEntry, { mode: "remux" });
   expect((await inspectFilm([segmentData])).beeps).not.toEqual([]);
 });

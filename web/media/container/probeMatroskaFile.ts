@@ -77,6 +77,8 @@ interface ProfileAndDepth {
 
 export interface MatroskaProbe extends SourceMediaDescriptor {
   hasAudioTrack: boolean;
+  /** Matroska can't name the channels of PCM. */
+  hasPcm?: boolean;
 }
 
 /** Describes a WebM or Matroska file from at most two reads. Returns null for any other or unreadable file. */
@@ -101,7 +103,7 @@ export function mergeMatroskaMedia(
   probe: MatroskaProbe | null,
 ): SourceMediaDescriptor {
   if (!probe) return { ...rewrapped, sourceContainer: "matroska" };
-  const { hasAudioTrack: _, ...original } = probe;
+  const { hasAudioTrack: _, hasPcm: _hasPcm, ...original } = probe;
   return { ...rewrapped, ...original };
 }
 
@@ -176,7 +178,8 @@ function describeMatroska(
     sourceAudioChannels: audio?.channels,
     sourceAudioSampleRate: plausibleSampleRate(audio?.sampleRate),
   });
-  return { ...descriptor, hasAudioTrack: audio !== undefined };
+  const hasPcm = audio?.codecId?.startsWith("A_PCM");
+  return { ...descriptor, hasAudioTrack: audio !== undefined, ...(hasPcm && { hasPcm }) };
 }
 
 function describeCodec(codec?: string, codecPrivate?: Uint8Array, firstFrame?: Uint8Array) {

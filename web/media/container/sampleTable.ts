@@ -62,11 +62,14 @@ export interface ParsedMovie {
   audioTrack: MovTrack | null;
 }
 
-/** How to mix the channels down. Six without labels are taken for 5.1, whose bass channel players leave out too. */
-export function audioMixOf({ audioTrack }: ParsedMovie): AudioMix {
-  const { channelCount = 2, hasUnlabelledChannels = false } = audioTrack ?? {};
+/** How to mix the channels down. */
+export const audioMixOf = ({ audioTrack }: ParsedMovie): AudioMix =>
+  channelMix(audioTrack?.channelCount, audioTrack?.hasUnlabelledChannels);
+
+/** Six channels without labels are taken for 5.1, whose bass channel players leave out too. */
+export function channelMix(channelCount = 2, isUnlabelled = false): AudioMix {
   if (channelCount === 1) return "mono";
-  return hasUnlabelledChannels && channelCount !== 6 ? "everyChannel" : "stereo";
+  return isUnlabelled && channelCount !== 6 ? "everyChannel" : "stereo";
 }
 
 /** Samples [sampleStart, sampleEnd). */

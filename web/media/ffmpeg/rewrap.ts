@@ -1,4 +1,5 @@
 // Turns files that have no sample table into regular MP4s. Both rewraps hold the whole file in memory.
+import type { AudioMix } from "../container/sampleTable";
 import { SourceAnalysisError } from "../container/sourceAnalysisError";
 import { type ByteSource, type Bytes, readRange } from "../container/sourceFile";
 import { type FfmpegInstance, uniqueStem } from "./FfmpegInstance";
@@ -36,14 +37,17 @@ export async function rewrapMatroskaToMp4(
   file: ByteSource,
   sourceAudioCodec?: string,
   signal?: AbortSignal,
+  /** For audio that MP4 can't hold. */
+  mix?: AudioMix,
 ): Promise<Bytes> {
   if (file.size > MAX_WHOLE_FILE_REWRAP_BYTES) throw matroskaTooLarge(file);
+  const encoded = `-c:a aac -b:a 192k${mix === "everyChannel" ? " -ac 2 -lfe_mix_level 1" : ""}`;
   const attempt = (audioMode: "copy" | "aac") =>
     rewrapWholeFile(
       file,
       "mkv",
       "mkv",
-      (input, output) => matroskaRewrapArgs(input, output, audioMode),
+      (input, output) => matroskaRewrapArgs(input, output, audioMode === "copy" ? "-c:a copy" : encoded),
       signal,
     );
 
@@ -68,16 +72,12 @@ const onExitFailWith = (message: string) => (error: unknown) => {
 };
 
 /**
- * Matroska needn't say how long the last frame stays. Without a duration, MP4's edit list would hide it, so it gets the
- * average one.
+ * Matroska needn't say how long the last frame stays, and FFmpeg then takes 0 or some milliseconds. MP4's edit list would
+ * hide the frame, so it gets the average duration at least. Those of all others follow from their times.
  */
-const LAST_FRAME_ARGS = [
-  "-bsf:v",
-  "setts=pts=PTS:dts=DTS:duration=DURATION+not(DURATION)*(PTS-STARTPTS)/(N+1)",
-];
+const LAST_FRAME_ARGS = ["-bsf:v", "setts=pts=PTS:dts=DTS:duration=max(DURATION\\,(PTS-STARTPTS)/(N+1))"];
 
-function matroskaRewrapArgs(input: string, output: string, audioMode: "copy" | "aac"): string[] {
-  const audio = audioMode === "copy" ? "-c:a copy" : "-c:a aac -b:a 192k";
+function matroskaRewrapArgs(input: string, output: string, audio: string): string[] {
   const streams = argv(`-map 0:v:0 -map 0:a:0? -c:v copy ${audio}`);
   return ["-i", input, ...streams, ...LAST_FRAME_ARGS, ...argv("-movflags faststart"), output];
 }
